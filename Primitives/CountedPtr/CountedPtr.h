@@ -1,0 +1,115 @@
+// Counted pointers: several owners share one heap object, and the last one deletes it through its virtual destructor.
+//
+// The owners share a count too; how it is held is the policy's business:
+//     CmCountedPtrTSFast<T>                            atomic: owners may live in different threads
+//     CmCountedPtr<T, CmUnserializedReferenceCount>    plain: all owners stay with one thread at a time
+// (NmThread::CmLockedReferenceCount adds one that is held under a mutex.) A null object needs no count.
+//
+// Threads: one pointer object belongs to one thread at a time, whatever the policy. Failures: only memory exhaustion;
+// then the object given is deleted, not leaked.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+namespace NmCountedPtr {
+
+class CmUnserializedReferenceCount {
+public:
+    void InitCount() { mCount = 1; }
+    void IncrementCount() { ++mCount; }
+    // True when the count was 1: the caller was the last owner.
+    [[nodiscard]] bool DecrementCount() { return mCount-- == 1; }
+
+private:
+    std::uint32_t mCount = 0;
+};
+
+class CmAtomicReferenceCount {
+public:
+    void InitCount() { mCount.store(1, std::memory_order_relaxed); }
+    void IncrementCount() { mCount.fetch_add(1, std::memory_order_seq_cst); }
+    [[nodiscard]] bool DecrementCount() { return mCount.fetch_sub(1, std::memory_order_seq_cst) == 1; }
+
+private:
+    std::atomic<std::uint32_t> mCount{0};
+};
+
+template <class T, class Count = CmUnserializedReferenceCount>
+class CmCountedPtr {
+public:
+    CmCountedPtr() noexcept = default;
+    // Takes the object over.
+    explicit CmCountedPtr(T* object) { Take(object); }
+    CmCountedPtr(const CmCountedPtr& other) : mCount(other.mCount), mObject(other.mObject) { Share(); }
+    CmCountedPtr(CmCountedPtr&& other) noexcept
+        : mCount(std::exchange(other.mCount, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
+    // A pointer to a derived class can be held as one to its base: the count is shared.
+    template <class U>
+        requires std::is_convertible_v<U*, T*>
+    CmCountedPtr(const CmCountedPtr<U, Count>& other) : mCount(other.mCount), mObject(other.mObject) {
+        Share();
+    }
+    ~CmCountedPtr() {
+        static_assert(std::has_virtual_destructor_v<T>, "the object is deleted through its virtual destructor");
+        Release();
+    }
+
+    CmCountedPtr& operator=(const CmCountedPtr& other) {
+        CmCountedPtr(other).Swap(*this);
+        return *this;
+    }
+    CmCountedPtr& operator=(CmCountedPtr&& other) noexcept {
+        CmCountedPtr(std::move(other)).Swap(*this);
+        return *this;
+    }
+
+    // No effect when it already holds that object.
+    void Reset(T* object = nullptr) {
+        if (object != mObject) CmCountedPtr(object).Swap(*this);
+    }
+    // Gives up this owner's share; the pointer is null afterwards and can be used on.
+    void Release() {
+        Count* const count = std::exchange(mCount, nullptr);
+        T* const object = std::exchange(mObject, nullptr);
+        if (count == nullptr || !count->DecrementCount()) return;
+        delete count;
+        delete object;
+    }
+    void Swap(CmCountedPtr& other) noexcept {
+        std::swap(mCount, other.mCount);
+        std::swap(mObject, other.mObject);
+    }
+
+    T* operator->() const { return mObject; }
+    T& operator*() const { return *mObject; }
+    T* Get() const { return mObject; }
+    explicit operator bool() const { return mObject != nullptr; }
+    bool operator==(const CmCountedPtr& other) const { return mObject == other.mObject; }
+
+private:
+    template <class U, class C>
+    friend class CmCountedPtr;
+
+    void Take(T* object) {
+        if (object == nullptr) return;
+        std::unique_ptr<T> guard(object);
+        mCount = new Count;
+        mCount->InitCount();
+        mObject = guard.release();
+    }
+    void Share() {
+        if (mCount != nullptr) mCount->IncrementCount();
+    }
+
+    Count* mCount = nullptr;
+    T* mObject = nullptr;
+};
+
+template <class T>
+using CmCountedPtrTSFast = CmCountedPtr<T, CmAtomicReferenceCount>;
+
+}  // namespace NmCountedPtr

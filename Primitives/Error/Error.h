@@ -1,0 +1,201 @@
+// Errors: every failure of the library is thrown as a CmError or a class derived from it.
+//
+// An error holds a message, the location that threw it and, when another error caused it, a copy of that error, so
+// that GetDescription reads from the outermost operation down to the system call at the bottom. Throw sites use
+// NM_THROW, which fills in the location. Callers tell failures apart by class and code (FindCause), never by text.
+//
+// Threads: an error is a plain value of the thread that holds it. Failures: only memory exhaustion.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <iostream>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Primitives/Error/Trace.h"
+
+namespace NmError {
+
+class CmError : public std::exception {
+public:
+    CmError(const std::string& location, const std::string& message);
+    CmError(const std::string& location, const std::string& message, const CmError& cause);
+    CmError(const CmError& other);
+    CmError& operator=(const CmError& other);
+    ~CmError() override;
+
+    const char* what() const noexcept override { return mMessage.c_str(); }
+    virtual CmError* Clone() const { return new CmError(*this); }
+    // One line for each error of the chain, the outermost first.
+    virtual std::string GetDescription() const;
+    // The same lines on std::cerr.
+    virtual void Print() const;
+
+    std::string GetLocation() const { return mLocation; }
+    std::string GetMessage() const { return mMessage; }
+    // Null when nothing caused this error.
+    const CmError* GetNestedError() const { return mNested.get(); }
+
+protected:
+    void SetNestedError(const CmError& cause) { mNested.reset(cause.Clone()); }
+    void AppendToMessage(const std::string& text) { mMessage += text; }
+    std::string WithNestedDescription(std::string line) const;
+    void PrintLine(const std::string& line) const;
+
+private:
+    std::string mLocation;
+    std::string mMessage;
+    std::unique_ptr<CmError> mNested;
+};
+
+// The first error of type E in the chain, the given one included; null when there is none.
+template <class E>
+const E* FindCause(const CmError& error) {
+    for (const CmError* each = &error; each != nullptr; each = each->GetNestedError())
+        if (const auto* found = dynamic_cast<const E*>(each)) return found;
+    return nullptr;
+}
+
+// Where a module's errors carry a code that no text shows.
+template <class Derived>
+class CmCodedError : public CmError {
+public:
+    CmCodedError(const std::string& location, const std::string& message, std::uint32_t code)
+        : CmError(location, message), mCode(code) {}
+    CmCodedError(const std::string& location, const std::string& message, std::uint32_t code, const CmError& cause)
+        : CmError(location, message, cause), mCode(code) {}
+    CmError* Clone() const override { return new Derived(static_cast<const Derived&>(*this)); }
+    std::uint32_t GetErrorCode() const { return mCode; }
+
+private:
+    std::uint32_t mCode;
+};
+
+// Sets the code that the thread's next CmSystemError takes, for failures that errno does not tell.
+void SetSystemErrorCode(std::uint32_t code);
+
+// A failed system call. Its code is errno, translated to the numbers that callers know where there is one
+// (see linux/Error-OSD.cpp); the system's own text is appended to the message.
+class CmSystemError : public CmError {
+public:
+    // Construct it right after the failing call; NM_THROW leaves errno alone until then.
+    CmSystemError(const std::string& location, const std::string& message);
+    CmError* Clone() const override { return new CmSystemError(*this); }
+    std::string GetDescription() const override;
+    std::uint32_t GetErrorCode() const { return mCode; }
+
+private:
+    CmSystemError(const std::string& location, const std::string& message, int systemErrno);
+
+    std::uint32_t mCode;
+};
+
+// An error whose code belongs to the enumeration that the tag class Code names; its texts show the code.
+template <class Code, class Base>
+class CmGenericError : public Base {
+public:
+    CmGenericError(const std::string& location, const std::string& message, std::uint32_t code)
+        : Base(location, message), mCode(code) {}
+    CmGenericError(const std::string& location, const std::string& message, std::uint32_t code, const CmError& cause)
+        : Base(location, message), mCode(code) {
+        this->SetNestedError(cause);  // Base may have no constructor that takes a cause.
+    }
+    CmError* Clone() const override { return new CmGenericError(*this); }
+    std::string GetDescription() const override { return this->WithNestedDescription(Line()); }
+    void Print() const override { this->PrintLine(Line()); }
+    std::uint32_t GetErrorCode() const { return mCode; }
+
+protected:
+    std::string Line() const {
+        return this->GetLocation() + ": " + this->what() +
+               ": error code " + std::to_string(static_cast<std::int32_t>(mCode));
+    }
+
+private:
+    std::uint32_t mCode;
+};
+
+// An error with a code of its own over a generic error whose code is always N.
+template <class Code, class Base, std::uint32_t N>
+class CmGenericErrorWithBaseErrorCode : public Base {
+public:
+    CmGenericErrorWithBaseErrorCode(const std::string& location, const std::string& message, std::uint32_t code)
+        : Base(location, message, N), mCode(code) {}
+    CmError* Clone() const override { return new CmGenericErrorWithBaseErrorCode(*this); }
+    std::string GetDescription() const override { return this->WithNestedDescription(Line()); }
+    void Print() const override { this->PrintLine(Line()); }
+    std::uint32_t GetErrorCode() const { return mCode; }
+
+private:
+    std::string Line() const {
+        return this->GetLocation() + ": " + this->what() +
+               ": error code " + std::to_string(static_cast<std::int32_t>(mCode)) +
+               ": base error code " + std::to_string(static_cast<std::int32_t>(N));
+    }
+
+    std::uint32_t mCode;
+};
+
+// A broken precondition: 0 unexpected situation, 1 violated precondition or object state, 2 argument out of range,
+// 3 missing input.
+struct CmIntegrityErrorCode {};
+using CmIntegrityError = CmGenericError<CmIntegrityErrorCode, CmError>;
+
+// Remembers the last error that a component met, for one that reports failures later.
+template <class E>
+class CmLastError {
+public:
+    CmLastError() = default;
+    CmLastError(const CmLastError&) = delete;
+    CmLastError& operator=(const CmLastError&) = delete;
+    virtual ~CmLastError() = default;
+    void SetLastError(const E& error) { mError.reset(static_cast<E*>(error.Clone())); }
+    void ResetLastError() { mError.reset(); }
+    const E* GetLastError() const { return mError.get(); }  // null when there is none
+
+private:
+    std::unique_ptr<E> mError;
+};
+
+// "Ns::Class::Function" out of the compiler's whole signature of the function.
+std::string QualifiedFunctionName(const char* signature);
+std::string MakeLocation(const char* signature, const char* file, int line);
+
+// Keeps errno as it was while the location and message texts are built.
+class CmErrnoKeeper {
+public:
+    CmErrnoKeeper();
+    int GetErrno() const { return mErrno; }
+    void Restore() const;
+
+private:
+    int mErrno;
+};
+
+template <class E, class Message, class... Arguments>
+[[noreturn]] void Throw(const CmErrnoKeeper& keeper, const std::string& location, Message&& message,
+                        Arguments&&... arguments) {
+    const std::string text(std::forward<Message>(message));
+    keeper.Restore();
+    throw E(location, text, std::forward<Arguments>(arguments)...);
+}
+
+}  // namespace NmError
+
+// The location text of this line: "Ns::Class::Function (line Folder/File.cpp, 42)". Built once for each site and
+// never freed, so that static objects may throw at any time.
+#define NM_LOCATION                                                                                       \
+    [](const char* signature) -> const std::string& {                                                     \
+        static const std::string* const location =                                                        \
+            new std::string(::NmError::MakeLocation(signature, __FILE__, __LINE__));                      \
+        return *location;                                                                                 \
+    }(__PRETTY_FUNCTION__)
+
+// NM_THROW(Class, message, code...) throws Class(location, message, code...). errno reaches a CmSystemError unharmed.
+#define NM_THROW(Class, ...)                                         \
+    do {                                                             \
+        const ::NmError::CmErrnoKeeper nmErrnoKeeper;                \
+        ::NmError::Throw<Class>(nmErrnoKeeper, NM_LOCATION, __VA_ARGS__); \
+    } while (false)

@@ -1,0 +1,127 @@
+// Trace events: what the foundation tells a tracing session about errors and critical sections.
+//
+// A provider announces events of several classes; a session asks for a level and keywords and receives what
+// matches. Nobody listening costs one test of a constant-initialised bit, so events may be written before main
+// and after it. The events stand as probes of the provider "ostrakit" in the library file too, for outside tools.
+//
+// Threads: everything here may be called from any thread. A sink runs on the thread that wrote the event, on several
+// at once if they write at once, and gets no events for what it does itself. Failures: none are reported; tracing never disturbs the traced code.
+#pragma once
+
+#include <sys/sdt.h>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace NmTrace {
+
+struct SmProviderId {
+    std::uint32_t data1;
+    std::uint16_t data2, data3;
+    std::uint8_t data4[8];
+    bool operator==(const SmProviderId&) const = default;
+};
+
+struct SmEventDescriptor {
+    std::uint16_t id;
+    std::uint8_t level;
+    std::uint16_t task;
+    std::uint64_t keyword;
+};
+
+// One field of an event's payload.
+struct SmEventData {
+    const void* data;
+    std::uint32_t size;
+};
+
+// The two control codes of an enable callback.
+constexpr std::uint32_t ControlDisable = 0, ControlEnable = 1;
+using EnableCallback = void (*)(std::uint32_t control, std::uint8_t level, std::uint64_t matchAny,
+                                std::uint64_t matchAll, void* context);
+
+// Answers a handle, never 0. The callback is called at once when a session already listens, and at each change.
+std::uint64_t RegisterProvider(const SmProviderId& provider, EnableCallback callback, void* context);
+void UnregisterProvider(std::uint64_t handle);
+// Handle 0 writes nothing.
+void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEventData* fields, std::uint32_t count);
+
+// The payload is the fields one after the other, each text with its terminating NUL.
+using EventSink = std::function<void(const SmEventDescriptor& event, const std::vector<std::uint8_t>& payload)>;
+
+// Listens to one provider from construction to destruction. No sink call outlasts the destructor, which therefore
+// must not run inside the sink.
+class CmSession {
+public:
+    struct SmState;
+
+    // Level 0 takes every level. A keyword passes when it shares a bit with matchAny and holds all of matchAll.
+    CmSession(const SmProviderId& provider, std::uint8_t level, std::uint64_t matchAny, std::uint64_t matchAll,
+              EventSink sink);
+    ~CmSession();
+    CmSession(const CmSession&) = delete;
+    CmSession& operator=(const CmSession&) = delete;
+
+private:
+    std::unique_ptr<SmState> mState;
+};
+
+constexpr SmProviderId PrimitivesProvider{0x673D9F12, 0x07BD, 0x4C32, {0x99, 0x95, 0xC0, 0x63, 0xA7, 0x00, 0xC9, 0xC4}};
+constexpr std::uint64_t KeywordCriticalSections = 0x1, KeywordErrors = 0x2;
+
+// One bit for each event class of the primitives' provider; only its enable callback writes them.
+enum : std::uint8_t { BitErrors = 1, BitSectionUse = 2, BitSectionLife = 4 };
+inline constinit std::atomic<std::uint8_t> primitivesEnableBits{0};
+
+[[nodiscard]] inline bool IsEnabled(std::uint8_t bit) {
+    return __builtin_expect(primitivesEnableBits.load(std::memory_order_relaxed) & bit, 0) != 0;
+}
+
+void WriteErrorCreated(const void* error, const char* location, const char* message, const void* nested);
+void WriteSectionEvent(std::uint16_t id, const void* section);
+void WriteNamedSectionEvent(std::uint16_t id, const void* section, const char* name);
+
+}  // namespace NmTrace
+
+// Counted requests: the provider is registered from the first request until the last one is withdrawn.
+void RegisterPrimitivesTracing();
+void UnregisterPrimitivesTracing();
+
+inline void TraceErrorCreated(const void* error, const std::string& location, const std::string& message,
+                              const void* nested) {
+    DTRACE_PROBE4(ostrakit, error_created, error, location.c_str(), message.c_str(), nested);
+    if (NmTrace::IsEnabled(NmTrace::BitErrors))
+        NmTrace::WriteErrorCreated(error, location.c_str(), message.c_str(), nested);
+}
+inline void TraceCriticalSectionCreated(const void* section, const char* name) {
+    DTRACE_PROBE2(ostrakit, section_created, section, name);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionLife)) NmTrace::WriteNamedSectionEvent(100, section, name);
+}
+inline void TraceCriticalSectionDestroyed(const void* section, const char* name) {
+    DTRACE_PROBE2(ostrakit, section_destroyed, section, name);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionLife)) NmTrace::WriteNamedSectionEvent(101, section, name);
+}
+inline void TraceCriticalSectionEntering(const void* section) {
+    DTRACE_PROBE1(ostrakit, section_entering, section);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionUse)) NmTrace::WriteSectionEvent(102, section);
+}
+inline void TraceCriticalSectionEntered(const void* section, const char* name) {
+    DTRACE_PROBE2(ostrakit, section_entered, section, name);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionUse)) NmTrace::WriteNamedSectionEvent(103, section, name);
+}
+inline void TraceCriticalSectionTryEnter(const void* section) {
+    DTRACE_PROBE1(ostrakit, section_try_enter, section);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionUse)) NmTrace::WriteSectionEvent(104, section);
+}
+inline void TraceCriticalSectionLeft(const void* section) {
+    DTRACE_PROBE1(ostrakit, section_left, section);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionUse)) NmTrace::WriteSectionEvent(105, section);
+}
+inline void TraceCriticalSectionTryFailed(const void* section, const char* name) {
+    DTRACE_PROBE2(ostrakit, section_try_failed, section, name);
+    if (NmTrace::IsEnabled(NmTrace::BitSectionUse)) NmTrace::WriteNamedSectionEvent(106, section, name);
+}

@@ -1,0 +1,53 @@
+// The system's part of errors: codes and texts of failed system calls.
+#include <cerrno>
+#include <cstring>
+
+#include "Primitives/Error/Error.h"
+
+namespace NmError {
+namespace {
+
+// Callers and peers test these few codes by number; any other errno is its own code.
+struct SmTranslation {
+    int systemErrno;
+    std::uint32_t code;
+};
+constexpr SmTranslation translations[] = {
+    {EAGAIN, 10035},        // the operation would block
+    {ECONNREFUSED, 10061},  // nobody listens at the peer's port
+    {ETIMEDOUT, 258},       // a wait ended without its event
+};
+
+std::uint32_t CodeOf(int systemErrno) {
+    for (const SmTranslation& each : translations)
+        if (each.systemErrno == systemErrno) return each.code;
+    return static_cast<std::uint32_t>(systemErrno);
+}
+
+int ErrnoOf(std::uint32_t code) {
+    for (const SmTranslation& each : translations)
+        if (each.code == code) return each.systemErrno;
+    return static_cast<int>(code);
+}
+
+struct SmPendingCode {
+    bool set = false;
+    std::uint32_t code = 0;
+};
+constinit thread_local SmPendingCode pending;
+
+}  // namespace
+
+void SetSystemErrorCode(std::uint32_t code) { pending = {true, code}; }
+
+CmSystemError::CmSystemError(const std::string& location, const std::string& message)
+    : CmSystemError(location, message, errno) {}
+
+CmSystemError::CmSystemError(const std::string& location, const std::string& message, int systemErrno)
+    : CmError(location, message), mCode(pending.set ? pending.code : CodeOf(systemErrno)) {
+    pending = {};
+    const char* text = strerrordesc_np(ErrnoOf(mCode));
+    AppendToMessage(text != nullptr ? std::string(" : ") + text : " : Further error description unavaliable!");
+}
+
+}  // namespace NmError

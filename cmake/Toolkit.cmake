@@ -1,0 +1,104 @@
+# What every module is built with, and the functions that declare one.
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(THREADS_PREFER_PTHREAD_FLAG ON)
+find_package(Threads REQUIRED)
+if(BUILD_TESTING)
+  find_package(GTest REQUIRED)
+endif()
+
+add_library(toolkit_flags INTERFACE)
+target_compile_features(toolkit_flags INTERFACE cxx_std_20)
+target_include_directories(toolkit_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
+target_link_libraries(toolkit_flags INTERFACE Threads::Threads)
+target_compile_options(toolkit_flags INTERFACE
+  -Wall -Wextra -Wnon-virtual-dtor -Werror
+  # Locations in errors name files from the root of the tree, however the compiler was given their paths.
+  -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../=
+  # g++ 12 takes the release of one owner of a counted object for that of the last.
+  $<$<CXX_COMPILER_ID:GNU>:-Wno-use-after-free>)
+if(TOOLKIT_SANITIZE)
+  # Function-local checks only: the virtual-table check cannot follow objects across hidden symbols.
+  set(sanitizers -fsanitize=address,undefined -fno-sanitize=vptr,function -fno-sanitize-recover=all)
+  target_compile_options(toolkit_flags INTERFACE ${sanitizers} -Wthread-safety -fno-omit-frame-pointer -g1)
+  target_link_options(toolkit_flags INTERFACE ${sanitizers})
+elseif(TOOLKIT_THREADS)
+  target_compile_options(toolkit_flags INTERFACE -fsanitize=thread -g1)
+  target_link_options(toolkit_flags INTERFACE -fsanitize=thread)
+endif()
+
+add_custom_target(all_tests)
+add_custom_target(thread_tests)
+add_custom_target(all_benchmarks)
+
+# toolkit_module(Name SOURCES ... [LINKS ...] [TESTS ...] [FUZZERS ...] [SHARES_DATA])
+#   LINKS        libraries that the module's own headers and sources need
+#   TEST_LINKS   what only its tests need
+#   TESTS        one program, Name_test
+#   FUZZERS      one program a file; its kept inputs stand in the folder of the same name beside it
+#   SHARES_DATA  threads share its objects: its tests also run under the thread sanitizer
+# The target Name_tests builds all test programs of the module.
+function(toolkit_module name)
+  cmake_parse_arguments(M "SHARES_DATA" "" "SOURCES;LINKS;TESTS;TEST_LINKS;FUZZERS" ${ARGN})
+  if(M_UNPARSED_ARGUMENTS)
+    message(FATAL_ERROR "toolkit_module(${name}): unknown ${M_UNPARSED_ARGUMENTS}")
+  endif()
+  if(M_SOURCES)
+    add_library(${name} STATIC ${M_SOURCES})
+    target_link_libraries(${name} PUBLIC toolkit_flags ${M_LINKS})
+  else()
+    add_library(${name} INTERFACE)
+    target_link_libraries(${name} INTERFACE toolkit_flags ${M_LINKS})
+  endif()
+  add_library(toolkit::${name} ALIAS ${name})
+  if(NOT BUILD_TESTING)
+    return()
+  endif()
+  add_custom_target(${name}_tests)
+  add_dependencies(all_tests ${name}_tests)
+  set(labels ${name})
+  if(M_SHARES_DATA)
+    list(APPEND labels threads)
+    add_dependencies(thread_tests ${name}_tests)
+  endif()
+  if(M_TESTS)
+    add_executable(${name}_test EXCLUDE_FROM_ALL ${M_TESTS})
+    target_link_libraries(${name}_test PRIVATE toolkit::${name} ${M_TEST_LINKS} GTest::gmock_main)
+    toolkit_add_test(${name} ${name}_test "${labels}" ${name}_test)
+  endif()
+  foreach(source ${M_FUZZERS})
+    toolkit_fuzzer(${name} ${source} "${labels}" ${M_TEST_LINKS})
+  endforeach()
+endfunction()
+
+function(toolkit_add_test module program labels)
+  add_dependencies(${module}_tests ${program})
+  add_test(NAME ${program} COMMAND ${ARGN})
+  set_tests_properties(${program} PROPERTIES LABELS "${labels}" TIMEOUT 300)
+endfunction()
+
+# With clang's sanitizers the program is a real fuzzer; elsewhere it only runs its kept inputs.
+function(toolkit_fuzzer module source labels)
+  get_filename_component(name ${source} NAME_WE)
+  if(TOOLKIT_SANITIZE)
+    add_executable(${name} EXCLUDE_FROM_ALL ${source})
+    target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+  else()
+    add_executable(${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/Testing/RunKeptInputs.cpp)
+  endif()
+  target_link_libraries(${name} PRIVATE toolkit::${module} ${ARGN})
+  file(GLOB inputs CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*)
+  if(NOT inputs)
+    message(FATAL_ERROR "${name} has no kept inputs in a folder of its name")
+  endif()
+  toolkit_add_test(${module} ${name} "${labels}" ${name} ${inputs})
+endfunction()
+
+# toolkit_benchmark(Name SOURCES ... LINKS ...): the program measure_Name, which ./measure runs.
+function(toolkit_benchmark name)
+  cmake_parse_arguments(B "" "" "SOURCES;LINKS" ${ARGN})
+  add_executable(measure_${name} EXCLUDE_FROM_ALL ${B_SOURCES})
+  target_link_libraries(measure_${name} PRIVATE toolkit_flags ${B_LINKS})
+  add_dependencies(all_benchmarks measure_${name})
+endfunction()

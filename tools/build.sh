@@ -1,0 +1,29 @@
+# Shared by ./play, ./check and ./measure, which source it from the root of the tree.
+set -euo pipefail
+
+# Caches work across checkouts: paths below this folder count as relative.
+export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
+
+# install_packages LIST...: installs what is missing of the packages that the lists name.
+install_packages() {
+    local missing=() package
+    for package in $(sed 's/#.*//' "$@"); do
+        [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+    done
+    [ ${#missing[@]} -gt 0 ] || return 0
+    echo "Installing ${missing[*]}"
+    local as_root=()
+    [ "$(id -u)" = 0 ] || as_root=(sudo)
+    "${as_root[@]}" apt-get -qq update
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -qq install -y --no-install-recommends "${missing[@]}" >/dev/null
+}
+
+# configure FOLDER [OPTION...]: makes the build folder, or brings it up to date.
+configure() {
+    local folder=$1
+    shift
+    cmake -S . -B "$folder" -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_CXX_FLAGS_RELEASE=-O2 \
+        -DCMAKE_C_COMPILER_LAUNCHER=ccache -DCMAKE_CXX_COMPILER_LAUNCHER=ccache "$@" >"$folder.log" 2>&1 ||
+        { cat "$folder.log"; return 1; }
+    rm -f "$folder.log"
+}
