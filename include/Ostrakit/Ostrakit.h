@@ -6,6 +6,7 @@
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
+#include <Ostrakit/WorkToolkits.h>
 
 extern "C" {
 // The text is UTF-8, ends with a NUL and is copied. Null when there is no such toolkit or it cannot be made.
