@@ -1,0 +1,1 @@
+#include "Primitives/File/FileHelpers.h"

@@ -1,0 +1,31 @@
+// What the process is and may do: the file that holds this code, and how many files may be open at once.
+//
+// Threads: any; the limit belongs to the whole process. Failures: CmProcessError.
+#pragma once
+
+#include <cstdint>
+
+#include "Primitives/Error/Error.h"
+#include "Primitives/File/File.h"
+
+namespace NmProcess {
+
+// Codes: 3 the module's file name, 5 the limit of open files.
+class CmProcessError : public NmError::CmCodedError<CmProcessError> {
+    using CmCodedError::CmCodedError;
+};
+
+class CmProcess {
+public:
+    // The library or program file that this code was linked into.
+    static NmFile::CmFile CurrentModule();
+    static int GetUpperFileHandlesLimit();
+    static void SetUpperFileHandlesLimit(int limit);
+};
+
+// Whether the system offers what came with that version of its older sibling: here always.
+inline bool IsSystemVersionAtLeast(std::uint32_t /*major*/, std::uint32_t /*minor*/, std::uint32_t /*servicePack*/) {
+    return true;
+}
+
+}  // namespace NmProcess
