@@ -1,0 +1,66 @@
+// Kernels over whole bytes, which need no more than the C library or a loop that every compiler vectorises.
+#include <cstdlib>
+#include <cstring>
+
+#include "Primitives/Pixels/Pixels.h"
+
+namespace NmPixels {
+
+std::int32_t Check(const SmSource& rows, SmPixel pixel) noexcept {
+    constexpr std::uint32_t largest = 0x7FFFFFFF;
+    if (rows.data == nullptr) return NullPointer;
+    if (rows.width == 0 || rows.height == 0 || rows.width > largest || rows.height > largest) return WrongSize;
+    const auto rowBytes = static_cast<std::int64_t>(rows.width) * BytesPerPixel(pixel);
+    return std::abs(static_cast<std::int64_t>(rows.step)) < rowBytes ? WrongStep : Sound;
+}
+
+void Copy(const SmSource& source, const SmTarget& target) noexcept {
+    const std::size_t width = target.width;
+    if (width == 0) return;
+    if (source.step == target.step && static_cast<std::size_t>(target.step) == width) {
+        std::memmove(target.data, source.data, width * target.height);
+        return;
+    }
+    for (std::uint32_t y = 0; y < target.height; ++y) std::memmove(target.Row(y), source.Row(y), width);
+}
+
+void Fill(const SmTarget& target, std::uint8_t value) noexcept {
+    if (target.width == 0) return;
+    for (std::uint32_t y = 0; y < target.height; ++y) std::memset(target.Row(y), value, target.width);
+}
+
+namespace {
+
+// Words of eight bytes keep the loop fast whatever the compiler makes of it.
+template <class Operation>
+void Combine(const SmSource& first, const SmSource& second, const SmTarget& target, Operation operation) {
+    for (std::uint32_t y = 0; y < target.height; ++y) {
+        const std::uint8_t *a = first.Row(y), *b = second.Row(y);
+        std::uint8_t* to = target.Row(y);
+        std::size_t x = 0;
+        for (; x + 8 <= target.width; x += 8) {
+            std::uint64_t left, right;
+            std::memcpy(&left, a + x, 8);
+            std::memcpy(&right, b + x, 8);
+            left = operation(left, right);
+            std::memcpy(to + x, &left, 8);
+        }
+        for (; x < target.width; ++x) to[x] = static_cast<std::uint8_t>(operation(a[x], b[x]));
+    }
+}
+
+}  // namespace
+
+void And(const SmSource& first, const SmSource& second, const SmTarget& target) noexcept {
+    Combine(first, second, target, [](std::uint64_t a, std::uint64_t b) { return a & b; });
+}
+
+void Or(const SmSource& first, const SmSource& second, const SmTarget& target) noexcept {
+    Combine(first, second, target, [](std::uint64_t a, std::uint64_t b) { return a | b; });
+}
+
+void Not(const SmSource& source, const SmTarget& target) noexcept {
+    Combine(source, source, target, [](std::uint64_t a, std::uint64_t) { return ~a; });
+}
+
+}  // namespace NmPixels
