@@ -1,0 +1,65 @@
+#include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
+
+#include <stdexcept>
+
+namespace NmMediaProcessing {
+
+void CmPrivacyMaskGridDefinition::Reset(std::uint64_t rows, std::uint64_t columns) {
+    Resize(rows, columns);
+    mMaskedCells = mFixedCells = 0;
+}
+
+void CmPrivacyMaskGridDefinition::Resize(std::uint64_t rows, std::uint64_t columns) {
+    mCells = std::vector<std::vector<std::uint8_t>>(rows, std::vector<std::uint8_t>(columns));
+    mColumns = columns;
+}
+
+void CmPrivacyMaskGridDefinition::AddMethod(std::shared_ptr<const Method> method) {
+    const std::uint8_t selector = method->GetSelector();
+    if (selector == 0) throw std::invalid_argument("Method selector can not be 0");
+    if (!mMethods.emplace(selector, std::move(method)).second)
+        throw std::invalid_argument("A method with the same selector already exists");
+}
+
+void CmPrivacyMaskGridDefinition::AddBlurryMethod(std::uint8_t selector, bool removable, std::uint32_t level) {
+    AddMethod(std::make_shared<Blurry>(selector, removable, level));
+}
+
+void CmPrivacyMaskGridDefinition::AddSolidMethod(std::uint8_t selector, bool removable, std::uint8_t red,
+                                                 std::uint8_t green, std::uint8_t blue) {
+    AddMethod(std::make_shared<Solid>(selector, removable, red, green, blue));
+}
+
+std::shared_ptr<const CmPrivacyMaskGridDefinition::Method> CmPrivacyMaskGridDefinition::GetMethod(
+    std::uint8_t selector) const {
+    const auto found = mMethods.find(selector);
+    if (found == mMethods.end()) throw std::invalid_argument("Method doesn't exist with given selector");
+    return found->second;
+}
+
+void CmPrivacyMaskGridDefinition::CheckRange(std::uint64_t row, std::uint64_t column) const {
+    if (row >= mCells.size()) throw std::invalid_argument("Row index is out of range");
+    if (column >= mColumns) throw std::invalid_argument("Column index is out of range");
+}
+
+void CmPrivacyMaskGridDefinition::SetCell(std::uint64_t row, std::uint64_t column, std::uint8_t selector) {
+    CheckRange(row, column);
+    if (selector != 0 && !HasMethod(selector))
+        throw std::invalid_argument("Method doesn't exist with the given selector.");
+    const auto count = [this](std::uint8_t value, std::uint32_t change) {
+        if (value == 0) return;
+        mMaskedCells += change;
+        if (!mMethods.at(value)->IsRemovable()) mFixedCells += change;
+    };
+    std::uint8_t& cell = mCells[row][column];
+    count(selector, 1);
+    count(cell, ~0u);  // one less
+    cell = selector;
+}
+
+std::uint8_t CmPrivacyMaskGridDefinition::GetCell(std::uint64_t row, std::uint64_t column) const {
+    CheckRange(row, column);
+    return mCells[row][column];
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,97 @@
+// A privacy mask: the picture is divided into cells, each cell is free or hidden by one of the grid's methods.
+//
+// A cell holds the selector of its method, 0 when it is free. Methods are registered first and never change; copies
+// of a grid share them. Row 0 is the top, column 0 the left.
+//
+// Threads: one at a time while it is filled. Failures: std::invalid_argument, which callers take as "a bad mask".
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace NmMediaProcessing {
+
+class CmPrivacyMaskGridDefinition {
+public:
+    // Tell the kinds apart by type.
+    class Method {
+    public:
+        virtual ~Method() = default;
+        std::uint32_t GetType() const { return mType; }
+        std::uint8_t GetSelector() const { return mSelector; }
+        // Left out wherever removable masks are lifted.
+        bool IsRemovable() const { return mRemovable; }
+
+    protected:
+        Method(std::uint32_t type, std::uint8_t selector, bool removable)
+            : mType(type), mSelector(selector), mRemovable(removable) {}
+
+    private:
+        std::uint32_t mType;
+        std::uint8_t mSelector;
+        bool mRemovable;
+    };
+
+    class Solid : public Method {
+    public:
+        static constexpr std::uint32_t Type = 0;
+        Solid(std::uint8_t selector, bool removable, std::uint8_t red, std::uint8_t green, std::uint8_t blue)
+            : Method(Type, selector, removable), mRed(red), mGreen(green), mBlue(blue) {}
+        std::uint8_t GetRed() const { return mRed; }
+        std::uint8_t GetGreen() const { return mGreen; }
+        std::uint8_t GetBlue() const { return mBlue; }
+
+    private:
+        std::uint8_t mRed, mGreen, mBlue;
+    };
+
+    class Blurry : public Method {
+    public:
+        static constexpr std::uint32_t Type = 1;
+        // Per cent; more than 100, as a negative number that was read unsigned, counts as 100.
+        Blurry(std::uint8_t selector, bool removable, std::uint32_t level)
+            : Method(Type, selector, removable), mLevel(level > 100 ? 100 : level) {}
+        std::uint32_t GetLevel() const { return mLevel; }
+
+    private:
+        std::uint32_t mLevel;
+    };
+
+    CmPrivacyMaskGridDefinition() = default;
+    CmPrivacyMaskGridDefinition(std::uint64_t rows, std::uint64_t columns) { Resize(rows, columns); }
+
+    // Frees all cells and changes the size; methods stay.
+    void Reset(std::uint64_t rows, std::uint64_t columns);
+
+    // Selectors go from 1 to 255 and are used once.
+    void AddBlurryMethod(std::uint8_t selector, bool removable, std::uint32_t level);
+    void AddSolidMethod(std::uint8_t selector, bool removable, std::uint8_t red, std::uint8_t green, std::uint8_t blue);
+    std::shared_ptr<const Method> GetMethod(std::uint8_t selector) const;
+    bool HasMethod(std::uint8_t selector) const { return mMethods.count(selector) != 0; }
+
+    // A failing call changes nothing.
+    void SetCell(std::uint64_t row, std::uint64_t column, std::uint8_t selector);
+    std::uint8_t GetCell(std::uint64_t row, std::uint64_t column) const;
+    bool IsCellMasked(std::uint64_t row, std::uint64_t column) const { return HasMethod(GetCell(row, column)); }
+
+    // Whether no cell is masked, or none but by removable methods.
+    bool IsEmpty(bool excludeRemovable) const { return (excludeRemovable ? mFixedCells : mMaskedCells) == 0; }
+    // Columns first, then rows.
+    std::pair<std::uint64_t, std::uint64_t> GetSize() const { return {mColumns, mCells.size()}; }
+
+private:
+    void Resize(std::uint64_t rows, std::uint64_t columns);
+    void AddMethod(std::shared_ptr<const Method> method);
+    void CheckRange(std::uint64_t row, std::uint64_t column) const;
+
+    std::uint32_t mMaskedCells = 0;
+    std::uint32_t mFixedCells = 0;  // masked by a method that is not removable
+    std::map<std::uint8_t, std::shared_ptr<const Method>> mMethods;
+    std::uint64_t mColumns = 0;
+    std::vector<std::vector<std::uint8_t>> mCells;
+};
+
+}  // namespace NmMediaProcessing
