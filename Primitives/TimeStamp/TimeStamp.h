@@ -93,4 +93,11 @@ private:
     std::uint64_t mTicks = MillisecondsTo1970 * CmTimeSpan::TicksPerMillisecond;
 };
 
+// An RFC 3339 text; see Primitives/Common/ValueText.h.
+[[nodiscard]] bool FromString(CmTimeStamp& value, const std::string& text, std::string* typeName = nullptr);
+
 }  // namespace NmTimeStamp
+
+namespace NmCommon {
+using NmTimeStamp::FromString;
+}  // namespace NmCommon

@@ -1,0 +1,38 @@
+// Memory as byte streams. Both refer to memory of the caller, which must outlive them. Both know the blocking mode only.
+//
+// Threads: one at a time per object. Failures: CmBitStreamError, thrown before anything has moved.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "Primitives/BitStream/BitStreamError.h"
+#include "Primitives/Common/Streams.h"
+
+namespace NmBitStream {
+
+// Appends to a byte vector.
+class CmWriteBuffer : public NmCommon::ImOutputStream {
+public:
+    explicit CmWriteBuffer(std::vector<std::uint8_t>* target) : mTarget(target) {}
+    std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
+    void Flush() override {}
+
+private:
+    std::vector<std::uint8_t>* mTarget;
+};
+
+// Reads from a byte array; answers 0 at its end.
+class CmReadBuffer : public NmCommon::ImInputStream {
+public:
+    CmReadBuffer(const std::uint8_t* data, std::size_t size) : mData(data), mSize(size) {}
+    std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
+
+private:
+    const std::uint8_t* mData;
+    std::size_t mSize;
+    std::size_t mPosition = 0;
+};
+
+}  // namespace NmBitStream
