@@ -1,0 +1,79 @@
+// Blocks: packets with one header for one or more images. The times of the images between the first and the last are
+// not stored but spread evenly. Threads and failures: as CmGenericByteData.
+#pragma once
+
+#include "MediaProcessing/GenericByteData/GenericByteData.h"
+
+namespace NmMediaProcessing {
+
+class CmGenericByteDataBlock : public CmGenericByteData {
+public:
+    CmGenericByteDataBlock() = default;
+    explicit CmGenericByteDataBlock(bool releaseOnDestruction) : CmGenericByteData(releaseOnDestruction) {}
+    CmGenericByteDataBlock(const void* data, std::uint64_t size, SmAttach how = SmAttach::Borrow) {
+        Attach(data, size, how);
+    }
+
+    bool HasBlockType() const { return IsBlock(); }
+    NmTimeStamp::CmTimeStamp GetBeginTimeStamp() const { return GetTime(SmPacketOffset::BlockBegin); }
+    NmTimeStamp::CmTimeStamp GetEndTimeStamp() const { return GetTime(SmPacketOffset::BlockEnd); }
+    bool SetBeginTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::BlockBegin, time); }
+    bool SetEndTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::BlockEnd, time); }
+    // Words 0 to 3: see SmHeaderWord.
+    std::uint16_t GetHeaderWord(std::uint64_t index) const;
+    bool SetHeaderWord(std::uint64_t index, std::uint16_t value);
+    std::uint32_t GetFlags(std::uint32_t mask) const { return GetUInt32(SmPacketOffset::BlockFlags) & mask; }
+    bool SetFlags(std::uint32_t mask, std::uint32_t value);
+
+protected:
+    bool IsValidDataType(std::uint32_t dataType) const override { return SmPacketType::IsBlock(dataType); }
+    bool CanAllocate() const override { return true; }
+    std::uint32_t GetDefaultDataType() const override { return SmPacketType::JPEGBlock; }
+};
+
+class CmGenericVideoByteDataBlock : public CmGenericByteDataBlock {
+public:
+    explicit CmGenericVideoByteDataBlock(bool releaseOnDestruction) : CmGenericByteDataBlock(releaseOnDestruction) {}
+    CmGenericVideoByteDataBlock(const void* data, std::uint64_t size, SmAttach how = SmAttach::Borrow) {
+        Attach(data, size, how);
+    }
+
+    bool IsH264() const { return GetDataType() == SmPacketType::H264Block; }
+    bool IsH265() const { return GetDataType() == SmPacketType::H265Block; }
+    bool IsJPEG() const { return SmPacketType::IsJPEG(GetDataType()); }
+    bool IsMPEG4() const { return SmPacketType::IsMPEG4(GetDataType()); }
+
+    std::uint64_t GetNumberOfImages() const { return GetHeaderWord(SmHeaderWord::NumberOfImages); }
+    bool SetNumberOfImages(std::uint16_t count) { return SetHeaderWord(SmHeaderWord::NumberOfImages, count); }
+    bool SetPictureWidth(std::uint16_t width) { return SetHeaderWord(SmHeaderWord::Width, width); }
+    bool SetPictureHeight(std::uint16_t height) { return SetHeaderWord(SmHeaderWord::Height, height); }
+    bool SetHeaderWord2(std::uint16_t value) { return SetHeaderWord(SmHeaderWord::Word2, value); }
+
+    // Field modes: see SmFieldMode.
+    bool GetInterlacing(bool& interlaced, bool& topFieldFirst, std::uint32_t& fieldMode) const {
+        return GetPictureInterlacing(SmPacketOffset::BlockPictureFlags, interlaced, topFieldFirst, fieldMode);
+    }
+    bool SetInterlacing(bool interlaced, bool topFieldFirst, std::uint32_t fieldMode) {
+        return SetPictureInterlacing(SmPacketOffset::BlockPictureFlags, interlaced, topFieldFirst, fieldMode);
+    }
+    bool GetOrientation(std::uint32_t& orientationCode) const {
+        return GetPictureOrientation(SmPacketOffset::BlockPictureFlags, orientationCode);
+    }
+    bool SetOrientation(std::uint32_t orientationCode) {
+        return SetPictureOrientation(SmPacketOffset::BlockPictureFlags, orientationCode);
+    }
+    bool SetOrientationFlags(bool verticalFlip, bool horizontalMirror, bool quarterTurn) {
+        return SetPictureOrientation(SmPacketOffset::BlockPictureFlags, verticalFlip, horizontalMirror, quarterTurn);
+    }
+
+    // Exclusive: the end lies one image after the last one. Otherwise it is the time of the last one.
+    bool IsEndTimeStampExclusive() const;
+    bool SetEndTimeStampExclusive(bool exclusive) {
+        return SetFlags(SmPacketFlags::BlockEndIsLastImage, exclusive ? 0 : SmPacketFlags::BlockEndIsLastImage);
+    }
+    // One image whose begin is its end, or several in rising order; JPEG and JPEG2000 blocks hold only one.
+    bool HasValidTiming() const;
+    [[nodiscard]] bool GetTimeStampForImage(std::uint64_t index, NmTimeStamp::CmTimeStamp& time) const;
+};
+
+}  // namespace NmMediaProcessing
