@@ -1,0 +1,42 @@
+// Lets one thread give up a connection attempt of another.
+//
+// A cancellation stays pending until a connect sees it, and ends that one connect: it returns no connection, or throws
+// when the cancelling thread asked for that. Reads, writes and waits of a connection do not watch it.
+//
+// Threads: any. Failures: CmSocketError.
+#pragma once
+
+#include <memory>
+
+#include "Primitives/Thread/CriticalSection.h"
+
+namespace NmThread {
+class CmCondition;
+}
+
+namespace NmSocket {
+
+class CmSocketCancelObjectOS {
+public:
+    CmSocketCancelObjectOS();
+    virtual ~CmSocketCancelObjectOS();
+    CmSocketCancelObjectOS(const CmSocketCancelObjectOS&) = delete;
+    CmSocketCancelObjectOS& operator=(const CmSocketCancelObjectOS&) = delete;
+
+    // While a cancellation is pending, further ones change nothing.
+    void Cancel(bool throwOnCancel);
+    // Set while a cancellation is pending. Always the same object.
+    NmThread::CmCondition& GetCancelEvent();
+    // Takes a pending cancellation: throws code 0 when that was asked for, else answers true. False when none is pending.
+    bool HandleCancelSignal();
+
+private:
+    NmThread::CmCriticalSection mSection;
+    bool mCancelled NM_GUARDED_BY(mSection) = false;
+    bool mThrowOnCancel NM_GUARDED_BY(mSection) = true;
+    const std::unique_ptr<NmThread::CmCondition> mEvent;
+};
+
+class CmSocketCancelObject : public CmSocketCancelObjectOS {};
+
+}  // namespace NmSocket

@@ -1,0 +1,100 @@
+// A TLS session over a connected socket: what its client's and its server's side share.
+//
+// Records leave whole and in order. Nothing waits for the socket while it holds the session: one thread may read while
+// another writes. The session borrows the descriptor and makes no difference between its blocking modes.
+//
+// Threads: one reader and one writer at a time; Shutdown, IsEstablished and HasBufferedData from any thread.
+// Failures: by result, with errno set.
+#pragma once
+
+#include <openssl/types.h>
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "Primitives/Socket/Certificate.h"
+#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/TimeStamp/TimeSpan.h"
+
+namespace NmSocket {
+
+// What a handshake needs next.
+enum class SmHandshake { Done, WantsRead, WantsWrite, Failed };
+
+class CmWinSSLBase {
+public:
+    // Bytes in a queue: appended at the end, taken from the front.
+    class CmExpandingBuffer {
+    public:
+        void Append(const void* data, std::size_t count);
+        // Takes at most count bytes and answers how many.
+        std::size_t Read(void* buffer, std::size_t count);
+        // Drops the first count bytes; throws when there are fewer.
+        void Truncate(std::size_t count);
+        bool IsEmpty() const { return mFirst == mData.size(); }
+        std::size_t GetLength() const { return mData.size() - mFirst; }
+        const char* GetData() const { return mData.data() + mFirst; }
+
+    private:
+        std::vector<char> mData;
+        std::size_t mFirst = 0;
+    };
+
+    virtual ~CmWinSSLBase();
+    CmWinSSLBase(const CmWinSSLBase&) = delete;
+    CmWinSSLBase& operator=(const CmWinSSLBase&) = delete;
+
+    // One step of the handshake, without waiting.
+    SmHandshake ContinueHandshake();
+
+    // The number of bytes read, 0 when the peer has closed, -1 on failure. When nothing came within the time-out, errno
+    // is EAGAIN. Negative is no limit.
+    int Receive(void* buffer, int size,
+                NmTimeStamp::CmTimeSpan timeout = NmTimeStamp::CmTimeSpan::FromSeconds(2));
+    // The full size, or -1: the session then sends nothing any more. Gives up when the peer takes nothing for as long
+    // as the socket's send time-out says, or the handshake's when that is not set.
+    int Send(const void* data, int size);
+    // Tells the peer that nothing more will come, if that is possible without waiting.
+    void Shutdown();
+
+    bool IsEstablished() const { return mEstablished; }
+    // Whether Receive would answer at once: with bytes, the end or a failure. Takes in what has arrived.
+    bool HasBufferedData();
+
+protected:
+    explicit CmWinSSLBase(int socket);
+    // Replaces any earlier session.
+    void Start(SSL* session);
+    // The whole handshake, within the time given but at least 5 seconds.
+    bool FinishHandshake(std::int64_t timeoutMilliseconds);
+    // Decides inside the handshake on the certificate that the peer showed; false ends it.
+    virtual bool AcceptPeer(X509_STORE_CTX* chain) = 0;
+
+private:
+    friend struct SmSessionHooks;
+
+    int ReceiveAvailable(void* buffer, int size) NM_REQUIRES(mSection);
+    bool SendPending() NM_REQUIRES(mSendSection);
+    void SendPendingWithoutWaiting();
+    NmTimeStamp::CmTimeSpan GetSendTimeout() const;
+
+    const int mSocket;
+    std::int64_t mHandshakeTimeout;  // milliseconds
+    std::atomic<bool> mEstablished{false};
+
+    // Held from encrypting to sending, and so while waiting for the socket. Taken before mSection.
+    NmThread::CmCriticalSection mSendSection{"TLS send"};
+    CmExpandingBuffer mSending NM_GUARDED_BY(mSendSection);
+    bool mSendFailed NM_GUARDED_BY(mSendSection) = false;
+
+    // Held only for a step of the session, never while waiting.
+    NmThread::CmCriticalSection mSection{"TLS session"};
+    SSL* mSession NM_GUARDED_BY(mSection) = nullptr;
+    CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // encrypted, not yet in mSending
+    bool mPeerClosed NM_GUARDED_BY(mSection) = false;
+    int mReceiveError NM_GUARDED_BY(mSection) = 0;
+};
+
+}  // namespace NmSocket
