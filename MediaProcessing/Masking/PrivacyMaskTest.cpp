@@ -50,16 +50,13 @@ TEST(PrivacyMaskGrid, RefusesWhatDoesNotFit) {
     EXPECT_EQ(textOf([&] { (void)grid.GetCell(0, 2); }), "Column index is out of range");
     EXPECT_EQ(textOf([&] { (void)grid.GetMethod(9); }), "Method doesn't exist with given selector");
     EXPECT_EQ(textOf([&] { grid.AddBlurryMethod(0, false, 1); }), "Method selector can not be 0");
-    EXPECT_EQ(textOf([&] { grid.AddSolidMethod(1, false, 0, 0, 0); }), "A method with the same selector already exists");
+    EXPECT_EQ(textOf([&] { grid.AddSolidMethod(1, false, 0, 0, 0); }),
+              "A method with the same selector already exists");
     EXPECT_EQ(grid.GetCell(0, 1), 1);
 }
 
 TEST(PrivacyMaskLayout, CoversEachMethodWithItsLargestRectanglesFirst) {
-    const CmPrivacyMaskLayout layout(MakeGrid({"11110",
-                                               "11112",
-                                               "11110",
-                                               "11112",
-                                               "00001"}));
+    const CmPrivacyMaskLayout layout(MakeGrid({"11110", "11112", "11110", "11112", "00001"}));
     EXPECT_THAT(layout.GetAreas(1), ElementsAre(SmMaskRectangle{0, 3, 3, 0}, SmMaskRectangle{4, 4, 4, 4}));
     EXPECT_THAT(layout.GetAreas(2), ElementsAre(SmMaskRectangle{4, 1, 4, 1}, SmMaskRectangle{4, 3, 4, 3}));
     EXPECT_THAT(layout.GetAreas(3), IsEmpty());

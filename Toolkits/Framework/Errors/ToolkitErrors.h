@@ -85,42 +85,39 @@ class CmNumberedToolkitError : public CmToolkitExceptionBase<Kind> {
     using Base = CmToolkitExceptionBase<Kind>;
 
 public:
-    explicit CmNumberedToolkitError(const std::string& details = {}, Inner inner = nullptr)
-        requires(Text::Arguments == 0)
+    explicit CmNumberedToolkitError(const std::string& details = {},
+                                    Inner inner = nullptr) requires(Text::Arguments == 0)
         : Base(N, Text::Format, {}, details, std::move(inner)) {}
-    explicit CmNumberedToolkitError(const std::string& argument, const std::string& details = {}, Inner inner = nullptr)
-        requires(Text::Arguments == 1)
+    explicit CmNumberedToolkitError(const std::string& argument, const std::string& details = {},
+                                    Inner inner = nullptr) requires(Text::Arguments == 1)
         : Base(N, Text::Format, {argument}, details, std::move(inner)) {}
     CmNumberedToolkitError(const std::string& argument, const std::string& value, const std::string& details = {},
-                           Inner inner = nullptr)
-        requires(Text::Arguments == 2)
+                           Inner inner = nullptr) requires(Text::Arguments == 2)
         : Base(N, Text::Format, {argument, value}, details, std::move(inner)) {}
     // The same with an inner error to be copied.
-    CmNumberedToolkitError(const std::string& details, const ImToolkitError& inner)
-        requires(Text::Arguments == 0)
+    CmNumberedToolkitError(const std::string& details, const ImToolkitError& inner) requires(Text::Arguments == 0)
         : CmNumberedToolkitError(details, Inner(inner.Clone())) {}
-    CmNumberedToolkitError(const std::string& argument, const std::string& details, const ImToolkitError& inner)
-        requires(Text::Arguments == 1)
+    CmNumberedToolkitError(const std::string& argument, const std::string& details,
+                           const ImToolkitError& inner) requires(Text::Arguments == 1)
         : CmNumberedToolkitError(argument, details, Inner(inner.Clone())) {}
     CmNumberedToolkitError(const std::string& argument, const std::string& value, const std::string& details,
-                           const ImToolkitError& inner)
-        requires(Text::Arguments == 2)
+                           const ImToolkitError& inner) requires(Text::Arguments == 2)
         : CmNumberedToolkitError(argument, value, details, Inner(inner.Clone())) {}
 
     ImToolkitError* Clone() const override { return new CmNumberedToolkitError(*this); }
 };
 
-#define NM_TOOLKIT_ERROR_KIND(Name)                                                       \
-    template <>                                                                           \
+#define NM_TOOLKIT_ERROR_KIND(Name)                                                      \
+    template <>                                                                          \
     inline constexpr const char* ToolkitErrorTypeName<Im##Name> = "NmToolkit::Im" #Name; \
-    template <std::uint32_t N>                                                            \
+    template <std::uint32_t N>                                                           \
     using Cm##Name = CmNumberedToolkitError<Im##Name, N>;
 
-#define NM_TOOLKIT_ERROR(Name, N, Count, Message)                 \
-    template <>                                                   \
-    struct SmToolkitErrorText<Im##Name, N> {                      \
-        static constexpr int Arguments = Count;                   \
-        static constexpr const char* Format = Message;            \
+#define NM_TOOLKIT_ERROR(Name, N, Count, Message)      \
+    template <>                                        \
+    struct SmToolkitErrorText<Im##Name, N> {           \
+        static constexpr int Arguments = Count;        \
+        static constexpr const char* Format = Message; \
     };
 
 NM_TOOLKIT_ERROR_KIND(BreakError)

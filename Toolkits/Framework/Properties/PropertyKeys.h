@@ -1,0 +1,49 @@
+// The names under which properties travel, each with the type that its readers expect. Case counts.
+#pragma once
+
+namespace NmToolkit::PropertyKeys {
+
+// ImUTCTimeProperty
+inline constexpr char NextBeginTime[] = "Next_Begin_Time";
+inline constexpr char NextEndTime[] = "Next_End_Time";
+inline constexpr char PreviousBeginTime[] = "Prev_Begin_Time";
+inline constexpr char PreviousEndTime[] = "Prev_End_Time";
+inline constexpr char TriggerTime[] = "TriggerTime";
+
+// ImBooleanProperty
+inline constexpr char HasMotion[] = "Has_Motion";
+inline constexpr char ExportDisallowed[] = "Export_Disallowed";
+inline constexpr char Transcoded[] = "Transcoded";
+inline constexpr char LivePreamble[] = "Live_Preamble";
+inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               // of export results
+inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // of export results
+
+// ImInt64Property
+inline constexpr char SequenceNumber[] = "Sequence_Number";
+
+// ImInt32Property
+inline constexpr char OriginalWidth[] = "Original_Width";
+inline constexpr char OriginalHeight[] = "Original_Height";
+
+// ImDoubleProperty
+inline constexpr char MotionLevel[] = "Motion_Level";
+inline constexpr char OriginalPixelAspectRatio[] = "Original_Pixel_Aspect_Ratio";
+
+// ImByteArrayProperty
+inline constexpr char RecordedSignatures[] = "Recorded_Signatures";
+inline constexpr char ExportedSignatures[] = "Exported_Signatures";
+inline constexpr char MotionLevelGrid[] = "Motion_Level_Grid";
+
+// ImStringProperty
+inline constexpr char DecoderImplementation[] = "Decoder_Implementation";
+inline constexpr char SearchKey[] = "Key";
+inline constexpr char SearchValue[] = "Value";
+inline constexpr char SearchPropertyName[] = "PropertyName";
+
+// ImPrivacyMaskProperty
+inline constexpr char PrivacyMask[] = "Privacy_Mask";
+
+// ImDataProperty: the data as it was before a conversion
+inline constexpr char OriginalDataForSigning[] = "Orig_NonConv_Data_for_Signing";
+
+}  // namespace NmToolkit::PropertyKeys
