@@ -1,0 +1,93 @@
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/PlaneRows.h"
+
+namespace NmMediaProcessing {
+
+using NmError::CmIntegrityError;
+
+namespace {
+
+// What the kernel is asked for; throws for an interpolation that there isn't.
+NmPixels::SmFilter ChooseFilter(NmPixels::SmFilter interpolation, bool superSampling) {
+    if (superSampling) return NmPixels::SmFilter::Area;
+    switch (interpolation) {
+        case NmPixels::SmFilter::Nearest:
+        case NmPixels::SmFilter::Linear:
+        case NmPixels::SmFilter::Area:
+        case NmPixels::SmFilter::Lanczos: return interpolation;
+    }
+    NmIPP::ThrowIPPStatus(NmPixels::WrongFilter);
+    return interpolation;
+}
+
+// Every byte of a pixel is a channel of its own here.
+std::optional<NmPixels::SmPixel> GetResizedPixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
+    return plane.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(plane);
+}
+
+NmPixels::SmSize GetSize(const ImImageMemoryAllocation::CmPlane& plane) {
+    constexpr std::uint64_t largest = 0x7FFFFFFF;
+    if (plane.width == 0 || plane.height == 0 || plane.width > largest || plane.height > largest)
+        NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
+    return {static_cast<std::uint32_t>(plane.width), static_cast<std::uint32_t>(plane.height)};
+}
+
+}  // namespace
+
+std::uint64_t CmImageBufferHelpers::GetResizeBufferSize(const CmPlane& source, const CmPlane& destination,
+                                                        std::uint64_t channelFactor, NmPixels::SmFilter interpolation,
+                                                        bool superSampling) {
+    const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
+    // Pixels that can't be resized get a size as well: Resize says what is wrong with them.
+    const auto pixel = GetResizedPixelKind(source).value_or(NmPixels::SmPixel::Four);
+    return NmPixels::ResizeScratch(GetSize(source), GetSize(destination), pixel, filter) * channelFactor;
+}
+
+void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane& destination,
+                                  NmPixels::SmFilter interpolation, bool superSampling, std::uint8_t* scratch) {
+    if (source.bytesPerPixel != destination.bytesPerPixel)
+        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
+    if (source.pixelStride != destination.pixelStride)
+        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    const auto pixel = GetResizedPixelKind(source);
+    if (!pixel && superSampling)
+        NM_THROW(CmIntegrityError, "Resizing (super sampling) is not supported for the given pixel stride", 1);
+    if (!pixel) NM_THROW(CmIntegrityError, "Resizing is not supported for the given pixel stride", 1);
+    const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
+    const NmPixels::SmSource from = ToPixelRows(source, *pixel);
+    const NmPixels::SmTarget to = ToPixelRows(destination, *pixel);
+    if (superSampling && (to.width > from.width || to.height > from.height))
+        NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
+    if (scratch == nullptr) NmIPP::ThrowIPPStatus(NmPixels::NullPointer);
+    NmPixels::Resize(from, to, *pixel, filter, scratch);
+}
+
+void CmImageBufferHelpers::MedianFilter(const CmPlane& source, const CmWriteablePlane& destination) {
+    if (source.bytesPerPixel != destination.bytesPerPixel)
+        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
+    if (source.pixelStride != destination.pixelStride)
+        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    if (!HaveSameSize(source, destination))
+        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for median filtering", 3);
+    const auto pixel = GetPixelKind(source);
+    if (pixel) return NmPixels::Median(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel);
+    CopyPlaneContents(source, destination);
+    if (source.width >= 3 && source.height >= 3)
+        NM_THROW(CmIntegrityError, "Median filtering is not supported for the given pixel stride", 1);
+}
+
+void CmImageBufferHelpers::WienerFilter(const CmPlane& source, const CmWriteablePlane& destination) {
+    if (source.bytesPerPixel != destination.bytesPerPixel)
+        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
+    if (source.pixelStride != destination.pixelStride)
+        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    if (!HaveSameSize(source, destination))
+        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for Wiener filtering", 3);
+    const auto pixel = GetResizedPixelKind(source);
+    if (pixel) return NmPixels::Wiener(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel);
+    CopyPlaneContents(source, destination);
+    if (source.width >= 3 && source.height >= 3)
+        NM_THROW(CmIntegrityError, "Wiener filtering is not supported for the given pixel stride", 1);
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,56 @@
+// Planes as the pixel kernels take them. Private to ImageBufferHelpers and the colour conversion.
+//
+// Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows.
+#pragma once
+
+#include <optional>
+
+#include "MediaProcessing/Image/ImageMemoryAllocation.h"
+#include "Primitives/IPP/IPP.h"
+#include "Primitives/Pixels/Pixels.h"
+
+namespace NmMediaProcessing {
+
+// Nothing for pixels that the kernels don't know, such as the pairs of NV12.
+inline std::optional<NmPixels::SmPixel> GetPixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
+    switch (plane.pixelStride) {
+        case 1: return NmPixels::SmPixel::One;
+        case 3: return NmPixels::SmPixel::Three;
+        case 4: return plane.bytesPerPixel == 4 ? NmPixels::SmPixel::Four : NmPixels::SmPixel::ThreeOfFour;
+        default: return std::nullopt;
+    }
+}
+
+namespace NmPlaneRows {
+
+template <class Byte>
+NmPixels::SmRows<Byte> Checked(Byte* data, std::uint64_t step, std::uint64_t width, std::uint64_t height,
+                               NmPixels::SmPixel pixel) {
+    constexpr std::uint64_t largest = 0x7FFFFFFF;
+    if (width > largest || height > largest) NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
+    const NmPixels::SmRows<Byte> rows{data, static_cast<std::ptrdiff_t>(step), static_cast<std::uint32_t>(width),
+                                      static_cast<std::uint32_t>(height)};
+    NmIPP::ThrowIPPStatus(NmPixels::Check(rows, pixel));
+    return rows;
+}
+
+}  // namespace NmPlaneRows
+
+// Rows of pixels. Plane is CmPlane or CmWriteablePlane, which gives rows to read or to write.
+template <class Plane>
+auto ToPixelRows(const Plane& plane, NmPixels::SmPixel pixel) {
+    return NmPlaneRows::Checked(plane.GetData(), plane.rowStride, plane.width, plane.height, pixel);
+}
+
+// Rows of bytes, whatever the pixels are.
+template <class Plane>
+auto ToByteRows(const Plane& plane) {
+    return NmPlaneRows::Checked(plane.GetData(), plane.rowStride, plane.GetRowLength(), plane.height,
+                                NmPixels::SmPixel::One);
+}
+
+inline bool HaveSameSize(const ImImageMemoryAllocation::CmPlane& a, const ImImageMemoryAllocation::CmPlane& b) {
+    return a.width == b.width && a.height == b.height;
+}
+
+}  // namespace NmMediaProcessing
