@@ -87,9 +87,6 @@ private:
     const bool mReleaseAtDestruction;
 };
 
-// Selects the inverse mode of the guard, by type so that the lock checker sees it.
-enum class SmInverse { Unlock };
-
 // Holds a section for a scope, or, in the inverse mode, releases a held one for a scope to call out of it:
 //     const CmScopedCriticalSectionLock lock(section);
 //     { const CmScopedCriticalSectionLock unlock(section, SmInverse::Unlock);  CallOut(); }

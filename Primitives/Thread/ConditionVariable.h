@@ -1,0 +1,64 @@
+// A condition variable, used with a CmMutex.
+//
+// Each wake-up goes to a waiter by name: the oldest one. Nobody else can take it, none is lost when a time-out comes
+// at the same moment, and none is left behind for later. Without waiters, Signal and Broadcast do nothing, so callers
+// test their predicate under the mutex before and after each wait.
+//
+// Threads: Signal and Broadcast may be called with or without the mutex. It must not be destroyed while a thread is
+// inside Wait. Failures: CmConditionVariableError code 2 for a mutex that the caller does not hold, or a negative
+// span.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/Deadline.h"
+#include "Primitives/Thread/Mutex.h"
+#include "Primitives/Thread/PlainLock.h"
+
+namespace NmThread {
+
+class CmConditionVariableOS {
+public:
+    virtual ~CmConditionVariableOS() = default;
+    CmConditionVariableOS(const CmConditionVariableOS&) = delete;
+    CmConditionVariableOS& operator=(const CmConditionVariableOS&) = delete;
+
+protected:
+    // One waiting thread; it stands on that thread's stack until its word is set.
+    struct SmWaiter {
+        SmWaiter* previous = nullptr;
+        SmWaiter* next = nullptr;
+        bool listed = false;  // guarded by the list's lock
+        std::atomic<std::uint32_t> woken{0};
+    };
+
+    CmConditionVariableOS() = default;
+    void Enlist(SmWaiter& waiter);
+    // False when somebody has taken it off the list already, to wake it.
+    bool Withdraw(SmWaiter& waiter);
+    // Sleeps until woken; false when the deadline passed first.
+    bool Sleep(SmWaiter& waiter, const CmDeadline& deadline);
+    static void Wake(SmWaiter& waiter);
+
+    CmPlainLock mLock;
+    std::atomic<SmWaiter*> mOldest{nullptr};  // written under the lock; null lets Signal return without it
+    SmWaiter* mNewest NM_GUARDED_BY(mLock) = nullptr;
+};
+
+class CmConditionVariable : public CmConditionVariableOS {
+public:
+    // The caller holds the mutex, once, and holds it again afterwards.
+    void Wait(CmMutex& mutex) NM_REQUIRES(mutex) { WaitUntil(mutex, CmDeadline::Never()); }
+    // False on time-out. The span counts as for CmCondition.
+    bool Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& span) NM_REQUIRES(mutex);
+    bool WaitUntil(CmMutex& mutex, const CmDeadline& deadline) NM_REQUIRES(mutex);
+
+    // Wakes the thread that has waited longest, if any.
+    void Signal();
+    // Wakes all threads that wait at that moment.
+    void Broadcast();
+};
+
+}  // namespace NmThread

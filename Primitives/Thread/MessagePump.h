@@ -1,0 +1,55 @@
+// A thread that runs calls handed to it by others, one at a time: those to run as soon as possible in the order in
+// which they were posted, and delayed ones before them once they are due.
+//
+// Each call carries a tag by which it can be withdrawn. Before Start, calls are queued; after Stop, posting throws.
+//
+// Threads: anybody may post, withdraw and stop, calls on the pump included, except that these cannot Stop.
+// Failures: CmThreadError code 0 on a stopped pump. An exception that leaves a call ends the thread; the pump then
+// runs nothing until it is stopped and started again.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <exception>
+#include <functional>
+#include <map>
+
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Mutex.h"
+#include "Primitives/Thread/Thread.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+
+namespace NmThread {
+
+class CmMessagePump : public CmThread {
+public:
+    using Call = std::function<void()>;
+
+    CmMessagePump() = default;
+    ~CmMessagePump() override;
+
+    void Start();
+    // Returns when the thread has ended, for every caller. What was still queued is dropped.
+    void Stop();
+
+    void CallThread(Call call, std::uint32_t tag);
+    // Runs at that time of the wall clock, wherever it is set; what is due already counts as a plain call.
+    void CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag);
+    void CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag);
+    // Runs the call on the pump and waits for it; a call on the pump itself runs in place. Answers what the call
+    // returned, or the exception that left it; CmThreadError code 0 when it was dropped before it ran.
+    std::exception_ptr CallThreadBlocking(std::function<std::exception_ptr()> call);
+    // Withdraws the queued and delayed calls with that tag. One that already runs is not affected.
+    void RemoveCalls(std::uint32_t tag);
+
+protected:
+    bool ThreadFunction(void* argument) override;
+
+private:
+    struct SmCall {
+        Call call;
+        std::uint32_t tag;
+    };
+};
+
+}  // namespace NmThread

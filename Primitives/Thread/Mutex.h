@@ -1,0 +1,93 @@
+// The lock that condition variables release while they wait, its holder and its scoped guard.
+//
+// It is recursive, and a thread that ends while holding it leaves it free for the next one. Where no condition
+// variable is involved, take a CmCriticalSection: it is several times faster.
+//
+// Threads: that is what it is for. Failures: CmMutexError over the system's error, above all when a thread unlocks
+// what it does not hold.
+#pragma once
+
+#include <pthread.h>
+
+#include "Primitives/Error/Error.h"
+#include "Primitives/Thread/Annotations.h"
+
+namespace NmThread {
+
+// Codes: 0 creating, 2 locking, 3 unlocking.
+class CmMutexError : public NmError::CmCodedError<CmMutexError> {
+    using CmCodedError::CmCodedError;
+};
+
+class CmMutexOS {
+public:
+    virtual ~CmMutexOS();
+    CmMutexOS(const CmMutexOS&) = delete;
+    CmMutexOS& operator=(const CmMutexOS&) = delete;
+
+protected:
+    CmMutexOS();
+    pthread_mutex_t mMutex;
+};
+
+class NM_LOCK CmMutex : public CmMutexOS {
+public:
+    CmMutex() = default;
+    void Lock() NM_ACQUIRE() {
+        if (const int error = pthread_mutex_lock(&mMutex); error != 0) HandleLockResult(error);
+    }
+    void Unlock() NM_RELEASE() {
+        if (const int error = pthread_mutex_unlock(&mMutex); error != 0) ThrowUnlockError(error);
+    }
+
+private:
+    void HandleLockResult(int error);
+    [[noreturn]] static void ThrowUnlockError(int error);
+};
+
+// Holds a mutex for a while that is no scope. The lock checker cannot follow it: prefer the guard below.
+class CmMutexLock {
+public:
+    CmMutexLock(CmMutex& mutex, bool lockNow) : mMutex(&mutex) {
+        if (lockNow) Lock();
+    }
+    ~CmMutexLock() {
+        if (mLocked) Unlock();
+    }
+    CmMutexLock(const CmMutexLock&) = delete;
+    CmMutexLock& operator=(const CmMutexLock&) = delete;
+
+    void Lock() NM_NO_LOCK_CHECK {
+        mMutex->Lock();
+        mLocked = true;
+    }
+    void Unlock() NM_NO_LOCK_CHECK {
+        mMutex->Unlock();
+        mLocked = false;
+    }
+
+private:
+    CmMutex* mMutex;
+    bool mLocked = false;
+};
+
+// Holds a mutex for a scope, or, in the inverse mode, releases a held one for a scope to call out of it.
+class NM_SCOPED_LOCK CmScopedMutexLock {
+public:
+    explicit CmScopedMutexLock(CmMutex& mutex) NM_ACQUIRE(mutex) : mMutex(&mutex), mMode(true) { mutex.Lock(); }
+    CmScopedMutexLock(CmMutex& mutex, SmInverse) NM_RELEASE(mutex) : mMutex(&mutex), mMode(false) { mutex.Unlock(); }
+    ~CmScopedMutexLock() NM_RELEASE() {
+        if (mMode)
+            mMutex->Unlock();
+        else
+            mMutex->Lock();
+    }
+    CmScopedMutexLock(const CmScopedMutexLock&) = delete;
+    CmScopedMutexLock& operator=(const CmScopedMutexLock&) = delete;
+
+private:
+    CmMutex* mMutex;
+    const bool mMode;
+};
+
+}  // namespace NmThread

@@ -1,0 +1,62 @@
+// Runs tasks on a fixed number of threads, in the order in which they were assigned, each on whichever is free.
+//
+// Threads: Assign may be called by anybody, tasks included. Start, Stop and the destructor belong to the owner and
+// must not be called from a task. Failures: CmThreadPoolError over what went wrong. An NmError::CmError that leaves a
+// task is dropped.
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "Primitives/Error/Error.h"
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Mutex.h"
+#include "Primitives/Thread/Thread.h"
+
+namespace NmThread {
+
+// Codes: 0 starting, 1 stopping, 2 assigning.
+class CmThreadPoolError : public NmError::CmCodedError<CmThreadPoolError> {
+    using CmCodedError::CmCodedError;
+};
+
+class ImThreadPoolTask {
+public:
+    virtual ~ImThreadPoolTask() = default;
+    virtual void Execute() = 0;
+};
+
+class CmThreadPool {
+public:
+    CmThreadPool() = default;
+    // Stops without discarding. Tasks that nobody ran are not deleted.
+    ~CmThreadPool();
+    CmThreadPool(const CmThreadPool&) = delete;
+    CmThreadPool& operator=(const CmThreadPool&) = delete;
+
+    // Called only on a stopped pool. Tasks assigned before wait for it.
+    void Start(std::size_t threads);
+    // Never waits. With deleteWhenDone the pool owns the task from here on.
+    void Assign(ImThreadPoolTask* task, bool deleteWhenDone);
+    // Returns when every thread has ended. The tasks assigned so far run before that, unless discardPending: then
+    // those not begun are dropped, and deleted if the pool owns them.
+    void Stop(bool discardPending);
+
+private:
+    struct SmEntry {
+        ImThreadPoolTask* task;  // null tells one thread to end
+        bool deleteWhenDone;
+    };
+
+    static bool WorkerFunction(void* pool);
+    SmEntry TakeEntry();
+
+    CmMutex mLock;
+    CmConditionVariable mWake;
+    std::deque<SmEntry> mEntries NM_GUARDED_BY(mLock);
+    std::vector<std::unique_ptr<CmThread>> mWorkers;
+};
+
+}  // namespace NmThread

@@ -1,0 +1,178 @@
+// A bounded first-in first-out queue that hands items from some threads to others.
+//
+// Blocking calls wait for room or for an item. CancelBlocking releases all of them, and every later one answers false
+// at once, items or not, until ContinueBlocking; the calls that never wait go on as before.
+//
+// The queue owns copies of the items; T's equality is needed for EnqueueUnique alone.
+// Threads: any number, in any member; it must not be destroyed while one is inside. Failures: CmThreadQueueError over
+// what went wrong; an item whose copy throws stays where it was.
+#pragma once
+
+#include <cstddef>
+#include <deque>
+#include <utility>
+
+#include "Primitives/Error/Error.h"
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Mutex.h"
+
+namespace NmThread {
+
+// Codes: 0 IsEmpty, 1 GetSize, 2 CancelBlocking, 3 ContinueBlocking, 4 enqueuing, 5 dequeuing.
+class CmThreadQueueError : public NmError::CmCodedError<CmThreadQueueError> {
+    using CmCodedError::CmCodedError;
+};
+
+template <class T>
+class CmThreadQueue {
+public:
+    explicit CmThreadQueue(std::size_t maxSize) : mMaxSize(maxSize) {}
+    virtual ~CmThreadQueue() = default;
+    CmThreadQueue(const CmThreadQueue&) = delete;
+    CmThreadQueue& operator=(const CmThreadQueue&) = delete;
+
+    std::size_t GetSize() const {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            return mItems.size();
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error getting number of elements in thread queue!", 1, error);
+        }
+    }
+
+    bool IsEmpty() const {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            return mItems.empty();
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error checking for emptiness of thread queue!", 0, error);
+        }
+    }
+
+    // False when the queue is full.
+    bool Enqueue(const T& item) {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            if (IsFull()) return false;
+            Append(item);
+            return true;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
+        }
+    }
+
+    // As Enqueue, but the first queued item that equals the new one is replaced by it, in place.
+    bool EnqueueUnique(const T& item) {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            if (IsFull()) return false;
+            for (T& queued : mItems) {
+                if (!(queued == item)) continue;
+                queued = item;
+                return true;
+            }
+            Append(item);
+            return true;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
+        }
+    }
+
+    // Waits while the queue is full; false when cancelled.
+    bool EnqueueBlocking(const T& item) {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            while (!mCancelled && IsFull()) mNotFull.Wait(mMutex);
+            if (mCancelled) return false;
+            Append(item);
+            return true;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error enqueuing element (blocking)!", 4, error);
+        }
+    }
+
+    // False when the queue is empty.
+    bool Dequeue(T& out) {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            if (mItems.empty()) return false;
+            RemoveOldest(out);
+            return true;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error dequeuing element!", 5, error);
+        }
+    }
+
+    // Waits while the queue is empty; false when cancelled or when the time-out passed without an item.
+    bool DequeueBlocking(T& out) { return DequeueUntil(out, CmDeadline::Never()); }
+    bool DequeueBlocking(T& out, const NmTimeStamp::CmTimeSpan& timeout) {
+        return DequeueUntil(out, timeout.IsNegative() ? CmDeadline::After({}) : CmDeadline::After(timeout));
+    }
+
+    void CancelBlocking() {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            mCancelled = true;
+            mNotFull.Broadcast();
+            mNotEmpty.Broadcast();
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error entering cancel mode!", 2, error);
+        }
+    }
+
+    void ContinueBlocking() {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            mCancelled = false;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error leaving cancel mode!", 3, error);
+        }
+    }
+
+private:
+    // Wakes the next in turn, if anybody waits for what there is now. Whoever was woken and leaves does this on every
+    // way out: with a wake-up kept, the others would sleep beside a full or an empty queue.
+    class CmPassOn {
+    public:
+        explicit CmPassOn(CmThreadQueue& queue) : mQueue(queue) {}
+        ~CmPassOn() NM_NO_LOCK_CHECK {  // stands in functions that hold the lock
+            if (!mQueue.mItems.empty()) mQueue.mNotEmpty.Signal();
+            if (!mQueue.IsFull()) mQueue.mNotFull.Signal();
+        }
+
+    private:
+        CmThreadQueue& mQueue;
+    };
+
+    bool IsFull() const NM_REQUIRES(mMutex) { return mItems.size() >= mMaxSize; }
+    void Append(const T& item) NM_REQUIRES(mMutex) {
+        const CmPassOn passOn(*this);
+        mItems.push_back(item);
+    }
+    void RemoveOldest(T& out) NM_REQUIRES(mMutex) {
+        const CmPassOn passOn(*this);
+        out = std::move(mItems.front());
+        mItems.pop_front();
+    }
+
+    bool DequeueUntil(T& out, const CmDeadline& deadline) {
+        try {
+            const CmScopedMutexLock lock(mMutex);
+            bool inTime = true;
+            while (!mCancelled && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
+            if (mCancelled || mItems.empty()) return false;
+            RemoveOldest(out);
+            return true;
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
+        }
+    }
+
+    const std::size_t mMaxSize;
+    mutable CmMutex mMutex;
+    CmConditionVariable mNotEmpty, mNotFull;
+    bool mCancelled NM_GUARDED_BY(mMutex) = false;
+    std::deque<T> mItems NM_GUARDED_BY(mMutex);
+};
+
+}  // namespace NmThread
