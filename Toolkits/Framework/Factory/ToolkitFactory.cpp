@@ -1,0 +1,43 @@
+#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+
+#include <Ostrakit/Ostrakit.h>
+
+#include <memory>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+CmToolkitFactory::~CmToolkitFactory() {
+    // The newest first: a toolkit is recorded after those that its constructor made, and deletes them itself.
+    for (;;) {
+        ImToolkit* newest;
+        {
+            const NmThread::CmScopedCriticalSectionLock lock(mSection);
+            if (mToolkits.empty()) return;
+            newest = mToolkits.back();
+            mToolkits.pop_back();
+        }
+        DeleteInstance(newest);
+    }
+}
+
+ImToolkit* CmToolkitFactory::CreateToolkit(const std::string& description) {
+    std::unique_ptr<ImToolkit, decltype(&DeleteInstance)> toolkit(CreateInstance(description.c_str()), DeleteInstance);
+    // Callers compare this name, whatever the library's file is called on the system at hand.
+    if (!toolkit) throw CmFileError<6>("Ostrakit.dll");
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    mToolkits.push_back(toolkit.get());
+    return toolkit.release();
+}
+
+bool CmToolkitFactory::DeleteToolkit(ImToolkit* toolkit) {
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        if (std::erase(mToolkits, toolkit) == 0) return false;
+    }
+    DeleteInstance(toolkit);
+    return true;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,79 @@
+#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+
+#include <Ostrakit/Ostrakit.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstring>
+#include <thread>
+#include <vector>
+
+using namespace NmToolkit;
+
+namespace {
+
+std::atomic<int> alive{0};
+
+class CmProbeToolkit : public ImToolkit {
+public:
+    CmProbeToolkit() { ++alive; }
+    ~CmProbeToolkit() override {
+        --alive;
+        if (mInner != nullptr) mFactory->DeleteToolkit(mInner);
+    }
+    void Break() override {}
+    void Hold(CmToolkitFactory& factory) {
+        mFactory = &factory;
+        mInner = factory.CreateToolkit("inner");
+    }
+
+private:
+    CmToolkitFactory* mFactory = nullptr;
+    ImToolkit* mInner = nullptr;
+};
+
+}  // namespace
+
+// The entry points of this program.
+ImToolkit* CreateInstance(const char* description) {
+    return std::strcmp(description, "none") == 0 ? nullptr : new CmProbeToolkit;
+}
+void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
+
+TEST(ToolkitFactory, DeletesOnlyItsOwnAndOnlyOnce) {
+    CmToolkitFactory one, other;
+    ImToolkit* toolkit = one.CreateToolkit("x");
+    EXPECT_FALSE(other.DeleteToolkit(toolkit));
+    EXPECT_EQ(alive, 1);
+    EXPECT_TRUE(one.DeleteToolkit(toolkit));
+    EXPECT_FALSE(one.DeleteToolkit(toolkit));
+    EXPECT_EQ(alive, 0);
+}
+
+TEST(ToolkitFactory, ADescriptionWithoutToolkitIsAFileError) {
+    try {
+        CmToolkitFactory().CreateToolkit("none");
+        FAIL();
+    } catch (const ImFileError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 6u);
+        EXPECT_STREQ(error.what(), "Could not open file 'Ostrakit.dll'!");
+    }
+}
+
+TEST(ToolkitFactory, DeletesWhatIsLeftAlsoWhenToolkitsUseIt) {
+    {
+        CmToolkitFactory factory;
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i)
+            threads.emplace_back([&] {
+                for (int n = 0; n < 100; ++n) {
+                    auto* toolkit = static_cast<CmProbeToolkit*>(factory.CreateToolkit("outer"));
+                    toolkit->Hold(factory);
+                    if (n % 2 == 0) factory.DeleteToolkit(toolkit);
+                }
+            });
+        for (std::thread& thread : threads) thread.join();
+        EXPECT_EQ(alive, 4 * 50 * 2);
+    }
+    EXPECT_EQ(alive, 0);
+}
