@@ -58,8 +58,10 @@ protected:
     }
 
 private:
-    void ResetAllButAllocator();
-    void TakeSizeFromAllocator();
+    // Resets all but the allocator, which is handed out and missing until it or another one is put in its place.
+    std::unique_ptr<ImImageMemoryAllocation> ResetAroundAllocator();
+    // Null stands for an empty default allocator.
+    void InstallAllocator(std::unique_ptr<ImImageMemoryAllocation> allocator);
 
     std::unique_ptr<ImImageMemoryAllocation> mAllocator;  // never null between calls
     std::uint64_t mWidth = 0, mHeight = 0;

@@ -1,11 +1,11 @@
 // Operations on planes and on whole allocators: checks, then one call of a pixel kernel (Primitives/Pixels) a plane.
 //
-// All checks come before the first byte is written. Byte-wise operations work on whole rows of pixels, the fourth byte of
-// RGB32 and BGR32 included, and never touch what lies behind a row. Pixel-wise ones accept pixels of 1, 3 and 4 bytes,
-// so not the chroma plane of NV12. Destinations are allocated by the caller with the layout that is expected.
+// All checks come before the first byte is written. Byte-wise operations work on whole rows of pixels, the fourth byte
+// of RGB32 and BGR32 included, and never touch what lies behind a row. Pixel-wise ones accept pixels of 1, 3 and 4
+// bytes, so not the chroma plane of NV12. Destinations are allocated by the caller with the layout that is expected.
 //
-// The sources follow the groups below: ImageBufferHelpers.cpp holds copies and channels, ImageBufferHelpersBlending.cpp,
-// ImageBufferHelpersFilters.cpp and ImageBufferHelpersGeometry.cpp the others.
+// The sources follow the groups below: ImageBufferHelpers.cpp holds copies and channels,
+// ImageBufferHelpersBlending.cpp, ImageBufferHelpersFilters.cpp and ImageBufferHelpersGeometry.cpp the others.
 //
 // Threads: no state; two calls must not write the same pixels. Failures: NmError::CmIntegrityError for what doesn't fit
 // together, NmIPP::CmIPPError for empty planes and null pointers, std::bad_alloc.
@@ -45,8 +45,8 @@ public:
     static void CopyPlaneAndFill(const CmPlane& source, std::uint8_t value, std::uint64_t x, std::uint64_t y,
                                  const CmWriteablePlane& destination);
     static void FillPlaneContents(std::uint8_t value, const CmWriteablePlane& plane);
-    // Sets all bytes that belong to no sample. Only for images that were freshly allocated: behind the rows of a cropped
-    // view lie its neighbour's pixels.
+    // Sets all bytes that belong to no sample. Only for images that were freshly allocated: behind the rows of a
+    // cropped view lie its neighbour's pixels.
     static void FillPaddingBytes(std::uint8_t value, ImImageMemoryAllocation& allocator);
     // For RGB32 and BGR32 this is the byte without meaning.
     static void SetAlphaChannel(ImImageMemoryAllocation& allocator, std::uint8_t alpha);

@@ -16,6 +16,9 @@ namespace NmMediaProcessing {
 
 class ImImageMemoryAllocation {
 public:
+    static constexpr std::uint64_t MaximumSize = 32767;  // of width and height
+    static constexpr std::uint64_t MaximumAlignment = 65536;
+
     class CmPlane {
     public:
         CmPlane() = default;

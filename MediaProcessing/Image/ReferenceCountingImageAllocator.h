@@ -40,6 +40,9 @@ public:
     };
 
     CmReferenceCountingImageAllocator() = default;
+    // Shares the planes.
+    CmReferenceCountingImageAllocator(const CmReferenceCountingImageAllocator&) = default;
+    CmReferenceCountingImageAllocator& operator=(const CmReferenceCountingImageAllocator&) = default;
 
     using ImImageMemoryAllocation::Allocate;
     // Keeps the planes, their pixels and whoever shares them when the layout stays the same: a producer that writes all
@@ -61,6 +64,8 @@ public:
 
 private:
     static constexpr std::uint64_t DefaultAlignment = 32;
+
+    void SwapPlanes(CmReferenceCountingImageAllocator& other) noexcept;
 
     CmAllocatedPlane mPlanes[SmImageLayout::MaximumPlanes];
     std::uint64_t mPlaneCount = 0;

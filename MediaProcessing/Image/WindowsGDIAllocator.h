@@ -1,10 +1,11 @@
-// An image that can be drawn on: one plane of packed pixels whose rows are stored bottom-up, as a 32-bit display has them.
+// An image that can be drawn on: one plane of packed pixels whose rows are stored bottom-up, as a 32-bit display has
+// them.
 //
 // It takes RGB32, BGR32, RGBA and BGRA, with rows padded to 4 bytes. Whoever draws through the canvas marks the image's
 // orientation as vertically flipped.
 //
-// Threads: one at a time. Failures: CmVideoProcessingError for what such a display cannot hold, which is the sign to fall
-// back to ordinary memory; NmError::CmIntegrityError otherwise.
+// Threads: one at a time. Failures: CmVideoProcessingError for what such a display cannot hold, which is the sign to
+// fall back to ordinary memory; NmError::CmIntegrityError otherwise.
 #pragma once
 
 #include <cstdint>

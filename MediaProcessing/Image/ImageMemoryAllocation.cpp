@@ -1,0 +1,26 @@
+#include "MediaProcessing/Image/ImageMemoryAllocation.h"
+
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+
+using NmError::CmIntegrityError;
+
+const std::uint8_t* ImImageMemoryAllocation::CmPlane::GetPixelAddress(std::uint64_t x, std::uint64_t y) const {
+    if (x >= width) NM_THROW(CmIntegrityError, "Argument x out of range", 2);
+    if (y >= height) NM_THROW(CmIntegrityError, "Argument y out of range", 2);
+    return mData + x * pixelStride + y * rowStride;
+}
+
+void ImImageMemoryAllocation::CmPlane::Crop(std::uint64_t x, std::uint64_t y, std::uint64_t newWidth,
+                                            std::uint64_t newHeight) {
+    if (newWidth == 0 || newHeight == 0) NM_THROW(CmIntegrityError, "Clipping region is empty", 2);
+    // Written so that no sum can wrap around.
+    if (newWidth > width || x > width - newWidth || newHeight > height || y > height - newHeight)
+        NM_THROW(CmIntegrityError, "Clipping region is outside plane", 3);
+    mData += x * pixelStride + y * rowStride;
+    width = newWidth;
+    height = newHeight;
+}
+
+}  // namespace NmMediaProcessing

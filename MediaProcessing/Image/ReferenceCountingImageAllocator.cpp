@@ -1,0 +1,227 @@
+#include "MediaProcessing/Image/ReferenceCountingImageAllocator.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <memory>
+#include <utility>
+
+#include "MediaProcessing/Image/AllocatorChecks.h"
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/PixelMemory.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+
+using NmError::CmIntegrityError;
+
+struct CmReferenceCountingImageAllocator::CmAllocatedPlane::SmBlock {
+    SmBlock(std::uint64_t size, std::uint64_t blockAlignment)
+        : memory(size, blockAlignment), alignment(blockAlignment) {}
+
+    CmPixelMemory memory;
+    std::uint64_t alignment;
+    std::atomic<std::uint32_t> references{1};
+};
+
+CmReferenceCountingImageAllocator::CmAllocatedPlane::CmAllocatedPlane(const SmPlaneLayout& layout,
+                                                                      std::uint64_t alignment) {
+    if (alignment == 0) alignment = DefaultAlignment;
+    const std::uint64_t stride = CmImageBufferHelpers::RoundUpToMultiple(layout.width * layout.pixelStride, alignment);
+    mBlock = new SmBlock(stride * layout.height, alignment);
+    static_cast<CmWriteablePlane&>(*this) = CmWriteablePlane(layout.width, layout.height, layout.bytesPerPixel,
+                                                             layout.pixelStride, stride, mBlock->memory.GetData());
+}
+
+CmReferenceCountingImageAllocator::CmAllocatedPlane::CmAllocatedPlane(const CmAllocatedPlane& other) noexcept
+    : CmWriteablePlane(other), mBlock(other.mBlock) {
+    if (mBlock != nullptr) mBlock->references.fetch_add(1, std::memory_order_relaxed);
+}
+
+CmReferenceCountingImageAllocator::CmAllocatedPlane::CmAllocatedPlane(CmAllocatedPlane&& other) noexcept
+    : CmWriteablePlane(std::exchange(static_cast<CmWriteablePlane&>(other), CmWriteablePlane())),
+      mBlock(std::exchange(other.mBlock, nullptr)) {}
+
+CmReferenceCountingImageAllocator::CmAllocatedPlane& CmReferenceCountingImageAllocator::CmAllocatedPlane::operator=(
+    CmAllocatedPlane other) noexcept {
+    std::swap(static_cast<CmWriteablePlane&>(*this), static_cast<CmWriteablePlane&>(other));
+    std::swap(mBlock, other.mBlock);
+    return *this;
+}
+
+CmReferenceCountingImageAllocator::CmAllocatedPlane::~CmAllocatedPlane() {
+    if (mBlock != nullptr && mBlock->references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete mBlock;
+}
+
+void CmReferenceCountingImageAllocator::CmAllocatedPlane::Reinterpret(std::uint64_t newWidth, std::uint64_t newHeight,
+                                                                      std::uint64_t newBytesPerPixel,
+                                                                      std::uint64_t newPixelStride) {
+    if (mBlock == nullptr) NM_THROW(CmIntegrityError, "No image is allocated", 1);
+    if (newHeight > height || newWidth * newPixelStride > rowStride)
+        NM_THROW(CmIntegrityError, "Previous plane is too small for new interpretation", 2);
+    width = newWidth;
+    height = newHeight;
+    bytesPerPixel = newBytesPerPixel;
+    pixelStride = newPixelStride;
+}
+
+// Acquires what the other owners did before they let go, so that the last one may write.
+bool CmReferenceCountingImageAllocator::CmAllocatedPlane::IsShared() const {
+    return mBlock->references.load(std::memory_order_acquire) > 1;
+}
+
+// When two owners do this at once, each may get a copy, and the second frees the old block.
+void CmReferenceCountingImageAllocator::CmAllocatedPlane::Unshare() {
+    if (!IsShared()) return;
+    const CmPixelMemory& old = mBlock->memory;
+    auto block = std::make_unique<SmBlock>(old.GetSize(), mBlock->alignment);
+    std::memcpy(block->memory.GetData(), old.GetData(), old.GetSize());
+    CmAllocatedPlane copy;
+    static_cast<CmWriteablePlane&>(copy) = CmWriteablePlane(width, height, bytesPerPixel, pixelStride, rowStride,
+                                                            block->memory.GetData() + (mData - old.GetData()));
+    copy.mBlock = block.release();
+    *this = std::move(copy);
+}
+
+std::uint64_t CmReferenceCountingImageAllocator::CmAllocatedPlane::GetAlignment() const { return mBlock->alignment; }
+
+void CmReferenceCountingImageAllocator::Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format,
+                                                 std::uint64_t alignment) {
+    RequireSize(width, height, NM_LOCATION);
+    if (alignment == 0) alignment = DefaultAlignment;
+    if (alignment > MaximumAlignment) NM_THROW(CmIntegrityError, "Image alignment is out of range", 2);
+    const SmImageLayout layout = GetImageLayout(format, width, height);
+    if (layout.planeCount == 0) NM_THROW(CmIntegrityError, "Unsupported color format", 2);
+
+    const bool keepsLayout =
+        std::equal(
+            mPlanes, mPlanes + mPlaneCount, layout.planes, layout.planes + layout.planeCount,
+            [](const CmPlane& plane, const SmPlaneLayout& wanted) {
+                return wanted == SmPlaneLayout{plane.width, plane.height, plane.bytesPerPixel, plane.pixelStride};
+            }) &&
+        CmImageBufferHelpers::HasPackedRows(*this, alignment);
+    if (!keepsLayout) {
+        CmAllocatedPlane planes[SmImageLayout::MaximumPlanes];
+        for (std::uint64_t i = 0; i < layout.planeCount; ++i) planes[i] = CmAllocatedPlane(layout.planes[i], alignment);
+        std::swap(mPlanes, planes);
+        mPlaneCount = layout.planeCount;
+    }
+    mFormat = format;
+}
+
+void CmReferenceCountingImageAllocator::Release() {
+    for (CmAllocatedPlane& plane : mPlanes) plane = CmAllocatedPlane();
+    mPlaneCount = 0;
+    mFormat = SmColorFormat::None;
+}
+
+void CmReferenceCountingImageAllocator::Copy(const ImImageMemoryAllocation& source) {
+    if (const auto* const counting = dynamic_cast<const CmReferenceCountingImageAllocator*>(&source)) {
+        *this = *counting;
+        return;
+    }
+    if (source.GetPlaneCount() == 0) return Release();
+    const CmPlane& first = source.GetPlane(0);
+    CmReferenceCountingImageAllocator copy;
+    copy.Allocate(first.width, first.height, source.GetColorFormat(), 0);
+    CmImageBufferHelpers::CopyAllocatorContents(source, copy);
+    SwapPlanes(copy);
+}
+
+void CmReferenceCountingImageAllocator::Swap(ImImageMemoryAllocation& other) {
+    if (auto* const counting = dynamic_cast<CmReferenceCountingImageAllocator*>(&other)) {
+        SwapPlanes(*counting);
+        return;
+    }
+    CmReferenceCountingImageAllocator copy;
+    copy.Copy(other);
+    other.Copy(*this);
+    SwapPlanes(copy);
+}
+
+void CmReferenceCountingImageAllocator::SwapPlanes(CmReferenceCountingImageAllocator& other) noexcept {
+    std::swap(mPlanes, other.mPlanes);
+    std::swap(mPlaneCount, other.mPlaneCount);
+    std::swap(mFormat, other.mFormat);
+}
+
+SmColorFormat CmReferenceCountingImageAllocator::GetColorFormat() const {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    return mFormat;
+}
+
+std::uint64_t CmReferenceCountingImageAllocator::GetAlignment() const {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    return mPlanes[0].GetAlignment();
+}
+
+const ImImageMemoryAllocation::CmPlane& CmReferenceCountingImageAllocator::GetPlane(std::uint64_t index) const {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    RequirePlane(index, mPlaneCount, NM_LOCATION);
+    return mPlanes[index];
+}
+
+ImImageMemoryAllocation::CmWriteablePlane& CmReferenceCountingImageAllocator::GetWriteablePlane(std::uint64_t index) {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    RequirePlane(index, mPlaneCount, NM_LOCATION);
+    mPlanes[index].Unshare();
+    return mPlanes[index];
+}
+
+bool CmReferenceCountingImageAllocator::IsSharedPlane(std::uint64_t index) const {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    RequirePlane(index, mPlaneCount, NM_LOCATION);
+    return mPlanes[index].IsShared();
+}
+
+void CmReferenceCountingImageAllocator::ReinterpretFormat(SmColorFormat format) {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    if (format == mFormat) return;
+    const auto require = [location = NM_LOCATION](bool possible) {
+        if (!possible) throw CmIntegrityError(location, "Invalid color format conversion", 2);
+    };
+    CmAllocatedPlane& first = mPlanes[0];
+    switch (format) {
+        case SmColorFormat::Gray:
+            require(mPlaneCount == 3);
+            mPlanes[1] = mPlanes[2] = CmAllocatedPlane();
+            mPlaneCount = 1;
+            break;
+        case SmColorFormat::RGB24:
+            require(mFormat == SmColorFormat::BGR24);
+            break;
+        case SmColorFormat::BGR24:
+            require(mFormat == SmColorFormat::RGB24);
+            break;
+        case SmColorFormat::RGB32:
+        case SmColorFormat::BGR32:
+        case SmColorFormat::RGBA:
+        case SmColorFormat::BGRA:
+            require(HasFourBytePixels(mFormat));
+            first.Reinterpret(first.width, first.height, GetImageLayout(format, 1, 1).planes[0].bytesPerPixel,
+                              first.pixelStride);
+            break;
+        case SmColorFormat::YCbCr420_Planar:
+        case SmColorFormat::YCbCr422_Planar:
+        case SmColorFormat::YCbCr444_Planar: {
+            require(mFormat == SmColorFormat::Gray);
+            const SmPlaneLayout chroma = GetImageLayout(format, first.width, first.height).planes[1];
+            CmAllocatedPlane cb(chroma, first.GetAlignment()), cr(chroma, first.GetAlignment());
+            mPlanes[1] = std::move(cb);
+            mPlanes[2] = std::move(cr);
+            mPlaneCount = 3;
+            break;
+        }
+        default:
+            NM_THROW(CmIntegrityError, "Unknown color format", 2);
+    }
+    mFormat = format;
+}
+
+void CmReferenceCountingImageAllocator::Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width,
+                                             std::uint64_t height) {
+    RequireImage(mPlaneCount, NM_LOCATION);
+    CropPlanes(mPlanes, mPlaneCount, mFormat, x, y, width, height);
+}
+
+}  // namespace NmMediaProcessing
