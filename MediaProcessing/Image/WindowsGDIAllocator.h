@@ -42,9 +42,6 @@ public:
 private:
     static constexpr std::uint64_t DefaultAlignment = 4;
 
-    void RequireImage() const;
-    void RequirePlane(std::uint64_t index) const;
-
     SmColorFormat mFormat = SmColorFormat::None;
     std::uint64_t mAlignment = 0;
     CmWriteablePlane mPlane;   // cropped
