@@ -1,0 +1,155 @@
+#include "Primitives/TimeStamp/TimeText.h"
+
+#include <langinfo.h>
+
+#include <array>
+#include <cctype>
+#include <cstring>
+#include <ctime>
+#include <string_view>
+
+#include "Primitives/Common/TextEncoding.h"
+#include "Primitives/TimeStamp/Calendar.h"
+#include "Primitives/TimeStamp/RFC3339TimeStamp.h"
+
+namespace NmTimeStamp {
+namespace {
+
+void AppendNumber(std::string& text, std::int64_t value, std::size_t width) {
+    const std::string digits = std::to_string(value);
+    if (digits.size() < width) text.append(width - digits.size(), '0');
+    text += digits;
+}
+
+// What one run of `count` equal pattern letters writes.
+class CmPatternWriter {
+public:
+    CmPatternWriter(const CmTimeStamp& stamp, bool utc) : mStamp(stamp), mUtc(utc) {}
+
+    void Write(char letter, std::size_t count) {
+        switch (letter) {
+        case 'D': case 'd': if (count <= 2) AppendNumber(mText, mStamp.GetDay(mUtc), count); break;
+        case 'M': if (count <= 2) AppendNumber(mText, mStamp.GetMonth(mUtc), count); break;
+        case 'Y': case 'y': AppendNumber(mText, mStamp.GetYear(mUtc), count); break;
+        case 'H': AppendNumber(mText, mStamp.GetHour(mUtc), count); break;
+        case 'h': {
+            const std::uint32_t hour = mStamp.GetHour(mUtc);
+            AppendNumber(mText, hour > 12 ? hour - 12 : hour, count);
+            break;
+        }
+        case 'm': case 'N': case 'n': AppendNumber(mText, mStamp.GetMinute(mUtc), count); break;
+        case 'S': case 's': AppendNumber(mText, mStamp.GetSecond(mUtc), count); break;
+        case 'f': mText += GetFraction(count); break;
+        case 'F': {
+            const std::string fraction = GetFraction(count);
+            mText += fraction.substr(0, fraction.find_last_not_of('0') + 1);
+            break;
+        }
+        case 'T': case 't':
+            mText += mStamp.GetHour(mUtc) < 12 ? 'A' : 'P';
+            if (count > 1) mText += 'M';
+            break;
+        case 'Z': WriteOffset(); break;
+        case ':': case '\\': mText.append(count, letter); break;
+        default: break;
+        }
+    }
+    void WriteLiteral(char letter) { mText += letter; }
+    std::string Take() { return std::move(mText); }
+
+private:
+    // The first digits of the fraction of the second.
+    std::string GetFraction(std::size_t digits) const {
+        std::string fraction;
+        AppendNumber(fraction, mStamp.GetMillisecond(mUtc), 3);
+        fraction.resize(digits, '0');
+        return fraction;
+    }
+    void WriteOffset() {
+        const std::int64_t minutes = mUtc ? 0 : mStamp.GetOffset().GetMinutes();
+        mText += minutes < 0 ? '-' : '+';
+        AppendNumber(mText, std::abs(minutes) / 60, 2);
+        mText += ':';
+        AppendNumber(mText, std::abs(minutes) % 60, 2);
+    }
+
+    const CmTimeStamp mStamp;
+    const bool mUtc;
+    std::string mText;
+};
+
+}  // namespace
+
+std::string CmTimeStamp::GetAsFormattedString(const std::string& pattern, bool utc) const {
+    CmPatternWriter writer(*this, utc);
+    bool quoted = false;
+    for (std::size_t at = 0, end; at < pattern.size(); at = end) {
+        const char letter = pattern[at];
+        if (letter == '\'') {
+            quoted = !quoted;
+            end = at + 1;
+            continue;
+        }
+        end = std::min(pattern.find_first_not_of(letter, at), pattern.size());
+        if (quoted)
+            writer.WriteLiteral(letter);
+        else
+            writer.Write(letter, end - at);
+    }
+    return writer.Take();
+}
+
+std::string CmTimeSpan::GetAsString() const {
+    struct SmUnit {
+        const char* name;
+        std::int64_t milliseconds;
+    };
+    constexpr SmUnit units[] = {
+        {"day", 86400000}, {"hour", 3600000}, {"minute", 60000}, {"second", 1000}, {"millisecond", 1}};
+    std::string text, last;
+    std::int64_t left = GetMilliseconds();
+    for (const SmUnit& unit : units) {
+        const std::int64_t count = left / unit.milliseconds;
+        left %= unit.milliseconds;
+        if (count == 0) continue;
+        if (!last.empty()) text += (text.empty() ? "" : ", ") + last;
+        last = std::to_string(count) + " " + unit.name + (count == 1 || count == -1 ? "" : "s");
+    }
+    if (last.empty()) return "0 milliseconds";
+    return text.empty() ? last : text + " and " + last;
+}
+
+std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone) {
+    std::uint64_t local = 0;
+    SmSystemTime time;
+    if (!UtcToLocal(zone, utcTicks, local) || !TicksToSystemTime(local, time)) return "--/--/-- --:--:--";
+    std::tm fields{};
+    fields.tm_year = time.year - 1900;
+    fields.tm_mon = time.month - 1;
+    fields.tm_mday = time.day;
+    fields.tm_wday = time.dayOfWeek;
+    for (std::uint32_t month = 1; month < time.month; ++month) fields.tm_yday += GetDaysInMonth(time.year, month);
+    fields.tm_yday += time.day - 1;
+    fields.tm_hour = time.hour;
+    fields.tm_min = time.minute;
+    fields.tm_sec = time.second;
+    const auto offset = zone.At(absl::FromUnixSeconds(CmTimeStamp::FromTicks(utcTicks).GetAsMilliseconds() / 1000));
+    fields.tm_isdst = offset.is_dst;
+    fields.tm_gmtoff = offset.offset;
+    fields.tm_zone = offset.zone_abbr;
+    // A host that set no locale gets the short form instead of English names.
+    const bool noLocale = std::strcmp(nl_langinfo(D_T_FMT), "%a %b %e %H:%M:%S %Y") == 0;
+    std::array<char, 256> text;
+    const std::size_t length = std::strftime(text.data(), text.size(), noLocale ? "%m/%d/%y %H:%M:%S" : "%c", &fields);
+    return NmCommon::AnsiToUtf8(std::string(text.data(), length));
+}
+
+CmTimeStamp ReadBuildTime(const char* date, const char* time) {
+    constexpr std::string_view months = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    const auto month = static_cast<std::uint16_t>(months.find(std::string_view(date, 3)) / 3 + 1);
+    const auto number = [](const char* text) { return static_cast<std::uint16_t>(std::atoi(text)); };
+    return CmTimeStamp(number(date + 7), month, number(date + 4), number(time), number(time + 3), number(time + 6), 0,
+                       false);
+}
+
+}  // namespace NmTimeStamp

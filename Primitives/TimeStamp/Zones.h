@@ -1,0 +1,23 @@
+// Time zones as this module's own sources see them; everyone else uses TimeStamp.h and TimeZone.h.
+// Threads: any. Failures: the functions answer false.
+#pragma once
+
+#include <absl/time/time.h>
+
+#include <cstdint>
+#include <string>
+
+namespace NmTimeStamp {
+
+// The zone that the machine keeps its time in. A change of it shows within a second.
+absl::TimeZone GetMachineZone();
+// Knows the names of the system's zone data and those of Windows. False leaves the zone alone.
+[[nodiscard]] bool FindZone(const std::string& name, absl::TimeZone& zone);
+
+// Offsets count in whole minutes, because the texts that carry them cannot tell seconds. (Before zones were introduced,
+// each town had a time of its own, such as 50 minutes and 20 seconds ahead of UTC.)
+[[nodiscard]] bool UtcToLocal(const absl::TimeZone& zone, std::uint64_t utcTicks, std::uint64_t& localTicks);
+// Both the hour that a clock change skips and the one that it repeats count as daylight time.
+[[nodiscard]] bool LocalToUtc(const absl::TimeZone& zone, std::uint64_t localTicks, std::uint64_t& utcTicks);
+
+}  // namespace NmTimeStamp
