@@ -20,14 +20,8 @@ public:
     CmCriticalSectionOS& operator=(const CmCriticalSectionOS&) = delete;
 
 protected:
-    CmCriticalSectionOS() {
-        pthread_mutexattr_t recursive;
-        pthread_mutexattr_init(&recursive);
-        pthread_mutexattr_settype(&recursive, PTHREAD_MUTEX_RECURSIVE);
-        pthread_mutex_init(&mMutex, &recursive);
-        pthread_mutexattr_destroy(&recursive);
-    }
-    pthread_mutex_t mMutex;
+    CmCriticalSectionOS() = default;
+    pthread_mutex_t mMutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;  // A call of pthread_mutex_init costs 10 ns more.
 };
 
 class NM_LOCK CmCriticalSection : public CmCriticalSectionOS {
