@@ -50,8 +50,9 @@ private:
                                    OneWaiter = std::uint64_t{1} << 32;
 
     std::uint64_t AfterSet(std::uint64_t state) const;
-    template <class Change>
-    std::uint64_t ChangeMirrored(Change change);
+    // Answers the bits that changed.
+    template <class Next>
+    std::uint64_t Change(Next next);
 
     std::atomic<std::uint64_t> mState;
     const bool mAutoReset;

@@ -36,12 +36,16 @@ protected:
 
     CmConditionVariableOS() = default;
     void Enlist(SmWaiter& waiter);
-    // False when somebody has taken it off the list already, to wake it.
-    bool Withdraw(SmWaiter& waiter);
-    // Sleeps until woken; false when the deadline passed first.
+    // Sleeps until the waiter is woken; false when the deadline passed first, and then it is off the list.
     bool Sleep(SmWaiter& waiter, const CmDeadline& deadline);
+    void SignalOldest();
+    void SignalAll();
+
+private:
+    void TakeOff(SmWaiter& waiter) NM_REQUIRES(mLock);
     static void Wake(SmWaiter& waiter);
 
+protected:
     CmPlainLock mLock;
     std::atomic<SmWaiter*> mOldest{nullptr};  // written under the lock; null lets Signal return without it
     SmWaiter* mNewest NM_GUARDED_BY(mLock) = nullptr;
@@ -50,15 +54,20 @@ protected:
 class CmConditionVariable : public CmConditionVariableOS {
 public:
     // The caller holds the mutex, once, and holds it again afterwards.
-    void Wait(CmMutex& mutex) NM_REQUIRES(mutex) { WaitUntil(mutex, CmDeadline::Never()); }
+    void Wait(CmMutex& mutex) NM_REQUIRES(mutex);
     // False on time-out. The span counts as for CmCondition.
     bool Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& span) NM_REQUIRES(mutex);
+    // For waits in steps; it throws the mutex's own error.
     bool WaitUntil(CmMutex& mutex, const CmDeadline& deadline) NM_REQUIRES(mutex);
 
     // Wakes the thread that has waited longest, if any.
-    void Signal();
+    void Signal() {
+        if (mOldest.load(std::memory_order_acquire) != nullptr) SignalOldest();
+    }
     // Wakes all threads that wait at that moment.
-    void Broadcast();
+    void Broadcast() {
+        if (mOldest.load(std::memory_order_acquire) != nullptr) SignalAll();
+    }
 };
 
 }  // namespace NmThread

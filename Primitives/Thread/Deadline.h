@@ -3,7 +3,7 @@
 // A blocking operation makes one deadline at its start and gives it to each of its steps, so that a peer or another
 // waiter cannot stretch the whole by interrupting it.
 //
-// Threads: a plain value. Failures: none.
+// Threads: a plain value. Failures: only Within, for a negative span.
 #pragma once
 
 #include <compare>
@@ -20,6 +20,8 @@ public:
     static constexpr CmDeadline Never() { return CmDeadline(std::numeric_limits<std::int64_t>::max()); }
     // The span's whole milliseconds from now. Never for a negative span, and for 0xFFFFFFFF milliseconds or more.
     static CmDeadline After(const NmTimeStamp::CmTimeSpan& span);
+    // The same for waits that refuse a negative span: it throws an integrity error of code 2.
+    static CmDeadline Within(const NmTimeStamp::CmTimeSpan& span);
     // To the tick, for pacing.
     static CmDeadline ExactlyAfter(const NmTimeStamp::CmTimeSpan& span);
 

@@ -34,15 +34,16 @@ class NM_LOCK CmMutex : public CmMutexOS {
 public:
     CmMutex() = default;
     void Lock() NM_ACQUIRE() {
-        if (const int error = pthread_mutex_lock(&mMutex); error != 0) HandleLockResult(error);
+        if (const int error = pthread_mutex_lock(&mMutex); error != 0) TakeOver(NM_LOCATION, error);
     }
     void Unlock() NM_RELEASE() {
-        if (const int error = pthread_mutex_unlock(&mMutex); error != 0) ThrowUnlockError(error);
+        if (const int error = pthread_mutex_unlock(&mMutex); error != 0) ThrowUnlockError(NM_LOCATION, error);
     }
 
 private:
-    void HandleLockResult(int error);
-    [[noreturn]] static void ThrowUnlockError(int error);
+    // The lock is held when it was its last owner that died; any other error is thrown.
+    void TakeOver(const std::string& location, int error);
+    [[noreturn]] static void ThrowUnlockError(const std::string& location, int error);
 };
 
 // Holds a mutex for a while that is no scope. The lock checker cannot follow it: prefer the guard below.

@@ -104,9 +104,19 @@ public:
     }
 
     // Waits while the queue is empty; false when cancelled or when the time-out passed without an item.
-    bool DequeueBlocking(T& out) { return DequeueUntil(out, CmDeadline::Never()); }
+    bool DequeueBlocking(T& out) {
+        try {
+            return DequeueUntil(out, CmDeadline::Never());
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
+        }
+    }
     bool DequeueBlocking(T& out, const NmTimeStamp::CmTimeSpan& timeout) {
-        return DequeueUntil(out, timeout.IsNegative() ? CmDeadline::After({}) : CmDeadline::After(timeout));
+        try {
+            return DequeueUntil(out, CmDeadline::Within(timeout));
+        } catch (const NmError::CmError& error) {
+            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
+        }
     }
 
     void CancelBlocking() {
@@ -156,16 +166,12 @@ private:
     }
 
     bool DequeueUntil(T& out, const CmDeadline& deadline) {
-        try {
-            const CmScopedMutexLock lock(mMutex);
-            bool inTime = true;
-            while (!mCancelled && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
-            if (mCancelled || mItems.empty()) return false;
-            RemoveOldest(out);
-            return true;
-        } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
-        }
+        const CmScopedMutexLock lock(mMutex);
+        bool inTime = true;
+        while (!mCancelled && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
+        if (mCancelled || mItems.empty()) return false;
+        RemoveOldest(out);
+        return true;
     }
 
     const std::size_t mMaxSize;

@@ -1,0 +1,274 @@
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+
+#include <array>
+#include <list>
+
+#include "Primitives/CountedPtr/CountedPtr.h"
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/LockedReferenceCount.h"
+#include "Primitives/Thread/MultiWait.h"
+#include "Primitives/Thread/Mutex.h"
+#include "Testing/Threads.h"
+
+#ifndef __has_feature
+#define __has_feature(x) 0
+#endif
+
+using namespace NmThread;
+using NmTesting::CmWaitingThread;
+using NmTimeStamp::CmTimeSpan;
+
+static constexpr CmTimeSpan LongTime = CmTimeSpan::FromSeconds(60), NoTime;
+
+template <class E, class Work>
+static std::uint32_t CodeOf(Work&& work) {
+    try {
+        work();
+    } catch (const E& error) {
+        EXPECT_NE(error.GetNestedError(), nullptr);
+        return error.GetErrorCode();
+    }
+    return 0xFFFFFFFF;
+}
+
+TEST(Event, AutomaticResetLetsOneWaitThrough) {
+    CmCondition automatic(true, true), manual(true, false);
+    EXPECT_TRUE(automatic.IsSet());
+    EXPECT_FALSE(automatic.IsSet());
+    EXPECT_FALSE(automatic.Wait(NoTime));
+    EXPECT_FALSE(automatic.Wait(CmTimeSpan::FromMilliseconds(1)));
+    automatic.Set();
+    automatic.Set();
+    automatic.Wait();
+    EXPECT_FALSE(automatic.IsSet());
+    EXPECT_TRUE(manual.IsSet());
+    EXPECT_TRUE(manual.Wait(NoTime));
+    manual.Reset();
+    EXPECT_FALSE(manual.Wait(NoTime));
+}
+
+TEST(Event, RefusesANegativeSpan) {
+    CmCondition event(true, false);
+    try {
+        event.Wait(CmTimeSpan::FromMilliseconds(-1));
+        FAIL();
+    } catch (const CmConditionVariableError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 9u);
+        EXPECT_STREQ(error.what(), "Error waiting for condition!");
+        const auto* cause = NmError::FindCause<NmError::CmIntegrityError>(error);
+        ASSERT_NE(cause, nullptr);
+        EXPECT_EQ(cause->GetErrorCode(), 2u);
+        EXPECT_STREQ(cause->what(), "Invalid (negative) time span for waiting on condition");
+    }
+}
+
+TEST(Event, OfOneNameIsOneEvent) {
+    const std::string name = "0A7F5B0E-data";
+    {
+        CmCondition first(false, false, name), second(true, true, name), other(false, false, name + "2");
+        EXPECT_FALSE(second.IsSet());
+        first.Set();
+        EXPECT_TRUE(second.IsSet());
+        EXPECT_TRUE(second.IsSet());
+        EXPECT_FALSE(other.IsSet());
+    }
+    CmCondition fresh(false, false, name);
+    EXPECT_FALSE(fresh.IsSet());
+}
+
+// Whether the first mixed wait has given the event a descriptor changes how it works inside.
+class CmEventOfEitherKind : public testing::TestWithParam<bool> {
+protected:
+    void Prepare(CmCondition& event) const {
+        if (GetParam()) event.GetDescriptor();
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, CmEventOfEitherKind, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Mirrored" : "Plain"; });
+
+TEST_P(CmEventOfEitherKind, SetReleasesTheWaitersOfThatMoment) {
+    CmCondition manual(false, false), automatic(false, true);
+    Prepare(manual);
+    Prepare(automatic);
+    std::list<CmWaitingThread> threads;
+    for (int i = 0; i < 3; ++i) {
+        threads.emplace_back([&] { manual.Wait(); });
+        threads.emplace_back([&] { EXPECT_TRUE(automatic.Wait(LongTime)); });
+    }
+    for (const auto& thread : threads) thread.AwaitSleep();
+    manual.Set();
+    manual.Reset();
+    for (int i = 0; i < 3; ++i) automatic.Set();
+    EXPECT_FALSE(automatic.IsSet());
+    for (auto& thread : threads) thread.Join();
+    EXPECT_FALSE(manual.IsSet());
+}
+
+TEST_P(CmEventOfEitherKind, MayBeDestroyedWhileItsSetStillRuns) {
+    std::atomic<CmCondition*> posted{nullptr};
+    constexpr int rounds = 20000;
+    std::jthread setter([&] {
+        for (int i = 0; i < rounds; ++i) {
+            CmCondition* event;
+            while ((event = posted.exchange(nullptr)) == nullptr) std::this_thread::yield();
+            event->Set();
+        }
+    });
+    for (int i = 0; i < rounds; ++i) {
+        const auto event = std::make_unique<CmCondition>(false, i % 2 == 0);
+        Prepare(*event);
+        posted = event.get();
+        event->Wait();
+    }
+}
+
+TEST(MultiWait, FirstReadySourceWinsAndOnlyItIsReset) {
+    CmCondition manual(false, false), automatic(true, true);
+    std::array<int, 2> sockets;
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets.data()), 0);
+    const auto wait = [&](CmTimeSpan span) {
+        return CmMultiWaitOS::WaitAny({manual, {sockets[0], POLLIN}, automatic}, span);
+    };
+    EXPECT_EQ(wait(NoTime), 2u);
+    EXPECT_EQ(wait(NoTime), std::nullopt);
+    EXPECT_EQ(wait(CmTimeSpan::FromMilliseconds(1)), std::nullopt);
+    automatic.Set();
+    ASSERT_EQ(write(sockets[1], "x", 1), 1);
+    EXPECT_EQ(wait(LongTime), 1u);
+    manual.Set();
+    EXPECT_EQ(wait(CmTimeSpan::FromMilliseconds(-1)), 0u);
+    EXPECT_TRUE(automatic.IsSet());
+    manual.Reset();
+    close(sockets[1]);
+    close(sockets[0]);
+    EXPECT_THROW(wait(NoTime), NmError::CmSystemError);
+}
+
+TEST(MultiWait, NoSignalIsLostOrDoubledAmongMixedWaiters) {
+    CmCondition signal(false, true), taken(false, true), stop(false, false);
+    std::atomic<int> count{0};
+    std::list<std::jthread> consumers;
+    for (int i = 0; i < 2; ++i) {
+        consumers.emplace_back([&] {
+            for (; signal.Wait(), !stop.IsSet(); taken.Set()) ++count;
+        });
+        consumers.emplace_back([&] {
+            for (; CmMultiWaitOS::WaitAny({stop, signal}, CmDeadline::Never()) == 1u; taken.Set()) ++count;
+        });
+    }
+    constexpr int signals = 20000;
+    for (int i = 1; i <= signals; ++i) {
+        signal.Set();
+        ASSERT_TRUE(taken.Wait(LongTime));
+        ASSERT_EQ(count, i);
+    }
+    stop.Set();
+    signal.Set();
+    consumers.back().join();
+    consumers.pop_back();
+    signal.Set();
+}
+
+TEST(Mutex, IsRecursiveAndFreeAfterItsOwnersDeath) {
+    CmMutex mutex;
+    std::thread([&]() NM_NO_LOCK_CHECK { mutex.Lock(); }).join();
+    const CmScopedMutexLock lock(mutex);
+    CmMutexLock again(mutex, true);
+    again.Unlock();
+    const CmScopedMutexLock unlock(mutex, SmInverse::Unlock);
+    std::thread([&] { const CmScopedMutexLock other(mutex); }).join();
+}
+
+TEST(Mutex, NobodyUnlocksWhatHeDoesNotHold) {
+#if __has_feature(thread_sanitizer)
+    GTEST_SKIP() << "the thread sanitizer reports the misuse itself";
+#endif
+    CmMutex mutex;
+    CmConditionVariable variable;
+    const CmScopedMutexLock lock(mutex);
+    std::thread([&]() NM_NO_LOCK_CHECK {
+        EXPECT_EQ(CodeOf<CmMutexError>([&]() NM_NO_LOCK_CHECK { mutex.Unlock(); }), 3u);
+        EXPECT_EQ(CodeOf<CmConditionVariableError>([&]() NM_NO_LOCK_CHECK { variable.Wait(mutex); }), 2u);
+    }).join();
+}
+
+TEST(LockedReferenceCount, CountsForACountedPointer) {
+    struct SmObject {
+        explicit SmObject(int& count) : alive(count) { ++alive; }
+        virtual ~SmObject() { --alive; }
+        int& alive;
+    };
+    int alive = 0;
+    {
+        const NmCountedPtr::CmCountedPtr<SmObject, CmLockedReferenceCount> first(new SmObject(alive));
+        { const auto second = first; }
+        EXPECT_EQ(alive, 1);
+    }
+    EXPECT_EQ(alive, 0);
+}
+
+TEST(ConditionVariable, TimedWaitHoldsTheMutexAgain) {
+    CmMutex mutex;
+    CmConditionVariable variable;
+    const CmScopedMutexLock lock(mutex);
+    variable.Signal();  // nobody waits: forgotten
+    variable.Broadcast();
+    EXPECT_FALSE(variable.Wait(mutex, CmTimeSpan::FromMilliseconds(1)));
+    EXPECT_EQ(CodeOf<CmConditionVariableError>(
+                  [&]() NM_NO_LOCK_CHECK { variable.Wait(mutex, CmTimeSpan::FromMilliseconds(-1)); }),
+              2u);
+}
+
+TEST(ConditionVariable, WakesTheOldestAndThenAllThatWait) {
+    CmMutex mutex;
+    CmConditionVariable variable;
+    std::list<CmWaitingThread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            const CmScopedMutexLock lock(mutex);
+            variable.Wait(mutex);
+        });
+        threads.back().AwaitSleep();
+    }
+    variable.Signal();
+    threads.front().Join();
+    threads.pop_front();
+    for (const auto& thread : threads) EXPECT_FALSE(thread.IsDone());
+    variable.Broadcast();
+    for (auto& thread : threads) thread.Join();
+}
+
+// The time-out of the older waiter and a single Signal fall together again and again: exactly one waiter gets it.
+TEST(ConditionVariable, SignalAtATimeOutIsNeitherLostNorLeftBehind) {
+    CmMutex mutex;
+    CmConditionVariable variable;
+    for (int i = 0; i < 500; ++i) {
+        std::jthread patient, signaller;
+        const CmScopedMutexLock lock(mutex);
+        bool patientWaits = false;
+        const auto waitPatiently = [&] {
+            const CmScopedMutexLock own(mutex);
+            patientWaits = true;
+            EXPECT_TRUE(variable.Wait(mutex, LongTime));
+        };
+        signaller = std::jthread([&] {
+            mutex.Lock();  // the older one waits now
+            patient = std::jthread(waitPatiently);
+            while (!patientWaits) {
+                const CmScopedMutexLock unlock(mutex, SmInverse::Unlock);
+                std::this_thread::yield();
+            }
+            mutex.Unlock();
+            for (const auto moment = CmDeadline::ExactlyAfter(CmTimeSpan::FromTicks(i)); !moment.IsOver();) {
+            }
+            variable.Signal();
+        });
+        const bool woken = variable.WaitUntil(mutex, CmDeadline::ExactlyAfter(CmTimeSpan::FromTicks(300)));
+        const CmScopedMutexLock unlock(mutex, SmInverse::Unlock);
+        signaller.join();
+        if (woken) variable.Signal();
+        patient.join();
+    }
+}

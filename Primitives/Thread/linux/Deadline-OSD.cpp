@@ -1,0 +1,55 @@
+#include "Primitives/Thread/Deadline.h"
+
+#include <algorithm>
+
+#include "Primitives/Error/Error.h"
+
+namespace NmThread {
+namespace {
+
+constexpr std::int64_t NanosecondsPerTick = 100, NanosecondsPerMillisecond = 1000000, NanosecondsPerSecond = 1000000000;
+constexpr std::int64_t WithoutLimit = 0xFFFFFFFF;  // in milliseconds
+
+std::int64_t Now() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec * NanosecondsPerSecond + now.tv_nsec;
+}
+
+}  // namespace
+
+CmDeadline CmDeadline::After(const NmTimeStamp::CmTimeSpan& span) {
+    if (span.IsNegative() || span.GetMilliseconds() >= WithoutLimit) return Never();
+    return CmDeadline(Now() + span.GetMilliseconds() * NanosecondsPerMillisecond);
+}
+
+CmDeadline CmDeadline::Within(const NmTimeStamp::CmTimeSpan& span) {
+    if (span.IsNegative())
+        NM_THROW(NmError::CmIntegrityError, "Invalid (negative) time span for waiting on condition", 2);
+    return After(span);
+}
+
+CmDeadline CmDeadline::ExactlyAfter(const NmTimeStamp::CmTimeSpan& span) {
+    if (span.GetMilliseconds() >= WithoutLimit) return Never();
+    return CmDeadline(Now() + std::max<std::int64_t>(span.GetTicks(), 0) * NanosecondsPerTick);
+}
+
+bool CmDeadline::IsOver() const { return !IsNever() && mNanoseconds <= Now(); }
+
+NmTimeStamp::CmTimeSpan CmDeadline::GetRemaining() const {
+    if (IsNever()) return NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
+    return NmTimeStamp::CmTimeSpan::FromTicks(std::max<std::int64_t>(mNanoseconds - Now(), 0) / NanosecondsPerTick);
+}
+
+int CmDeadline::GetPollTimeout() const {
+    if (IsNever()) return -1;
+    const std::int64_t remaining = std::max<std::int64_t>(mNanoseconds - Now(), 0);
+    const std::int64_t milliseconds = (remaining + NanosecondsPerMillisecond - 1) / NanosecondsPerMillisecond;
+    return static_cast<int>(std::min<std::int64_t>(milliseconds, std::numeric_limits<int>::max()));
+}
+
+timespec CmDeadline::GetTimespec() const {
+    return {mNanoseconds / NanosecondsPerSecond, mNanoseconds % NanosecondsPerSecond};
+}
+
+}  // namespace NmThread

@@ -1,0 +1,105 @@
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/linux/Futex.h"
+
+namespace NmThread {
+
+void CmConditionVariableOS::Enlist(SmWaiter& waiter) {
+    const CmScopedPlainLock lock(mLock);
+    waiter.listed = true;
+    waiter.previous = mNewest;
+    if (mNewest != nullptr)
+        mNewest->next = &waiter;
+    else
+        mOldest.store(&waiter, std::memory_order_release);
+    mNewest = &waiter;
+}
+
+void CmConditionVariableOS::TakeOff(SmWaiter& waiter) {
+    waiter.listed = false;
+    if (waiter.previous != nullptr)
+        waiter.previous->next = waiter.next;
+    else
+        mOldest.store(waiter.next, std::memory_order_release);
+    if (waiter.next != nullptr)
+        waiter.next->previous = waiter.previous;
+    else
+        mNewest = waiter.previous;
+}
+
+void CmConditionVariableOS::Wake(SmWaiter& waiter) {
+    const void* const word = &waiter.woken;
+    waiter.woken.store(1, std::memory_order_release);
+    FutexWake(word, 1);  // the waiter may have returned already
+}
+
+bool CmConditionVariableOS::Sleep(SmWaiter& waiter, const CmDeadline& deadline) {
+    CmDeadline end = deadline;
+    while (waiter.woken.load(std::memory_order_acquire) == 0) {
+        if (FutexWait(&waiter.woken, 0, end)) continue;
+        const CmScopedPlainLock lock(mLock);
+        if (waiter.listed) {
+            TakeOff(waiter);
+            return false;
+        }
+        end = CmDeadline::Never();  // somebody is about to wake it, and counts on that
+    }
+    return true;
+}
+
+void CmConditionVariableOS::SignalOldest() {
+    SmWaiter* oldest;
+    {
+        const CmScopedPlainLock lock(mLock);
+        oldest = mOldest.load(std::memory_order_relaxed);
+        if (oldest == nullptr) return;
+        TakeOff(*oldest);
+    }
+    Wake(*oldest);
+}
+
+void CmConditionVariableOS::SignalAll() {
+    SmWaiter* waiter;
+    {
+        const CmScopedPlainLock lock(mLock);
+        waiter = mOldest.exchange(nullptr, std::memory_order_relaxed);
+        mNewest = nullptr;
+        for (SmWaiter* each = waiter; each != nullptr; each = each->next) each->listed = false;
+    }
+    while (waiter != nullptr) {
+        SmWaiter* const next = waiter->next;  // read before the waiter goes
+        Wake(*waiter);
+        waiter = next;
+    }
+}
+
+void CmConditionVariable::Wait(CmMutex& mutex) {
+    try {
+        WaitUntil(mutex, CmDeadline::Never());
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!", 2, error);
+    }
+}
+
+bool CmConditionVariable::Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& span) {
+    try {
+        return WaitUntil(mutex, CmDeadline::Within(span));
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!", 2, error);
+    }
+}
+
+bool CmConditionVariable::WaitUntil(CmMutex& mutex, const CmDeadline& deadline) {
+    SmWaiter waiter;
+    Enlist(waiter);
+    try {
+        mutex.Unlock();
+    } catch (...) {
+        if (Sleep(waiter, CmDeadline::After({}))) Signal();  // a wake-up is not for a caller that never waited
+        throw;
+    }
+    const bool woken = Sleep(waiter, deadline);
+    mutex.Lock();
+    return woken;
+}
+
+}  // namespace NmThread

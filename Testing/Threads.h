@@ -1,0 +1,47 @@
+// What tests of threads share.
+#pragma once
+
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <utility>
+
+namespace NmTesting {
+
+// A thread whose tests need to know that it sleeps in a wait, and not merely that it is about to.
+class CmWaitingThread {
+public:
+    template <class Work>
+    explicit CmWaitingThread(Work work)
+        : mThread([this, work = std::move(work)]() mutable {
+              mId = gettid();
+              work();
+              mDone = true;
+          }) {}
+
+    // Returns once the thread sleeps, or has ended.
+    void AwaitSleep() const {
+        while (!mDone && !Sleeps()) std::this_thread::yield();
+    }
+    bool IsDone() const { return mDone; }
+    void Join() { mThread.join(); }
+
+private:
+    bool Sleeps() const {
+        if (mId == 0) return false;
+        std::ifstream file("/proc/self/task/" + std::to_string(mId) + "/stat");
+        std::string line;
+        std::getline(file, line);
+        const std::size_t name = line.rfind(") ");
+        return name != std::string::npos && line[name + 2] == 'S';
+    }
+
+    std::atomic<pid_t> mId{0};
+    std::atomic<bool> mDone{false};
+    std::jthread mThread;
+};
+
+}  // namespace NmTesting
