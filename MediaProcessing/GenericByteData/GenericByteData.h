@@ -36,7 +36,7 @@ enum class SmAttach {
 class CmGenericByteData : public CmGenericByteDataOS {
 public:
     CmGenericByteData() = default;
-    explicit CmGenericByteData(bool releaseOnDestruction) : mReleaseOnDestruction(releaseOnDestruction) {}
+    explicit CmGenericByteData(bool releaseOnDestruction) { mBuffer.releaseOnDestruction = releaseOnDestruction; }
     // Empty when the bytes are no packet. Setters write to them, so use only getters where they are constant.
     CmGenericByteData(const void* data, std::uint64_t size, SmAttach how = SmAttach::Borrow) {
         Attach(data, size, how);
@@ -61,6 +61,8 @@ public:
     bool IsBufferOwner() const;
 
     std::uint8_t* GetData() const;
+    // Both at once.
+    std::uint8_t* GetData(std::uint64_t& length) const;
     std::uint64_t GetLength() const;
     std::uint8_t* GetPayload() const;
     std::uint64_t GetPayloadLength() const;
@@ -100,7 +102,7 @@ protected:
     virtual std::uint32_t GetDefaultDataType() const { return SmPacketType::Multi; }
 
     // Each class calls it in its own constructor, where its own header length counts.
-    bool Attach(const void* data, std::uint64_t size, SmAttach how);
+    bool Attach(const void* data, std::uint64_t size, SmAttach how) NM_REQUIRES(mSection);
 
     // Fields beyond the packet read as 0 or 1970; fields beyond the header are not written.
     std::uint8_t ReadUInt8(std::uint64_t offset) const NM_REQUIRES(mSection);
@@ -135,17 +137,27 @@ protected:
     mutable NmThread::CmCriticalSection mSection{"CmGenericByteData"};
 
 private:
-    std::uint32_t ReadDataType() const NM_REQUIRES(mSection);
-    std::uint64_t GetPacketLength() const NM_REQUIRES(mSection);
-    void WriteLengthField(std::uint32_t packetLength) NM_REQUIRES(mSection);
-    bool Holds(std::uint64_t offset, std::uint64_t width) const NM_REQUIRES(mSection);
-    void Release() NM_REQUIRES(mSection);
+    struct SmBuffer {
+        std::uint8_t* data = nullptr;
+        std::uint64_t headerLength = 0;
+        std::uint64_t payloadLength = 0;
+        bool releaseOnDestruction = false;
+        bool isOwner = true;
+        std::uint64_t Length() const { return headerLength + payloadLength; }
+    };
 
-    std::uint8_t* mData NM_GUARDED_BY(mSection) = nullptr;
-    std::uint64_t mHeaderLength NM_GUARDED_BY(mSection) = 0;
-    std::uint64_t mPayloadLength NM_GUARDED_BY(mSection) = 0;
-    bool mReleaseOnDestruction NM_GUARDED_BY(mSection) = false;
-    bool mBufferOwner NM_GUARDED_BY(mSection) = true;
+    SmBuffer DeepCopy() const;
+    void Release() NM_REQUIRES(mSection);
+    void Split(std::uint64_t headerLength) NM_REQUIRES(mSection);
+    std::uint32_t ReadDataType() const NM_REQUIRES(mSection);
+    std::uint64_t ReadPacketLength() const NM_REQUIRES(mSection);
+    void WriteLengthField(std::uint32_t packetLength) NM_REQUIRES(mSection);
+    template <class T>
+    T Read(std::uint64_t offset) const NM_REQUIRES(mSection);
+    template <class T>
+    bool Write(std::uint64_t offset, T value) NM_REQUIRES(mSection);
+
+    SmBuffer mBuffer NM_GUARDED_BY(mSection);
     bool mOneThread = false;  // Set once, by the constructor.
 };
 

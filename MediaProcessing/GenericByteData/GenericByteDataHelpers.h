@@ -41,8 +41,8 @@ public:
     std::int32_t sequenceNumber = -1;  // Only a video stream packet by itself has one.
 
 private:
-    bool ReadBlock();
-    bool ReadStreamPacket(const void* data, std::uint64_t length);
+    void ReadBlock();
+    void ReadStreamPacket(const void* data, std::uint64_t length);
 };
 
 class CmRawAudioByteDataAccess {

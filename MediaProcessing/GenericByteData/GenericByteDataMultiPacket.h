@@ -6,7 +6,8 @@
 
 namespace NmMediaProcessing {
 
-// Walks over contained packets from front to back. It takes no lock and copies nothing: the bytes must stay as they are.
+// Walks over contained packets from front to back. It takes no lock and copies nothing: the bytes must stay as they
+// are.
 class CmContainedPackets {
 public:
     CmContainedPackets() = default;  // none
@@ -45,7 +46,7 @@ public:
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return dataType == SmPacketType::Multi; }
     bool CanAllocate() const override { return true; }
-    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override;
+    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override NM_REQUIRES(mSection);
 };
 
 }  // namespace NmMediaProcessing

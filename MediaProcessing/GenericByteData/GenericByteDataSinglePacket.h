@@ -20,8 +20,12 @@ public:
 
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return SmPacketType::IsSingle(dataType); }
-    // The number that the packet before this one must carry.
-    std::uint16_t GetNumberBefore(std::uint16_t number) const { return static_cast<std::uint16_t>(number - 1); }
+
+    // For the classes below, whose headers all have a number at the same place.
+    std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
+    bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
+    // What the packet before this one must carry.
+    std::uint16_t GetPreviousSequenceNumber() const { return static_cast<std::uint16_t>(GetSequenceNumber() - 1); }
 };
 
 class CmGenericVideoStreamDataPacket : public CmGenericByteDataSinglePacket {
@@ -35,9 +39,9 @@ public:
     // SmVideoCodec; None when the header holds no valid one.
     std::uint32_t GetCodec() const;
     bool SetCodec(std::uint32_t codec);
-    std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
-    bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
-    std::uint16_t GetPreviousSequenceNumber() const { return GetNumberBefore(GetSequenceNumber()); }
+    using CmGenericByteDataSinglePacket::GetPreviousSequenceNumber;
+    using CmGenericByteDataSinglePacket::GetSequenceNumber;
+    using CmGenericByteDataSinglePacket::SetSequenceNumber;
     bool IsKeyFrame() const { return (GetUInt16(SmPacketOffset::VideoFlags) & SmPacketFlags::VideoKeyFrame) != 0; }
     bool SetKeyFrame(bool keyFrame) {
         return SetPictureFlags(SmPacketOffset::VideoFlags, SmPacketFlags::VideoKeyFrame, keyFrame ? 1 : 0);
@@ -69,7 +73,7 @@ public:
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return dataType == SmPacketType::VideoStream; }
     bool CanAllocate() const override { return true; }
-    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override;
+    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override NM_REQUIRES(mSection);
     std::uint32_t GetDefaultDataType() const override { return SmPacketType::VideoStream; }
 };
 
@@ -99,9 +103,9 @@ public:
     std::uint32_t GetSampleRate() const { return GetUInt32(SmPacketOffset::AudioRate); }
     bool SetSampleRate(std::uint64_t rate);
 
-    std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
-    bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
-    std::uint16_t GetPreviousSequenceNumber() const { return GetNumberBefore(GetSequenceNumber()); }
+    using CmGenericByteDataSinglePacket::GetPreviousSequenceNumber;
+    using CmGenericByteDataSinglePacket::GetSequenceNumber;
+    using CmGenericByteDataSinglePacket::SetSequenceNumber;
     NmTimeStamp::CmTimeStamp GetTimeStamp() const { return GetTime(SmPacketOffset::StreamTime); }
     bool SetTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::StreamTime, time); }
     // Rounded up to whole ticks; zero without samples or rate.
@@ -110,7 +114,7 @@ public:
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return dataType == SmPacketType::AudioStream; }
     bool CanAllocate() const override { return true; }
-    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override;
+    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override NM_REQUIRES(mSection);
     std::uint32_t GetDefaultDataType() const override { return SmPacketType::AudioStream; }
 };
 
@@ -123,16 +127,16 @@ public:
 
     // SmMetaDataKind.
     bool SetMetadataKind(std::uint32_t kind);
-    std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
-    bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
-    std::uint16_t GetPreviousSequenceNumber() const { return GetNumberBefore(GetSequenceNumber()); }
+    using CmGenericByteDataSinglePacket::GetPreviousSequenceNumber;
+    using CmGenericByteDataSinglePacket::GetSequenceNumber;
+    using CmGenericByteDataSinglePacket::SetSequenceNumber;
     NmTimeStamp::CmTimeStamp GetTimeStamp() const { return GetTime(SmPacketOffset::StreamTime); }
     bool SetTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::StreamTime, time); }
 
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return dataType == SmPacketType::MetaDataStream; }
     bool CanAllocate() const override { return true; }
-    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override;
+    std::uint64_t GetHeaderLength(std::uint32_t dataType) const override NM_REQUIRES(mSection);
     std::uint32_t GetDefaultDataType() const override { return SmPacketType::MetaDataStream; }
 };
 

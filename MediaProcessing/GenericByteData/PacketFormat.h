@@ -51,7 +51,7 @@ struct SmPacketLength {
 struct SmPacketOffset {
     static constexpr std::uint64_t Type = 0, Length = 2, MultiCount = 6,
         BlockExtensionLength = 2, BlockFlags = 4, BlockPictureFlags = 6, BlockPayloadLength = 8,
-        BlockBegin = 12, BlockEnd = 20, BlockHeaderWords = 28,
+        BlockBegin = 12, BlockEnd = 20, BlockHeaderWords = 28, BlockNumberOfImages = 34,
         StreamCodec = 6, StreamSequenceNumber = 8, StreamTime = 12,
         VideoFlags = 10, VideoEnd = 20,
         AudioSamples = 20, AudioChannels = 24, AudioBits = 25, AudioRate = 26, AudioCodecParameter = 30;

@@ -1,0 +1,112 @@
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+
+#include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+
+namespace NmMediaProcessing {
+
+using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+CmTimeStamp TimeOrNow(const CmTimeStamp* time) {
+    return time != nullptr ? *time : CmTimeStamp(NmTimeStamp::SmStampKind::Now);
+}
+
+}  // namespace
+
+CmRawVideoByteDataAccess::CmRawVideoByteDataAccess(const CmGenericByteData& given, bool isLenient,
+                                                   const CmTimeStamp* time)
+    : lenient(isLenient) {
+    packet = given.GetData(packetLength);
+    // From here on the bytes are read without the packet's lock.
+    const CmGenericByteData view(packet, packetLength, SmAttach::OneThread);
+    if (view.IsEmpty()) return;
+    if (view.IsPlainJPEG()) {
+        payload = packet;
+        payloadLength = packetLength;
+        codec = SmVideoCodec::JPEG;
+        firstTimeStamp = TimeOrNow(time);
+        numberOfImages = 1;
+        keyFrame = true;
+    } else if (view.IsBlock()) {
+        ReadBlock();
+    } else if (view.IsMultiPacket()) {
+        void* found;
+        std::uint64_t length;
+        if (CmGenericByteDataMultiPacket(packet, packetLength, SmAttach::OneThread).FindVideoPacket(found, length))
+            ReadStreamPacket(found, length);
+    } else {
+        ReadStreamPacket(packet, packetLength);
+    }
+}
+
+void CmRawVideoByteDataAccess::ReadBlock() {
+    const CmGenericVideoByteDataBlock block(packet, packetLength, SmAttach::OneThread);
+    if (!ConvertBlockTypeToCodec(block.GetDataType(), codec) && !lenient) return;
+    if (!block.HasValidTiming() && !lenient) return;
+    if (!block.GetTimeStampForImage(0, firstTimeStamp) && !lenient) return;
+    numberOfImages = block.GetNumberOfImages();
+    keyFrame = true;
+    if (!block.GetInterlacing(interlaced, topFieldFirst, fieldMode) && !lenient) return;
+    if (!block.GetOrientation(orientationCode) && !lenient) return;
+    payload = block.GetPayload();
+    payloadLength = block.GetPayloadLength();
+}
+
+void CmRawVideoByteDataAccess::ReadStreamPacket(const void* data, std::uint64_t length) {
+    const CmGenericVideoStreamDataPacket video(data, length, SmAttach::OneThread);
+    if (!video.IsVideoPacket()) return;
+    if (data == packet) sequenceNumber = video.GetSequenceNumber();
+    keyFrame = video.IsKeyFrame();
+    codec = video.GetCodec();
+    if (!keyFrame && IsIntraOnlyCodec(codec) && !lenient) return;
+    if (!video.GetInterlacing(interlaced, topFieldFirst, fieldMode) && !lenient) return;
+    if (!video.GetOrientation(orientationCode) && !lenient) return;
+    payload = video.GetPayload();
+    payloadLength = video.GetPayloadLength();
+    firstTimeStamp = video.GetEndTimeStamp();
+    numberOfImages = 1;
+}
+
+bool CmRawVideoByteDataAccess::GetTimeStampForImage(std::uint64_t index, CmTimeStamp& time) const {
+    if (index >= numberOfImages) NM_THROW(NmError::CmIntegrityError, "Invalid image index", 2);
+    if (index == 0) {
+        time = firstTimeStamp;
+        return true;
+    }
+    return CmGenericVideoByteDataBlock(packet, packetLength, SmAttach::OneThread).GetTimeStampForImage(index, time);
+}
+
+CmRawAudioByteDataAccess::CmRawAudioByteDataAccess(const CmGenericByteData& given, const CmTimeStamp* time) {
+    packet = given.GetData(packetLength);
+    const CmGenericByteData view(packet, packetLength, SmAttach::OneThread);
+    if (view.IsEmpty()) return;
+    if (view.IsPlainJPEG()) {
+        payload = packet;
+        payloadLength = packetLength;
+        timeStamp = TimeOrNow(time);
+    } else if (view.IsMultiPacket()) {
+        void* found;
+        std::uint64_t length;
+        if (CmGenericByteDataMultiPacket(packet, packetLength, SmAttach::OneThread).FindAudioPacket(found, length))
+            ReadStreamPacket(found, length);
+    } else {
+        ReadStreamPacket(packet, packetLength);
+    }
+}
+
+void CmRawAudioByteDataAccess::ReadStreamPacket(const void* data, std::uint64_t length) {
+    const CmGenericAudioStreamDataPacket audio(data, length, SmAttach::OneThread);
+    if (!audio.IsAudioPacket()) return;
+    codec = audio.GetCodec();
+    numberOfChannels = audio.GetNumberOfChannels();
+    sampleRate = audio.GetSampleRate();
+    bitsPerSample = audio.GetBitsPerSample();
+    payload = audio.GetPayload();
+    payloadLength = audio.GetPayloadLength();
+    timeStamp = audio.GetTimeStamp();
+}
+
+}  // namespace NmMediaProcessing

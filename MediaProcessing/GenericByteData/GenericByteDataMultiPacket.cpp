@@ -1,0 +1,52 @@
+#include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+
+namespace NmMediaProcessing {
+
+bool CmContainedPackets::Next(std::uint32_t& dataType, void*& data, std::uint64_t& length) {
+    if (mCount == 0) return false;
+    // Attaching refuses what doesn't fit into the rest.
+    const CmGenericByteDataSinglePacket packet(mRest, mRestLength, SmAttach::OneThread);
+    if (packet.IsEmpty()) {
+        mCount = 0;
+        return false;
+    }
+    dataType = packet.GetDataType();
+    data = packet.GetData(length);
+    mRest += length;
+    mRestLength -= length;
+    --mCount;
+    return true;
+}
+
+bool CmGenericByteDataMultiPacket::FindPacket(std::uint32_t dataType, std::uint64_t index, void*& data,
+                                              std::uint64_t& length) const {
+    const CmLock lock(*this);
+    data = nullptr;
+    length = 0;
+    if (!SmPacketType::IsSingle(dataType)) return false;
+    CmContainedPackets packets = GetContainedPackets();
+    std::uint32_t foundType;
+    void* found;
+    std::uint64_t foundLength;
+    while (packets.Next(foundType, found, foundLength)) {
+        if (foundType != dataType || index-- != 0) continue;
+        data = found;
+        length = foundLength;
+        return true;
+    }
+    return false;
+}
+
+CmContainedPackets CmGenericByteDataMultiPacket::GetContainedPackets() const {
+    const CmLock lock(*this);
+    if (!HasOwnHeader()) return {};
+    return {GetPayload(), GetPayloadLength(), ReadUInt16(SmPacketOffset::MultiCount)};
+}
+
+std::uint64_t CmGenericByteDataMultiPacket::GetHeaderLength(std::uint32_t dataType) const {
+    return dataType == SmPacketType::Multi ? SmPacketLength::MultiHeader : CmGenericByteData::GetHeaderLength(dataType);
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,52 @@
+#include "MediaProcessing/GenericByteData/PacketFormat.h"
+
+namespace NmMediaProcessing {
+
+bool ConvertCodecToBlockType(std::uint32_t codec, std::uint32_t& blockType) {
+    if (!SmVideoCodec::IsValid(codec)) return false;
+    if (codec == SmVideoCodec::MxPEG)
+        blockType = SmPacketType::MxPEGBlock;
+    else if (codec == SmVideoCodec::MPEG4SP)
+        blockType = SmVideoCodec::MPEG4;
+    else  // The codecs after MPEG4SP stand one lower as block types.
+        blockType = codec < SmVideoCodec::MPEG4SP ? codec : codec - 1;
+    return true;
+}
+
+bool ConvertBlockTypeToCodec(std::uint32_t blockType, std::uint32_t& codec) {
+    if (!SmPacketType::IsBlock(blockType)) return false;
+    if (blockType == SmPacketType::PlainJPEG)
+        codec = SmVideoCodec::JPEG;
+    else if (blockType == SmPacketType::MxPEGBlock)
+        codec = SmVideoCodec::MxPEG;
+    else
+        codec = blockType < SmVideoCodec::MPEG4SP ? blockType : blockType + 1;
+    return true;
+}
+
+bool MergeFieldMode(std::uint32_t first, std::uint32_t second, std::uint32_t& merged) {
+    // Two that differ are the two names of interleaved fields exactly when these are all their bits.
+    const bool bothInterleaved = (first | second) == SmFieldMode::Interleaved;
+    if (first != second && !bothInterleaved) return false;
+    merged = first | second;
+    return true;
+}
+
+bool ConvertOrientationCode(std::uint32_t code, bool& verticalFlip, bool& horizontalMirror, bool& quarterTurn) {
+    // Codes 0 to 3 are the flips alone; behind them stand the turns 1 to 3 with no flip, then with each of the flips.
+    if (code > 15) return false;
+    const std::uint32_t flips = code < 4 ? code : (code - 4) / 3;
+    const std::uint32_t turns = code < 4 ? 0 : (code - 4) % 3 + 1;
+    const bool halfTurn = turns >= 2;  // The same as both flips.
+    verticalFlip = ((flips & 1) != 0) != halfTurn;
+    horizontalMirror = ((flips & 2) != 0) != halfTurn;
+    quarterTurn = (turns & 1) != 0;
+    return true;
+}
+
+std::uint32_t ConvertOrientationFlags(bool verticalFlip, bool horizontalMirror, bool quarterTurn) {
+    const std::uint32_t flips = (verticalFlip ? 1 : 0) + (horizontalMirror ? 2 : 0);
+    return quarterTurn ? 4 + 3 * flips : flips;
+}
+
+}  // namespace NmMediaProcessing
