@@ -11,9 +11,6 @@
 
 namespace NmCommon {
 
-// Whether the machine admits approved cryptography only. Asks the system at every call.
-bool IsFipsModeEnabled();
-
 class CmMD5 {
 public:
     CmMD5() { Reset(); }

@@ -36,6 +36,8 @@ public:
     friend std::strong_ordering operator<=>(const CmGUID& a, const CmGUID& b);
 
 private:
+    void SetTextBytes(const std::uint8_t bytes[16]);  // in the order that the text shows them
+
     std::uint32_t mData1 = 0;
     std::uint16_t mData2 = 0, mData3 = 0;
     std::uint8_t mData4[8] = {};

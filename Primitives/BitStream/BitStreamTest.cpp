@@ -1,0 +1,71 @@
+#include <gtest/gtest.h>
+
+#include "Primitives/BitStream/BitWriter.h"
+#include "Primitives/BitStream/MemoryStreams.h"
+
+using namespace NmBitStream;
+using Bytes = std::vector<std::uint8_t>;
+
+template <class Work>
+static std::uint32_t CodeOf(Work&& work) {
+    try {
+        work();
+    } catch (const CmBitStreamError& error) {
+        return error.GetErrorCode();
+    }
+    return 999;
+}
+
+TEST(BitWriter, WritesWholeBytesMostSignificantBitFirst) {
+    Bytes bytes;
+    CmWriteBuffer buffer(&bytes);
+    CmBitWriter writer(&buffer);
+    writer.Write(std::uint8_t{0xFD}, 3);  // only the lowest three bits, 101, count
+    writer.Write(std::uint8_t{7}, 0);
+    EXPECT_EQ(bytes, Bytes{});
+    writer.Write(std::uint16_t{1}, 5);
+    EXPECT_EQ(bytes, Bytes{0xA1});
+    writer.Write(std::uint8_t{1}, 7);
+    writer.Write(std::uint32_t{0x80000001}, 32);
+    EXPECT_EQ(bytes, (Bytes{0xA1, 0x03, 0x00, 0x00, 0x00}));
+    writer.Write(std::uint8_t{1}, 1);
+    EXPECT_EQ(bytes, (Bytes{0xA1, 0x03, 0x00, 0x00, 0x00, 0x03}));
+}
+
+TEST(BitWriter, RefusesWhatItCannotWrite) {
+    Bytes bytes;
+    CmWriteBuffer buffer(&bytes);
+    CmBitWriter writer(&buffer), nowhere(nullptr);
+    EXPECT_EQ(CodeOf([&] { writer.Write(std::uint8_t{1}, 9); }), 2u);
+    EXPECT_EQ(CodeOf([&] { nowhere.Write(std::uint8_t{1}, 0); }), 1u);
+    writer.Write(std::uint8_t{0x42}, 8);
+    EXPECT_EQ(bytes, Bytes{0x42});
+}
+
+TEST(MemoryStreams, ReadToTheEndAndAppend) {
+    const Bytes data{0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+    CmReadBuffer input(data.data(), data.size());
+    Bytes copy;
+    CmWriteBuffer output(&copy);
+    for (const std::size_t expected : {4, 4, 2, 0}) {
+        std::uint8_t part[4];
+        ASSERT_EQ(input.Read(part, 4), expected);
+        EXPECT_EQ(output.Write(part, expected, 1), expected);
+    }
+    EXPECT_EQ(copy, data);
+
+    CmReadBuffer whole(data.data(), data.size());
+    std::uint8_t part[16];
+    EXPECT_EQ(whole.Read(part, 1), 1u);
+    EXPECT_EQ(whole.Read(part, SIZE_MAX), 9u);  // count and position together do not wrap
+}
+
+TEST(MemoryStreams, RefuseOtherModesAndMissingMemory) {
+    std::uint8_t byte = 0;
+    Bytes bytes;
+    EXPECT_EQ(CodeOf([&] { CmWriteBuffer(&bytes).Write(&byte, 1, 2); }), 0u);
+    EXPECT_EQ(CodeOf([&] { CmWriteBuffer(nullptr).Write(&byte, 1, 2); }), 1u);
+    EXPECT_EQ(CodeOf([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1, 2); }), 0u);
+    EXPECT_EQ(CodeOf([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1); }), 1u);
+    EXPECT_TRUE(bytes.empty());
+}
