@@ -1,5 +1,5 @@
-// What code around the performance primitives shares: their status codes as errors, their one-time set-up, and the
-// rounding mode of the processor.
+// What code around the performance primitives shares: their statuses as errors, their one-time set-up, and the rounding
+// mode of the processor.
 //
 // Threads: any; a rounding guard belongs to the thread that made it. Failures: as each function says.
 #pragma once
@@ -9,24 +9,12 @@
 
 #include "Primitives/Error/Error.h"
 
-// What every primitive answers: 0 success, below 0 an error, above 0 a warning.
+// What a primitive answers: 0 for success, below 0 an error, above 0 a warning.
 using IppStatus = std::int32_t;
 
 namespace NmIPP {
 
-enum : IppStatus {
-    StatusOk = 0,
-    StatusNoMemory = -4,
-    StatusBadSize = -6,
-    StatusNullPointer = -8,
-    StatusAllocationFailed = -9,
-    StatusBadStep = -14,
-    StatusBadMirrorAxis = -21,
-    StatusBadAlphaType = -50,
-};
-
-const char* GetStatusText(IppStatus status);
-// text, ": " and the status in words.
+// The text, ": " and the status in words.
 std::string FormatIPPStatus(const char* text, IppStatus status);
 
 // The integrity error, code 2, with the status beside it. A clone is an integrity error without the status.
@@ -40,15 +28,15 @@ private:
     IppStatus mStatus;
 };
 
-// Returns for success. Throws std::bad_alloc where memory ran out, else a CmIPPError; for warnings too.
+// Returns for success. Throws std::bad_alloc where memory ran out, else a CmIPPError, for warnings too.
 void ThrowIPPStatus(IppStatus status);
 
 }  // namespace NmIPP
 
-// Chooses the primitives' code for this processor, once in the process, while the library loads.
+// Finds out what the processor can do, once in the process, while the library loads.
 class CmAutoInitializeIPP {
 public:
-    // Does nothing but the first time; throws the integrity error, code 0, for a processor that is not supported.
+    // Does nothing but the first time. Throws the integrity error, code 0, for a processor that is not supported.
     CmAutoInitializeIPP();
     static void EnsureInitialized();
     static bool InitializeIPP();

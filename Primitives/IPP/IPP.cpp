@@ -1,0 +1,60 @@
+#include "Primitives/IPP/IPP.h"
+
+#include <hwy/targets.h>
+
+#include <atomic>
+#include <cfenv>
+#include <new>
+
+namespace NmIPP {
+namespace {
+
+constexpr IppStatus NoMemory = -4, AllocationFailed = -9;
+
+const char* TextOf(IppStatus status) {
+    switch (status) {
+    case 0: return "No error";
+    case NoMemory: return "Not enough memory for the operation";
+    case -6: return "Wrong size of the data or the region";
+    case -8: return "Null pointer";
+    case AllocationFailed: return "Memory allocation failed";
+    case -14: return "Wrong step from row to row";
+    case -21: return "Wrong axis to mirror about";
+    case -22: return "Wrong size of the filter";
+    case -50: return "Wrong type of alpha composition";
+    default: return status > 0 ? "Unknown warning" : "Unknown error";
+    }
+}
+
+}  // namespace
+
+std::string FormatIPPStatus(const char* text, IppStatus status) { return std::string(text) + ": " + TextOf(status); }
+
+void ThrowIPPStatus(IppStatus status) {
+    if (status == 0) return;
+    if (status == NoMemory || status == AllocationFailed) throw std::bad_alloc();
+    NM_THROW(CmIPPError, FormatIPPStatus("Integrated Performance Primitives (IPP) error", status), status);
+}
+
+}  // namespace NmIPP
+
+static constinit std::atomic<bool> initialised{false};
+static const CmAutoInitializeIPP initialiseAtLoad;
+
+CmAutoInitializeIPP::CmAutoInitializeIPP() {
+    // A failed attempt is not repeated.
+    if (!initialised.exchange(true) && !InitializeIPP())
+        NM_THROW(NmError::CmIntegrityError, "Error detecting CPU type or detected type not supported!", 0);
+}
+
+void CmAutoInitializeIPP::EnsureInitialized() { CmAutoInitializeIPP(); }
+
+// The primitives choose their own code as they are called; all of them need what every other source is compiled for.
+bool CmAutoInitializeIPP::InitializeIPP() { return (hwy::SupportedTargets() & HWY_STATIC_TARGET) != 0; }
+
+FpuRoundingModeGuard::FpuRoundingModeGuard(std::uint32_t rounding) : mSaved(std::fegetround()) {
+    constexpr int modes[] = {FE_TONEAREST, FE_DOWNWARD, FE_UPWARD, FE_TOWARDZERO};
+    if (rounding < std::size(modes)) std::fesetround(modes[rounding]);
+}
+
+FpuRoundingModeGuard::~FpuRoundingModeGuard() { std::fesetround(mSaved); }
