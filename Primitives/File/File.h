@@ -120,6 +120,10 @@ public:
     void OpenOutputStream(std::ofstream& stream, std::ios_base::openmode mode, std::int32_t retries) const;
 };
 
+// Gives the group of the object at the path (allow), or takes from it, the rights 4 read, 2 write and 1 execute. Throws
+// CmSystemError.
+void AddAceToObjectsSecurityDescriptor(const std::string& path, std::uint32_t rights, bool allow);
+
 // One file of a listing.
 struct SmFileInfo {
     CmFile file;

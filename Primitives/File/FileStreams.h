@@ -17,7 +17,7 @@ struct SmOpenMode {
         CreateNew = 0,        // an existing file is an error
         CreateOrReplace = 1,  // an existing file is emptied
         OpenExisting = 2,
-        OpenOrCreate = 3,     // an existing file keeps its content
+        OpenOrCreate = 3,  // an existing file keeps its content
         EmptyExisting = 4,
     };
 };

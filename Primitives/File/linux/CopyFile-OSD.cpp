@@ -1,0 +1,100 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <memory>
+
+#include "Primitives/Error/Error.h"
+#include "Primitives/File/FileHelpersOS.h"
+#include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
+#include "Primitives/File/linux/Status.h"
+
+using NmError::CmSystemError;
+
+namespace NmFile {
+namespace {
+
+bool CopyThroughBuffer(int source, int target, std::size_t bufferSize) {
+    const std::unique_ptr<char[]> buffer(new char[bufferSize]);
+    for (;;) {
+        const ssize_t bytes = CmFileCalls::Get().Read(source, buffer.get(), bufferSize);
+        if (bytes <= 0) return bytes == 0;
+        if (!WriteAll(target, buffer.get(), static_cast<std::size_t>(bytes))) return false;
+    }
+}
+
+bool CopyContent(int source, int target, std::uint64_t size) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    std::uint64_t done = 0;
+    while (done < size) {
+        const ssize_t bytes = calls.CopyRange(source, target, size - done);
+        if (bytes == 0) return true;  // The file got shorter meanwhile.
+        if (bytes > 0) {
+            done += static_cast<std::uint64_t>(bytes);
+            continue;
+        }
+        // Not between these two file systems.
+        if (errno != EXDEV && errno != EINVAL && errno != EOPNOTSUPP && errno != ENOSYS) return false;
+        break;
+    }
+    // Files that the system makes up while they are read say that they are empty.
+    return (done > 0 && done == size) || CopyThroughBuffer(source, target, 1 << 20);
+}
+
+// Opens an existing target and empties it, unless it is the source or nobody may write it.
+CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& source) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    CmFileHandle file(calls.Open(folder, target, O_WRONLY | O_NONBLOCK, 0));
+    struct stat info;
+    if (!file || ::fstat(file.Get(), &info) != 0) return CmFileHandle();
+    if (IsSameFile(info, source))
+        errno = EEXIST;
+    else if (S_ISREG(info.st_mode) && (info.st_mode & 0222) == 0)
+        errno = EACCES;
+    else if (!S_ISREG(info.st_mode) || calls.SetLength(file.Get(), 0) == 0)
+        return file;
+    return CmFileHandle();
+}
+
+}  // namespace
+
+bool WriteAll(int file, const char* data, std::size_t count) {
+    while (count > 0) {
+        const ssize_t bytes = CmFileCalls::Get().Write(file, data, count);
+        if (bytes <= 0) return false;
+        data += bytes;
+        count -= static_cast<std::size_t>(bytes);
+    }
+    return true;
+}
+
+void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const char* target, bool overwrite) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    struct stat info;
+    const CmFileHandle from(calls.Open(sourceFolder, source, O_RDONLY | O_NONBLOCK, 0));
+    if (!from || ::fstat(from.Get(), &info) != 0) NM_THROW(CmSystemError, "");
+    if (!S_ISREG(info.st_mode)) {
+        errno = EINVAL;  // A pipe or device has no content to copy.
+        NM_THROW(CmSystemError, "");
+    }
+    const mode_t rights = info.st_mode & 0777;
+    CmFileHandle to(calls.Open(targetFolder, target, O_WRONLY | O_CREAT | O_EXCL, rights));
+    const bool created = static_cast<bool>(to);
+    if (!created && errno == EEXIST && overwrite) to = OpenToReplace(targetFolder, target, info);
+    if (!to) NM_THROW(CmSystemError, "");
+    if (!CopyContent(from.Get(), to.Get(), static_cast<std::uint64_t>(info.st_size))) {
+        const int reason = errno;
+        if (created) (void)calls.Remove(targetFolder, target, 0);
+        errno = reason;
+        NM_THROW(CmSystemError, "");
+    }
+    // Some file systems keep neither; the content is what counts.
+    (void)!::fchmod(to.Get(), rights);
+    const timespec times[] = {{0, UTIME_OMIT}, info.st_mtim};
+    (void)!::futimens(to.Get(), times);
+}
+
+}  // namespace NmFile

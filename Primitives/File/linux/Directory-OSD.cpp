@@ -1,0 +1,262 @@
+// Directories on disk: listing, making, moving and removing them, and what else is asked of one.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "Primitives/Common/TextEncoding.h"
+#include "Primitives/File/Directory.h"
+#include "Primitives/File/FileHelpersOS.h"
+#include "Primitives/File/PathText.h"
+#include "Primitives/File/linux/DirectoryReader.h"
+#include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
+#include "Primitives/File/linux/Status.h"
+
+using NmError::CmError;
+using NmError::CmSystemError;
+
+namespace NmFile {
+namespace {
+
+using SmDetail = CmDirectoryReader::SmDetail;
+
+template <class Visit>
+void VisitEntries(const std::string& path, SmDetail detail, Visit visit) {
+    CmDirectoryReader reader(AT_FDCWD, SystemPath(path).c_str(), detail);
+    SmEntry entry;
+    while (reader.Next(entry))
+        if (HasPath(entry)) visit(entry);
+}
+
+SmFileInfo InfoOf(const std::string& path, const SmEntry& entry) {
+    SmFileInfo info;
+    info.file = CmFile(path, entry.name);
+    info.size = static_cast<std::uint64_t>(entry.info.st_size);
+    try {
+        info.lastWrite = LastWriteOf(entry.info);
+    } catch (const CmError&) {
+        // A time that no stamp can hold: the default one stays.
+    }
+    return info;
+}
+
+bool IsLinkToDirectory(int folder, const char* name) {
+    struct stat info;
+    return ::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(info.st_mode) &&
+           ::fstatat(folder, name, &info, 0) == 0 && S_ISDIR(info.st_mode);
+}
+
+void RemoveAt(int folder, const char* name, const std::string& path, bool recursive, std::uint64_t overwritePasses);
+
+void RemoveEntriesAt(int folder, const char* name, const std::string& path, std::uint64_t overwritePasses) {
+    CmDirectoryReader reader(folder, name, SmDetail::KindOnly, O_NOFOLLOW);
+    SmEntry entry;
+    while (reader.Next(entry)) {
+        const std::string entryPath = JoinPath(path, entry.name);
+        if (entry.isDirectory)
+            RemoveAt(reader.GetFolder(), entry.name, entryPath, true, overwritePasses);
+        else
+            DeleteFileAt(reader.GetFolder(), entry.name, entryPath, overwritePasses);
+    }
+}
+
+void RemoveAt(int folder, const char* name, const std::string& path, bool recursive, std::uint64_t overwritePasses) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    try {
+        if (IsLinkToDirectory(folder, name)) {
+            if (calls.Remove(folder, name, 0) != 0) NM_THROW(CmSystemError, "");
+            return;
+        }
+        if (recursive) RemoveEntriesAt(folder, name, path, overwritePasses);
+        if (calls.Remove(folder, name, AT_REMOVEDIR) == 0) return;
+        if (!recursive || errno != ENOTEMPTY) NM_THROW(CmSystemError, "");
+        // Something appeared meanwhile, or the file system skipped entries while others went away.
+        RemoveEntriesAt(folder, name, path, overwritePasses);
+        if (calls.Remove(folder, name, AT_REMOVEDIR) != 0) NM_THROW(CmSystemError, "");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error removing directory '" + path + "'!", 22, cause);
+    }
+}
+
+std::uint64_t Space(const std::string& path, bool total) {
+    try {
+        std::error_code error;
+        const std::filesystem::space_info space = std::filesystem::space(SystemPath(path), error);
+        if (error) {
+            errno = error.value();
+            NM_THROW(CmSystemError, "Error getting file-system information");
+        }
+        return total ? space.capacity : space.available;
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError,
+                 std::string("Error getting ") + (total ? "total" : "available") + " space on file-system of '" + path +
+                     "'!",
+                 4, cause);
+    }
+}
+
+}  // namespace
+
+int CmDirectory::GetStateOfDirectory(const std::string& path) {
+    const SmKind kind = KindOf(path);
+    return kind == SmKind::Missing ? 0 : kind == SmKind::Directory ? 1 : 2;
+}
+
+void CmDirectory::InitFromConstant(std::uint32_t constant) {
+    if (constant != Temporary)
+        NM_THROW(NmError::CmIntegrityError, "No directory has the constant " + std::to_string(constant) + "!", 2);
+    std::error_code error;
+    const std::filesystem::path path = std::filesystem::temp_directory_path(error);
+    if (error) NM_THROW(CmFileError, "Unable to make temporary directory!", 19);
+    *this = CmDirectory(path.string());
+}
+
+bool CmDirectory::IsWritable() const {
+    if (GetState() != 1) return false;
+    std::string probe = SystemPath(mPath);
+    if (CmFileHandle(CmFileCalls::Get().Open(AT_FDCWD, probe.c_str(), O_WRONLY | O_TMPFILE, 0600))) return true;
+    if (errno != EOPNOTSUPP && errno != EISDIR && errno != EINVAL) return false;
+    probe += "/.writable-XXXXXX";
+    const CmFileHandle file(::mkstemp(probe.data()));
+    return file && CmFileCalls::Get().Remove(AT_FDCWD, probe.c_str(), 0) == 0;
+}
+
+std::uint64_t CmDirectory::GetSize() const {
+    try {
+        std::uint64_t total = 0;
+        std::list<CmDirectory> subdirectories;
+        VisitEntries(mPath, SmDetail::WithStatus, [&](const SmEntry& entry) {
+            if (!entry.isDirectory)
+                total += static_cast<std::uint64_t>(entry.info.st_size);
+            else if (!entry.isLink)
+                subdirectories.emplace_back(mPath, entry.name);
+        });
+        for (const CmDirectory& each : subdirectories) total += each.GetSize();
+        return total;
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error getting size of directory '" + mPath + "'!", 3, cause);
+    }
+}
+
+void CmDirectory::List(std::list<SmFileInfo>& files, std::list<CmDirectory>& subdirectories) const {
+    files.clear();
+    subdirectories.clear();
+    try {
+        VisitEntries(mPath, SmDetail::WithStatus, [&](const SmEntry& entry) {
+            if (entry.isDirectory)
+                subdirectories.emplace_back(mPath, entry.name);
+            else
+                files.push_back(InfoOf(mPath, entry));
+        });
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error listing directory '" + mPath + "'!", 16, cause);
+    }
+}
+
+void CmDirectory::List(std::list<CmFile>& files, std::list<CmDirectory>& subdirectories) const {
+    ListFilter(files, subdirectories, [](const std::string&, bool) { return true; });
+}
+
+void CmDirectory::ListFilter(const std::string& path, std::list<CmFile>& files, std::list<CmDirectory>& subdirectories,
+                             const CmFilter& filter) {
+    files.clear();
+    subdirectories.clear();
+    try {
+        VisitEntries(path, SmDetail::KindOnly, [&](const SmEntry& entry) {
+            if (!filter(entry.name, entry.isDirectory)) return;
+            if (entry.isDirectory)
+                subdirectories.emplace_back(path, entry.name);
+            else
+                files.emplace_back(path, entry.name);
+        });
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error listing directory '" + path + "'!", 16, cause);
+    }
+}
+
+void CmDirectory::Index(std::map<std::string, std::uint64_t>& files, std::set<std::string>& subdirectories) const {
+    files.clear();
+    subdirectories.clear();
+    try {
+        VisitEntries(mPath, SmDetail::WithStatus, [&](const SmEntry& entry) {
+            if (entry.isDirectory)
+                subdirectories.insert(entry.name);
+            else
+                files[entry.name] = static_cast<std::uint64_t>(entry.info.st_size);
+        });
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error indexing directory '" + mPath + "'!", 17, cause);
+    }
+}
+
+void CmDirectory::Make(bool recursive) const {
+    const CmDirectory parent(GetParentPath());
+    if (recursive && !parent.mPath.empty() && parent.GetState() != 1) {
+        try {
+            parent.Make(true);
+        } catch (const CmFileError&) {
+            // Another thread or process may have made it just now.
+            if (parent.GetState() != 1) throw;
+        }
+    }
+    try {
+        if (CmFileCalls::Get().MakeFolder(AT_FDCWD, SystemPathOfEntry(mPath).c_str()) != 0) NM_THROW(CmSystemError, "");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error making new directory '" + mPath + "'!", 18, cause);
+    }
+}
+
+void CmDirectory::Move(const std::string& source, const std::string& target) {
+    try {
+        if (GetStateOfDirectory(source) == 2) NM_THROW(CmFileError, "'" + source + "' is not a directory!", 0);
+        if (!MoveWithoutReplacing(SystemPathOfEntry(source).c_str(), SystemPathOfEntry(target).c_str()))
+            NM_THROW(CmSystemError, "");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error moving directory '" + source + "' to '" + target + "'!", 20, cause);
+    }
+}
+
+void CmDirectory::Remove(bool recursive, std::uint64_t overwritePasses) const {
+    RemoveAt(AT_FDCWD, SystemPathOfEntry(mPath).c_str(), mPath, recursive, overwritePasses);
+}
+
+std::uint64_t CmDirectory::GetAvailableSpace(const std::string& path) { return Space(path, false); }
+
+std::uint64_t CmDirectory::GetTotalSpace(const std::string& path) { return Space(path, true); }
+
+std::int64_t CmDirectory::SetDisplayName(const std::string& name) const {
+    const CmFile file(mPath, "desktop.ini");
+    try {
+        const bool exists = file.GetState() == 1;
+        const std::int64_t oldSize = exists ? static_cast<std::int64_t>(file.GetSize()) : 0;
+        if (name.empty()) {
+            if (exists) file.Delete();
+            return -oldSize;
+        }
+        // UTF-16 with the low byte first, and its mark.
+        std::string bytes;
+        for (const char16_t unit : u"\uFEFF[.ShellClassInfo]\r\nConfirmFileOp=0\r\nLocalizedResourceName=" +
+                                       NmCommon::Utf8ToUtf16(name) + u"\r\n")
+            bytes.append(1, static_cast<char>(unit)).append(1, static_cast<char>(unit >> 8));
+        const CmFileHandle handle(
+            CmFileCalls::Get().Open(AT_FDCWD, SystemPath(file.GetPath()).c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666));
+        if (!handle) NM_THROW(CmSystemError, "Error creating file '" + file.GetPath() + "'!");
+        if (!WriteAll(handle.Get(), bytes.data(), bytes.size()))
+            NM_THROW(CmSystemError, "Error writing to file '" + file.GetPath() + "'!");
+        return static_cast<std::int64_t>(bytes.size()) - oldSize;
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error setting display name of folder '" + mPath + "'!", 23, cause);
+    }
+}
+
+SmKind KindOf(const std::string& path) {
+    const std::string name = SystemPath(path);
+    struct stat info;
+    if (::stat(name.c_str(), &info) == 0) return S_ISDIR(info.st_mode) ? SmKind::Directory : SmKind::File;
+    return ::lstat(name.c_str(), &info) == 0 ? SmKind::File : SmKind::Missing;
+}
+
+}  // namespace NmFile

@@ -1,0 +1,102 @@
+// Saving a file as a whole: beside it first, then over it in one step.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <memory>
+#include <random>
+
+#include "Primitives/File/FileHelpers.h"
+#include "Primitives/File/FileHelpersOS.h"
+#include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
+
+using NmError::CmError;
+using NmError::CmSystemError;
+
+namespace NmFile {
+namespace {
+
+// The new content in a file of its own, which goes away unless it was moved into its place.
+class CmNewFile {
+public:
+    explicit CmNewFile(const std::string& target) {
+        mPath = target + "." + std::to_string(std::random_device()()) + ".new";
+        mFile.Reset(CmFileCalls::Get().Open(AT_FDCWD, mPath.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666));
+    }
+    ~CmNewFile() {
+        if (mFile) (void)CmFileCalls::Get().Remove(AT_FDCWD, mPath.c_str(), 0);
+    }
+    CmNewFile(const CmNewFile&) = delete;
+    CmNewFile& operator=(const CmNewFile&) = delete;
+
+    explicit operator bool() const { return static_cast<bool>(mFile); }
+    void Fill(std::string_view content, const struct stat* old) {
+        if (old != nullptr) {
+            (void)!::fchown(mFile.Get(), old->st_uid, old->st_gid);  // only root can, and it clears some rights
+            if (::fchmod(mFile.Get(), old->st_mode & 07777) != 0) NM_THROW(CmSystemError, "");
+        }
+        if (!WriteAll(mFile.Get(), content.data(), content.size()) || CmFileCalls::Get().Sync(mFile.Get()) != 0)
+            NM_THROW(CmSystemError, "WriteFile");
+    }
+    bool MoveTo(const std::string& target) {
+        if (CmFileCalls::Get().Rename(mPath.c_str(), target.c_str(), 0) != 0) return false;
+        mFile.Close();
+        return true;
+    }
+
+private:
+    std::string mPath;
+    CmFileHandle mFile;
+};
+
+std::string ResolveLinks(const std::string& path) {
+    const std::unique_ptr<char, decltype(&::free)> real(::realpath(path.c_str(), nullptr), &::free);
+    return real ? real.get() : path;
+}
+
+void SyncFolderOf(const std::string& path) {
+    const std::size_t slash = path.rfind('/');
+    const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, folder.c_str(), O_RDONLY | O_DIRECTORY, 0));
+    if (!file || CmFileCalls::Get().Sync(file.Get()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
+}
+
+// False when this file can only be written in place.
+bool SaveBeside(const std::string& path, std::string_view content) {
+    const std::string target = ResolveLinks(path);
+    struct stat old;
+    const bool exists = ::stat(target.c_str(), &old) == 0;
+    if (exists && !S_ISREG(old.st_mode)) return false;
+    CmNewFile file(target);
+    if (!file) {
+        // The folder belongs to somebody else, the file itself may still be ours to write.
+        if (exists && (errno == EACCES || errno == EPERM || errno == EROFS)) return false;
+        NM_THROW(CmSystemError, "CreateFile");
+    }
+    file.Fill(content, exists ? &old : nullptr);
+    if (!file.MoveTo(target)) {
+        if (errno == EBUSY) return false;  // The file is a mount point of its own.
+        NM_THROW(CmSystemError, "MoveFile");
+    }
+    SyncFolderOf(target);
+    return true;
+}
+
+}  // namespace
+
+void CmFileHelpers::SaveFile(const CmFile& file, std::string_view content) {
+    const std::string path = file.GetPath();
+    try {
+        if (SaveBeside(SystemPath(path), content)) return;
+        const auto stream = file.OpenOutputFileStream(SmOpenMode::CreateOrReplace);
+        stream->Write(content.data(), content.size());
+        if (stream->GetSize() != 0) stream->Flush();  // Devices and pipes have no size, and cannot be flushed.
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Failed to write to file '" + path + "'!", 15, cause);
+    }
+}
+
+}  // namespace NmFile

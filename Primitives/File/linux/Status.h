@@ -1,0 +1,30 @@
+// What is at a path, and small things that files and directories share.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+
+#include "Primitives/TimeStamp/TimeStamp.h"
+
+namespace NmFile {
+
+enum class SmKind { Missing = 0, File = 1, Directory = 2 };
+
+// Follows links; one that leads nowhere still is something, a file.
+SmKind KindOf(const std::string& path);
+
+// However the two are named.
+inline bool IsSameFile(const struct stat& a, const struct stat& b) {
+    return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
+// Cut to whole milliseconds.
+inline NmTimeStamp::CmTimeStamp LastWriteOf(const struct stat& info) {
+    return NmTimeStamp::CmTimeStamp(info.st_mtim.tv_sec * std::int64_t{1000} + info.st_mtim.tv_nsec / 1000000);
+}
+
+// False and errno when it fails, as it does for any existing target.
+bool MoveWithoutReplacing(const char* source, const char* target);
+
+}  // namespace NmFile

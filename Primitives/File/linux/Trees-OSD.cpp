@@ -1,0 +1,162 @@
+// Walks over whole directory trees: reporting, copying and deleting them.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <utility>
+
+#include "Primitives/File/Directory.h"
+#include "Primitives/File/FileHelpersOS.h"
+#include "Primitives/File/PathText.h"
+#include "Primitives/File/linux/DirectoryReader.h"
+#include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
+#include "Primitives/File/linux/Status.h"
+
+using NmError::CmError;
+using NmError::CmSystemError;
+
+namespace NmFile {
+namespace {
+
+using SmDetail = CmDirectoryReader::SmDetail;
+
+// False when a visit answered false, which ends the walk.
+template <class Visit>
+bool VisitEntriesAt(int folder, const char* name, SmDetail detail, int flags, Visit visit) {
+    try {
+        CmDirectoryReader reader(folder, name, detail, flags);
+        SmEntry entry;
+        while (reader.Next(entry))
+            if (!visit(reader.GetFolder(), entry)) return false;
+        return true;
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error listing directory!", 16, cause);
+    }
+}
+
+bool EnumerateAt(int folder, const char* name, int flags, const std::string& path, bool recursive,
+                 const CmFileHelpersOS::CmCallback& callback) {
+    return VisitEntriesAt(folder, name, SmDetail::WithStatus, flags, [&](int at, const SmEntry& entry) {
+        if (!HasPath(entry)) return true;
+        if (!entry.isDirectory)
+            return callback(path, entry.name, static_cast<std::uint64_t>(entry.info.st_size), false);
+        if (!callback(path, entry.name, 0, true)) return false;
+        return !recursive || entry.isLink ||
+               EnumerateAt(at, entry.name, O_NOFOLLOW, JoinPath(path, entry.name), true, callback);
+    });
+}
+
+void MakeFolderAt(int folder, const char* name) {
+    try {
+        if (CmFileCalls::Get().MakeFolder(folder, name) != 0) NM_THROW(CmSystemError, "");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error making new directory!", 18, cause);
+    }
+}
+
+bool IsDirectoryAt(int folder, const char* name) {
+    struct stat info;
+    return ::fstatat(folder, name, &info, 0) == 0 && S_ISDIR(info.st_mode);
+}
+
+// The copy leads where the original leads.
+void CopyLinkAt(int sourceFolder, const char* name, int targetFolder) {
+    char text[PATH_MAX];
+    const ssize_t length = ::readlinkat(sourceFolder, name, text, sizeof text - 1);
+    if (length < 0) NM_THROW(CmSystemError, "");
+    text[length] = '\0';
+    if (::symlinkat(text, targetFolder, name) != 0 && !(errno == EEXIST && IsDirectoryAt(targetFolder, name)))
+        NM_THROW(CmSystemError, "");
+}
+
+bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int targetFolder, const char* target,
+                     const CmFileHelpersOS::CmCopyCallback& callback) {
+    try {
+        if (!IsDirectoryAt(targetFolder, target)) MakeFolderAt(targetFolder, target);
+        const CmFileHandle to(CmFileCalls::Get().Open(targetFolder, target, O_PATH | O_DIRECTORY, 0));
+        if (!to) NM_THROW(CmSystemError, "");
+        return VisitEntriesAt(sourceFolder, source, SmDetail::KindOnly, flags, [&](int from, const SmEntry& entry) {
+            if (!entry.isDirectory) {
+                CopyFileAt(from, entry.name, to.Get(), entry.name, true);
+                return callback(false);
+            }
+            if (!callback(true)) return false;
+            if (!entry.isLink) return CopyDirectoryAt(from, entry.name, O_NOFOLLOW, to.Get(), entry.name, callback);
+            CopyLinkAt(from, entry.name, to.Get());
+            return true;
+        });
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error copying directory!", 21, cause);
+    }
+}
+
+// Whether the directory at the path, or the nearest one above it that exists, is the folder given or lies below it.
+bool IsInside(const std::string& path, const struct stat& folder) {
+    CmDirectory existing(path);
+    while (existing.GetState() != 1 && !existing.GetPath().empty()) existing = CmDirectory(existing.GetParentPath());
+    const std::string start = SystemPath(existing.GetPath());
+    CmFileHandle each(::open(start.empty() ? "." : start.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    struct stat info;
+    while (each && ::fstat(each.Get(), &info) == 0) {
+        if (IsSameFile(info, folder)) return true;
+        CmFileHandle above(::openat(each.Get(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+        struct stat aboveInfo;
+        const bool isRoot = above && ::fstat(above.Get(), &aboveInfo) == 0 && IsSameFile(aboveInfo, info);
+        if (isRoot) return false;
+        each = std::move(above);
+    }
+    return false;
+}
+
+void DeleteEntriesAt(int folder, const char* name) {
+    VisitEntriesAt(folder, name, SmDetail::WithStatus, O_NOFOLLOW, [](int at, const SmEntry& entry) {
+        const bool isFolder = entry.isDirectory && !entry.isLink;
+        if (isFolder) DeleteEntriesAt(at, entry.name);
+        if (!isFolder && !entry.isLink && (entry.info.st_mode & 0222) == 0) {
+            errno = EACCES;  // As CmFile::Delete refuses it.
+            NM_THROW(CmSystemError, "");
+        }
+        if (CmFileCalls::Get().Remove(at, entry.name, isFolder ? AT_REMOVEDIR : 0) != 0) NM_THROW(CmSystemError, "");
+        return true;
+    });
+}
+
+}  // namespace
+
+bool CmFileHelpersOS::Enumerate(const std::string& directory, bool recursive, const CmCallback& callback) {
+    return EnumerateAt(AT_FDCWD, SystemPath(directory).c_str(), 0, directory, recursive, callback);
+}
+
+bool CmFileHelpersOS::CopyDirectory(const std::string& source, const std::string& target,
+                                    const CmCopyCallback& callback) {
+    struct stat info;
+    if (::stat(SystemPath(source).c_str(), &info) == 0 && IsInside(target, info))
+        NM_THROW(CmFileError, "Error copying directory!", 21);
+    return CopyDirectoryAt(AT_FDCWD, SystemPath(source).c_str(), 0, AT_FDCWD, SystemPath(target).c_str(), callback);
+}
+
+void CmFileHelpersOS::CreateFolder(const std::string& path, bool recursive) {
+    const CmDirectory parent(CmDirectory(path).GetParentPath());
+    if (recursive && !parent.GetPath().empty() && parent.GetState() != 1) CreateFolder(parent.GetPath(), true);
+    MakeFolderAt(AT_FDCWD, SystemPathOfEntry(path).c_str());
+}
+
+void CmFileHelpersOS::DeleteDirectory(const std::string& path) {
+    const std::string name = SystemPathOfEntry(path);
+    struct stat info;
+    const bool isLink =
+        ::lstat(name.c_str(), &info) == 0 && S_ISLNK(info.st_mode) && IsDirectoryAt(AT_FDCWD, name.c_str());
+    if (!isLink) DeleteEntriesAt(AT_FDCWD, name.c_str());
+    if (CmFileCalls::Get().Remove(AT_FDCWD, name.c_str(), isLink ? 0 : AT_REMOVEDIR) != 0) NM_THROW(CmSystemError, "");
+}
+
+void CmFileHelpersOS::FileCopy(const std::string& sourceDirectory, const std::string& targetDirectory,
+                               const std::string& name, bool overwrite) {
+    CopyFileAt(AT_FDCWD, SystemPath(JoinPath(sourceDirectory, name)).c_str(), AT_FDCWD,
+               SystemPath(JoinPath(targetDirectory, name)).c_str(), overwrite);
+}
+
+}  // namespace NmFile
