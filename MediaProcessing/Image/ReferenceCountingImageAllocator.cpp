@@ -57,7 +57,7 @@ void CmReferenceCountingImageAllocator::CmAllocatedPlane::Reinterpret(std::uint6
                                                                       std::uint64_t newBytesPerPixel,
                                                                       std::uint64_t newPixelStride) {
     if (mBlock == nullptr) NM_THROW(CmIntegrityError, "No image is allocated", 1);
-    if (newHeight > height || newWidth * newPixelStride > rowStride)
+    if (newHeight > height || newWidth > rowStride / std::max<std::uint64_t>(newPixelStride, 1))
         NM_THROW(CmIntegrityError, "Previous plane is too small for new interpretation", 2);
     width = newWidth;
     height = newHeight;
@@ -115,6 +115,23 @@ void CmReferenceCountingImageAllocator::Release() {
     mFormat = SmColorFormat::None;
 }
 
+namespace {
+
+using CmPlane = ImImageMemoryAllocation::CmPlane;
+using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
+
+// The chroma of NV12. A caller's may lack the last column and row of an odd size: those before are repeated.
+void CopyPairs(const CmPlane& source, const CmWriteablePlane& destination) {
+    for (std::uint64_t y = 0; y < destination.height; ++y) {
+        const std::uint8_t* const from = source.GetPixelAddress(0, std::min(y, source.height - 1));
+        std::uint8_t* const to = destination.GetPixelAddress(0, y);
+        std::memcpy(to, from, source.GetRowLength());
+        for (std::uint64_t x = source.width; x < destination.width; ++x) std::memcpy(to + 2 * x, to + 2 * (x - 1), 2);
+    }
+}
+
+}  // namespace
+
 void CmReferenceCountingImageAllocator::Copy(const ImImageMemoryAllocation& source) {
     if (const auto* const counting = dynamic_cast<const CmReferenceCountingImageAllocator*>(&source)) {
         *this = *counting;
@@ -124,7 +141,12 @@ void CmReferenceCountingImageAllocator::Copy(const ImImageMemoryAllocation& sour
     const CmPlane& first = source.GetPlane(0);
     CmReferenceCountingImageAllocator copy;
     copy.Allocate(first.width, first.height, source.GetColorFormat(), 0);
-    CmImageBufferHelpers::CopyAllocatorContents(source, copy);
+    if (copy.mFormat == SmColorFormat::NV12) {
+        CmImageBufferHelpers::CopyPlaneContents(first, copy.mPlanes[0]);
+        CopyPairs(source.GetPlane(1), copy.mPlanes[1]);
+    } else {
+        CmImageBufferHelpers::CopyAllocatorContents(source, copy);
+    }
     SwapPlanes(copy);
 }
 
