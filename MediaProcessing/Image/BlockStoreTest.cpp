@@ -92,4 +92,13 @@ TEST(PixelMemory, StartsAtAnyAlignment) {
     EXPECT_THROW(CmPixelMemory(0x7FFFFFFF - 128 - 32, 32), std::bad_alloc);
 }
 
+TEST(PixelMemory, IsRecycledUnlessUsesAfterReleaseAreLookedFor) {
+    constexpr std::uint64_t size = 8000000;
+    const volatile std::uint8_t* const released = CmPixelMemory(size, 32).GetData();
+    if constexpr (CmPixelMemory::RecyclesBlocks)
+        EXPECT_EQ(CmPixelMemory(size - 100, 32).GetData(), released);
+    else
+        EXPECT_DEATH(static_cast<void>(*released), "use-after-free");
+}
+
 }  // namespace

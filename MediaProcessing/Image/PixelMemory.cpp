@@ -4,17 +4,6 @@
 
 #include "MediaProcessing/Image/BlockStore.h"
 
-#if defined(__SANITIZE_ADDRESS__)
-#define NM_RECYCLES_BLOCKS 0
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-#define NM_RECYCLES_BLOCKS 0
-#endif
-#endif
-#ifndef NM_RECYCLES_BLOCKS
-#define NM_RECYCLES_BLOCKS 1
-#endif
-
 namespace NmMediaProcessing {
 
 namespace {
@@ -22,7 +11,7 @@ namespace {
 // Enough for the frames in flight of many streams.
 constexpr std::size_t IdleLimit = std::size_t(256) << 20;
 // Smaller blocks stay with the heap, which recycles them by itself.
-constexpr std::size_t SmallestRecycled = NM_RECYCLES_BLOCKS ? std::size_t(32) << 10 : SIZE_MAX;
+constexpr std::size_t SmallestRecycled = CmPixelMemory::RecyclesBlocks ? std::size_t(32) << 10 : SIZE_MAX;
 
 // Never destroyed, since static images may outlive any static store; only its blocks are freed at the end.
 CmBlockStore& GetStore() {

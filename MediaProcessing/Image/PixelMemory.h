@@ -11,10 +11,24 @@
 #include <cstdint>
 #include <utility>
 
+#if defined(__SANITIZE_ADDRESS__)
+#define NM_ADDRESS_SANITIZER
+#elif defined(__has_feature)
+#if __has_feature(address_sanitizer)
+#define NM_ADDRESS_SANITIZER
+#endif
+#endif
+
 namespace NmMediaProcessing {
 
 class CmPixelMemory {
 public:
+#ifdef NM_ADDRESS_SANITIZER
+    static constexpr bool RecyclesBlocks = false;
+#else
+    static constexpr bool RecyclesBlocks = true;
+#endif
+
     CmPixelMemory() = default;
     // The data start at a multiple of the alignment, which need not be a power of two. A block of 2 GB or more fails.
     CmPixelMemory(std::uint64_t size, std::uint64_t alignment);
