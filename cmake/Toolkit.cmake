@@ -21,7 +21,9 @@ target_compile_options(toolkit_flags INTERFACE
 if(TOOLKIT_SANITIZE)
   # Function-local checks only: the virtual-table check cannot follow objects across hidden symbols.
   set(sanitizers -fsanitize=address,undefined -fno-sanitize=vptr,function -fno-sanitize-recover=all)
-  target_compile_options(toolkit_flags INTERFACE ${sanitizers} -Wthread-safety -fno-omit-frame-pointer -g1)
+  # All code tells the fuzz targets which way it went: without it a search finds nothing.
+  target_compile_options(toolkit_flags INTERFACE ${sanitizers} -fsanitize=fuzzer-no-link
+    -Wthread-safety -fno-omit-frame-pointer -g1)
   target_link_options(toolkit_flags INTERFACE ${sanitizers})
 elseif(TOOLKIT_THREADS)
   target_compile_options(toolkit_flags INTERFACE -fsanitize=thread -g1)
