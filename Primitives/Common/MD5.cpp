@@ -23,19 +23,24 @@ constexpr std::uint32_t Sines[64] = {
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 
-// One round: sixteen steps that take the block's words from `first` on, each `stride` further. `mix` adds its function
-// of the other three words to the sum, so that each round can keep the newest word, b, out of most of its work.
+// One round: sixteen steps that take the block's words from `First` on, each `Stride` further. `mix` adds its function of
+// the other three words to the sum, so that most of a step need not wait for the newest word, b.
 template <int Round, int First, int Stride, int R0, int R1, int R2, int R3, class Mix>
 inline void DoRound(std::uint32_t (&s)[4], const std::uint32_t (&words)[16], Mix mix) {
-    const auto step = [&](int i, std::uint32_t& a, std::uint32_t b, std::uint32_t c, std::uint32_t d, int rotation) {
+    const auto step = [&](int i, std::uint32_t& a, std::uint32_t b, std::uint32_t c, std::uint32_t d, int rotation)
+                          __attribute__((always_inline)) {
         a = b + std::rotl(mix(a + words[(First + Stride * i) % 16] + Sines[Round * 16 + i], b, c, d), rotation);
     };
-    for (int i = 0; i < 16; i += 4) {
+    const auto fourSteps = [&](int i) __attribute__((always_inline)) {
         step(i, s[0], s[1], s[2], s[3], R0);
         step(i + 1, s[3], s[0], s[1], s[2], R1);
         step(i + 2, s[2], s[3], s[0], s[1], R2);
         step(i + 3, s[1], s[2], s[3], s[0], R3);
-    }
+    };
+    fourSteps(0);
+    fourSteps(4);
+    fourSteps(8);
+    fourSteps(12);
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ public:
     }
 
 private:
-    std::atomic<std::uint64_t> mLast{0};
+    alignas(64) std::atomic<std::uint64_t> mLast{0};  // alone in its cache line
 };
 
 }  // namespace NmTimeStamp

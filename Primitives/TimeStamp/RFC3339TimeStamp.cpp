@@ -71,40 +71,36 @@ bool CmRFC3339TimeStamp::Parse(const std::string& text) {
 }
 
 std::string CmRFC3339TimeStamp::GetAsString(bool withFraction) const {
-    std::string text;
-    text.reserve(29);  // 2021-09-17T12:36:59.123+02:00
-    const auto number = [&text](std::int32_t value, std::size_t width) {
-        char digits[12];
-        std::size_t at = sizeof digits;
+    char text[128];  // room for nine fields of any value
+    char* at = text;
+    const auto write = [&at](char before, std::int32_t value, int width) {
+        if (before != 0) *at++ = before;
+        char digits[11];
+        int count = 0;
         std::uint32_t left = value < 0 ? 0u - static_cast<std::uint32_t>(value) : static_cast<std::uint32_t>(value);
-        for (; left != 0 || sizeof digits - at < width; left /= 10) digits[--at] = static_cast<char>('0' + left % 10);
-        if (value < 0) digits[--at] = '-';
-        text.append(digits + at, sizeof digits - at);
+        for (; left != 0 || count < width; left /= 10) digits[count++] = static_cast<char>('0' + left % 10);
+        if (value < 0) *at++ = '-';
+        while (count > 0) *at++ = digits[--count];
     };
-    number(mYear, 4);
-    text += '-';
-    number(mMonth, 2);
-    text += '-';
-    number(mDay, 2);
-    text += 'T';
-    number(mHour, 2);
-    text += ':';
-    number(mMinute, 2);
-    text += ':';
-    number(mSecond, 2);
+    write(0, mYear, 4);
+    write('-', mMonth, 2);
+    write('-', mDay, 2);
+    write('T', mHour, 2);
+    write(':', mMinute, 2);
+    write(':', mSecond, 2);
     if (withFraction) {
         std::int32_t fraction = mFraction;
-        std::size_t width = 3;
+        int width = 3;
         for (; fraction > 0 && fraction % 10 == 0; fraction /= 10) --width;
-        text += '.';
-        number(fraction, width);
+        write('.', fraction, width);
     }
-    if (mOffsetHours == 0 && mOffsetMinutes == 0) return text += 'Z';
-    text += mSign < 0 ? '-' : '+';
-    number(mOffsetHours, 2);
-    text += ':';
-    number(mOffsetMinutes, 2);
-    return text;
+    if (mOffsetHours == 0 && mOffsetMinutes == 0) {
+        *at++ = 'Z';
+    } else {
+        write(mSign < 0 ? '-' : '+', mOffsetHours, 2);
+        write(':', mOffsetMinutes, 2);
+    }
+    return std::string(text, at);
 }
 
 std::int32_t ReadInt(std::uint32_t count, const char*& position) {
