@@ -102,13 +102,7 @@ void CmStaticImageAllocator::Copy(const ImImageMemoryAllocation& source) {
     if (&source == this) return;
     const CmPlane& first = source.GetPlane(0);
     Allocate(first.width, first.height, source.GetColorFormat(), mAlignment);
-    for (std::uint64_t i = 0; i < source.GetPlaneCount(); ++i) {
-        const CmPlane& from = source.GetPlane(i);
-        const CmWriteablePlane& to = GetWriteablePlane(i);
-        CmImageBufferHelpers::CopyRows(from.GetData(), from.rowStride, to.GetData(), to.rowStride,
-                                       static_cast<std::uint32_t>(from.GetRowLength()),
-                                       static_cast<std::uint32_t>(from.height));
-    }
+    CmImageBufferHelpers::CopyAllocatorContents(source, *this);
 }
 
 void CmStaticImageAllocator::Swap(ImImageMemoryAllocation& other) {
@@ -171,7 +165,7 @@ std::uint64_t CmStaticImageAllocator::FindAlignment() const {
 }
 
 bool CmStaticImageAllocator::HasRowsAlignedTo(std::uint64_t alignment) const {
-    return CmImageBufferHelpers::HasPackedRows(*this, alignment);
+    return mPlanes.empty() || CmImageBufferHelpers::HasPackedRows(*this, alignment);
 }
 
 }  // namespace NmMediaProcessing
