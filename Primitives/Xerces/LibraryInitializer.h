@@ -1,25 +1,24 @@
-// Starts the XML libraries once for the process and ends them when it exits.
+// Starts the XML libraries, once for the process: when this library is loaded, or on the first request before.
 //
-// The one instance is boost::serialization::singleton<CmLibraryInitializer>::get_const_instance(). It is made when the
-// library is loaded or on the first request, whichever comes first. Code that calls the XML libraries directly asks for
-// it before; CmXmlWrapper and ReadFileOrString do so by themselves.
+// They are never ended. Hosts delete toolkits, and with them documents, while the process exits, after this library's
+// own static objects are gone.
 //
 // Threads: any.
 #pragma once
 
 #include <boost/serialization/singleton.hpp>
 
-#include "Primitives/Thread/CriticalSection.h"
-
 namespace NmXerces {
 
 class CmLibraryInitializer {
 public:
     CmLibraryInitializer();
-    ~CmLibraryInitializer();
 
-private:
-    NmThread::CmCriticalSection mSection{"NmXerces::CmLibraryInitializer"};
+    // Call it before the XML libraries are used directly; CmXmlWrapper and ReadFileOrString do so themselves.
+    static void Request() {
+        using CmSingleton = boost::serialization::singleton<CmLibraryInitializer>;
+        if (!CmSingleton::is_destroyed()) CmSingleton::get_const_instance();
+    }
 };
 
 }  // namespace NmXerces

@@ -97,8 +97,8 @@ public:
     // The child elements.
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> GetChildNodes() const;
 
-    // XPath 1.0, seen from this node. Paths of plain element names ("a/b", "/toolkit/config") compare whole names and
-    // know no namespaces, unless some are given.
+    // XPath 1.0, seen from this node, in document order. Without namespaces, paths of plain element names ("a/b",
+    // "./a", "/toolkit/config", "//row") compare whole names and take an element of any namespace.
     boost::shared_ptr<CmXmlNodeWrapper> SelectSingleNode(const std::string& expression,
                                                          const CmXmlNamespaces& namespaces = {}) const;
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectNodes(const std::string& expression,
@@ -118,10 +118,8 @@ private:
 
 class CmXmlDocumentWrapper : public boost::enable_shared_from_this<CmXmlDocumentWrapper> {
 public:
-    // The parser is the one that owns the document, empty for a document that its pointer owns.
-    CmXmlDocumentWrapper(boost::shared_ptr<xercesc::DOMDocument> document,
-                         boost::shared_ptr<xercesc::DOMLSParser> parser)
-        : mDocument(std::move(document)), mParser(std::move(parser)) {}
+    explicit CmXmlDocumentWrapper(boost::shared_ptr<xercesc::DOMDocument> document)
+        : mDocument(std::move(document)) {}
 
     boost::shared_ptr<CmXmlNodeWrapper> GetDocumentElement();
     // As those of the root element: "/toolkit/config" and "config" are the same.
@@ -140,7 +138,6 @@ public:
 
 private:
     boost::shared_ptr<xercesc::DOMDocument> mDocument;
-    boost::shared_ptr<xercesc::DOMLSParser> mParser;
 };
 
 class CmXmlWrapper {

@@ -9,6 +9,7 @@
 #include <xercesc/util/XercesDefs.hpp>
 
 #include <string>
+#include <string_view>
 
 namespace NmXerces {
 
@@ -29,7 +30,8 @@ private:
     const XMLCh* mBorrowed = nullptr;
 };
 
-// What CmXmlString(text).GetUtf8() answers, without the detour.
+// What CmXmlString(text).GetUtf8() answers, without the detour. Null gives "".
 std::string ToUtf8(const XMLCh* text);
+std::string ToUtf8(std::u16string_view text);
 
 }  // namespace NmXerces

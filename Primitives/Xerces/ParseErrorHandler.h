@@ -1,0 +1,20 @@
+// Collects the fatal errors of one parse; lesser ones are ignored.
+#pragma once
+
+#include <xercesc/dom/DOMErrorHandler.hpp>
+
+#include <cstdint>
+#include <sstream>
+#include <string>
+
+class CmParseErrorHandler : public xercesc::DOMErrorHandler {
+public:
+    bool handleError(const xercesc::DOMError& error) override;
+    std::uint64_t GetFatalErrorCount() const { return mFatalErrors; }
+    // A line for each of the first five.
+    std::string GetMessages() const { return mMessages.str(); }
+
+private:
+    std::uint64_t mFatalErrors = 0;
+    std::ostringstream mMessages;
+};

@@ -1,0 +1,149 @@
+// Parsing texts and files into documents, and making new documents.
+#include <xercesc/dom/DOM.hpp>
+#include <xercesc/framework/MemBufInputSource.hpp>
+#include <xercesc/framework/Wrapper4InputSource.hpp>
+#include <xercesc/framework/XMLErrorCodes.hpp>
+#include <xercesc/internal/XMLScanner.hpp>
+#include <xercesc/parsers/DOMLSParserImpl.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
+#include <xercesc/util/XMLUni.hpp>
+#include <xercesc/validators/DTD/DTDAttDef.hpp>
+#include <xercesc/validators/DTD/DTDEntityDecl.hpp>
+
+#include <boost/smart_ptr/make_shared.hpp>
+#include <new>
+
+#include "Primitives/File/File.h"
+#include "Primitives/GUID/GUID.h"
+#include "Primitives/Xerces/DomImplementation.h"
+#include "Primitives/Xerces/FileSource.h"
+#include "Primitives/Xerces/LibraryInitializer.h"
+#include "Primitives/Xerces/ParseErrorHandler.h"
+#include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/Xerces.h"
+
+bool CmParseErrorHandler::handleError(const xercesc::DOMError& error) {
+    if (error.getSeverity() != xercesc::DOMError::DOM_SEVERITY_FATAL_ERROR) return true;
+    if (mFatalErrors++ < 5) {
+        const xercesc::DOMLocator* const at = error.getLocation();
+        mMessages << "Fatal parse error in '" << NmXerces::ToUtf8(at->getURI()) << "', line " << at->getLineNumber()
+                  << ", position " << at->getColumnNumber() << ", message: " << NmXerces::ToUtf8(error.getMessage())
+                  << ".\n";
+    }
+    return true;
+}
+
+namespace NmXerces {
+namespace {
+
+// The library's parser with our limits. Entities become part of the texts that refer to them.
+class CmLimitedParser : public xercesc::DOMLSParserImpl {
+public:
+    CmLimitedParser() {
+        using xercesc::XMLUni;
+        setParameter(XMLUni::fgXercesDisableDefaultEntityResolution, true);
+        setParameter(XMLUni::fgXercesLoadExternalDTD, false);
+        setParameter(XMLUni::fgXercesSecurityManager, mLimits.GetSecurityManager());
+        setParameter(XMLUni::fgDOMEntities, false);
+    }
+
+    void startDocument() override {
+        mLimits.Restart();
+        DOMLSParserImpl::startDocument();
+    }
+    void startElement(const xercesc::XMLElementDecl& declaration, const unsigned int uri, const XMLCh* const prefix,
+                      const xercesc::RefVectorOf<xercesc::XMLAttr>& attributes, const XMLSize_t attributeCount,
+                      const bool isEmpty, const bool isRoot) override {
+        StopIf(mLimits.OpenElement(attributeCount));
+        DOMLSParserImpl::startElement(declaration, uri, prefix, attributes, attributeCount, isEmpty, isRoot);
+    }
+    // Comes for empty elements too.
+    void endElement(const xercesc::XMLElementDecl& declaration, const unsigned int uri, const bool isRoot,
+                    const XMLCh* const prefix) override {
+        mLimits.CloseElement();
+        DOMLSParserImpl::endElement(declaration, uri, isRoot, prefix);
+    }
+    void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
+        StopIf(CmParseLimits::DeclareEntity(isParameter, entity.getValueLen()));
+        DOMLSParserImpl::entityDecl(entity, isParameter, isIgnored);
+    }
+    void attDef(const xercesc::DTDElementDecl& element, const xercesc::DTDAttDef& attribute,
+                const bool isIgnored) override {
+        StopIf(CmParseLimits::DeclareAttribute(attribute.getValue() != nullptr));
+        DOMLSParserImpl::attDef(element, attribute, isIgnored);
+    }
+
+private:
+    // Reports a fatal error and ends the parse, as the parser does for its own.
+    void StopIf(const XMLCh* message) {
+        if (message == nullptr) return;
+        const xercesc::Locator* const at = getScanner()->getLocator();
+        error(xercesc::XMLErrs::XMLException_Fatal, xercesc::XMLUni::fgXMLErrDomain, ErrType_Fatal, message,
+              at->getSystemId(), at->getPublicId(), at->getLineNumber(), at->getColumnNumber());
+        throw xercesc::XMLErrs::XMLException_Fatal;
+    }
+
+    CmParseLimits mLimits;
+};
+
+boost::shared_ptr<CmXmlDocumentWrapper> Parse(xercesc::InputSource& source, const std::string& location,
+                                              std::uint32_t errorCode) {
+    const boost::shared_ptr<xercesc::DOMLSParser> parser = CmXmlWrapper::GetParser();
+    CmParseErrorHandler errors;
+    parser->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMErrorHandler, &errors);
+    xercesc::DOMDocument* document = nullptr;
+    try {
+        const xercesc::Wrapper4InputSource input(&source, false);
+        document = parser->parse(&input);
+    } catch (const xercesc::XMLException& exception) {
+        throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
+    } catch (const xercesc::DOMException& exception) {
+        throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
+    }
+    if (errors.GetFatalErrorCount() > 0) throw CmXmlError(location, errors.GetMessages(), errorCode);
+    parser->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMErrorHandler, static_cast<const void*>(nullptr));
+    // The document belongs to its parser, so a pointer to it shares the parser.
+    return boost::make_shared<CmXmlDocumentWrapper>(boost::shared_ptr<xercesc::DOMDocument>(parser, document));
+}
+
+}  // namespace
+
+boost::shared_ptr<xercesc::DOMLSParser> CmXmlWrapper::GetParser() {
+    CmLibraryInitializer::Request();
+    return boost::make_shared<CmLimitedParser>();
+}
+
+boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::LoadXml(const std::string& text) {
+    CmLibraryInitializer::Request();
+    NmGUID::CmGUID id;
+    id.GenerateNew();
+    xercesc::MemBufInputSource source(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
+                                      CmXmlString(id.GetAsString()).GetXmlCh());
+    return Parse(source, NM_LOCATION, 3);
+}
+
+boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::Load(const NmFile::CmFile& file) {
+    CmLibraryInitializer::Request();
+    try {
+        CmFileSource source(file);
+        return Parse(source, NM_LOCATION, 2);
+    } catch (const NmFile::CmFileError& error) {
+        NM_THROW(CmXmlError, "Failed to load file '" + file.GetPath() + "'!", 2, error);
+    }
+}
+
+boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::CreateDocument(const std::string& rootName) {
+    try {
+        return boost::make_shared<CmXmlDocumentWrapper>(boost::shared_ptr<xercesc::DOMDocument>(
+            GetDomImplementation().createDocument(nullptr, CmXmlString(rootName).GetXmlCh(), nullptr),
+            [](xercesc::DOMDocument* document) { document->release(); }));
+    } catch (const xercesc::XMLException& exception) {
+        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 4);
+    } catch (const xercesc::DOMException& exception) {
+        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 4);
+    }
+}
+
+}  // namespace NmXerces

@@ -1,0 +1,114 @@
+#include "Primitives/Xerces/SaxReader.h"
+
+#include <xercesc/framework/MemBufInputSource.hpp>
+#include <xercesc/sax/Locator.hpp>
+#include <xercesc/sax/SAXParseException.hpp>
+#include <xercesc/sax2/Attributes.hpp>
+#include <xercesc/sax2/DefaultHandler.hpp>
+#include <xercesc/sax2/SAX2XMLReader.hpp>
+#include <xercesc/sax2/XMLReaderFactory.hpp>
+#include <xercesc/util/XMLException.hpp>
+#include <xercesc/util/XMLUni.hpp>
+
+#include <memory>
+
+#include "Primitives/Xerces/FileSource.h"
+#include "Primitives/Xerces/LibraryInitializer.h"
+#include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/XmlString.h"
+
+namespace NmXerces {
+namespace {
+
+std::string Describe(const xercesc::SAXParseException& exception) {
+    std::string text = ToUtf8(exception.getMessage()) + ", line " + std::to_string(exception.getLineNumber()) +
+                       ", column " + std::to_string(exception.getColumnNumber());
+    if (exception.getPublicId() != nullptr) text += ", public id: '" + ToUtf8(exception.getPublicId()) + "'";
+    if (exception.getSystemId() != nullptr) text += ", system id: '" + ToUtf8(exception.getSystemId()) + "'";
+    return text;
+}
+
+}  // namespace
+
+// Hands the parser's events to the callback. Whatever is thrown here ends the parse.
+class CmSaxAdapter : public xercesc::DefaultHandler {
+public:
+    explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
+    xercesc::SecurityManager* GetSecurityManager() { return mLimits.GetSecurityManager(); }
+
+    void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
+    void startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
+                      const xercesc::Attributes& attributes) override;
+    void endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) override;
+    void characters(const XMLCh* const text, const XMLSize_t length) override {
+        mCallback.Characters(ToUtf8(std::u16string_view(text, length)));
+    }
+    void internalEntityDecl(const XMLCh* const name, const XMLCh* const value) override {
+        StopIf(CmParseLimits::DeclareEntity(*name == u'%', std::u16string_view(value).size()));
+    }
+    void attributeDecl(const XMLCh* const, const XMLCh* const, const XMLCh* const, const XMLCh* const,
+                       const XMLCh* const value) override {
+        StopIf(CmParseLimits::DeclareAttribute(value != nullptr));
+    }
+
+private:
+    void StopIf(const XMLCh* message) const {
+        if (message != nullptr) throw xercesc::SAXParseException(message, *mLocator);
+    }
+
+    CmSaxReaderCallback& mCallback;
+    const xercesc::Locator* mLocator = nullptr;
+    CmParseLimits mLimits;
+};
+
+void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
+                                const xercesc::Attributes& attributes) {
+    StopIf(mLimits.OpenElement(attributes.getLength()));
+    std::map<std::string, std::string> values;
+    for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
+        values[ToUtf8(attributes.getQName(i))] = ToUtf8(attributes.getValue(i));
+    mCallback.StartElement(ToUtf8(name), values);
+}
+
+void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) {
+    mLimits.CloseElement();
+    mCallback.EndElement(ToUtf8(name));
+}
+
+void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSaxReaderCallback& callback) {
+    CmLibraryInitializer::Request();
+    try {
+        CmSaxAdapter adapter(callback);
+        const std::unique_ptr<xercesc::SAX2XMLReader> reader(xercesc::XMLReaderFactory::createXMLReader());
+        reader->setContentHandler(&adapter);
+        reader->setErrorHandler(&adapter);
+        reader->setDeclarationHandler(&adapter);
+        using xercesc::XMLUni;
+        reader->setFeature(XMLUni::fgSAX2CoreValidation, false);
+        reader->setFeature(XMLUni::fgXercesSchema, false);
+        reader->setFeature(XMLUni::fgXercesLoadExternalDTD, false);
+        reader->setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
+        reader->setProperty(XMLUni::fgXercesSecurityManager, adapter.GetSecurityManager());
+        if (text.empty())
+            reader->parse(CmFileSource(file));
+        else
+            reader->parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
+                                                     u"cache (in memory)"));
+    } catch (const xercesc::SAXParseException& exception) {
+        NM_THROW(NmError::CmError, Describe(exception));
+    } catch (const xercesc::SAXException& exception) {
+        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
+    } catch (const xercesc::XMLException& exception) {
+        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
+    } catch (const NmError::CmError&) {
+        throw;
+    } catch (...) {
+        NM_THROW(NmFile::CmFileError, "Error reading XML", 14);
+    }
+}
+
+void ReadFileOrString(const NmFile::CmFile& file, CmSaxReaderCallback& callback) {
+    ReadFileOrString(file, "", callback);
+}
+
+}  // namespace NmXerces

@@ -1,0 +1,106 @@
+// Selecting nodes by plain paths or XPath.
+#include <boost/smart_ptr/make_shared.hpp>
+
+#include "Primitives/Xerces/PlainPath.h"
+#include "Primitives/Xerces/XPath.h"
+#include "Primitives/Xerces/Xerces.h"
+
+using xercesc::DOMNode;
+
+namespace NmXerces {
+
+CmPlainPath::CmPlainPath(std::string_view expression) {
+    std::string_view names = expression;
+    if (names.starts_with("./")) {
+        names.remove_prefix(1);
+        mDescendants = names.starts_with("//");
+        names.remove_prefix(mDescendants ? 2 : 1);
+    } else if (names.starts_with('/')) {
+        mAbsolute = true;
+        mDescendants = names.starts_with("//");
+        names.remove_prefix(mDescendants ? 2 : 1);
+    }
+    bool atStart = true;
+    for (const char c : names) {
+        const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+        const bool isPart = isLetter || (c >= '0' && c <= '9') || c == '_' || (c == '/' && !mDescendants);
+        if (atStart ? !isLetter : !isPart) return;
+        atStart = c == '/';
+    }
+    if (!atStart) mNames = names;
+}
+
+namespace {
+
+// Calls visit(node) for each node selected, until it answers false.
+template <class Visit>
+void Select(xercesc::DOMDocument* document, DOMNode* context, const std::string& expression,
+            const CmXmlNamespaces& namespaces, const std::string& location, Visit&& visit) {
+    if (const CmPlainPath path(expression); path.IsPlain() && namespaces.empty())
+        return path.Walk(context, document, visit);
+    try {
+        for (DOMNode* node : EvaluateXPath(document, context, expression, namespaces))
+            if (!visit(node)) return;
+    } catch (const NmError::CmError& error) {
+        throw CmXmlError(location, error.GetMessage(), 8);
+    }
+}
+
+boost::shared_ptr<CmXmlNodeWrapper> SelectFirst(const boost::shared_ptr<CmXmlDocumentWrapper>& document,
+                                                DOMNode* context, const std::string& expression,
+                                                const CmXmlNamespaces& namespaces, const std::string& location) {
+    DOMNode* found = nullptr;
+    Select(document->GetDomDocument(), context, expression, namespaces, location, [&](DOMNode* node) {
+        found = node;
+        return false;
+    });
+    return found == nullptr ? nullptr : boost::make_shared<CmXmlNodeWrapper>(document, found);
+}
+
+std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectAll(const boost::shared_ptr<CmXmlDocumentWrapper>& document,
+                                                         DOMNode* context, const std::string& expression,
+                                                         const CmXmlNamespaces& namespaces,
+                                                         const std::string& location) {
+    std::list<boost::shared_ptr<CmXmlNodeWrapper>> found;
+    Select(document->GetDomDocument(), context, expression, namespaces, location, [&](DOMNode* node) {
+        found.push_back(boost::make_shared<CmXmlNodeWrapper>(document, node));
+        return true;
+    });
+    return found;
+}
+
+}  // namespace
+
+boost::shared_ptr<CmXmlNodeWrapper> CmXmlDocumentWrapper::SelectSingleNode(const std::string& expression,
+                                                                           const CmXmlNamespaces& namespaces) {
+    return SelectFirst(shared_from_this(), mDocument->getDocumentElement(), expression, namespaces, NM_LOCATION);
+}
+
+std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlDocumentWrapper::SelectNodes(const std::string& expression,
+                                                                                 const CmXmlNamespaces& namespaces) {
+    return SelectAll(shared_from_this(), mDocument->getDocumentElement(), expression, namespaces, NM_LOCATION);
+}
+
+boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::SelectSingleNode(const std::string& expression,
+                                                                       const CmXmlNamespaces& namespaces) const {
+    if (mNode == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "Error selecting single node. Invalid DOM tree node given!", 1);
+    return SelectFirst(mOwner, mNode, expression, namespaces, NM_LOCATION);
+}
+
+std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlNodeWrapper::SelectNodes(const std::string& expression,
+                                                                             const CmXmlNamespaces& namespaces) const {
+    if (mNode == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "Error selecting nodes. Invalid DOM tree node given!", 1);
+    return SelectAll(mOwner, mNode, expression, namespaces, NM_LOCATION);
+}
+
+std::string ToXPathLiteral(const std::string& text) {
+    if (text.find('"') == std::string::npos) return '"' + text + '"';
+    if (text.find('\'') == std::string::npos) return '\'' + text + '\'';
+    std::string call = "concat(\"";
+    for (const char c : text) c == '"' ? call += "\", '\"', \"" : call += c;
+    return call + "\")";
+}
+
+}  // namespace NmXerces

@@ -1,0 +1,65 @@
+// Writing documents and nodes as text and into files.
+#include <xercesc/dom/DOM.hpp>
+#include <xercesc/framework/MemBufFormatTarget.hpp>
+#include <xercesc/util/XMLUni.hpp>
+
+#include <memory>
+
+#include "Primitives/File/FileHelpers.h"
+#include "Primitives/Xerces/DomImplementation.h"
+#include "Primitives/Xerces/XmlString.h"
+
+namespace NmXerces {
+namespace {
+
+struct SmRelease {
+    template <class T>
+    void operator()(T* object) const {
+        object->release();
+    }
+};
+
+// With the form of a file it is indented and begins with a byte-order mark.
+std::string Serialize(const xercesc::DOMNode* node, const std::string& encoding, bool asFile,
+                      const std::string& location, std::uint32_t errorCode) {
+    auto& implementation = GetDomImplementation();
+    const std::unique_ptr<xercesc::DOMLSOutput, SmRelease> output(implementation.createLSOutput());
+    const std::unique_ptr<xercesc::DOMLSSerializer, SmRelease> serializer(implementation.createLSSerializer());
+    xercesc::MemBufFormatTarget bytes;
+    output->setEncoding(CmXmlString(encoding).GetXmlCh());
+    output->setByteStream(&bytes);
+    if (asFile) {
+        serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTFormatPrettyPrint, true);
+        serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTBOM, true);
+    }
+    try {
+        if (!serializer->write(node, output.get()))
+            throw CmXmlError(location, "Failed to write XML in the encoding '" + encoding + "'!", errorCode);
+    } catch (const xercesc::XMLException& exception) {
+        throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
+    }
+    return std::string(reinterpret_cast<const char*>(bytes.getRawBuffer()), bytes.getLen());
+}
+
+}  // namespace
+
+std::string CmXmlDocumentWrapper::ToString(const std::string& encoding) const {
+    return Serialize(mDocument.get(), encoding, false, NM_LOCATION, 6);
+}
+
+std::string CmXmlNodeWrapper::ToString(const std::string& encoding) const {
+    if (mNode == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "Error converting node to string. Invalid DOM tree node given!", 1);
+    return Serialize(mNode, encoding, false, NM_LOCATION, 7);
+}
+
+void CmXmlDocumentWrapper::Save(const NmFile::CmFile& file, const std::string& encoding) const {
+    const std::string content = Serialize(mDocument.get(), encoding, true, NM_LOCATION, 5);
+    try {
+        NmFile::CmFileHelpers::SaveFile(file, content);
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmXmlError, "Failed to save file '" + file.GetPath() + "'!", 5, error);
+    }
+}
+
+}  // namespace NmXerces

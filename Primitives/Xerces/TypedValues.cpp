@@ -1,0 +1,75 @@
+// Values of nodes and attributes as numbers and other types.
+#include "Primitives/Common/ValueText.h"
+#include "Primitives/GUID/GUID.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmXerces {
+namespace {
+
+template <class T>
+void Convert(const std::string& text, T& value, const char* kind, const std::string& location) {
+    using NmCommon::FromString;  // and, by their argument, those of GUIDs and time stamps
+    std::string typeName;
+    if (!FromString(value, text, &typeName))
+        throw CmXmlError(location, std::string("Error converting ") + kind + " value '" + text + "' to type " +
+                                       typeName + "!", 11);
+}
+
+template <class T>
+std::string Write(const T& value) {
+    using NmCommon::ToString;
+    return ToString(value);
+}
+
+}  // namespace
+
+template <IsXmlReadable T>
+bool CmXmlNodeWrapper::GetValue(T& value) const {
+    std::string text;
+    if (!GetValue(text)) return false;
+    Convert(text, value, "node", NM_LOCATION);
+    return true;
+}
+
+template <IsXmlReadable T>
+bool CmXmlNodeWrapper::GetAttributeValue(const std::string& name, T& value) const {
+    std::string text;
+    if (!GetAttributeValue(name, text)) return false;
+    Convert(text, value, "attribute", NM_LOCATION);
+    return true;
+}
+
+template <IsXmlWritable T>
+bool CmXmlNodeWrapper::SetValue(const T& value) {
+    return SetValue(Write(value));
+}
+
+template <IsXmlWritable T>
+void CmXmlNodeWrapper::SetAttributeValue(const std::string& name, const T& value) {
+    SetAttributeValue(name, Write(value));
+}
+
+// One line for each type that IsXmlReadable and IsXmlWritable name.
+#define NM_READ(T)                                           \
+    template bool CmXmlNodeWrapper::GetValue<T>(T&) const;   \
+    template bool CmXmlNodeWrapper::GetAttributeValue<T>(const std::string&, T&) const
+#define NM_READ_AND_WRITE(T)                                 \
+    NM_READ(T);                                              \
+    template bool CmXmlNodeWrapper::SetValue<T>(const T&);   \
+    template void CmXmlNodeWrapper::SetAttributeValue<T>(const std::string&, const T&)
+
+NM_READ_AND_WRITE(std::int32_t);
+NM_READ_AND_WRITE(std::uint32_t);
+NM_READ_AND_WRITE(std::int64_t);
+NM_READ_AND_WRITE(std::uint64_t);
+NM_READ_AND_WRITE(NmCommon::cistring_t);
+NM_READ_AND_WRITE(NmGUID::CmGUID);
+NM_READ(short);
+NM_READ(unsigned short);
+NM_READ(float);
+NM_READ(double);
+NM_READ(bool);
+NM_READ(NmTimeStamp::CmTimeStamp);
+
+}  // namespace NmXerces

@@ -1,0 +1,159 @@
+#include "Primitives/Xerces/XPath.h"
+
+#include <xercesc/dom/DOM.hpp>
+
+#include <xalanc/PlatformSupport/PrefixResolver.hpp>
+#include <xalanc/PlatformSupport/XSLException.hpp>
+#include <xalanc/XPath/NodeRefList.hpp>
+#include <xalanc/XPath/XPath.hpp>
+#include <xalanc/XPath/XPathConstructionContextDefault.hpp>
+#include <xalanc/XPath/XPathEvaluator.hpp>
+#include <xalanc/XPath/XPathFactoryDefault.hpp>
+#include <xalanc/XPath/XPathProcessorImpl.hpp>
+#include <xalanc/XPath/XalanXPathException.hpp>
+#include <xalanc/XercesParserLiaison/XercesDOMSupport.hpp>
+#include <xalanc/XercesParserLiaison/XercesDocumentWrapper.hpp>
+#include <xalanc/XercesParserLiaison/XercesParserLiaison.hpp>
+
+#include <deque>
+#include <string_view>
+
+#include "Primitives/Xerces/XmlString.h"
+
+namespace NmXerces {
+namespace {
+
+// Stands for the empty prefix, which XPath 1.0 does not know.
+constexpr const char EmptyPrefix[] = "_.empty._";
+
+class CmNamespaceResolver : public xalanc::PrefixResolver {
+public:
+    CmNamespaceResolver(const CmXmlNamespaces& namespaces, const xercesc::DOMNode* context)
+        : mNamespaces(namespaces), mContext(context) {}
+
+    // "" when there is none.
+    std::string Find(const std::string& prefix) const {
+        for (const auto& [bound, uri] : mNamespaces)
+            if (bound == prefix) return uri;
+        return ToUtf8(mContext->lookupNamespaceURI(prefix.empty() ? nullptr : CmXmlString(prefix).GetXmlCh()));
+    }
+
+    const xalanc::XalanDOMString* getNamespaceForPrefix(const xalanc::XalanDOMString& prefix) const override {
+        const std::string name = ToUtf8(prefix.c_str());
+        const std::string uri = Find(name == EmptyPrefix ? "" : name);
+        if (uri.empty()) return nullptr;
+        return &mFound.emplace_back(CmXmlString(uri).GetXmlCh());
+    }
+    const xalanc::XalanDOMString& getURI() const override { return mBaseUri; }
+
+private:
+    const CmXmlNamespaces& mNamespaces;
+    const xercesc::DOMNode* mContext;
+    const xalanc::XalanDOMString mBaseUri;
+    mutable std::deque<xalanc::XalanDOMString> mFound;  // the engine keeps pointers to them
+};
+
+// Throws what the default prints on std::cerr.
+class CmConstructionContext : public xalanc::XPathConstructionContextDefault {
+public:
+    void problem(eSource, eClassification classification, const xalanc::XalanDOMString& message,
+                 const xalanc::Locator*, const xalanc::XalanNode*) override {
+        if (classification == eError) throw xalanc::XalanXPathException(message, getMemoryManager());
+    }
+    void problem(eSource source, eClassification classification, const xalanc::XalanDOMString& message,
+                 const xalanc::XalanNode* node) override {
+        problem(source, classification, message, nullptr, node);
+    }
+};
+
+std::vector<xercesc::DOMNode*> Evaluate(const xercesc::DOMDocument* document, const xercesc::DOMNode* context,
+                                        const std::string& expression, const CmNamespaceResolver& resolver) {
+    xalanc::XPathFactoryDefault factory;
+    xalanc::XPath& compiled = *factory.create();
+    CmConstructionContext construction;
+    xalanc::XPathProcessorImpl().initXPath(compiled, construction,
+                                           xalanc::XalanDOMString(CmXmlString(expression).GetXmlCh()), resolver,
+                                           nullptr, false, false);
+
+    // The engine sees the document through a tree of its own. It is built whole for each selection, since the document
+    // may have changed, and built on demand it takes time with the square of its size.
+    xalanc::XercesParserLiaison liaison;
+    xalanc::XercesDOMSupport support(liaison);
+    const xalanc::XercesDocumentWrapper tree(*xercesc::XMLPlatformUtils::fgMemoryManager, document, false, true, true);
+    xalanc::XPathEvaluator evaluator;
+    xalanc::NodeRefList found;
+    evaluator.selectNodeList(found, support, tree.mapNode(context), compiled, resolver);
+    std::vector<xercesc::DOMNode*> nodes;
+    for (xalanc::NodeRefList::size_type i = 0; i < found.getLength(); ++i)
+        nodes.push_back(const_cast<xercesc::DOMNode*>(tree.mapNode(found.item(i))));
+    return nodes;
+}
+
+constexpr std::string_view blanks = " \t\r\n";
+
+bool IsNameCharacter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' || c == '-' ||
+           c == '.' || (c & 0x80) != 0;
+}
+
+std::size_t FindNameEnd(std::string_view text, std::size_t at) {
+    while (at < text.size() && IsNameCharacter(text[at])) ++at;
+    return at;
+}
+
+}  // namespace
+
+// Tells names apart as XPath 1.0, section 3.7, does: by what stands before and after them.
+std::string PrefixElementNames(const std::string& expression, const std::string& prefix) {
+    enum { StepExpected, OtherNameExpected, OperatorExpected } state = StepExpected;
+    std::string result;
+    const std::string_view text = expression;
+    for (std::size_t at = 0, end; at < text.size(); at = end) {
+        const char c = text[at];
+        end = at + 1;
+        if (c == '"' || c == '\'') {
+            end = std::min(text.find(c, end), text.size() - 1) + 1;
+            state = OperatorExpected;
+        } else if (IsNameCharacter(c) && c != '.' && c != '-') {
+            end = FindNameEnd(text, at);
+            const std::string_view rest = text.substr(std::min(text.find_first_not_of(blanks, end), text.size()));
+            if (state == OperatorExpected) {  // "and", "or", "div" or "mod"; or a number's next digit
+                if (c < '0' || c > '9') state = StepExpected;
+            } else if (rest.starts_with("::")) {
+                const std::string_view axis = text.substr(at, end - at);
+                end = text.size() - rest.size() + 2;
+                state = axis == "attribute" || axis == "namespace" ? OtherNameExpected : StepExpected;
+            } else if (end + 1 < text.size() && text[end] == ':') {
+                end = text[end + 1] == '*' ? end + 2 : FindNameEnd(text, end + 1);
+                state = OperatorExpected;
+            } else if (!rest.starts_with('(')) {
+                if (state == StepExpected && (c < '0' || c > '9')) result += prefix + ":";
+                state = OperatorExpected;
+            }
+        } else if (c == ')' || c == ']' || c == '.' || (c == '*' && state != OperatorExpected)) {
+            state = OperatorExpected;
+        } else if (c == '@' || c == '$') {
+            state = OtherNameExpected;
+        } else if (blanks.find(c) == std::string_view::npos) {
+            state = StepExpected;
+        }
+        result += text.substr(at, end - at);
+    }
+    return result;
+}
+
+std::vector<xercesc::DOMNode*> EvaluateXPath(xercesc::DOMDocument* document, xercesc::DOMNode* context,
+                                             const std::string& expression, const CmXmlNamespaces& namespaces) {
+    const CmNamespaceResolver resolver(namespaces, context);
+    try {
+        const bool unprefixed = resolver.Find("").empty();
+        return Evaluate(document, context, unprefixed ? expression : PrefixElementNames(expression, EmptyPrefix),
+                        resolver);
+    } catch (const xalanc::XSLException& exception) {
+        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage().c_str()));
+    } catch (const xercesc::XMLException& exception) {
+        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
+    }
+}
+
+}  // namespace NmXerces
