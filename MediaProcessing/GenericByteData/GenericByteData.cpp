@@ -161,9 +161,10 @@ std::uint8_t* CmGenericByteData::GetData() const {
     return mBuffer.data;
 }
 
-std::uint8_t* CmGenericByteData::GetData(std::uint64_t& length) const {
+std::uint8_t* CmGenericByteData::GetData(std::uint64_t& length, std::uint32_t& dataType) const {
     const CmLock lock(*this);
     length = mBuffer.Length();
+    dataType = ReadDataType();
     return mBuffer.data;
 }
 

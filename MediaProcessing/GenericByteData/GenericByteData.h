@@ -61,8 +61,8 @@ public:
     bool IsBufferOwner() const;
 
     std::uint8_t* GetData() const;
-    // Both at once.
-    std::uint8_t* GetData(std::uint64_t& length) const;
+    // All three at once.
+    std::uint8_t* GetData(std::uint64_t& length, std::uint32_t& dataType) const;
     std::uint64_t GetLength() const;
     std::uint8_t* GetPayload() const;
     std::uint64_t GetPayloadLength() const;

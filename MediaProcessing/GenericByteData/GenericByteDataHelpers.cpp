@@ -19,20 +19,20 @@ CmTimeStamp TimeOrNow(const CmTimeStamp* time) {
 CmRawVideoByteDataAccess::CmRawVideoByteDataAccess(const CmGenericByteData& given, bool isLenient,
                                                    const CmTimeStamp* time)
     : lenient(isLenient) {
-    packet = given.GetData(packetLength);
+    std::uint32_t dataType;
+    packet = given.GetData(packetLength, dataType);
+    if (packet == nullptr) return;
     // From here on the bytes are read without the packet's lock.
-    const CmGenericByteData view(packet, packetLength, SmAttach::OneThread);
-    if (view.IsEmpty()) return;
-    if (view.IsPlainJPEG()) {
+    if (dataType == SmPacketType::PlainJPEG) {
         payload = packet;
         payloadLength = packetLength;
         codec = SmVideoCodec::JPEG;
         firstTimeStamp = TimeOrNow(time);
         numberOfImages = 1;
         keyFrame = true;
-    } else if (view.IsBlock()) {
+    } else if (SmPacketType::IsBlock(dataType)) {
         ReadBlock();
-    } else if (view.IsMultiPacket()) {
+    } else if (dataType == SmPacketType::Multi) {
         void* found;
         std::uint64_t length;
         if (CmGenericByteDataMultiPacket(packet, packetLength, SmAttach::OneThread).FindVideoPacket(found, length))
@@ -80,14 +80,14 @@ bool CmRawVideoByteDataAccess::GetTimeStampForImage(std::uint64_t index, CmTimeS
 }
 
 CmRawAudioByteDataAccess::CmRawAudioByteDataAccess(const CmGenericByteData& given, const CmTimeStamp* time) {
-    packet = given.GetData(packetLength);
-    const CmGenericByteData view(packet, packetLength, SmAttach::OneThread);
-    if (view.IsEmpty()) return;
-    if (view.IsPlainJPEG()) {
+    std::uint32_t dataType;
+    packet = given.GetData(packetLength, dataType);
+    if (packet == nullptr) return;
+    if (dataType == SmPacketType::PlainJPEG) {
         payload = packet;
         payloadLength = packetLength;
         timeStamp = TimeOrNow(time);
-    } else if (view.IsMultiPacket()) {
+    } else if (dataType == SmPacketType::Multi) {
         void* found;
         std::uint64_t length;
         if (CmGenericByteDataMultiPacket(packet, packetLength, SmAttach::OneThread).FindAudioPacket(found, length))

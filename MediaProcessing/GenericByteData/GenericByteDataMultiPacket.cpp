@@ -12,8 +12,7 @@ bool CmContainedPackets::Next(std::uint32_t& dataType, void*& data, std::uint64_
         mCount = 0;
         return false;
     }
-    dataType = packet.GetDataType();
-    data = packet.GetData(length);
+    data = packet.GetData(length, dataType);
     mRest += length;
     mRestLength -= length;
     --mCount;
