@@ -1,4 +1,5 @@
-// What the process is and may do: the file that holds this code, and how many files may be open at once.
+// What the process is and may do: the file that holds this code, how many files may be open at once, and how it ends
+// when nothing can be saved any more.
 //
 // Threads: any; the limit belongs to the whole process. Failures: CmProcessError.
 #pragma once
@@ -29,3 +30,9 @@ inline bool IsSystemVersionAtLeast(std::uint32_t /*major*/, std::uint32_t /*mino
 }
 
 }  // namespace NmProcess
+
+// From now on an abort, which a call of a pure virtual function is too, ends the process at once and leaves its memory
+// to the system's crash reports, whatever handler the host had set.
+void InstallAbortHandlers();
+// Does so now. Nothing after it runs: no destructor, no exit handler.
+[[noreturn]] void RaiseFailFast();

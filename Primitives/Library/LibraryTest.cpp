@@ -1,0 +1,74 @@
+#include "Primitives/Library/Library.h"
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "Testing/TemporaryFolder.h"
+
+using namespace NmLibrary;
+
+namespace {
+
+// Built beside this program.
+const std::string plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / PLUGIN;
+
+bool IsLoaded() {
+    void* const module = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_NOLOAD);
+    if (module != nullptr) ::dlclose(module);
+    return module != nullptr;
+}
+
+template <class Work>
+int CodeOf(Work&& work) {
+    try {
+        work();
+    } catch (const CmLibraryError& error) {
+        return static_cast<int>(error.GetErrorCode());
+    }
+    return -1;
+}
+
+}  // namespace
+
+TEST(Library, FindsFunctionsWhileItIsLoaded) {
+    CmLibrary library(true);
+    EXPECT_EQ(library.GetName(), "");
+    EXPECT_EQ(CodeOf([&] { library.LookupFunctionPointer("Answer"); }), 3);
+    library.Unload();
+    library.Load(plugin);
+    EXPECT_EQ(library.GetName(), "Plugin.test");
+    const auto answer = reinterpret_cast<int (*)()>(library.LookupFunctionPointer("Answer"));
+    ASSERT_NE(answer, nullptr);
+    EXPECT_EQ(answer(), 42);
+    EXPECT_EQ(library.LookupFunctionPointer("answer"), nullptr);
+    library.Unload();
+    EXPECT_FALSE(IsLoaded());
+    EXPECT_EQ(library.GetName(), "Plugin.test");
+}
+
+TEST(Library, FailedLoadLeavesNothingLoadedAndSaysWhy) {
+    const NmTesting::CmTemporaryFolder folder;
+    NmTesting::WriteText(folder / "bad.so", "no library");
+    for (const std::string& path : {folder / "bad.so", folder / "missing.so", std::string()}) {
+        CmLibrary library(true);
+        library.LoadEx(plugin);
+        EXPECT_EQ(CodeOf([&] { library.LoadEx(path); }), 0) << path;
+        EXPECT_FALSE(IsLoaded());
+        EXPECT_EQ(library.GetName(), "Plugin.test");
+    }
+    try {
+        CmLibrary(true).Load(folder / "bad.so");
+    } catch (const CmLibraryError& error) {
+        EXPECT_NE(error.GetDescription().find("LoadLibrary failed! " + folder / "bad.so"), std::string::npos)
+            << error.GetDescription();
+    }
+}
+
+TEST(Library, StaysLoadedWhenItIsToldTo) {
+    { CmLibrary(true).Load(plugin); }
+    EXPECT_FALSE(IsLoaded());
+    { CmLibrary(false).Load(plugin); }
+    EXPECT_TRUE(IsLoaded());
+}

@@ -1,0 +1,138 @@
+#include "Primitives/Log/Log.h"
+
+#include <algorithm>
+#include <list>
+#include <memory>
+#include <optional>
+
+#include "Primitives/File/FileHelpers.h"
+#include "Primitives/Log/LogFormat.h"
+
+using NmError::CmError;
+using NmFile::CmFile;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmLog {
+namespace {
+
+SmLogFileName NameOfDay(CmTimeStamp time) {
+    return {static_cast<std::uint16_t>(time.GetYear(false)), static_cast<std::uint16_t>(time.GetMonth(false)),
+            static_cast<std::uint16_t>(time.GetDay(false)), 0};
+}
+
+CmTimeStamp MidnightOf(const SmLogFileName& name) {
+    return CmTimeStamp(name.year, name.month, name.day, 0, 0, 0, 0, false);
+}
+
+}  // namespace
+
+CmLog::CmLog() : CmLog([] { return CmTimeStamp(NmTimeStamp::SmStampKind::Now); }) {}
+
+void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix, std::uint32_t maxAgeInDays,
+                 std::uint64_t maxBytesPerFile) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mIsOpen) NM_THROW(CmLogError, "Opening log failed because it is already open!", 0);
+    mDirectory = directory;
+    mPrefix = prefix;
+    mMaxAge = maxAgeInDays;
+    mMaxSize = maxBytesPerFile;
+    mDays.clear();
+    try {
+        if (directory.GetState() == 1)
+            FindFiles();
+        else
+            NmFile::CmFileHelpers::MakeDirectory(directory.GetPath(), true);
+    } catch (const CmError& cause) {
+        NM_THROW(CmLogError, "Error creating log file directory!", 0, cause);
+    }
+    mIsOpen = true;
+}
+
+void CmLog::FindFiles() {
+    std::list<CmFile> files;
+    std::list<NmFile::CmDirectory> ignored;
+    mDirectory.ListFilter(files, ignored, [](const std::string&, bool isDirectory) { return !isDirectory; });
+    for (const CmFile& file : files)
+        if (const std::optional<SmLogFileName> name = ParseLogFileName(mPrefix, file.GetName()))
+            mDays[MidnightOf(*name)][name->number] = file;
+}
+
+void CmLog::Close() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mFile.Close();
+    mDays.clear();
+    mIsOpen = false;
+}
+
+void CmLog::AddLogEntry(const std::string& level, const std::string& message) {
+    AddLogEntryNoFormatting(FormatLogEntry(mClock(), GetThreadId(), level, message), true, true);
+}
+
+void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst, bool /*flush*/) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::unique_ptr<CmError> failure;
+    try {
+        if (!mIsOpen) NM_THROW(CmError, "The log must be opened before an entry can be added");
+        const CmTimeStamp now = mClock();
+        const SmLogFileName day = NameOfDay(now);
+        const CmTimeStamp today = MidnightOf(day);
+        failure = DeleteOldFiles(now, today);
+        CmFilesOfDay& files = mDays[today];
+        const auto lineEnds = static_cast<std::uint64_t>(std::count(entry.begin(), entry.end(), '\n'));
+        if (files.empty() || GetSize(files.rbegin()->second) + entry.size() + lineEnds > mMaxSize)
+            StartFile(files, day);
+        if (!mFile.IsOpenOn(files.rbegin()->second)) OpenFile(files.rbegin()->second);
+        if (mFile.IsOpen()) (void)mFile.Write(EncodeLogEntry(entry, newLineFirst));
+    } catch (const CmError& cause) {
+        NM_THROW(CmLogError, "Error adding log entry!", 1, cause);
+    }
+    // Trouble with old files must not cost the new entry.
+    if (failure) NM_THROW(CmLogError, "Error adding log entry!", 1, *failure);
+}
+
+// Answers the last failure; the files concerned are tried again with the next entry.
+std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp today) {
+    std::unique_ptr<CmError> failure;
+    const auto isGone = [&](const CmFilesOfDay::value_type& entry) {
+        try {
+            if (entry.second.GetState() != 0) entry.second.Delete();
+            return true;
+        } catch (const CmError& error) {
+            failure.reset(error.Clone());
+            return false;
+        }
+    };
+    // Today's files stay whatever the greatest age is: they are being written.
+    for (auto day = mDays.begin(); day != mDays.end() && day->first < today;) {
+        if ((now - day->first).GetDays() < std::int64_t{mMaxAge}) break;
+        std::erase_if(day->second, isGone);
+        day = day->second.empty() ? mDays.erase(day) : std::next(day);
+    }
+    return failure;
+}
+
+// 0 when somebody removed it.
+std::uint64_t CmLog::GetSize(const CmFile& file) {
+    if (mFile.IsOpenOn(file)) {
+        if (const std::optional<std::uint64_t> size = mFile.GetSize()) return *size;
+        mFile.Close();
+    }
+    return file.GetState() == 1 ? file.GetSize() : 0;
+}
+
+void CmLog::StartFile(CmFilesOfDay& files, SmLogFileName name) {
+    name.number = files.empty() ? 1 : files.rbegin()->first + 1;
+    files[name.number] = CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name));
+}
+
+void CmLog::OpenFile(const CmFile& file) {
+    if (!mFile.Open(file)) return;
+    try {
+        file.ModifyAccessRights(true, true, true, false);
+    } catch (const CmError&) {
+        // The file may be another user's, who let us write to it.
+    }
+}
+
+}  // namespace NmLog

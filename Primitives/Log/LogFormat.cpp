@@ -1,0 +1,91 @@
+#include "Primitives/Log/LogFormat.h"
+
+#include <algorithm>
+#include <charconv>
+
+namespace NmLog {
+namespace {
+
+constexpr std::size_t ThreadIdWidth = 6;
+constexpr std::size_t LevelWidth = 11;
+constexpr std::size_t MostDigits = 9;  // of a file's number; names with more are not ours
+
+void AppendPadded(std::string& text, std::uint32_t value, std::size_t width, char fill) {
+    const std::string digits = std::to_string(value);
+    text.append(width - std::min(width, digits.size()), fill).append(digits);
+}
+
+// Takes a part of the name off its front.
+class CmNameReader {
+public:
+    explicit CmNameReader(const std::string& text) : mAt(text.data()), mEnd(text.data() + text.size()) {}
+    [[nodiscard]] bool Skip(const std::string& expected) {
+        if (static_cast<std::size_t>(mEnd - mAt) < expected.size() ||
+            !std::equal(expected.begin(), expected.end(), mAt))
+            return false;
+        mAt += expected.size();
+        return true;
+    }
+    template <class Number>
+    [[nodiscard]] bool Read(Number& number, std::size_t least, std::size_t most) {
+        const char* const last = mAt + std::min<std::size_t>(most, static_cast<std::size_t>(mEnd - mAt));
+        const auto [end, error] = std::from_chars(mAt, last, number);
+        if (error != std::errc() || static_cast<std::size_t>(end - mAt) < least) return false;
+        mAt = end;
+        return true;
+    }
+    bool IsAtEnd() const { return mAt == mEnd; }
+
+private:
+    const char* mAt;
+    const char* const mEnd;
+};
+
+}  // namespace
+
+std::string FormatLogFileName(const std::string& prefix, const SmLogFileName& name) {
+    std::string text = prefix + "_";
+    AppendPadded(text, name.year, 4, '0');
+    text += '_';
+    AppendPadded(text, name.month, 2, '0');
+    text += '_';
+    AppendPadded(text, name.day, 2, '0');
+    return text + "-" + std::to_string(name.number) + ".log";
+}
+
+std::optional<SmLogFileName> ParseLogFileName(const std::string& prefix, const std::string& text) {
+    SmLogFileName name;
+    CmNameReader reader(text);
+    const bool isOurs = reader.Skip(prefix) && reader.Skip("_") && reader.Read(name.year, 4, 4) && reader.Skip("_") &&
+                        reader.Read(name.month, 2, 2) && reader.Skip("_") && reader.Read(name.day, 2, 2) &&
+                        reader.Skip("-") && reader.Read(name.number, 1, MostDigits) && reader.Skip(".log") &&
+                        reader.IsAtEnd() && name.number != 0;
+    return isOurs ? std::optional(name) : std::nullopt;
+}
+
+std::string FormatLogEntry(const NmTimeStamp::CmTimeStamp& time, std::uint32_t threadId, const std::string& level,
+                           const std::string& message) {
+    static const std::string pattern = "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ";
+    std::string entry = time.GetAsFormattedString(pattern, false);
+    entry.reserve(entry.size() + ThreadIdWidth + std::max(LevelWidth, level.size()) + message.size() + 8);
+    entry += " [";
+    AppendPadded(entry, threadId, ThreadIdWidth, ' ');
+    entry.append("] ").append(level).append(LevelWidth - std::min(LevelWidth, level.size()), ' ');
+    return entry.append(" - ").append(message);
+}
+
+std::string EncodeLogEntry(const std::string& entry, bool newLineFirst) {
+    std::string bytes;
+    bytes.reserve(entry.size() + 16);
+    if (newLineFirst) bytes += "\r\n";
+    for (std::size_t at = 0; at < entry.size();) {
+        const std::size_t lineEnd = entry.find('\n', at);
+        bytes.append(entry, at, lineEnd - at);
+        if (lineEnd == std::string::npos) break;
+        bytes += "\r\n";
+        at = lineEnd + 1;
+    }
+    return bytes;
+}
+
+}  // namespace NmLog

@@ -1,0 +1,51 @@
+#include <dlfcn.h>
+#include <link.h>
+#include <sys/resource.h>
+
+#include <climits>
+#include <csignal>
+#include <cstdlib>
+#include <memory>
+
+#include "Primitives/Process/Process.h"
+
+namespace NmProcess {
+
+NmFile::CmFile CmProcess::CurrentModule() {
+    Dl_info info;
+    link_map* module = nullptr;
+    if (::dladdr1(reinterpret_cast<void*>(&CmProcess::CurrentModule), &info, reinterpret_cast<void**>(&module),
+                  RTLD_DL_LINKMAP) == 0 ||
+        module == nullptr)
+        NM_THROW(CmProcessError, "Failed to get parent module handle!", 3);
+    // The program itself has no name in the loader's list.
+    const char* const name = *module->l_name != '\0' ? module->l_name : "/proc/self/exe";
+    const std::unique_ptr<char, decltype(&::free)> path(::realpath(name, nullptr), &::free);
+    if (!path)
+        NM_THROW(CmProcessError, "Failed to get retrieve an un-truncated module name! 0 characters received.", 3);
+    return NmFile::CmFile(std::string(path.get()));
+}
+
+int CmProcess::GetUpperFileHandlesLimit() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    return limit.rlim_cur > INT_MAX ? INT_MAX : static_cast<int>(limit.rlim_cur);
+}
+
+void CmProcess::SetUpperFileHandlesLimit(int limit) {
+    rlimit limits{};
+    const bool known = ::getrlimit(RLIMIT_NOFILE, &limits) == 0;
+    limits.rlim_cur = static_cast<rlim_t>(limit);
+    if (!known || limit < 0 || limits.rlim_cur > limits.rlim_max || ::setrlimit(RLIMIT_NOFILE, &limits) != 0)
+        NM_THROW(CmProcessError, "Failed to set upper file handle limit (" + std::to_string(limit) + ") of process!",
+                 5);
+}
+
+}  // namespace NmProcess
+
+void InstallAbortHandlers() { std::signal(SIGABRT, SIG_DFL); }
+
+void RaiseFailFast() {
+    InstallAbortHandlers();
+    std::abort();
+}
