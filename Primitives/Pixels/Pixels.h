@@ -115,7 +115,8 @@ void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, 
 enum class SmAxis { Horizontal = 0, Vertical = 1, Both = 2 };  // Horizontal: upside down; Vertical: left to right
 
 void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis) noexcept;
-// target (x, y) = source (y, x). With a negative step on one side this is a quarter turn. Never in place.
+// target (x, y) = source (y, x), all bytes of a pixel. With a negative step on one side this is a quarter turn. Never in
+// place.
 void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept;
 
 enum class SmFilter {

@@ -1,13 +1,13 @@
-// Plain versions of the kernels.
-#include "Primitives/Pixels/Pixels.h"
+#include "Primitives/Pixels/Plain.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <utility>
-#include <vector>
 
-namespace NmPixels {
+#include "Primitives/Pixels/Matrices.h"
+
+namespace NmPixels::NmPlain {
 
 namespace {
 
@@ -33,7 +33,7 @@ Byte ToByte(double value) { return static_cast<Byte>(std::clamp(std::floor(value
 }  // namespace
 
 void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPixel to, bool exchangeRedBlue,
-             SmFourth fourth) noexcept {
+             SmFourth fourth) {
     ForEach(target, [&](auto x, auto y) {
         Byte pixel[4] = {};
         std::memcpy(pixel, At(source, from, x, y), BytesPerPixel(from));
@@ -43,12 +43,12 @@ void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPix
     });
 }
 
-void FillFourth(const SmTarget& target, Byte value) noexcept {
+void FillFourth(const SmTarget& target, Byte value) {
     ForEach(target, [&](auto x, auto y) { At(target, SmPixel::Four, x, y)[3] = value; });
 }
 
 void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
-             const SmTarget& mask) noexcept {
+             const SmTarget& mask) {
     const auto stands = [comparison](Byte a, Byte b) {
         switch (comparison) {
             case SmComparison::Less: return a < b;
@@ -65,7 +65,7 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, Sm
 }
 
 void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel) noexcept {
+               SmPixel pixel) {
     const std::uint32_t channels = Channels(pixel);
     ForEach(target, [&](auto x, auto y) {
         const Byte* from = At(first, pixel, x, y);
@@ -74,14 +74,14 @@ void ColourKey(const SmSource& first, const SmColour& key, const SmSource& secon
     });
 }
 
-void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel) noexcept {
+void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel) {
     ForEach(target, [&](auto x, auto y) {
         if (mask.Row(y)[x] != 0) std::memmove(At(target, pixel, x, y), At(source, pixel, x, y), Channels(pixel));
     });
 }
 
 void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
-             SmComposition composition) noexcept {
+             SmComposition composition) {
     const bool premultiplied = composition >= SmComposition::PremultipliedOver;
     const auto type = static_cast<SmComposition>(static_cast<int>(composition) % 6);
     ForEach(target, [&](auto x, auto y) {
@@ -102,7 +102,7 @@ void Compose(const SmSource& first, const SmSource& second, const SmTarget& targ
 }
 
 void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel,
-          const SmTint& tint) noexcept {
+          const SmTint& tint) {
     ForEach(target, [&](auto x, auto y) {
         const Byte* from = At(source, pixel, x, y);
         Byte* to = At(target, pixel, x, y);
@@ -113,7 +113,7 @@ void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, 
     });
 }
 
-void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis) noexcept {
+void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis) {
     const std::uint32_t right = target.width - 1, bottom = target.height - 1;
     const auto fromX = [&](std::uint32_t x) { return axis == SmAxis::Horizontal ? x : right - x; };
     const auto fromY = [&](std::uint32_t y) { return axis == SmAxis::Vertical ? y : bottom - y; };
@@ -128,71 +128,10 @@ void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxi
     });
 }
 
-void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept {
+void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     ForEach(target, [&](auto x, auto y) {
-        std::memcpy(At(target, pixel, x, y), At(source, pixel, y, x), Channels(pixel));
+        std::memcpy(At(target, pixel, x, y), At(source, pixel, y, x), BytesPerPixel(pixel));
     });
-}
-
-namespace {
-
-struct SmTap {
-    std::uint32_t position;
-    double weight;
-};
-using Taps = std::vector<SmTap>;
-
-double Sinc(double x) { return x == 0 ? 1 : std::sin(M_PI * x) / (M_PI * x); }
-
-// The source samples that make target sample `index` when `from` samples become `to`.
-Taps TapsOf(std::uint32_t index, std::uint32_t from, std::uint32_t to, SmFilter filter) {
-    const double scale = static_cast<double>(from) / to, centre = (index + 0.5) * scale - 0.5;
-    const auto clamped = [&](double at) {
-        return static_cast<std::uint32_t>(std::clamp(at, 0.0, static_cast<double>(from - 1)));
-    };
-    Taps taps;
-    if (filter == SmFilter::Nearest)
-        taps.push_back({static_cast<std::uint32_t>((2ull * index + 1) * from / (2ull * to)), 1});
-    if (filter == SmFilter::Linear) {
-        const double left = std::floor(centre), share = centre - left;
-        taps = {{clamped(left), 1 - share}, {clamped(left + 1), share}};
-    }
-    if (filter == SmFilter::Area) {
-        const double begin = index * scale, end = begin + scale;
-        for (double at = std::floor(begin); at < end; ++at)
-            taps.push_back({clamped(at), (std::min(at + 1, end) - std::max(at, begin)) / scale});
-    }
-    if (filter == SmFilter::Lanczos) {
-        double sum = 0;
-        for (int i = -2; i <= 3; ++i) {
-            const double at = std::floor(centre) + i, distance = at - centre;
-            taps.push_back({clamped(at), std::abs(distance) < 3 ? Sinc(distance) * Sinc(distance / 3) : 0});
-            sum += taps.back().weight;
-        }
-        for (SmTap& tap : taps) tap.weight /= sum;
-    }
-    return taps;
-}
-
-}  // namespace
-
-std::size_t ResizeScratch(SmSize, SmSize, SmPixel, SmFilter) noexcept { return 1; }
-
-void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter, Byte*) noexcept {
-    std::vector<Taps> columns;
-    for (std::uint32_t x = 0; x < target.width; ++x)
-        columns.push_back(TapsOf(x, source.width, target.width, filter));
-    for (std::uint32_t y = 0; y < target.height; ++y) {
-        const Taps rows = TapsOf(y, source.height, target.height, filter);
-        for (std::uint32_t x = 0; x < target.width; ++x)
-            for (std::uint32_t c = 0; c < BytesPerPixel(pixel); ++c) {
-                double sum = 0;
-                for (const SmTap& row : rows)
-                    for (const SmTap& column : columns[x])
-                        sum += row.weight * column.weight * At(source, pixel, column.position, row.position)[c];
-                At(target, pixel, x, y)[c] = ToByte(sum);
-            }
-    }
 }
 
 namespace {
@@ -209,7 +148,7 @@ void FilterInside(const SmSource& source, const SmTarget& target, SmPixel pixel,
 
 }  // namespace
 
-void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept {
+void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     const std::uint32_t channels = pixel == SmPixel::One ? 1 : 3;
     FilterInside(source, target, pixel, channels, [&](auto x, auto y, auto c) {
         Byte five[] = {At(source, pixel, x, y)[c], At(source, pixel, x - 1, y)[c], At(source, pixel, x + 1, y)[c],
@@ -219,7 +158,7 @@ void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) noexc
     });
 }
 
-void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept {
+void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     if (target.width < 3 || target.height < 3) return FilterInside(source, target, pixel, 0, [](auto, auto, auto) {});
     const auto meanAndVariance = [&](std::uint32_t x, std::uint32_t y, std::uint32_t c) {
         double sum = 0, squares = 0;
@@ -244,40 +183,25 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) noexc
     });
 }
 
-void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold) noexcept {
-    const std::int64_t height = target.height, limit = threshold;
-    ForEach(target, [&](auto x, std::int64_t y) {
-        const auto sample = [&](std::int64_t row, std::int64_t otherwise) -> std::int64_t {
-            return source.Row(static_cast<std::uint32_t>(row >= 0 && row < height ? row : otherwise))[x];
+void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold) {
+    const int height = static_cast<int>(target.height), limit = static_cast<int>(std::min(threshold, 255u));
+    ForEach(target, [&](auto x, auto row) {
+        const int y = static_cast<int>(row);
+        const auto sample = [&](int at, int otherwise) {
+            return at >= 0 && at < height ? source.Row(static_cast<std::uint32_t>(at))[x] : otherwise;
         };
-        const std::int64_t here = sample(y, y);
-        target.Row(static_cast<std::uint32_t>(y))[x] = static_cast<Byte>(here);
-        if (y % 2 == 0) return;
-        const std::int64_t above = sample(y - 1, y - 1), below = sample(y + 1, y - 1);
-        const std::int64_t before = sample(y - 2, y), after = sample(y + 2, y);
-        const auto comb = [&](int sign) {  // this field stands out from the other in two rows running
+        const int here = sample(y, 0), above = sample(y - 1, 0), below = sample(y + 1, above);
+        const int before = sample(y - 2, above), after = sample(y + 2, below);
+        const auto isMotion = [&](int sign) {
             return sign * (here - above) > limit && sign * (here - below) > limit &&
                    (sign * (before - above) > limit || sign * (after - below) > limit);
         };
-        if (comb(1) || comb(-1))
-            target.Row(static_cast<std::uint32_t>(y))[x] = static_cast<Byte>((above + below + 1) / 2);
+        const bool isReplaced = y % 2 == 1 && (isMotion(1) || isMotion(-1));
+        target.Row(row)[x] = static_cast<Byte>(isReplaced ? (above + below + 1) / 2 : here);
     });
 }
 
 namespace {
-
-struct SmCoefficients {
-    double luma[4], cb[3], cr[3];        // of R, G, B; luma[3] is its offset
-    double scale, redCr, greenCb, greenCr, blueCb;
-};
-
-const SmCoefficients& Coefficients(SmMatrix matrix) {
-    static constexpr SmCoefficients all[] = {
-        {{0.299, 0.587, 0.114, 0}, {-0.16874, -0.33126, 0.5}, {0.5, -0.41869, -0.08131}, 1, 1.402, 0.34414, 0.71414, 1.772},
-        {{0.257, 0.504, 0.098, 16}, {-0.148, -0.291, 0.439}, {0.439, -0.368, -0.071}, 1.164, 1.596, 0.392, 0.813, 2.017},
-        {{0.299, 0.587, 0.114, 0}, {-0.147, -0.289, 0.436}, {0.615, -0.515, -0.100}, 1, 1.140, 0.394, 0.581, 2.032}};
-    return all[static_cast<int>(matrix) - 1];
-}
 
 // The chroma position of a luma position.
 std::uint32_t Half(std::uint32_t at, std::uint32_t luma, std::uint32_t chroma) { return luma > chroma ? at / 2 : at; }
@@ -285,14 +209,14 @@ std::uint32_t Half(std::uint32_t at, std::uint32_t luma, std::uint32_t chroma) {
 }  // namespace
 
 void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix,
-              const SmTargetPlanes& target) noexcept {
-    const SmCoefficients& k = Coefficients(matrix);
+              const SmTargetPlanes& target) {
+    const SmCoefficients& k = GetCoefficients(matrix);
     const auto colour = [&](std::uint32_t x, std::uint32_t y, int c) -> double {
         return At(source, pixel, x, y)[blueFirst ? 2 - c : c];
     };
     ForEach(target.y, [&](auto x, auto y) {
         target.y.Row(y)[x] = ToByte(k.luma[0] * colour(x, y, 0) + k.luma[1] * colour(x, y, 1) +
-                                    k.luma[2] * colour(x, y, 2) + k.luma[3]);
+                                    k.luma[2] * colour(x, y, 2) + k.black);
     });
     if (target.cb.data == nullptr) return;
     const std::uint32_t across = target.cb.width < source.width ? 2 : 1, down = target.cb.height < source.height ? 2 : 1;
@@ -311,24 +235,24 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
 }
 
 void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
-              bool blueFirst) noexcept {
-    const SmCoefficients& k = Coefficients(matrix);
+              bool blueFirst) {
+    const SmCoefficients& k = GetCoefficients(matrix);
     const auto chroma = [&](const SmSource& plane, std::uint32_t x, std::uint32_t y) -> double {
         if (plane.data == nullptr) return 0;
         return plane.Row(Half(y, target.height, plane.height))[Half(x, target.width, plane.width)] - 128.0;
     };
     ForEach(target, [&](auto x, auto y) {
-        const double luma = k.scale * (source.y.Row(y)[x] - k.luma[3]);
+        const double luma = k.scale * (source.y.Row(y)[x] - k.black);
         const double cb = chroma(source.cb, x, y), cr = chroma(source.cr, x, y);
         Byte* to = At(target, pixel, x, y);
         to[blueFirst ? 2 : 0] = ToByte(luma + k.redCr * cr);
-        to[1] = ToByte(luma - k.greenCb * cb - k.greenCr * cr);
+        to[1] = ToByte(luma + k.greenCb * cb + k.greenCr * cr);
         to[blueFirst ? 0 : 2] = ToByte(luma + k.blueCb * cb);
-        if (pixel == SmPixel::Four) to[3] = 255;
+        if (pixel != SmPixel::Three) to[3] = 255;
     });
 }
 
-void ReduceChroma(const SmSource& source, const SmTarget& target) noexcept {
+void ReduceChroma(const SmSource& source, const SmTarget& target) {
     const std::uint32_t across = target.width < source.width ? 2 : 1, down = target.height < source.height ? 2 : 1;
     ForEach(target, [&](auto x, auto y) {
         std::uint32_t sum = 0, count = 0;
@@ -339,13 +263,13 @@ void ReduceChroma(const SmSource& source, const SmTarget& target) noexcept {
     });
 }
 
-void ExpandChroma(const SmSource& source, const SmTarget& target) noexcept {
+void ExpandChroma(const SmSource& source, const SmTarget& target) {
     ForEach(target, [&](auto x, auto y) {
         target.Row(y)[x] = source.Row(Half(y, target.height, source.height))[Half(x, target.width, source.width)];
     });
 }
 
-void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second) noexcept {
+void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second) {
     ForEach(first, [&](auto x, auto y) {
         static constexpr Byte neutral[2] = {128, 128};
         const Byte* from = neutral;
@@ -366,17 +290,17 @@ std::uint32_t Scale(std::uint32_t v, std::uint32_t factor, std::uint32_t bits) {
 
 }  // namespace
 
-void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples) noexcept {
+void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples) {
     ForEach(target, [&](auto x, auto y) {
         const std::uint32_t value = source.Row(y)[x];
         target.Row(y)[x] = static_cast<Byte>(Scale(value > 16 ? value - 16 : 0, samples == SmSamples::Luma ? 149 : 146, 7));
     });
 }
 
-void CompressRange(const SmSource& source, const SmTarget& target, SmSamples samples) noexcept {
+void CompressRange(const SmSource& source, const SmTarget& target, SmSamples samples) {
     ForEach(target, [&](auto x, auto y) {
         target.Row(y)[x] = static_cast<Byte>(Scale(source.Row(y)[x], samples == SmSamples::Luma ? 219 : 224, 8) + 16);
     });
 }
 
-}  // namespace NmPixels
+}  // namespace NmPixels::NmPlain

@@ -1,0 +1,280 @@
+// Between RGB and YCbCr. Words hold samples times 64, 128 or 256, so that what the processor cuts off while it multiplies
+// is far below the rounding of the result.
+//
+// The order of red and blue costs nothing: each of the two has the chroma plane that it counts for, Cr and Cb. So the
+// rows below speak of the first and last byte of a pixel and of their chroma, and callers exchange planes and factors.
+#include <cmath>
+#include <utility>
+
+#include "Primitives/Pixels/Matrices.h"
+#include "Primitives/Pixels/Pixels.h"
+
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "Primitives/Pixels/Colour.cpp"
+#include <hwy/foreach_target.h>
+
+#include "Primitives/Pixels/Lanes-inl.h"
+
+HWY_BEFORE_NAMESPACE();
+namespace NmPixels::HWY_NAMESPACE {
+#if HWY_TARGET == HWY_SCALAR
+
+using NmPlain::ToPacked;
+using NmPlain::ToPlanar;
+
+#else
+
+enum SmChroma { None, Full, Half, Quarter };  // how many samples there are for a pixel
+
+// ---- To planes. Factors are in 1/65536, those of chroma without their signs. ----
+
+struct SmPlanarFactors {
+    std::uint16_t luma[3], first[3], last[3];  // for the three bytes of a pixel
+    std::uint16_t black;                       // times 256, with what rounds the result
+};
+
+SmPlanarFactors GetPlanarFactors(SmMatrix matrix, bool blueFirst) {
+    const SmCoefficients& k = GetCoefficients(matrix);
+    const auto factor = [](double share) { return static_cast<std::uint16_t>(std::lround(std::abs(share) * 65536)); };
+    SmPlanarFactors result;
+    for (int i = 0; i < 3; ++i) {
+        const int colour = blueFirst ? 2 - i : i;
+        result.luma[i] = factor(k.luma[colour]);
+        result.first[i] = factor(blueFirst ? k.cb[colour] : k.cr[colour]);
+        result.last[i] = factor(blueFirst ? k.cr[colour] : k.cb[colour]);
+    }
+    // One more for the three products, each of which lost half a unit.
+    result.black = static_cast<std::uint16_t>(k.black * 256 + 128 + 1);
+    return result;
+}
+
+// Colours and result times 256.
+HWY_INLINE Words Luma(const SmPlanarFactors& k, Words first, Words middle, Words last) {
+    const WordsTag d;
+    const Words sum = hn::Add(hn::MulHigh(first, hn::Set(d, k.luma[0])), hn::MulHigh(middle, hn::Set(d, k.luma[1])));
+    return hn::Add(hn::Add(sum, hn::MulHigh(last, hn::Set(d, k.luma[2]))), hn::Set(d, k.black));
+}
+
+HWY_INLINE Bytes Luma(const SmPlanarFactors& k, const Bytes (&pixels)[4]) {
+    const Words even = Luma(k, EvenUp(pixels[0]), EvenUp(pixels[1]), EvenUp(pixels[2]));
+    const Words odd = Luma(k, OddUp(pixels[0]), OddUp(pixels[1]), OddUp(pixels[2]));
+    return hn::BitCast(BytesTag(), hn::Or(hn::ShiftRight<8>(even), hn::And(odd, hn::Set(WordsTag(), 0xFF00))));
+}
+
+// Colours times 128; the result may lie outside of 0 to 255.
+HWY_INLINE Shorts Chroma(Words plus, std::uint16_t plusFactor, Words middle, std::uint16_t middleFactor, Words minus,
+                         std::uint16_t minusFactor) {
+    const WordsTag d;
+    const ShortsTag s;
+    const Words down = hn::Add(hn::MulHigh(middle, hn::Set(d, middleFactor)), hn::MulHigh(minus, hn::Set(d, minusFactor)));
+    const Words difference = hn::Sub(hn::MulHigh(plus, hn::Set(d, plusFactor)), down);
+    return hn::Add(hn::ShiftRight<7>(hn::Add(hn::BitCast(s, difference), hn::Set(s, 64))), hn::Set(s, 128));
+}
+
+struct SmChromaPair {
+    Shorts first, last;
+};
+HWY_INLINE SmChromaPair Chroma(const SmPlanarFactors& k, Words first, Words middle, Words last) {
+    return {Chroma(first, k.first[0], middle, k.first[1], last, k.first[2]),
+            Chroma(last, k.last[2], middle, k.last[1], first, k.last[0])};
+}
+
+HWY_INLINE Words Clamp(Shorts value) {
+    const ShortsTag s;
+    return hn::BitCast(WordsTag(), hn::Min(hn::Max(value, hn::Zero(s)), hn::Set(s, 255)));
+}
+
+// One row of pixels or, with a quarter of the chroma samples, two; an odd last row is passed twice.
+template <int PixelBytes, SmChroma Kind>
+void RowToPlanar(const SmPlanarFactors& k, std::size_t width, const Byte* upper, const Byte* lower, Byte* upperLuma,
+                 Byte* lowerLuma, Byte* firstChroma, Byte* lastChroma) {
+    constexpr std::size_t sharedBy = Kind == Full || Kind == None ? 1 : 2;
+    constexpr std::size_t chromaBytes = Kind == None ? 0 : 1;
+    const SmFrom sources[] = {{upper, PixelBytes}, {lower, PixelBytes}};
+    const SmTo targets[] = {{upperLuma, 1},
+                            {lowerLuma, Kind == Quarter ? 1 : 0},
+                            {firstChroma, chromaBytes, sharedBy},
+                            {lastChroma, chromaBytes, sharedBy}};
+    ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
+        const BytesTag d;
+        const hn::Half<BytesTag> half;
+        for (std::size_t x = 0; x < pixels; x += Lanes) {
+            Bytes row[4], below[4];
+            LoadPixels<PixelBytes>(from[0] + x * PixelBytes, row);
+            hn::StoreU(Luma(k, row), d, to[0] + x);
+            if constexpr (Kind == Quarter) {
+                LoadPixels<PixelBytes>(from[1] + x * PixelBytes, below);
+                hn::StoreU(Luma(k, below), d, to[1] + x);
+            }
+            if constexpr (Kind == Full) {
+                const auto even = [&](int c) { return hn::ShiftLeft<7>(Even(row[c])); };
+                const auto odd = [&](int c) { return hn::ShiftLeft<7>(Odd(row[c])); };
+                const SmChromaPair a = Chroma(k, even(0), even(1), even(2)), b = Chroma(k, odd(0), odd(1), odd(2));
+                hn::StoreU(Join(Clamp(a.first), Clamp(b.first)), d, to[2] + x);
+                hn::StoreU(Join(Clamp(a.last), Clamp(b.last)), d, to[3] + x);
+            }
+            if constexpr (Kind == Half || Kind == Quarter) {
+                const auto mean = [&](int c) {
+                    const Words sum = hn::Add(Even(row[c]), Odd(row[c]));
+                    if constexpr (Kind == Half) return hn::ShiftLeft<6>(sum);
+                    return hn::ShiftLeft<5>(hn::Add(sum, hn::Add(Even(below[c]), Odd(below[c]))));
+                };
+                const SmChromaPair both = Chroma(k, mean(0), mean(1), mean(2));
+                hn::StoreU(hn::DemoteTo(half, both.first), half, to[2] + x / 2);
+                hn::StoreU(hn::DemoteTo(half, both.last), half, to[3] + x / 2);
+            }
+        }
+    });
+}
+
+template <int PixelBytes>
+void PlaneToPlanar(const SmPlanarFactors& k, const SmSource& source, const SmTargetPlanes& target, SmChroma kind) {
+    const auto convert = kind == None   ? RowToPlanar<PixelBytes, None>
+                         : kind == Full ? RowToPlanar<PixelBytes, Full>
+                         : kind == Half ? RowToPlanar<PixelBytes, Half>
+                                        : RowToPlanar<PixelBytes, Quarter>;
+    const std::uint32_t rows = kind == Quarter ? 2 : 1;
+    for (std::uint32_t y = 0; y < source.height; y += rows) {
+        const std::uint32_t below = std::min(y + rows, source.height) - 1;
+        // Gray has no chroma, but rows want something to point at.
+        Byte *luma = target.y.Row(y), *first = kind == None ? luma : target.cr.Row(y / rows);
+        Byte* last = kind == None ? luma : target.cb.Row(y / rows);
+        convert(k, source.width, source.Row(y), source.Row(below), luma, target.y.Row(below), first, last);
+    }
+}
+
+template <class Byte>
+SmChroma GetChromaKind(const SmPlanes<Byte>& planes) {
+    if (planes.cb.data == nullptr) return None;
+    if (planes.cb.height < planes.y.height) return Quarter;
+    return planes.cb.width < planes.y.width ? Half : Full;
+}
+
+void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix, const SmTargetPlanes& target) {
+    const SmPlanarFactors factors = GetPlanarFactors(matrix, blueFirst);
+    SmTargetPlanes planes = target;
+    if (blueFirst) std::swap(planes.cb, planes.cr);
+    const auto convert = pixel == SmPixel::Three ? PlaneToPlanar<3> : PlaneToPlanar<4>;
+    convert(factors, source, planes, GetChromaKind(target));
+}
+
+// ---- To packed pixels. Factors are in 1/32768 and fit samples times 256 (chroma) and 128 (luma) to results times 64. ----
+
+struct SmPackedFactors {
+    std::int16_t luma, black;  // black: times 64, with what rounds the result
+    std::int16_t first, middleFirst, middleLast, last;
+};
+
+SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
+    const SmCoefficients& k = GetCoefficients(matrix);
+    const auto factor = [](double share) { return static_cast<std::int16_t>(std::lround(share / 4 * 32768)); };
+    SmPackedFactors result{factor(k.scale * 2), static_cast<std::int16_t>(std::lround(32 - k.black * k.scale * 64)),
+                           factor(k.redCr),     factor(k.greenCr),
+                           factor(k.greenCb),   factor(k.blueCb)};
+    if (blueFirst) {
+        std::swap(result.first, result.last);
+        std::swap(result.middleFirst, result.middleLast);
+    }
+    return result;
+}
+
+// What chroma adds to the three bytes of a pixel.
+struct SmShares {
+    Shorts first, middle, last;
+};
+HWY_INLINE SmShares Shares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {
+    const ShortsTag s;
+    const Words centre = hn::Set(WordsTag(), 0x8000);
+    const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre)), last = hn::BitCast(s, hn::Xor(lastChroma, centre));
+    const auto share = [&](Shorts chroma, std::int16_t factor) { return hn::MulFixedPoint15(chroma, hn::Set(s, factor)); };
+    return {share(first, k.first), hn::Add(share(first, k.middleFirst), share(last, k.middleLast)), share(last, k.last)};
+}
+
+// Chroma: samples for each pixel (Half also serves a quarter, a row at a time).
+template <int PixelBytes, SmChroma Kind>
+void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* luma, const Byte* firstChroma,
+                 const Byte* lastChroma, Byte* packed) {
+    constexpr std::size_t sharedBy = Kind == Half ? 2 : 1;
+    const SmFrom sources[] = {{luma, 1}, {firstChroma, 1, sharedBy}, {lastChroma, 1, sharedBy}};
+    const SmTo targets[] = {{packed, PixelBytes}};
+    ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
+        const BytesTag d;
+        const WordsTag w;
+        const ShortsTag s;
+        const auto bright = [&](Words up) {
+            const Shorts scaled = hn::MulFixedPoint15(hn::BitCast(s, hn::ShiftRight<1>(up)), hn::Set(s, k.luma));
+            return hn::Add(scaled, hn::Set(s, k.black));
+        };
+        const auto join = [&](Shorts even, Shorts odd) {
+            const auto clamp = [&](Shorts sum) {
+                return hn::BitCast(w, hn::Min(hn::Max(sum, hn::Zero(s)), hn::Set(s, 255 * 64 + 63)));
+            };
+            const Words upper = hn::And(hn::ShiftLeft<2>(clamp(odd)), hn::Set(w, 0xFF00));
+            return hn::BitCast(d, hn::Or(hn::ShiftRight<6>(clamp(even)), upper));
+        };
+        for (std::size_t x = 0; x < pixels; x += Lanes) {
+            const Bytes y = hn::LoadU(d, from[0] + x);
+            const Shorts even = bright(EvenUp(y)), odd = bright(OddUp(y));
+            Bytes pixel[4];
+            if constexpr (Kind == None) {
+                pixel[0] = pixel[1] = pixel[2] = join(even, odd);
+            } else {
+                SmShares left, right;
+                if constexpr (Kind == Half) {
+                    const hn::Half<BytesTag> half;
+                    const auto load = [&](const Byte* at) {
+                        return hn::ShiftLeft<8>(hn::PromoteTo(w, hn::LoadU(half, at + x / 2)));
+                    };
+                    left = right = Shares(k, load(from[1]), load(from[2]));
+                } else {
+                    const Bytes first = hn::LoadU(d, from[1] + x), last = hn::LoadU(d, from[2] + x);
+                    left = Shares(k, EvenUp(first), EvenUp(last));
+                    right = Shares(k, OddUp(first), OddUp(last));
+                }
+                pixel[0] = join(hn::SaturatedAdd(even, left.first), hn::SaturatedAdd(odd, right.first));
+                pixel[1] = join(hn::SaturatedAdd(even, left.middle), hn::SaturatedAdd(odd, right.middle));
+                pixel[2] = join(hn::SaturatedAdd(even, left.last), hn::SaturatedAdd(odd, right.last));
+            }
+            if constexpr (PixelBytes == 4) pixel[3] = hn::Set(d, 255);
+            StorePixels<PixelBytes>(pixel, to[0] + x * PixelBytes);
+        }
+    });
+}
+
+void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel, bool blueFirst) {
+    const SmPackedFactors factors = GetPackedFactors(matrix, blueFirst);
+    const SmChroma kind = GetChromaKind(source);
+    const bool three = pixel == SmPixel::Three;
+    const auto convert = kind == None   ? (three ? RowToPacked<3, None> : RowToPacked<4, None>)
+                         : kind == Full ? (three ? RowToPacked<3, Full> : RowToPacked<4, Full>)
+                                        : (three ? RowToPacked<3, Half> : RowToPacked<4, Half>);
+    const SmSource &first = blueFirst ? source.cb : source.cr, &last = blueFirst ? source.cr : source.cb;
+    for (std::uint32_t y = 0; y < target.height; ++y) {
+        const std::uint32_t below = kind == Quarter ? y / 2 : y;
+        const Byte* luma = source.y.Row(y);
+        convert(factors, target.width, luma, kind == None ? luma : first.Row(below), kind == None ? luma : last.Row(below),
+                target.Row(y));
+    }
+}
+
+#endif
+}  // namespace NmPixels::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace NmPixels {
+
+HWY_EXPORT(ToPlanar);
+void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix,
+              const SmTargetPlanes& target) noexcept {
+    HWY_DYNAMIC_DISPATCH(ToPlanar)(source, pixel, blueFirst, matrix, target);
+}
+
+HWY_EXPORT(ToPacked);
+void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
+              bool blueFirst) noexcept {
+    HWY_DYNAMIC_DISPATCH(ToPacked)(source, matrix, target, pixel, blueFirst);
+}
+
+}  // namespace NmPixels
+#endif

@@ -1,0 +1,300 @@
+// Every kernel against its plain version, on every kind of processor that this one can play: random sizes, steps and
+// alignments, with memory that ends at the rectangle's last byte or begins at its first.
+#include <gtest/gtest.h>
+#include <hwy/targets.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "Primitives/Pixels/Plain.h"
+#include "Testing/GuardedMemory.h"
+
+using namespace NmPixels;
+
+namespace {
+
+using Byte = std::uint8_t;
+
+// ---- Resizing by the book: the sum of all source samples with their weights. ----
+
+double Sinc(double x) { return x == 0 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x); }
+
+double WeightOf(SmFilter filter, double distance, double scale) {
+    distance = std::abs(distance);
+    switch (filter) {
+        case SmFilter::Linear: return std::max(1 - distance, 0.0);
+        case SmFilter::Lanczos: return distance < 3 ? Sinc(distance) * Sinc(distance / 3) : 0;
+        case SmFilter::Area: return std::clamp((scale + 1) / 2 - distance, 0.0, std::min(scale, 1.0));
+        default: return 0;
+    }
+}
+
+// Target sample `index` from samples that `get` reads; kept between 0 and 255.
+template <class Get>
+double Resample(SmFilter filter, std::uint32_t index, std::uint32_t from, std::uint32_t to, Get get) {
+    const double scale = static_cast<double>(from) / to, centre = (index + 0.5) * scale - 0.5, reach = scale / 2 + 3;
+    if (filter == SmFilter::Nearest) return get(static_cast<std::uint32_t>((2ull * index + 1) * from / (2ull * to)));
+    if (from == to) return get(index);
+    double sum = 0, weights = 0;
+    for (double at = std::floor(centre - reach); at <= centre + reach; ++at) {
+        const double weight = WeightOf(filter, at - centre, scale);
+        if (weight == 0) continue;
+        sum += weight * get(static_cast<std::uint32_t>(std::clamp(at, 0.0, from - 1.0)));
+        weights += weight;
+    }
+    return std::clamp(sum / weights, 0.0, 255.0);
+}
+
+void ResizePlainly(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter) {
+    const std::uint32_t bytes = BytesPerPixel(pixel);
+    std::vector<double> row(std::size_t{source.width} * bytes);
+    for (std::uint32_t y = 0; y < target.height; ++y) {
+        for (std::size_t i = 0; i < row.size(); ++i)
+            row[i] = Resample(filter, y, source.height, target.height, [&](std::uint32_t at) { return source.Row(at)[i]; });
+        for (std::uint32_t x = 0; x < target.width; ++x)
+            for (std::uint32_t c = 0; c < bytes; ++c) {
+                const auto get = [&](std::uint32_t at) { return row[std::size_t{at} * bytes + c]; };
+                target.Row(y)[std::size_t{x} * bytes + c] =
+                    static_cast<Byte>(Resample(filter, x, source.width, target.width, get) + 0.5);
+            }
+    }
+}
+
+// ---- The same random pictures for the plain version and for the fast one ----
+
+class CmScene {
+public:
+    CmScene(std::uint32_t seed, bool isPlain) : mRandom(seed), mIsPlain(isPlain) {}
+
+    std::uint32_t Pick(std::uint32_t count) { return static_cast<std::uint32_t>(mRandom() % count); }
+    template <class T>
+    T PickOf(std::initializer_list<T> values) {
+        return values.begin()[Pick(static_cast<std::uint32_t>(values.size()))];
+    }
+    SmPixel PickPixel() { return PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four, SmPixel::ThreeOfFour}); }
+    SmSize PickSize() { return {1 + Pick(PickOf({3, 20, 300})), 1 + Pick(PickOf({3, 40}))}; }
+
+    // Samples take as many different values as `levels` says.
+    SmTarget Make(SmSize size, std::uint32_t bytes = 1, std::uint32_t levels = 256) {
+        const std::size_t row = std::size_t{size.width} * bytes, step = row + PickOf({0u, Pick(70)});
+        const std::size_t length = step * (size.height - 1) + row;
+        mMemory.push_back(std::make_unique<NmTesting::CmGuardedMemory>(length + 1));
+        NmTesting::CmGuardedMemory& memory = *mMemory.back();
+        for (Byte* at = memory.GetBegin(); at < memory.GetEnd(); ++at)
+            *at = static_cast<Byte>((mRandom() >> 8) % levels * 255 / (levels - 1));
+        SmTarget rows{Pick(2) ? memory.GetBegin() : memory.GetEnd() - length, static_cast<std::ptrdiff_t>(step), size.width,
+                      size.height};
+        if (Pick(3) == 0) {
+            rows.data = rows.Row(size.height - 1);
+            rows.step = -rows.step;
+        }
+        return rows;
+    }
+    SmTarget Make(SmSize size, SmPixel pixel, std::uint32_t levels = 256) {
+        return Make(size, BytesPerPixel(pixel), levels);
+    }
+    // Another picture, or sometimes the source itself.
+    SmTarget MakeTarget(const SmTarget& source, SmPixel pixel) {
+        return Pick(3) == 0 ? source : Make({source.width, source.height}, pixel);
+    }
+    SmTargetPlanes MakePlanes(SmSize size) {
+        SmTargetPlanes planes{Make(size), {}, {}};
+        const std::uint32_t across = 1 + Pick(2), down = across == 1 ? 1 : 1 + Pick(2);
+        if (Pick(5) == 0) return planes;
+        const SmSize chroma{(size.width + across - 1) / across, (size.height + down - 1) / down};
+        planes.cb = Make(chroma);
+        planes.cr = Make(chroma);
+        return planes;
+    }
+    SmColour PickColour(std::uint32_t levels) {
+        SmColour colour;
+        for (Byte& each : colour) each = static_cast<Byte>(Pick(levels) * 255 / (levels - 1));
+        return colour;
+    }
+
+    template <class Fast, class Plain, class... Arguments>
+    void Run(Fast fast, Plain plain, const Arguments&... arguments) {
+        if (mIsPlain)
+            plain(arguments...);
+        else
+            fast(arguments...);
+    }
+
+    // The largest difference between two samples; all memory counts, also what no kernel should have touched.
+    int GetDifference(const CmScene& other) const {
+        int largest = 0;
+        for (std::size_t i = 0; i < mMemory.size(); ++i)
+            for (const Byte *a = mMemory[i]->GetBegin(), *b = other.mMemory[i]->GetBegin(); a < mMemory[i]->GetEnd(); ++a, ++b)
+                largest = std::max(largest, std::abs(*a - *b));
+        return largest;
+    }
+
+private:
+    std::mt19937 mRandom;
+    bool mIsPlain;
+    std::vector<std::unique_ptr<NmTesting::CmGuardedMemory>> mMemory;
+};
+
+// Bytes one by one.
+template <class Operation>
+void Each(const SmSource& a, const SmSource& b, const SmTarget& target, Operation operation) {
+    for (std::uint32_t y = 0; y < target.height; ++y)
+        for (std::uint32_t x = 0; x < target.width; ++x) target.Row(y)[x] = static_cast<Byte>(operation(a.Row(y)[x], b.Row(y)[x]));
+}
+
+struct SmKernelCase {
+    const char* name;
+    int tolerance;
+    void (*run)(CmScene&);
+};
+void PrintTo(const SmKernelCase& c, std::ostream* out) { *out << c.name; }
+
+const SmKernelCase KernelCases[] = {
+    {"Copy", 0, [](CmScene& s) {
+        const SmTarget a = s.Make(s.PickSize()), to = s.Make({a.width, a.height});
+        s.Run(Copy, [](auto& from, auto& t) { Each(from, from, t, [](int x, int) { return x; }); }, a, to);
+    }},
+    {"FillAndBits", 0, [](CmScene& s) {
+        const SmTarget a = s.Make(s.PickSize()), b = s.Make({a.width, a.height}), to = s.MakeTarget(b, SmPixel::One);
+        s.Run(And, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p & q; }); }, a, b, to);
+        s.Run(Or, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p | q; }); }, a, b, b);
+        s.Run(Not, [](auto& x, auto& t) { Each(x, x, t, [](int p, int) { return ~p; }); }, to, to);
+        s.Run(Fill, [](auto& t, Byte value) { Each(t, t, t, [=](int, int) { return value; }); }, a, Byte{7});
+    }},
+    {"Shuffle", 0, [](CmScene& s) {
+        const SmPixel from = s.PickOf({SmPixel::Three, SmPixel::Four}), to = s.PickOf({SmPixel::Three, SmPixel::Four});
+        const bool bothFour = from == SmPixel::Four && to == SmPixel::Four;
+        const SmFourth fourth = s.PickOf({SmFourth::Keep, SmFourth::Opaque, bothFour ? SmFourth::Copy : SmFourth::Keep});
+        const SmTarget source = s.Make(s.PickSize(), from);
+        const SmTarget target = from == to ? s.MakeTarget(source, to) : s.Make({source.width, source.height}, to);
+        s.Run(Shuffle, NmPlain::Shuffle, source, from, target, to, s.Pick(2) == 1, fourth);
+    }},
+    {"FillFourth", 0, [](CmScene& s) { s.Run(FillFourth, NmPlain::FillFourth, s.Make(s.PickSize(), 4), Byte{9}); }},
+    {"Compare", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const std::uint32_t levels = s.PickOf({2, 3, 256});
+        const SmTarget source = s.Make(s.PickSize(), pixel, levels), mask = s.Make({source.width, source.height});
+        s.Run(Compare, NmPlain::Compare, source, pixel, s.PickColour(levels), static_cast<SmComparison>(s.Pick(5)), mask);
+    }},
+    {"ColourKey", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget first = s.Make(s.PickSize(), pixel, 2), second = s.Make({first.width, first.height}, pixel);
+        s.Run(ColourKey, NmPlain::ColourKey, first, s.PickColour(2), second, s.MakeTarget(second, pixel), pixel);
+    }},
+    {"CopyWhere", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 3);
+        s.Run(CopyWhere, NmPlain::CopyWhere, source, mask, s.Make({source.width, source.height}, pixel), pixel);
+    }},
+    {"Compose", 0, [](CmScene& s) {
+        const SmTarget first = s.Make(s.PickSize(), 4), second = s.Make({first.width, first.height}, 4);
+        s.Run(Compose, NmPlain::Compose, first, second, s.MakeTarget(second, SmPixel::Four), static_cast<SmComposition>(s.Pick(12)));
+    }},
+    {"Tint", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 2);
+        const SmTint tint{s.PickOf({0u, 65536u, s.Pick(65536)}), s.PickColour(256)};
+        s.Run(Tint, NmPlain::Tint, source, mask, s.MakeTarget(source, pixel), pixel, tint);
+    }},
+    {"Mirror", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget source = s.Make(s.PickSize(), pixel);
+        s.Run(Mirror, NmPlain::Mirror, source, s.MakeTarget(source, pixel), pixel, static_cast<SmAxis>(s.Pick(3)));
+    }},
+    {"Transpose", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget source = s.Make(s.PickSize(), pixel);
+        s.Run(Transpose, NmPlain::Transpose, source, s.Make({source.height, source.width}, pixel), pixel);
+    }},
+    {"Resize", 1, [](CmScene& s) {
+        const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
+        const SmFilter filter = s.PickOf({SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos});
+        const SmTarget source = s.Make(s.PickSize(), pixel);
+        SmSize to = s.PickSize();
+        if (s.Pick(4) == 0) to = {source.width, to.height};
+        if (s.Pick(4) == 0) to = {(source.width + 1) / 2, (source.height + 1) / 2};
+        s.Run([](auto& from, auto& target, SmPixel p, SmFilter f) {
+            std::vector<Byte> scratch(ResizeScratch({from.width, from.height}, {target.width, target.height}, p, f));
+            Resize(from, target, p, f, scratch.data());
+        }, ResizePlainly, source, s.Make(to, pixel), pixel, filter);
+    }},
+    {"Median", 0, [](CmScene& s) {
+        const SmPixel pixel = s.PickPixel();
+        const SmTarget source = s.Make(s.PickSize(), pixel);
+        s.Run(Median, NmPlain::Median, source, s.Make({source.width, source.height}, pixel), pixel);
+    }},
+    {"Wiener", 1, [](CmScene& s) {
+        const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
+        const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
+        s.Run(Wiener, NmPlain::Wiener, source, s.Make({source.width, source.height}, pixel), pixel);
+    }},
+    {"Deinterlace", 0, [](CmScene& s) {
+        const SmTarget source = s.Make(s.PickSize(), 1, s.PickOf({2, 256}));
+        s.Run(Deinterlace, NmPlain::Deinterlace, source, s.Make({source.width, source.height}), s.Pick(300));
+    }},
+    {"ToPlanar", 1, [](CmScene& s) {
+        const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
+        const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
+        const SmTargetPlanes target = s.MakePlanes({source.width, source.height});
+        s.Run(ToPlanar, NmPlain::ToPlanar, source, pixel, s.Pick(2) == 1, static_cast<SmMatrix>(1 + s.Pick(3)), target);
+    }},
+    {"ToPacked", 1, [](CmScene& s) {
+        const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
+        const SmTarget target = s.Make(s.PickSize(), pixel);
+        const SmTargetPlanes source = s.MakePlanes({target.width, target.height});
+        s.Run(ToPacked, NmPlain::ToPacked, source, static_cast<SmMatrix>(1 + s.Pick(3)), target, pixel, s.Pick(2) == 1);
+    }},
+    {"Chroma", 0, [](CmScene& s) {
+        const SmTarget large = s.Make(s.PickSize());
+        const SmTarget small = s.Make({s.PickOf({large.width, (large.width + 1) / 2}), s.PickOf({large.height, (large.height + 1) / 2})});
+        s.Run(ReduceChroma, NmPlain::ReduceChroma, large, small);
+        s.Run(ExpandChroma, NmPlain::ExpandChroma, small, large);
+    }},
+    {"SplitPairs", 0, [](CmScene& s) {
+        const SmTarget first = s.Make(s.PickSize()), second = s.Make({first.width, first.height});
+        SmTarget pairs = s.Make({first.width, first.height}, 2);
+        pairs.width -= s.Pick(2);
+        pairs.height -= s.Pick(2);
+        s.Run(SplitPairs, NmPlain::SplitPairs, pairs, first, second);
+    }},
+    {"Ranges", 0, [](CmScene& s) {
+        const SmTarget source = s.Make(s.PickSize());
+        s.Run(ExpandRange, NmPlain::ExpandRange, source, s.MakeTarget(source, SmPixel::One), s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
+        s.Run(CompressRange, NmPlain::CompressRange, source, source, s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
+    }},
+};
+
+class CmKernel : public testing::TestWithParam<SmKernelCase> {
+protected:
+    ~CmKernel() override { Use(0); }
+    // 0 stands for whatever the processor has.
+    static void Use(std::int64_t target) {
+        hwy::SetSupportedTargetsForTest(target);
+        hwy::GetChosenTarget().DeInit();
+    }
+};
+
+TEST_P(CmKernel, EqualsItsPlainVersionOnEveryProcessor) {
+    const std::int64_t supported = hwy::SupportedTargets();
+    for (std::uint32_t seed = 1; seed <= 400; ++seed) {
+        CmScene expected(seed, true);
+        GetParam().run(expected);
+        for (const std::int64_t target : {HWY_AVX3, HWY_AVX2, HWY_SSSE3, HWY_SCALAR}) {
+            if ((supported & target) == 0 && target != HWY_SCALAR) continue;
+            Use(target);
+            CmScene scene(seed, false);
+            GetParam().run(scene);
+            ASSERT_LE(scene.GetDifference(expected), GetParam().tolerance) << hwy::TargetName(target) << ", seed " << seed;
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, CmKernel, testing::ValuesIn(KernelCases),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace

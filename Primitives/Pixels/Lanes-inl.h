@@ -1,0 +1,104 @@
+// What the vectorised kernels share. Included once for each kind of processor, as <hwy/foreach_target.h> asks.
+//
+// A source that includes this is compiled for AVX-512, AVX2 and SSSE3; other processors run the functions of Plain.h.
+#if defined(NM_PIXELS_LANES_INL_H) == defined(HWY_TARGET_TOGGLE)
+#ifdef NM_PIXELS_LANES_INL_H
+#undef NM_PIXELS_LANES_INL_H
+#else
+#define NM_PIXELS_LANES_INL_H
+#endif
+
+#include <hwy/highway.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "Primitives/Pixels/Plain.h"
+
+#if HWY_TARGET != HWY_SCALAR
+HWY_BEFORE_NAMESPACE();
+namespace NmPixels::HWY_NAMESPACE {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+using Byte = std::uint8_t;
+using BytesTag = hn::ScalableTag<std::uint8_t>;
+using WordsTag = hn::ScalableTag<std::uint16_t>;
+using ShortsTag = hn::ScalableTag<std::int16_t>;
+using Bytes = hn::Vec<BytesTag>;
+using Words = hn::Vec<WordsTag>;
+using Shorts = hn::Vec<ShortsTag>;
+constexpr std::size_t Lanes = hn::MaxLanes(BytesTag());  // bytes of a vector
+
+// Half of the samples of a vector each, as words: those at even places and those at odd ones.
+HWY_INLINE Words Even(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0x00FF)); }
+HWY_INLINE Words Odd(Bytes bytes) { return hn::ShiftRight<8>(hn::BitCast(WordsTag(), bytes)); }
+// The same in the upper bytes of the words, the lower ones being 0.
+HWY_INLINE Words EvenUp(Bytes bytes) { return hn::ShiftLeft<8>(hn::BitCast(WordsTag(), bytes)); }
+HWY_INLINE Words OddUp(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0xFF00)); }
+// Puts words below 256 together again.
+HWY_INLINE Bytes Join(Words even, Words odd) { return hn::BitCast(BytesTag(), hn::Or(even, hn::ShiftLeft<8>(odd))); }
+
+// Pixels of 1, 3 or 4 bytes, a vector for each channel.
+template <int PixelBytes>
+HWY_INLINE void LoadPixels(const Byte* from, Bytes (&channels)[4]) {
+    const BytesTag d;
+    if constexpr (PixelBytes == 1) channels[0] = hn::LoadU(d, from);
+    if constexpr (PixelBytes == 3) hn::LoadInterleaved3(d, from, channels[0], channels[1], channels[2]);
+    if constexpr (PixelBytes == 4) hn::LoadInterleaved4(d, from, channels[0], channels[1], channels[2], channels[3]);
+}
+template <int PixelBytes>
+HWY_INLINE void StorePixels(const Bytes (&channels)[4], Byte* to) {
+    const BytesTag d;
+    if constexpr (PixelBytes == 1) hn::StoreU(channels[0], d, to);
+    if constexpr (PixelBytes == 3) hn::StoreInterleaved3(channels[0], channels[1], channels[2], d, to);
+    if constexpr (PixelBytes == 4) hn::StoreInterleaved4(channels[0], channels[1], channels[2], channels[3], d, to);
+}
+
+// A row that a kernel reads or writes: bytes for each pixel, or for each two that share a sample.
+template <class Pointer>
+struct SmRun {
+    Pointer* data;
+    std::size_t bytes;
+    std::size_t sharedBy = 1;
+
+    std::size_t BytesFor(std::size_t pixels) const { return (pixels + sharedBy - 1) / sharedBy * bytes; }
+};
+using SmFrom = SmRun<const Byte>;
+using SmTo = SmRun<Byte>;
+
+// Calls work(from, to, pixels) with pointers into the rows and a multiple of `Lanes` pixels. What is left of a row goes
+// through buffers, where its last pixel stands twice, so that an odd end has a pair. Bytes of the target that the work
+// does not write stay as they were. Sources may be targets.
+template <std::size_t Sources, std::size_t Targets, class Work>
+HWY_INLINE void ForRow(std::size_t width, const SmFrom (&sources)[Sources], const SmTo (&targets)[Targets],
+                       Work work) {
+    alignas(64) Byte buffers[Sources + Targets][4 * Lanes];
+    const Byte* from[Sources];
+    Byte* to[Targets];
+    for (std::size_t i = 0; i < Sources; ++i) from[i] = sources[i].data;
+    for (std::size_t i = 0; i < Targets; ++i) to[i] = targets[i].data;
+    const std::size_t rest = width % Lanes, whole = width - rest;
+    for (std::size_t pixels = whole;; pixels = Lanes) {
+        if (pixels > 0) work(from, to, pixels);
+        if (rest == 0 || from[0] == buffers[0]) break;
+        for (std::size_t i = 0; i < Sources; ++i) {
+            const std::size_t bytes = sources[i].bytes, length = sources[i].BytesFor(rest);
+            std::memcpy(buffers[i], sources[i].data + sources[i].BytesFor(whole), length);
+            std::memcpy(buffers[i] + length, buffers[i] + length - bytes, bytes);
+            from[i] = buffers[i];
+        }
+        for (std::size_t i = 0; i < Targets; ++i) {
+            to[i] = buffers[Sources + i];
+            std::memcpy(to[i], targets[i].data + targets[i].BytesFor(whole), targets[i].BytesFor(rest));
+        }
+    }
+    if (rest == 0) return;
+    for (std::size_t i = 0; i < Targets; ++i)
+        std::memcpy(targets[i].data + targets[i].BytesFor(whole), to[i], targets[i].BytesFor(rest));
+}
+
+}  // namespace NmPixels::HWY_NAMESPACE
+HWY_AFTER_NAMESPACE();
+#endif  // HWY_SCALAR
+#endif  // NM_PIXELS_LANES_INL_H

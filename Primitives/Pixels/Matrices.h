@@ -1,0 +1,26 @@
+// What the three colour matrices multiply with.
+#pragma once
+
+#include "Primitives/Pixels/Pixels.h"
+
+namespace NmPixels {
+
+struct SmCoefficients {
+    double luma[3], cb[3], cr[3];  // shares of red, green and blue; chroma is centred at 128
+    double black;                  // luma of black
+    double scale;                  // luma's share in red, green and blue
+    double redCr, greenCb, greenCr, blueCb;
+};
+
+inline const SmCoefficients& GetCoefficients(SmMatrix matrix) {
+    static constexpr SmCoefficients all[] = {
+        {{0.299, 0.587, 0.114}, {-0.16874, -0.33126, 0.5}, {0.5, -0.41869, -0.08131},
+         0, 1, 1.402, -0.34414, -0.71414, 1.772},
+        {{0.257, 0.504, 0.098}, {-0.148, -0.291, 0.439}, {0.439, -0.368, -0.071},
+         16, 1.164, 1.596, -0.392, -0.813, 2.017},
+        {{0.299, 0.587, 0.114}, {-0.147, -0.289, 0.436}, {0.615, -0.515, -0.100},
+         0, 1, 1.140, -0.394, -0.581, 2.032}};
+    return all[static_cast<int>(matrix) - 1];
+}
+
+}  // namespace NmPixels

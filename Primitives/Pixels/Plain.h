@@ -1,0 +1,36 @@
+// Plain versions of the kernels, a pixel at a time. They serve processors without SSSE3, and the tests hold the fast
+// versions against them.
+#pragma once
+
+#include "Primitives/Pixels/Pixels.h"
+
+namespace NmPixels::NmPlain {
+
+void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPixel to, bool exchangeRedBlue,
+             SmFourth fourth);
+void FillFourth(const SmTarget& target, std::uint8_t value);
+void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+             const SmTarget& mask);
+void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
+               SmPixel pixel);
+void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel);
+void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
+             SmComposition composition);
+void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel,
+          const SmTint& tint);
+void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis);
+void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel);
+void Median(const SmSource& source, const SmTarget& target, SmPixel pixel);
+void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel);
+void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold);
+void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix,
+              const SmTargetPlanes& target);
+void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
+              bool blueFirst);
+void ReduceChroma(const SmSource& source, const SmTarget& target);
+void ExpandChroma(const SmSource& source, const SmTarget& target);
+void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second);
+void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples);
+void CompressRange(const SmSource& source, const SmTarget& target, SmSamples samples);
+
+}  // namespace NmPixels::NmPlain

@@ -1,0 +1,117 @@
+#include "Primitives/Pixels/ResizeSide.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+namespace NmPixels {
+
+CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, SmFilter filter, CmScratch& scratch)
+    : mFilter(from == to ? SmFilter::Nearest : filter), mFrom(from), mTo(to) {
+    mStride = mFilter == SmFilter::Nearest ? 1 : mFilter == SmFilter::Linear ? 2 : 6;
+    if (mFilter == SmFilter::Area) {
+        mStride = (from + to - 1) / to + 1;
+        // The more samples, the smaller their weights. The sum of a row still fits 31 bits.
+        for (std::uint32_t rest = from / to; rest > 1 && mShift < 22; rest /= 2) ++mShift;
+    }
+    mTaps = std::min(mStride, from);
+    mFirst = scratch.Take<std::int32_t>(to);
+    mWeights = scratch.Take<std::int16_t>(std::size_t{to} * mStride);
+}
+
+void CmResizeSide::Prepare() {
+    // The weights repeat themselves: 1920 samples to 1280 have two sets of them.
+    const std::uint32_t common = std::gcd(mFrom, mTo), period = mTo / common;
+    for (std::uint32_t i = 0; i < period; ++i) Compute(i);
+    for (std::uint32_t i = period; i < mTo; ++i) {
+        mFirst[i] = mFirst[i - period] + static_cast<std::int32_t>(mFrom / common);
+        std::copy_n(WeightsOf(i - period), mStride, WeightsOf(i));
+    }
+    for (std::uint32_t i = 0; i < mTo; ++i) KeepInside(i);
+}
+
+// The weights are differences of a running sum, so that their own sum is exact.
+template <class RunningSum>
+void CmResizeSide::SetWeights(std::int16_t* weights, RunningSum sumUpTo) const {
+    long before = 0;
+    for (std::uint32_t tap = 0; tap < mStride; ++tap) {
+        const long sum = tap + 1 == mStride ? 1L << mShift : std::lround(sumUpTo(tap) * static_cast<double>(1 << mShift));
+        weights[tap] = static_cast<std::int16_t>(sum - before);
+        before = sum;
+    }
+}
+
+namespace {
+
+// For angles up to a right one.
+double Cosine(double angle) {
+    const double x = angle * angle;
+    return 1 - x / 2 * (1 - x / 12 * (1 - x / 30 * (1 - x / 56 * (1 - x / 90 * (1 - x / 132)))));
+}
+
+// Running sums of sin (pi d) * sin (pi d / 3) / d^2, where d is the distance to six samples around a place that lies
+// between the third and the fourth.
+void SumLanczos(double share, double (&sums)[6]) {
+    using std::numbers::pi;
+    constexpr double high = std::numbers::sqrt3 / 2;  // sines and cosines of multiples of 60 degrees, from -120 on
+    constexpr double sines[] = {-high, -high, 0, high, high, 0}, cosines[] = {-0.5, 0.5, 1, 0.5, -0.5, -1};
+    const double whole = Cosine(pi * (share - 0.5));
+    const double thirdCosine = Cosine(pi / 3 * share), thirdSine = Cosine(pi / 2 - pi / 3 * share);
+    double sum = 0;
+    for (int tap = 0; tap < 6; ++tap) {
+        const double distance = tap - 2 - share;
+        const double third = sines[tap] * thirdCosine - cosines[tap] * thirdSine;
+        const double product = (tap % 2 == 0 ? -whole : whole) * third;
+        sum += share < 1e-6 ? (tap == 2 ? 1 : 0) : product / (distance * distance);
+        sums[tap] = sum;
+    }
+}
+
+}  // namespace
+
+void CmResizeSide::Compute(std::uint32_t index) {
+    std::int16_t* const weights = WeightsOf(index);
+    const double scale = static_cast<double>(mFrom) / mTo, centre = (index + 0.5) * scale - 0.5;
+    const double left = std::floor(centre), share = centre - left;
+    switch (mFilter) {
+        case SmFilter::Nearest:
+            mFirst[index] = static_cast<std::int32_t>((2ull * index + 1) * mFrom / (2ull * mTo));
+            return SetWeights(weights, [](std::uint32_t) { return 1.0; });
+        case SmFilter::Linear:
+            mFirst[index] = static_cast<std::int32_t>(left);
+            return SetWeights(weights, [&](std::uint32_t) { return 1 - share; });
+        case SmFilter::Area: {
+            const double begin = index * scale, first = std::floor(begin);
+            mFirst[index] = static_cast<std::int32_t>(first);
+            return SetWeights(weights, [&](std::uint32_t tap) { return std::min((first + 1 + tap - begin) / scale, 1.0); });
+        }
+        case SmFilter::Lanczos: {
+            double sums[6];
+            SumLanczos(share, sums);
+            mFirst[index] = static_cast<std::int32_t>(left) - 2;
+            return SetWeights(weights, [&](std::uint32_t tap) { return sums[tap] / sums[5]; });
+        }
+    }
+}
+
+// Samples beyond an edge are those at the edge: their weights go there.
+void CmResizeSide::KeepInside(std::uint32_t index) {
+    const auto stride = static_cast<std::int32_t>(mStride), size = static_cast<std::int32_t>(mFrom);
+    const std::int32_t begin = mFirst[index];
+    if (begin >= 0 && begin + stride <= size) return;
+    std::int16_t* const weights = WeightsOf(index);
+    const std::int32_t start = std::clamp(begin, 0, std::max(size - stride, 0));
+    const auto move = [&](std::int32_t tap, bool isDown) {
+        const std::int32_t place = std::clamp(begin + tap, 0, size - 1) - start;
+        if (place == tap || (place < tap) != isDown) return;
+        weights[place] = static_cast<std::int16_t>(weights[place] + weights[tap]);
+        weights[tap] = 0;
+    };
+    // Each way begins where places have been left already.
+    for (std::int32_t tap = 0; tap < stride; ++tap) move(tap, true);
+    for (std::int32_t tap = stride - 1; tap >= 0; --tap) move(tap, false);
+    mFirst[index] = start;
+}
+
+}  // namespace NmPixels
