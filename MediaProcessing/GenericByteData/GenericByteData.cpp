@@ -66,13 +66,13 @@ void CmGenericByteData::Split(std::uint64_t headerLength) {
 
 bool CmGenericByteData::Attach(const void* data, std::uint64_t size, SmAttach how) {
     mOneThread = how == SmAttach::OneThread;
-    if (data == nullptr || size < SmPacketLength::TypeAndLength) return false;
+    if (data == nullptr || size < SmPacketLength::SmallestHeader) return false;
     mBuffer.data = static_cast<std::uint8_t*>(const_cast<void*>(data));
     mBuffer.payloadLength = size;
     mBuffer.isOwner = false;
     const std::uint64_t headerLength = GetHeaderLength(ReadDataType());
     std::uint64_t length = size;
-    if (headerLength >= SmPacketLength::TypeAndLength && headerLength <= size) {
+    if (headerLength >= SmPacketLength::SmallestHeader && headerLength <= size) {
         const std::uint64_t told = ReadPacketLength();
         if (told != 0) length = told;
     }
@@ -128,10 +128,10 @@ bool CmGenericByteData::SetPayload(const std::uint8_t* data, std::uint64_t lengt
 
 bool CmGenericByteData::SetDataType(std::uint32_t dataType) {
     const CmLock lock(*this);
-    if (mBuffer.data == nullptr || mBuffer.headerLength < SmPacketLength::TypeAndLength || !IsValidDataType(dataType))
+    if (mBuffer.data == nullptr || mBuffer.headerLength < SmPacketLength::SmallestHeader || !IsValidDataType(dataType))
         return false;
     const std::uint64_t headerLength = GetHeaderLength(dataType);
-    if (headerLength < SmPacketLength::TypeAndLength || headerLength > mBuffer.Length()) return false;
+    if (headerLength < SmPacketLength::SmallestHeader || headerLength > mBuffer.Length()) return false;
     Split(headerLength);
     return WriteUInt16(SmPacketOffset::Type, static_cast<std::uint16_t>(dataType));
 }
@@ -175,7 +175,8 @@ std::uint64_t CmGenericByteData::GetLength() const {
 
 std::uint8_t* CmGenericByteData::GetPayload() const {
     const CmLock lock(*this);
-    return mBuffer.data == nullptr ? nullptr : mBuffer.data + mBuffer.headerLength;
+    std::uint64_t length;
+    return ReadPayload(length);
 }
 
 std::uint64_t CmGenericByteData::GetPayloadLength() const {
@@ -197,7 +198,7 @@ bool CmGenericByteData::IsMultiPacket() const { return GetDataType() == SmPacket
 
 bool CmGenericByteData::IsPlainJPEGBuffer(const void* data, std::uint32_t size) {
     const auto* bytes = static_cast<const std::uint8_t*>(data);
-    return bytes != nullptr && size >= SmPacketLength::TypeAndLength && bytes[0] == 0xFF && bytes[1] == 0xD8;
+    return bytes != nullptr && size >= SmPacketLength::SmallestHeader && bytes[0] == 0xFF && bytes[1] == 0xD8;
 }
 
 std::uint64_t CmGenericByteData::NetworkToHost64(std::uint64_t value) { return SwapToNetwork(value); }
@@ -208,7 +209,7 @@ bool CmGenericByteData::IsValidDataType(std::uint32_t dataType) const {
 
 std::uint64_t CmGenericByteData::GetHeaderLength(std::uint32_t dataType) const {
     if (dataType == SmPacketType::PlainJPEG) return 0;
-    if (!SmPacketType::IsBlock(dataType)) return SmPacketLength::TypeAndLength;
+    if (!SmPacketType::IsBlock(dataType)) return SmPacketLength::SmallestHeader;
     return SmPacketLength::BlockHeader + ReadUInt16(SmPacketOffset::BlockExtensionLength);
 }
 
@@ -258,6 +259,11 @@ bool CmGenericByteData::WriteUInt8(std::uint64_t offset, std::uint8_t value) { r
 bool CmGenericByteData::WriteUInt16(std::uint64_t offset, std::uint16_t value) { return Write(offset, value); }
 bool CmGenericByteData::WriteUInt32(std::uint64_t offset, std::uint32_t value) { return Write(offset, value); }
 
+std::uint8_t* CmGenericByteData::ReadPayload(std::uint64_t& length) const {
+    length = mBuffer.payloadLength;
+    return mBuffer.data == nullptr ? nullptr : mBuffer.data + mBuffer.headerLength;
+}
+
 CmTimeStamp CmGenericByteData::ReadTimeStamp(std::uint64_t offset) const {
     // Built from ticks, since the constructor from milliseconds throws for what no stamp can hold.
     constexpr std::uint64_t ticks = CmTimeSpan::TicksPerMillisecond;
@@ -271,7 +277,7 @@ bool CmGenericByteData::WriteTimeStamp(std::uint64_t offset, const CmTimeStamp& 
 }
 
 bool CmGenericByteData::HasOwnHeader() const {
-    return mBuffer.data != nullptr && mBuffer.headerLength >= SmPacketLength::TypeAndLength &&
+    return mBuffer.data != nullptr && mBuffer.headerLength >= SmPacketLength::SmallestHeader &&
            IsValidDataType(ReadDataType());
 }
 

@@ -109,6 +109,7 @@ protected:
     std::uint16_t ReadUInt16(std::uint64_t offset) const NM_REQUIRES(mSection);
     std::uint32_t ReadUInt32(std::uint64_t offset) const NM_REQUIRES(mSection);
     NmTimeStamp::CmTimeStamp ReadTimeStamp(std::uint64_t offset) const NM_REQUIRES(mSection);
+    std::uint8_t* ReadPayload(std::uint64_t& length) const NM_REQUIRES(mSection);
     bool WriteUInt8(std::uint64_t offset, std::uint8_t value) NM_REQUIRES(mSection);
     bool WriteUInt16(std::uint64_t offset, std::uint16_t value) NM_REQUIRES(mSection);
     bool WriteUInt32(std::uint64_t offset, std::uint32_t value) NM_REQUIRES(mSection);

@@ -25,7 +25,7 @@ bool CmGenericByteDataMultiPacket::FindPacket(std::uint32_t dataType, std::uint6
     data = nullptr;
     length = 0;
     if (!SmPacketType::IsSingle(dataType)) return false;
-    CmContainedPackets packets = GetContainedPackets();
+    CmContainedPackets packets = ReadContainedPackets();
     std::uint32_t foundType;
     void* found;
     std::uint64_t foundLength;
@@ -40,8 +40,14 @@ bool CmGenericByteDataMultiPacket::FindPacket(std::uint32_t dataType, std::uint6
 
 CmContainedPackets CmGenericByteDataMultiPacket::GetContainedPackets() const {
     const CmLock lock(*this);
+    return ReadContainedPackets();
+}
+
+CmContainedPackets CmGenericByteDataMultiPacket::ReadContainedPackets() const {
     if (!HasOwnHeader()) return {};
-    return {GetPayload(), GetPayloadLength(), ReadUInt16(SmPacketOffset::MultiCount)};
+    std::uint64_t length;
+    std::uint8_t* const payload = ReadPayload(length);
+    return {payload, length, ReadUInt16(SmPacketOffset::MultiCount)};
 }
 
 std::uint64_t CmGenericByteDataMultiPacket::GetHeaderLength(std::uint32_t dataType) const {

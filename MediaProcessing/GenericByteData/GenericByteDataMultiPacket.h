@@ -47,6 +47,9 @@ protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return dataType == SmPacketType::Multi; }
     bool CanAllocate() const override { return true; }
     std::uint64_t GetHeaderLength(std::uint32_t dataType) const override NM_REQUIRES(mSection);
+
+private:
+    CmContainedPackets ReadContainedPackets() const NM_REQUIRES(mSection);
 };
 
 }  // namespace NmMediaProcessing

@@ -25,10 +25,11 @@ bool ConvertBlockTypeToCodec(std::uint32_t blockType, std::uint32_t& codec) {
 }
 
 bool MergeFieldMode(std::uint32_t first, std::uint32_t second, std::uint32_t& merged) {
-    // Two that differ are the two names of interleaved fields exactly when these are all their bits.
-    const bool bothInterleaved = (first | second) == SmFieldMode::Interleaved;
-    if (first != second && !bothInterleaved) return false;
-    merged = first | second;
+    const auto isInterleaved = [](std::uint32_t mode) {
+        return mode == SmFieldMode::InterleavedFields || mode == SmFieldMode::InterleavedFrame;
+    };
+    if (first != second && !(isInterleaved(first) && isInterleaved(second))) return false;
+    merged = first == second ? first : SmFieldMode::InterleavedFields;
     return true;
 }
 

@@ -76,8 +76,8 @@ int main(int count, char** arguments) {
         gst_buffer_unmap(buffer, &info);
     });
     Compare("description of a packet's video", Times,
-            Repeat([&] { Keep(CmRawVideoByteDataAccess(shared, false, nullptr).payload); }), "map and unmap a GstBuffer",
-            map);
+            Repeat([&] { Keep(CmRawVideoByteDataAccess(shared, false, nullptr).payload); }),
+            "map and unmap a GstBuffer", map);
     Compare("one field of a packet that threads share", Times, Repeat([&] { Keep(shared.IsKeyFrame()); }),
             "map and unmap a GstBuffer", map);
     gst_buffer_unref(buffer);
