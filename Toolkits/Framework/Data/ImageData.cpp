@@ -1,0 +1,42 @@
+#include "Toolkits/Framework/Data/ImageData.h"
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+namespace {
+
+using CmPlane = NmMediaProcessing::ImImageMemoryAllocation::CmPlane;
+
+template <class Enumeration>
+std::uint32_t Checked(Enumeration value, Enumeration greatest, const char* name) {
+    const auto number = static_cast<std::uint32_t>(value);
+    if (number > static_cast<std::uint32_t>(greatest)) throw CmInvalidArgumentError<1>(name, std::to_string(number));
+    return number;
+}
+
+// An empty view for a plane that is not there.
+CmPlane PlaneOf(const NmMediaProcessing::CmImage& image, std::uint64_t plane) {
+    try {
+        return image.Allocator().GetPlane(plane);
+    } catch (const NmError::CmError&) {
+        return CmPlane();
+    }
+}
+
+}  // namespace
+
+std::uint32_t CmImageData::GetColorFormat() const {
+    return Checked(mImage.GetColorFormat(), NmMediaProcessing::SmColorFormat::NV12, "color format");
+}
+
+std::uint32_t CmImageData::GetColorSpaceDetail() const {
+    return Checked(mImage.GetAttributes().subColorFormat, NmMediaProcessing::SmSubColorFormat::FullRange,
+                   "color space detail");
+}
+
+std::uint64_t CmImageData::GetPlaneWidth(std::uint64_t plane) const { return PlaneOf(mImage, plane).width; }
+std::uint64_t CmImageData::GetPlaneHeight(std::uint64_t plane) const { return PlaneOf(mImage, plane).height; }
+std::uint64_t CmImageData::GetPlaneRowStride(std::uint64_t plane) const { return PlaneOf(mImage, plane).rowStride; }
+const std::uint8_t* CmImageData::GetPlaneData(std::uint64_t plane) const { return PlaneOf(mImage, plane).GetData(); }
+
+}  // namespace NmToolkit

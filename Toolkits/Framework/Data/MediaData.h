@@ -1,0 +1,53 @@
+// One packet as a data object. Clones share the packet and the properties, so that no payload is ever copied on its
+// way from the receiver to the host.
+//
+// Threads: one at a time for each object; clones are independent.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <cstdint>
+#include <string>
+
+#include "MediaProcessing/GenericByteData/GenericByteData.h"
+#include "Primitives/CountedPtr/CountedPtr.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Toolkits/Framework/Properties/PropertySets.h"
+
+namespace NmToolkit {
+
+using CmSharedPacket = NmCountedPtr::CmCountedPtrTSFast<NmMediaProcessing::CmGenericByteData>;
+using CmSharedPropertySet = NmCountedPtr::CmCountedPtrTSFast<ImPropertySet>;
+
+class CmMediaData_NEW : public ImMediaData {
+public:
+    // The body is the part of the packet's bytes that holds the coded media.
+    CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* body, std::uint64_t bodySize,
+                    CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
+                    const NmTimeStamp::CmTimeStamp& end);
+    // Without bytes, at 1970-01-01.
+    explicit CmMediaData_NEW(CmSharedPropertySet properties);
+
+    std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }
+    std::int64_t GetEndTimeStamp() const override { return mEnd.GetAsMilliseconds(); }
+    std::uint64_t GetDataSize() const override { return mSize; }
+    const std::uint8_t* GetDataPointer() const override { return mData; }
+    const ImProperty* GetProperty(const std::string& name) const override {
+        return mProperties ? mProperties->GetProperty(name) : nullptr;
+    }
+    ImData* Clone() const override { return new CmMediaData_NEW(*this); }
+    std::uint64_t GetMediaBodySize() const override { return mBodySize; }
+    const std::uint8_t* GetMediaBodyPointer() const override { return mBody; }
+
+private:
+    CmSharedPropertySet mProperties;
+    CmSharedPacket mPacket;  // null without bytes
+    // The packet's own answers, kept so that reading takes no lock.
+    const std::uint8_t* mData = nullptr;
+    std::uint64_t mSize = 0;
+    const std::uint8_t* mBody = nullptr;
+    std::uint64_t mBodySize = 0;
+    NmTimeStamp::CmTimeStamp mBegin, mEnd;
+};
+
+}  // namespace NmToolkit

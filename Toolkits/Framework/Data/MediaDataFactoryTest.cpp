@@ -1,0 +1,247 @@
+#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+
+#include <gmock/gmock.h>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Primitives/Error/Error.h"
+#include "Toolkits/Framework/Data/MediaDataVector.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+
+using namespace NmToolkit;
+using namespace NmMediaProcessing;
+using NmTimeStamp::CmTimeStamp;
+using testing::ElementsAre;
+
+namespace {
+
+int joins = 0;
+bool canJoin = true;
+
+template <class Packet>
+CmSharedPacket MakePacket(std::int64_t time, bool keyFrame = true) {
+    constexpr bool isVideo = std::is_same_v<Packet, CmGenericVideoStreamDataPacket>;
+    std::unique_ptr<Packet> packet;
+    if constexpr (std::is_default_constructible_v<Packet>)
+        packet = std::make_unique<Packet>();
+    else
+        packet = std::make_unique<Packet>(true);
+    packet->SetReleaseOnDestruction(true);
+    EXPECT_TRUE(packet->Allocate(4));
+    EXPECT_TRUE(packet->SetPayload(reinterpret_cast<const std::uint8_t*>("body"), 4));
+    if constexpr (isVideo) {
+        packet->SetCodec(SmVideoCodec::H264);
+        packet->SetKeyFrame(keyFrame);
+        packet->SetEndTimeStamp(CmTimeStamp(time));
+    } else {
+        packet->SetTimeStamp(CmTimeStamp(time));
+    }
+    return CmSharedPacket(packet.release());
+}
+const auto MakeVideo = MakePacket<CmGenericVideoStreamDataPacket>;
+const auto MakeAudio = MakePacket<CmGenericAudioStreamDataPacket>;
+const auto MakeMetaData = MakePacket<CmGenericMetaDataStreamPacket>;
+
+CmSharedPacket MakeBlock() {
+    auto block = std::make_unique<CmGenericByteDataBlock>(true);
+    EXPECT_TRUE(block->Allocate(4));
+    return CmSharedPacket(block.release());
+}
+
+std::unique_ptr<ImPropertySet> With(const std::string& name, std::int64_t value) {
+    auto set = std::make_unique<CmPropertySet>();
+    set->SetProperty(name, new CmInt64Property(value));
+    return set;
+}
+
+std::int64_t NumberIn(const ImData& data, const std::string& name) {
+    const auto* property = dynamic_cast<const ImInt64Property*>(data.GetProperty(name));
+    return property != nullptr ? property->GetValue() : -1;
+}
+
+CmMediaDataFactory::SubProperties Each(std::initializer_list<std::int64_t> values) {
+    CmMediaDataFactory::SubProperties all;
+    for (const std::int64_t value : values) all.push_back(With("own", value));
+    return all;
+}
+
+std::vector<std::int64_t> TimesOf(const ImData& data) {
+    std::vector<std::int64_t> times;
+    for (const ImMediaData* item : dynamic_cast<const ImMediaDataVector&>(data).GetMediaDataVector())
+        times.push_back(item->GetBeginTimeStamp());
+    return times;
+}
+
+template <class Work>
+std::string TextOf(Work&& work) {
+    try {
+        work();
+    } catch (const NmError::CmIntegrityError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 3u);
+        return error.what();
+    }
+    return "";
+}
+
+}  // namespace
+
+// Stand in for the stream collector: a block holds a key frame and three more pictures.
+bool NmToolkit::SplitVideoBlock(const CmGenericByteData&, const CmTimeStamp& time, bool single,
+                                std::vector<CmSharedPacket>& packets) {
+    for (int i = 0; i < (single ? 1 : 4); ++i) packets.push_back(MakeVideo(time.GetAsMilliseconds() + i * 40, i == 0));
+    return true;
+}
+std::unique_ptr<CmGenericByteData> NmToolkit::JoinVideoPackets(
+    const std::vector<std::pair<const std::uint8_t*, std::uint64_t>>& packets, const CmTimeStamp&) {
+    ++joins;
+    if (!canJoin) return nullptr;
+    auto block = std::make_unique<CmGenericByteDataBlock>(true);
+    EXPECT_TRUE(block->Allocate(packets.size()));
+    return block;
+}
+
+TEST(MediaDataFactory, HandsABufferOnWithoutCopyingIt) {
+    const CmSharedPacket packet = MakeAudio(1234, true);
+    const auto buffer = CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(packet->GetData(), packet->GetLength());
+    const std::uint8_t* bytes = buffer->GetData();
+    const auto data = CmMediaDataFactory().CreateMediaDataFromPacket(buffer, CmTimeStamp(), With("own", 1));
+    EXPECT_TRUE(buffer->IsEmpty());
+    const std::unique_ptr<ImData> clone(data->Clone());
+    EXPECT_EQ(clone->GetDataPointer(), bytes);
+    const auto& media = dynamic_cast<const ImMediaData&>(*clone);
+    EXPECT_EQ(std::string(media.GetMediaBodyPointer(), media.GetMediaBodyPointer() + media.GetMediaBodySize()), "body");
+    EXPECT_EQ(media.GetBeginTimeStamp(), 1234);
+    EXPECT_EQ(NumberIn(media, "own"), 1);
+}
+
+TEST(MediaDataFactory, AnItemWithoutBytesHasOnlyProperties) {
+    const auto data = CmMediaDataFactory().CreateMediaDataFromPacket({}, CmTimeStamp(), With("own", 1));
+    EXPECT_EQ(data->GetDataSize(), 0u);
+    EXPECT_EQ(data->GetDataPointer(), nullptr);
+    EXPECT_EQ(NumberIn(*data, "own"), 1);
+}
+
+TEST(MediaDataFactory, ChoosesTheVideoOfAMultiPacket) {
+    const CmSharedPacket audio = MakeAudio(1, true), video = MakeVideo(2, false);
+    std::vector<std::uint8_t> multi{0xFE, 0xF0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0};
+    for (const CmSharedPacket& packet : {audio, video})
+        multi.insert(multi.end(), packet->GetData(), packet->GetData() + packet->GetLength());
+    const auto data = CmMediaDataFactory().CreateSingleMediaData(multi.data(), multi.size(), CmTimeStamp(), nullptr);
+    ASSERT_NE(data, nullptr);
+    EXPECT_EQ(data->GetBeginTimeStamp(), 2);
+    EXPECT_EQ(data->GetDataSize(), video->GetLength());
+}
+
+TEST(MediaDataFactory, SkipsWhatDoesNotBeginLaterAndItsProperties) {
+    const auto data =
+        CmMediaDataFactory().CreateMediaData({MakeAudio(10, true), MakeAudio(10, true), MakeAudio(20, true)},
+                                             CmTimeStamp(), Each({1, 2, 3}), With("whole", 7));
+    EXPECT_THAT(TimesOf(*data), ElementsAre(10, 20));
+    const auto items = dynamic_cast<const ImMediaDataVector&>(*data).GetMediaDataVector();
+    EXPECT_EQ(NumberIn(*items[1], "own"), 3);
+    EXPECT_EQ(NumberIn(*data, "whole"), 7);
+    EXPECT_EQ(data->GetEndTimeStamp(), 20);
+}
+
+TEST(MediaDataFactory, AVectorOfOneAnswersWithTheProperties) {
+    const auto one = CmMediaDataFactory().CreateMediaData({MakeVideo(5, true)}, CmTimeStamp(), Each({9}), nullptr);
+    EXPECT_THAT(TimesOf(*one), ElementsAre(5));
+    EXPECT_EQ(NumberIn(*one, "own"), 9);
+}
+
+TEST(MediaDataFactory, SplitsABlockAndKeepsItForSigning) {
+    CmMediaDataFactory factory;
+    factory.SetOriginalDataPropertyName("block");
+    const CmSharedPacket block = MakeBlock();
+    const auto data = factory.CreateMediaData({block}, CmTimeStamp(std::int64_t{100}), Each({9}), With("whole", 7));
+    EXPECT_THAT(TimesOf(*data), ElementsAre(100, 140, 180, 220));
+    for (const ImMediaData* item : dynamic_cast<const ImMediaDataVector&>(*data).GetMediaDataVector())
+        EXPECT_EQ(NumberIn(*item, "own"), 9);
+    const auto* original = dynamic_cast<const ImDataProperty*>(data->GetProperty("block"));
+    ASSERT_NE(original, nullptr);
+    EXPECT_EQ(original->GetValue()->GetDataPointer(), block->GetData());
+    EXPECT_EQ(NumberIn(*data, "whole"), 7);
+    EXPECT_EQ(TextOf([&] { factory.CreateMediaData({MakeBlock()}, CmTimeStamp(), {}, With("block", 1)); }),
+              "Properties already contain given property");
+}
+
+TEST(MediaDataFactory, WhatIsNoUsablePacketGivesNull) {
+    CmMediaDataFactory factory;
+    const std::uint8_t bytes[5] = {};
+    EXPECT_EQ(factory.CreateSingleMediaData(bytes, 5, CmTimeStamp(), With("a", 1)), nullptr);
+    EXPECT_EQ(factory.CreateSingleMediaData(std::make_unique<std::uint8_t[]>(5), 5, CmTimeStamp(), nullptr), nullptr);
+    EXPECT_EQ(factory.CreateMediaData({MakeAudio(1, true), MakeMetaData(2, true)}, CmTimeStamp(), {}, nullptr),
+              nullptr);
+    EXPECT_EQ(factory.CreateMediaData({MakeVideo(1, true), MakeBlock()}, CmTimeStamp(), {}, nullptr), nullptr);
+    EXPECT_EQ(
+        factory.CreateMediaData(std::vector<CmMediaDataFactory::ByteRange>{{bytes, 5}}, CmTimeStamp(), {}, nullptr),
+        nullptr);
+}
+
+TEST(MediaDataFactory, ArgumentsThatContradictEachOtherThrow) {
+    CmMediaDataFactory factory;
+    using Packets = std::vector<CmSharedPacket>;
+    using Buffers = std::vector<CmSharedByteBuffer>;
+    const std::uint8_t byte = 0;
+    EXPECT_EQ(TextOf([&] { factory.CreateSingleMediaData(&byte, 0, CmTimeStamp(), nullptr); }),
+              "Invalid media data given!");
+    EXPECT_EQ(TextOf([&] { factory.CreateMediaData(Packets{}, CmTimeStamp(), Each({1}), nullptr); }),
+              "Sub-properties defined for empty media data!");
+    EXPECT_EQ(TextOf([&] {
+                  factory.CreateMediaData(Packets{MakeAudio(1, true)}, CmTimeStamp(), Each({1, 2}), nullptr);
+              }),
+              "Invalid amount of properties defined!");
+    EXPECT_EQ(TextOf([&] { factory.CreateMediaData(Buffers(2), CmTimeStamp(), {}, nullptr); }),
+              "Invalid media data pointers given!");
+    EXPECT_EQ(TextOf([&] {
+                  factory.CreateMediaData({MakeVideo(1, false), MakeVideo(2, false)}, CmTimeStamp(), {}, nullptr);
+              }),
+              "Invalid index and byte data relationship");
+    EXPECT_EQ(TextOf([&] { CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(&byte, 0); }),
+              "Invalid external byte pointer and length given");
+}
+
+TEST(MediaDataVector, SharedVectorsJoinOnceAndRememberAFailure) {
+    const auto make = [] {
+        return CmMediaDataFactory().CreateMediaData({MakeVideo(1, true), MakeVideo(2, false)}, CmTimeStamp(), {},
+                                                    nullptr);
+    };
+    joins = 0;
+    const auto data = make();
+    const std::unique_ptr<ImData> early(data->Clone());
+    EXPECT_EQ(joins, 0);
+    const std::uint8_t* block = data->GetDataPointer();
+    EXPECT_NE(block, nullptr);
+    EXPECT_EQ(data->GetDataPointer(), block);
+    const std::unique_ptr<ImData> late(data->Clone());
+    EXPECT_EQ(late->GetDataPointer(), block);
+    EXPECT_EQ(joins, 1);
+    EXPECT_NE(early->GetDataPointer(), block);
+    EXPECT_EQ(joins, 2);
+
+    canJoin = false;
+    const auto unjoined = make();
+    EXPECT_EQ(unjoined->GetDataSize(), 0u);
+    EXPECT_EQ(unjoined->GetDataPointer(), nullptr);
+    EXPECT_EQ(joins, 3);
+    canJoin = true;
+
+    const auto audio = CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr);
+    EXPECT_EQ(audio->GetDataSize(), 0u);
+    EXPECT_EQ(joins, 3);
+}
+
+TEST(MediaDataVector, OwningVectorsCloneDeeply) {
+    std::vector<std::unique_ptr<ImMediaData>> elements;
+    elements.push_back(std::make_unique<CmMediaData_NEW>(CmSharedPropertySet(With("own", 4).release())));
+    const ImMediaData* element = elements.front().get();
+    auto vector = std::make_unique<CmMediaDataVector>(std::move(elements), CmTimeStamp(std::int64_t{1}),
+                                                      CmTimeStamp(std::int64_t{2}), With("whole", 5));
+    EXPECT_THAT(vector->GetMediaDataVector(), ElementsAre(element));
+    const std::unique_ptr<ImData> clone(vector->Clone());
+    vector.reset();
+    EXPECT_EQ(NumberIn(*clone, "whole"), 5);
+    EXPECT_EQ(NumberIn(*dynamic_cast<const ImMediaDataVector&>(*clone).GetMediaDataVector().front(), "own"), 4);
+    EXPECT_EQ(clone->GetDataSize(), 0u);
+}

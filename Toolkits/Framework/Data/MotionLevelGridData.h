@@ -1,0 +1,57 @@
+// A serialised motion level grid with queries that read it. Bad bytes are accepted; the first query then throws.
+// Threads: one at a time.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Toolkits/Framework/Properties/PropertySets.h"
+
+namespace NmToolkit {
+
+class CmMotionLevelGridData : public ImMotionLevelGridData {
+public:
+    CmMotionLevelGridData(std::vector<std::uint8_t> bytes, const NmTimeStamp::CmTimeStamp& begin,
+                          const NmTimeStamp::CmTimeStamp& end, std::unique_ptr<ImPropertySet> properties)
+        : mBytes(std::move(bytes)),
+          mBegin(begin),
+          mEnd(end),
+          mProperties(std::move(properties)),
+          mQuery(mBytes.data(), mBytes.size()) {}
+    CmMotionLevelGridData(const CmMotionLevelGridData&) = delete;  // the query reads this object's own bytes
+    CmMotionLevelGridData& operator=(const CmMotionLevelGridData&) = delete;
+
+    std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }
+    std::int64_t GetEndTimeStamp() const override { return mEnd.GetAsMilliseconds(); }
+    std::uint64_t GetDataSize() const override { return mBytes.size(); }
+    const std::uint8_t* GetDataPointer() const override { return mBytes.data(); }
+    const ImProperty* GetProperty(const std::string& name) const override {
+        return mProperties ? mProperties->GetProperty(name) : nullptr;
+    }
+    ImData* Clone() const override {
+        return new CmMotionLevelGridData(mBytes, mBegin, mEnd,
+                                         std::unique_ptr<ImPropertySet>(mProperties ? mProperties->Clone() : nullptr));
+    }
+
+    std::uint64_t GetGridWidth() const override { return mQuery.GetGridWidth(); }
+    std::uint64_t GetGridHeight() const override { return mQuery.GetGridHeight(); }
+    std::uint64_t GetImageWidth() const override { return mQuery.GetImageWidth(); }
+    std::uint64_t GetImageHeight() const override { return mQuery.GetImageHeight(); }
+    double GetSensitivity() const override { return mQuery.GetSensitivity(); }
+    const std::vector<std::uint32_t>& GetMotionLevels() const override { return mQuery.GetCellValues(); }
+
+private:
+    const std::vector<std::uint8_t> mBytes;
+    const NmTimeStamp::CmTimeStamp mBegin, mEnd;
+    const std::unique_ptr<ImPropertySet> mProperties;
+    mutable NmMediaProcessing::CmMlgQueryDetails mQuery;
+};
+
+}  // namespace NmToolkit

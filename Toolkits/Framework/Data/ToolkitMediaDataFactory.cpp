@@ -1,0 +1,249 @@
+#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+
+#include <optional>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Data/MediaDataVector.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+using NmTimeStamp::CmTimeStamp;
+
+constexpr std::uint32_t BadInput = 3;
+
+enum class SmKind { Video, Audio, MetaData };
+
+// A stream packet and what its data object says of it.
+struct SmStreamPacket {
+    CmSharedPacket packet;
+    SmKind kind;
+    CmTimeStamp time;
+    bool isKeyFrame = false;
+};
+
+// Data objects hold only packets that own their bytes.
+CmSharedPacket OwnCopy(CmSharedPacket packet) {
+    if (packet->GetReleaseOnDestruction() && packet->IsBufferOwner()) return packet;
+    return CmSharedPacket(new CmGenericByteData(*packet));
+}
+
+CmSharedPacket Copy(const std::uint8_t* bytes, std::uint64_t size) {
+    const CmGenericByteData borrowed(bytes, size, SmAttach::OneThread);
+    return CmSharedPacket(borrowed.IsEmpty() ? nullptr : new CmGenericByteData(borrowed));
+}
+
+CmSharedPacket TakeOver(CmMediaDataFactory::Bytes bytes, std::uint64_t size) {
+    auto packet = std::make_unique<CmGenericByteData>(bytes.get(), size, SmAttach::TakeOver);
+    if (packet->IsEmpty()) return CmSharedPacket();
+    (void)bytes.release();
+    return CmSharedPacket(packet.release());
+}
+
+// The first video packet of a multi packet, else its first audio packet, else its first metadata packet.
+CmSharedPacket ChooseFrom(const CmGenericByteData& packet) {
+    const CmGenericByteDataMultiPacket multi(packet.GetData(), packet.GetLength(), SmAttach::OneThread);
+    void* data = nullptr;
+    std::uint64_t length = 0;
+    if (!multi.FindVideoPacket(data, length) && !multi.FindAudioPacket(data, length) &&
+        !multi.FindMetadataPacket(data, length))
+        return CmSharedPacket();
+    return Copy(static_cast<const std::uint8_t*>(data), length);
+}
+
+// Nothing for blocks, bare pictures and types that are no media.
+std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
+    if (packet && packet->IsMultiPacket() && !packet->IsEmpty()) packet = ChooseFrom(*packet);
+    if (!packet || packet->IsEmpty()) return std::nullopt;
+    const std::uint8_t* data = packet->GetData();
+    const std::uint64_t length = packet->GetLength();
+    switch (packet->GetDataType()) {
+        case SmPacketType::VideoStream: {
+            const CmGenericVideoStreamDataPacket video(data, length, SmAttach::OneThread);
+            return SmStreamPacket{packet, SmKind::Video, video.GetEndTimeStamp(), video.IsKeyFrame()};
+        }
+        case SmPacketType::AudioStream: {
+            const CmGenericAudioStreamDataPacket audio(data, length, SmAttach::OneThread);
+            return SmStreamPacket{packet, SmKind::Audio, audio.GetTimeStamp()};
+        }
+        case SmPacketType::MetaDataStream: {
+            const CmGenericMetaDataStreamPacket metadata(data, length, SmAttach::OneThread);
+            return SmStreamPacket{packet, SmKind::MetaData, metadata.GetTimeStamp()};
+        }
+        default:
+            return std::nullopt;
+    }
+}
+
+std::unique_ptr<CmMediaData_NEW> MakeItem(const SmStreamPacket& stream, CmSharedPropertySet properties) {
+    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.packet->GetPayload(),
+                                             stream.packet->GetPayloadLength(), std::move(properties), stream.time,
+                                             stream.time);
+}
+
+std::unique_ptr<ImData> MakeEmptyVector(const CmMediaDataFactory::SubProperties& subProperties,
+                                        CmMediaDataFactory::Properties properties) {
+    if (subProperties.size() > 1 || (subProperties.size() == 1 && subProperties.front()))
+        NM_THROW(NmError::CmIntegrityError, "Sub-properties defined for empty media data!", BadInput);
+    return std::make_unique<CmMediaDataVector_NEW>(CmSharedPropertySet(properties.release()));
+}
+
+void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::size_t packets) {
+    if (!subProperties.empty() && subProperties.size() != packets)
+        NM_THROW(NmError::CmIntegrityError, "Invalid amount of properties defined!", BadInput);
+}
+
+[[noreturn]] void ThrowInvalidPointers() {
+    NM_THROW(NmError::CmIntegrityError, "Invalid media data pointers given!", BadInput);
+}
+
+// What a packet becomes before its streams are looked at: itself, or the packets of the block that it is.
+bool SplitIfBlock(const CmGenericByteData& packet, const CmTimeStamp& time, bool single,
+                  std::vector<CmSharedPacket>& packets) {
+    return !packet.IsBlock() || SplitVideoBlock(packet, time, single, packets);
+}
+
+}  // namespace
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(const std::uint8_t* bytes, std::uint64_t size,
+                                                                  const CmTimeStamp& time, Properties properties) {
+    if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
+    if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
+    CmSharedPacket packet = Copy(bytes, size);
+    return packet ? CreateSingleMediaDataFromByteData(std::move(packet), time, std::move(properties)) : nullptr;
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, std::uint64_t size,
+                                                                  const CmTimeStamp& time, Properties properties) {
+    if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
+    if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
+    CmSharedPacket packet = TakeOver(std::move(bytes), size);
+    return packet ? CreateSingleMediaDataFromByteData(std::move(packet), time, std::move(properties)) : nullptr;
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSharedByteBuffer& buffer,
+                                                                      const CmTimeStamp& time, Properties properties) {
+    const std::uint64_t size = buffer ? buffer->GetSize() : 0;
+    return CreateSingleMediaData(buffer ? buffer->Release() : nullptr, size, time, std::move(properties));
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaDataFromByteData(CmSharedPacket packet,
+                                                                              const CmTimeStamp& time,
+                                                                              Properties properties) {
+    CmSharedPropertySet shared(properties.release());
+    if (!packet) return std::make_unique<CmMediaData_NEW>(std::move(shared));
+    if (packet->IsEmpty()) return nullptr;
+    packet = OwnCopy(std::move(packet));
+    std::vector<CmSharedPacket> split;
+    if (!SplitIfBlock(*packet, time, true, split)) return nullptr;
+    const auto stream = Describe(split.empty() ? std::move(packet) : OwnCopy(split.front()));
+    return stream ? MakeItem(*stream, std::move(shared)) : nullptr;
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<ByteRange>& ranges,
+                                                            const CmTimeStamp& time, SubProperties subProperties,
+                                                            Properties properties) {
+    if (ranges.empty() || (ranges.size() == 1 && ranges.front() == ByteRange()))
+        return MakeEmptyVector(subProperties, std::move(properties));
+    CheckCount(subProperties, ranges.size());
+    std::vector<CmSharedPacket> packets;
+    packets.reserve(ranges.size());
+    for (const auto& [bytes, size] : ranges) {
+        if (bytes == nullptr || size == 0) ThrowInvalidPointers();
+        packets.push_back(Copy(bytes, size));
+        if (!packets.back()) return nullptr;
+    }
+    return CreateMediaData(packets, time, std::move(subProperties), std::move(properties));
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<CmSharedByteBuffer>& buffers,
+                                                            const CmTimeStamp& time, SubProperties subProperties,
+                                                            Properties properties) {
+    if (buffers.empty() || (buffers.size() == 1 && !buffers.front()))
+        return MakeEmptyVector(subProperties, std::move(properties));
+    CheckCount(subProperties, buffers.size());
+    std::vector<CmSharedPacket> packets;
+    packets.reserve(buffers.size());
+    for (const CmSharedByteBuffer& buffer : buffers) {
+        if (!buffer || buffer->IsEmpty()) ThrowInvalidPointers();
+        const std::uint64_t size = buffer->GetSize();
+        packets.push_back(TakeOver(buffer->Release(), size));
+        if (!packets.back()) return nullptr;
+    }
+    return CreateMediaData(packets, time, std::move(subProperties), std::move(properties));
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<CmSharedPacket>& packets,
+                                                            const CmTimeStamp& time, SubProperties subProperties,
+                                                            Properties properties) {
+    if (packets.empty() || (packets.size() == 1 && !packets.front()))
+        return MakeEmptyVector(subProperties, std::move(properties));
+    CheckCount(subProperties, packets.size());
+    if (packets.size() > 1)
+        return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
+    if (packets.front()->IsEmpty()) return nullptr;
+    std::vector<CmSharedPacket> split;
+    if (!SplitIfBlock(*packets.front(), time, false, split)) return nullptr;
+    if (split.empty()) return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
+    return CreateVector(split, packets.front(), std::move(subProperties), std::move(properties));
+}
+
+std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSharedPacket>& packets,
+                                                         CmSharedPacket splitBlock, SubProperties subProperties,
+                                                         Properties properties) {
+    // The pictures of a block share what was given for the block.
+    const Properties forLaterPictures(
+        splitBlock && !subProperties.empty() && subProperties.front() ? subProperties.front()->Clone() : nullptr);
+    std::vector<CmSharedMediaElement> items;
+    std::optional<SmKind> kind;
+    CmTimeStamp begin, end;
+    CmSharedPropertySet lastItemProperties;
+    for (std::size_t index = 0; index < packets.size(); ++index) {
+        if (!packets[index]) ThrowInvalidPointers();
+        if (packets[index]->IsEmpty()) return nullptr;
+        const auto stream = Describe(OwnCopy(packets[index]));
+        if (!stream) return nullptr;
+        if (stream->kind == SmKind::Video && stream->isKeyFrame != (index == 0))
+            NM_THROW(NmError::CmIntegrityError, "Invalid index and byte data relationship", BadInput);
+        if (kind && *kind != stream->kind) return nullptr;
+        // A skipped packet uses up its properties too.
+        CmSharedPropertySet itemProperties(index < subProperties.size() ? subProperties[index].release()
+                                           : forLaterPictures           ? forLaterPictures->Clone()
+                                                                        : nullptr);
+        if (index > 0 && stream->time <= end) continue;
+        if (!kind) begin = stream->time;
+        kind = stream->kind;
+        end = stream->time;
+        lastItemProperties = itemProperties;
+        items.emplace_back(MakeItem(*stream, std::move(itemProperties)).release());
+    }
+    if (items.empty()) return nullptr;
+    if (splitBlock && !mOriginalDataPropertyName.empty() && !splitBlock->IsPlainJPEG())
+        properties = AddOriginalData(std::move(splitBlock), begin, end, std::move(properties));
+    // Whoever asks a vector of one for its properties means those of the one.
+    CmSharedPropertySet shared(properties.release());
+    if (!shared && items.size() == 1) shared = lastItemProperties;
+    const auto join =
+        *kind == SmKind::Video ? CmMediaDataVector_NEW::SmJoin::Video : CmMediaDataVector_NEW::SmJoin::Never;
+    return std::make_unique<CmMediaDataVector_NEW>(std::move(shared), std::move(items), join, begin, end);
+}
+
+CmMediaDataFactory::Properties CmMediaDataFactory::AddOriginalData(CmSharedPacket block, const CmTimeStamp& begin,
+                                                                   const CmTimeStamp& end,
+                                                                   Properties properties) const {
+    block = OwnCopy(std::move(block));
+    if (properties && properties->HasProperty(mOriginalDataPropertyName))
+        NM_THROW(NmError::CmIntegrityError, "Properties already contain given property", BadInput);
+    const CmSharedPropertySet clone(properties ? properties->Clone() : nullptr);
+    auto data =
+        std::make_unique<CmMediaData_NEW>(block, block->GetPayload(), block->GetPayloadLength(), clone, begin, end);
+    auto wrapper = std::make_unique<CmPropertySetWrapper>(properties.release());
+    wrapper->SetProperty(mOriginalDataPropertyName, new CmDataProperty(data.release()));
+    return wrapper;
+}
+
+}  // namespace NmToolkit
