@@ -18,11 +18,13 @@ constexpr std::uint32_t BadInput = 3;
 
 enum class SmKind { Video, Audio, MetaData };
 
-// A stream packet and what its data object says of it.
+// A stream packet and what its data object says of it. Where the body begins only the packet's own class knows.
 struct SmStreamPacket {
     CmSharedPacket packet;
     SmKind kind;
     CmTimeStamp time;
+    const std::uint8_t* body;
+    std::uint64_t bodySize;
     bool isKeyFrame = false;
 };
 
@@ -64,15 +66,22 @@ std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
     switch (packet->GetDataType()) {
         case SmPacketType::VideoStream: {
             const CmGenericVideoStreamDataPacket video(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet, SmKind::Video, video.GetEndTimeStamp(), video.IsKeyFrame()};
+            return SmStreamPacket{packet,
+                                  SmKind::Video,
+                                  video.GetEndTimeStamp(),
+                                  video.GetPayload(),
+                                  video.GetPayloadLength(),
+                                  video.IsKeyFrame()};
         }
         case SmPacketType::AudioStream: {
             const CmGenericAudioStreamDataPacket audio(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet, SmKind::Audio, audio.GetTimeStamp()};
+            return SmStreamPacket{packet, SmKind::Audio, audio.GetTimeStamp(), audio.GetPayload(),
+                                  audio.GetPayloadLength()};
         }
         case SmPacketType::MetaDataStream: {
             const CmGenericMetaDataStreamPacket metadata(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet, SmKind::MetaData, metadata.GetTimeStamp()};
+            return SmStreamPacket{packet, SmKind::MetaData, metadata.GetTimeStamp(), metadata.GetPayload(),
+                                  metadata.GetPayloadLength()};
         }
         default:
             return std::nullopt;
@@ -80,9 +89,8 @@ std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
 }
 
 std::unique_ptr<CmMediaData_NEW> MakeItem(const SmStreamPacket& stream, CmSharedPropertySet properties) {
-    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.packet->GetPayload(),
-                                             stream.packet->GetPayloadLength(), std::move(properties), stream.time,
-                                             stream.time);
+    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.body, stream.bodySize, std::move(properties),
+                                             stream.time, stream.time);
 }
 
 std::unique_ptr<ImData> MakeEmptyVector(const CmMediaDataFactory::SubProperties& subProperties,
