@@ -1,6 +1,9 @@
 #include "Primitives/Common/TextEncoding.h"
 
 #include <unicode/uchar.h>
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 #include <algorithm>
 #include <bit>
@@ -17,10 +20,16 @@ constexpr char32_t Replacement = 0xFFFD;
 static_assert(std::endian::native == std::endian::little);
 constexpr std::uint64_t HighBits = 0x8080808080808080u;
 
-std::uint64_t Load8(const char* text) {
-    std::uint64_t bytes;
+template <class T>
+T Load(const char* text) {
+    T bytes;
     std::memcpy(&bytes, text, sizeof bytes);
     return bytes;
+}
+
+template <class Value>
+int Order(const Value& a, const Value& b) {
+    return a < b ? -1 : b < a ? 1 : 0;
 }
 
 // The next code point of a text that is not at its end. An ill-formed sequence gives one replacement character for
@@ -93,6 +102,19 @@ char16_t* Append(char16_t* out, char32_t point) {
     return out;
 }
 
+// Four characters of two bytes each, as most letters of Greek, Cyrillic, Hebrew and Arabic texts are. False when the
+// eight bytes are anything else.
+template <class Unit>
+bool TakeFourPairs(const char* at, Unit* out) {
+    const std::uint64_t bytes = Load<std::uint64_t>(at);
+    if ((bytes & 0xC0E0C0E0C0E0C0E0u) != 0x80C080C080C080C0u) return false;
+    const std::uint64_t units = (bytes & 0x001F001F001F001Fu) << 6 | (bytes >> 8 & 0x003F003F003F003Fu);
+    constexpr std::uint64_t highest = 0x8000800080008000u;  // a unit below 0x80 has no business in two bytes
+    if (((units + (highest - 0x0080008000800080u)) & highest) != highest) return false;
+    for (int i = 0; i < 4; ++i) out[i] = static_cast<Unit>(units >> 16 * i & 0xFFFF);
+    return true;
+}
+
 // No UTF-8 text has more code points or UTF-16 units than bytes.
 template <class Text>
 Text FromUtf8(const std::string& text) {
@@ -102,14 +124,23 @@ Text FromUtf8(const std::string& text) {
     const char* const end = at + text.size();
     while (at != end) {
         const auto lead = static_cast<std::uint8_t>(*at);
-        if (end - at >= 8 && lead < 0x80) {
-            // Copy all eight, keep those before the first that is not ASCII.
-            const std::uint64_t high = Load8(at) & HighBits;
-            for (int i = 0; i < 8; ++i) out[i] = static_cast<typename Text::value_type>(at[i]);
-            const int kept = high == 0 ? 8 : std::countr_zero(high) / 8;
-            out += kept;
-            at += kept;
-        } else if (end - at >= 2 && lead >= 0xC2 && lead <= 0xDF && (at[1] & 0xC0) == 0x80) {
+        if (end - at >= 8) {
+            if (lead < 0x80) {
+                // Copy all eight, keep those before the first that is not ASCII.
+                const std::uint64_t high = Load<std::uint64_t>(at) & HighBits;
+                for (int i = 0; i < 8; ++i) out[i] = static_cast<typename Text::value_type>(at[i]);
+                const int kept = high == 0 ? 8 : std::countr_zero(high) / 8;
+                out += kept;
+                at += kept;
+                continue;
+            }
+            if (TakeFourPairs(at, out)) {
+                out += 4;
+                at += 8;
+                continue;
+            }
+        }
+        if (end - at >= 2 && lead >= 0xC2 && lead <= 0xDF && (at[1] & 0xC0) == 0x80) {
             *out++ = static_cast<typename Text::value_type>((lead & 0x1F) << 6 | (at[1] & 0x3F));
             at += 2;
         } else {
@@ -126,20 +157,104 @@ std::string ToUtf8(const Text& text) {
     char* out = result.data();
     const auto* at = text.data();
     const auto* const end = at + text.size();
-    while (at != end) out = Append(out, NextCodePoint(at, end));
+    // Most texts are runs of letters of the same length.
+    while (at != end) {
+        auto point = static_cast<char32_t>(*at);
+        if (point < 0x80) {
+            for (; end - at >= 4 && static_cast<char32_t>(at[0] | at[1] | at[2] | at[3]) < 0x80; at += 4, out += 4)
+                for (int i = 0; i < 4; ++i) out[i] = static_cast<char>(at[i]);
+            while (at != end && static_cast<char32_t>(*at) < 0x80) *out++ = static_cast<char>(*at++);
+        } else if (point < 0x800) {
+            do {
+                const auto pair = static_cast<std::uint16_t>(0x80C0 | point >> 6 | (point & 0x3F) << 8);
+                std::memcpy(out, &pair, 2);
+                out += 2;
+                point = ++at != end ? static_cast<char32_t>(*at) : 0;
+            } while (point - 0x80 < 0x800 - 0x80);
+        } else {
+            out = Append(out, NextCodePoint(at, end));
+        }
+    }
     result.resize(static_cast<std::size_t>(out - result.data()));
     return result;
 }
 
-// Eight ASCII characters with their capital letters made small.
-constexpr std::uint64_t FoldAscii8(std::uint64_t bytes) {
-    constexpr std::uint64_t each = 0x0101010101010101u;
-    const std::uint64_t fromA = bytes + each * (0x80 - 'A'), beyondZ = bytes + each * (0x7F - 'Z');
-    return bytes | ((fromA ^ beyondZ) & HighBits) >> 2;
+// Sixteen characters of a text, the first in the lowest byte.
+using Block = std::int8_t __attribute__((vector_size(16)));
+
+constexpr Block Each(int character) { return Block{} + static_cast<std::int8_t>(character); }
+
+// One bit for each character that is below 0.
+std::uint32_t GetSigns(Block block) {
+#ifdef __SSE2__
+    return static_cast<std::uint32_t>(_mm_movemask_epi8(std::bit_cast<__m128i>(block)));
+#else
+    std::uint32_t signs = 0;
+    for (int i = 0; i < 16; ++i) signs |= std::uint32_t{block[i] < 0} << i;
+    return signs;
+#endif
+}
+
+// A text of less than sixteen characters, and zeros behind it.
+Block LoadUpTo15(std::string_view text) {
+    using Halves = std::uint64_t __attribute__((vector_size(16)));
+    const std::size_t size = text.size();
+    const char *const first = text.data(), *const end = first + size;
+    // Two overlapping parts make the text: what both hold is the same.
+    if (size > 8) return std::bit_cast<Block>(Halves{Load<std::uint64_t>(first), Load<std::uint64_t>(end - 8) >> 8 * (16 - size)});
+    if (size >= 4) {
+        const std::uint64_t tail = Load<std::uint32_t>(end - 4);
+        return std::bit_cast<Block>(Halves{Load<std::uint32_t>(first) | tail << 8 * (size - 4), 0});
+    }
+    std::uint64_t letters = 0;
+    for (std::size_t i = 0; i < size; ++i) letters |= std::uint64_t{static_cast<std::uint8_t>(first[i])} << 8 * i;
+    return std::bit_cast<Block>(Halves{letters, 0});
+}
+
+// One bit for each character that is the same in both but for the case of an ASCII letter.
+std::uint32_t FindAlike(Block a, Block b) {
+    // Moves the letters to the lowest values that there are, so that one comparison tells them.
+    const Block isLetter = (a | Each(0x20)) - Each(128 + 'a') < Each(-128 + 26);
+    const Block caseBit = isLetter & Each(0x20);
+    return GetSigns(((a ^ b) | caseBit) == caseBit);
+}
+
+bool IsAscii(std::string_view text) {
+    Block everything{};
+    for (; text.size() >= 16; text.remove_prefix(16)) everything |= Load<Block>(text.data());
+    return GetSigns(everything | LoadUpTo15(text)) == 0;
+}
+
+int CompareLetters(char a, char b) {
+    const auto fold = [](char letter) { return letter >= 'A' && letter <= 'Z' ? letter + ('a' - 'A') : letter; };
+    return Order(fold(a), fold(b));
+}
+
+// Two equally long texts of up to 32 characters, which `everything` collects; the answer holds for ASCII only.
+inline int CompareUpTo32(std::string_view a, std::string_view b, Block& everything) {
+    constexpr std::uint32_t all = 0xFFFF;
+    const std::size_t size = a.size();
+    const Block firstA = size < 16 ? LoadUpTo15(a) : Load<Block>(a.data());
+    const Block firstB = size < 16 ? LoadUpTo15(b) : Load<Block>(b.data());
+    everything |= firstA | firstB;
+    std::size_t at = 0;
+    std::uint32_t alike = FindAlike(firstA, firstB);
+    if (size > 16) {
+        const std::size_t last = size - 16;
+        const Block lastA = Load<Block>(a.data() + last), lastB = Load<Block>(b.data() + last);
+        everything |= lastA | lastB;
+        if (alike == all) {
+            at = last;
+            alike = FindAlike(lastA, lastB);
+        }
+    }
+    if (alike == all) return 0;
+    at += static_cast<std::size_t>(__builtin_ctz(~alike));
+    return CompareLetters(a[at], b[at]);
 }
 
 // Answers the number of UTF-16 units.
-std::size_t CountUnits(const std::string& text) {
+std::size_t CountUnits(std::string_view text) {
     std::size_t units = 0;
     const char* at = text.data();
     const char* const end = at + text.size();
@@ -147,12 +262,7 @@ std::size_t CountUnits(const std::string& text) {
     return units;
 }
 
-template <class Value>
-int Order(const Value& a, const Value& b) {
-    return a < b ? -1 : b < a ? 1 : 0;
-}
-
-int CompareBeyondAscii(const std::string& a, const std::string& b) {
+int CompareBeyondAscii(std::string_view a, std::string_view b) {
     if (const int byLength = Order(CountUnits(a), CountUnits(b))) return byLength;
     const char *atA = a.data(), *atB = b.data();
     const char *const endA = atA + a.size(), *const endB = atB + b.size();
@@ -162,6 +272,16 @@ int CompareBeyondAscii(const std::string& a, const std::string& b) {
         if (const int byCharacter = Order(foldedA, foldedB)) return byCharacter;
     }
     return Order(atA != endA, atB != endB);
+}
+
+[[gnu::noinline]] int CompareAnyLength(std::string_view a, std::string_view b) {
+    if (!IsAscii(a) || !IsAscii(b)) return CompareBeyondAscii(a, b);
+    int order = Order(a.size(), b.size());
+    for (Block unused{}; order == 0 && !a.empty(); a.remove_prefix(std::min<std::size_t>(32, a.size()))) {
+        order = CompareUpTo32(a.substr(0, 32), b.substr(0, 32), unused);
+        b.remove_prefix(std::min<std::size_t>(32, b.size()));
+    }
+    return order;
 }
 
 constexpr std::string_view blanks = " \t\n\v\f\r";
@@ -177,31 +297,17 @@ std::string Utf8ToAnsi(const std::string& text) { return WideToUtf8(Utf8ToWide(t
 std::string AnsiToUtf8(const std::string& text) { return WideToUtf8(Utf8ToWide(text)); }
 std::wstring AnsiToWide(const std::string& text) { return Utf8ToWide(text); }
 
-int CompareStringsNoCase(const std::string& a, const std::string& b) {
-    // ASCII texts are compared eight characters at a time; the order is the one that the general way gives them.
-    std::uint64_t everything = 0, firstA = 0, firstB = 0;
-    const auto look = [&](std::uint64_t partA, std::uint64_t partB) {
-        everything |= partA | partB;
-        if (firstA != firstB) return;
-        firstA = FoldAscii8(partA & ~HighBits);
-        firstB = FoldAscii8(partB & ~HighBits);
-    };
-    const std::size_t common = std::min(a.size(), b.size());
-    std::size_t at = 0;
-    for (; at + 8 <= common; at += 8) look(Load8(a.data() + at), Load8(b.data() + at));
-    if (at < common && common >= 8) {  // the last eight once more: what was looked at before is equal or decided
-        look(Load8(a.data() + common - 8), Load8(b.data() + common - 8));
-        at = common;
+int CompareStringsNoCase(std::string_view a, std::string_view b) {
+    // Nearly all keys of maps are short ASCII texts. Their order is the one that the general way gives them.
+    if (a.size() == b.size() && a.size() <= 32) {
+        Block everything{};
+        const int order = CompareUpTo32(a, b, everything);
+        if (GetSigns(everything) == 0) return order;
     }
-    for (; at < common; ++at) look(static_cast<std::uint8_t>(a[at]), static_cast<std::uint8_t>(b[at]));
-    const std::string& longer = a.size() > b.size() ? a : b;
-    for (; at < longer.size(); ++at) everything |= static_cast<std::uint8_t>(longer[at]);
-    if ((everything & HighBits) != 0) return CompareBeyondAscii(a, b);
-    if (const int byLength = Order(a.size(), b.size())) return byLength;
-    return Order(__builtin_bswap64(firstA), __builtin_bswap64(firstB));  // the first character decides
+    return CompareAnyLength(a, b);
 }
 
-int CompareNoCase(const std::string& a, const std::string& b) { return CompareStringsNoCase(a, b); }
+int CompareNoCase(std::string_view a, std::string_view b) { return CompareStringsNoCase(a, b); }
 
 std::string ToString(std::int64_t value) { return std::to_string(value); }
 

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace NmCommon {
 
@@ -21,8 +22,8 @@ std::string AnsiToUtf8(const std::string& text);
 std::wstring AnsiToWide(const std::string& text);
 
 // -1, 0 or 1. The text with fewer UTF-16 units comes first; equal lengths compare without regard to case.
-int CompareStringsNoCase(const std::string& a, const std::string& b);
-int CompareNoCase(const std::string& a, const std::string& b);
+int CompareStringsNoCase(std::string_view a, std::string_view b);
+int CompareNoCase(std::string_view a, std::string_view b);
 
 std::string ToString(std::int64_t value);
 // White space around the number is fine, anything else is not. The value is written only on success.

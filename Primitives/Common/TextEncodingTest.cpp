@@ -55,6 +55,20 @@ INSTANTIATE_TEST_SUITE_P(, CmNoCaseOrder, testing::Values(
     SmOrderCase{"AsciiOrder", "a_c", "aBc", -1}),
     [](const auto& info) { return std::string(info.param.name); });
 
+// However long the texts are and wherever they differ, the fast way and the general way give one order.
+TEST(TextEncoding, AsciiOrderIsTheGeneralOrder) {
+    const std::string beyond = "é";
+    for (std::size_t size = 0; size < 70; ++size)
+        for (std::size_t at = 0; at < size; ++at)
+            for (const char* pair : {"aB", "Ba", "_a", "zZ", "[Z", "@A", "\x7F!"}) {
+                std::string a(size, 'x'), b(size, 'X');
+                a[at] = pair[0];
+                b[at] = pair[1];
+                if (at + 1 < size) a[at + 1] = 'y';  // a later difference decides nothing, unless the first is none
+                ASSERT_EQ(CompareStringsNoCase(a, b), CompareStringsNoCase(a + beyond, b + beyond)) << a << " " << b;
+            }
+}
+
 struct SmNumberCase { const char* name; const char* text; bool ok; std::int64_t value; };
 class CmNumberText : public testing::TestWithParam<SmNumberCase> {};
 
