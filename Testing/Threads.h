@@ -1,9 +1,11 @@
 // What tests of threads share.
 #pragma once
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cstddef>
 #include <fstream>
 #include <string>
 #include <thread>
@@ -42,6 +44,23 @@ private:
     std::atomic<pid_t> mId{0};
     std::atomic<bool> mDone{false};
     std::jthread mThread;
+};
+
+// While it lives, no thread can be started in this process: each would get a stack that no memory holds.
+class CmNoNewThreads {
+public:
+    CmNoNewThreads() {
+        pthread_getattr_default_np(&mBefore);
+        pthread_attr_t attributes = mBefore;
+        pthread_attr_setstacksize(&attributes, std::size_t{1} << 60);
+        pthread_setattr_default_np(&attributes);
+    }
+    ~CmNoNewThreads() { pthread_setattr_default_np(&mBefore); }
+    CmNoNewThreads(const CmNoNewThreads&) = delete;
+    CmNoNewThreads& operator=(const CmNoNewThreads&) = delete;
+
+private:
+    pthread_attr_t mBefore;
 };
 
 }  // namespace NmTesting

@@ -94,6 +94,7 @@ public:
     // Waits the span's whole milliseconds, without limit from 0xFFFFFFFF on; false on time-out. A negative span
     // throws code 9 over an integrity error.
     bool Wait(const NmTimeStamp::CmTimeSpan& span);
+    bool WaitUntil(const CmDeadline& deadline) { return State().Wait(deadline); }
 };
 
 }  // namespace NmThread

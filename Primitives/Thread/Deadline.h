@@ -22,7 +22,7 @@ public:
     static CmDeadline After(const NmTimeStamp::CmTimeSpan& span);
     // The same for waits that refuse a negative span: it throws an integrity error of code 2.
     static CmDeadline Within(const NmTimeStamp::CmTimeSpan& span);
-    // To the tick, for pacing.
+    // To the tick and of any length, for pacing. Now for a negative span.
     static CmDeadline ExactlyAfter(const NmTimeStamp::CmTimeSpan& span);
 
     bool IsNever() const { return *this == Never(); }
@@ -33,6 +33,7 @@ public:
     int GetPollTimeout() const;
     timespec GetTimespec() const;
 
+    NmTimeStamp::CmTimeSpan operator-(const CmDeadline& other) const;
     constexpr auto operator<=>(const CmDeadline&) const = default;
 
 private:

@@ -3,7 +3,7 @@
 //
 // Each call carries a tag by which it can be withdrawn. Before Start, calls are queued; after Stop, posting throws.
 //
-// Threads: anybody may post, withdraw and stop, calls on the pump included, except that these cannot Stop.
+// Threads: anybody may post, withdraw and stop; a call on the pump cannot stop it.
 // Failures: CmThreadError code 0 on a stopped pump. An exception that leaves a call ends the thread; the pump then
 // runs nothing until it is stopped and started again.
 #pragma once
@@ -15,6 +15,8 @@
 #include <map>
 
 #include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/Mutex.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -50,6 +52,25 @@ private:
         Call call;
         std::uint32_t tag;
     };
+
+    enum class SmState {
+        Open,     // calls are queued
+        Stopped,  // posting throws
+        Broken    // an exception ended the thread: calls are dropped, since none can run before the next Start
+    };
+
+    // False when the pump is stopped.
+    bool Post(Call call, std::uint32_t tag);
+    bool TakeCall(Call& call);
+    void DropCalls();
+
+    CmCriticalSection mStartStop;  // held until the thread has started or ended
+    CmMutex mLock;
+    CmConditionVariable mWake;  // for the pump's thread alone
+    SmState mState NM_GUARDED_BY(mLock) = SmState::Open;
+    std::deque<SmCall> mCalls NM_GUARDED_BY(mLock);
+    std::multimap<CmDeadline, SmCall> mCallsIn NM_GUARDED_BY(mLock);
+    std::multimap<NmTimeStamp::CmTimeStamp, SmCall> mCallsAt NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmThread

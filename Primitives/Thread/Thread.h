@@ -67,7 +67,7 @@ public:
 private:
     static void* ThreadProcedure(void* self);
     bool RunHooks();
-    bool RunBody();
+    bool RunBody(Function function);
 
     const Function mFunction;
     void* mArgument = nullptr;

@@ -46,16 +46,20 @@ public:
 
 private:
     struct SmEntry {
-        ImThreadPoolTask* task;  // null tells one thread to end
+        ImThreadPoolTask* task;
         bool deleteWhenDone;
     };
 
     static bool WorkerFunction(void* pool);
-    SmEntry TakeEntry();
+    // False when the thread shall end.
+    bool TakeEntry(SmEntry& entry);
+    void EndWorkers(bool discardPending);
 
     CmMutex mLock;
     CmConditionVariable mWake;
     std::deque<SmEntry> mEntries NM_GUARDED_BY(mLock);
+    bool mStopping NM_GUARDED_BY(mLock) = false;
+    std::size_t mRunBeforeEnd NM_GUARDED_BY(mLock) = 0;  // while stopping: how many of the entries still run
     std::vector<std::unique_ptr<CmThread>> mWorkers;
 };
 

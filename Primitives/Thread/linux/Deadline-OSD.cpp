@@ -30,8 +30,9 @@ CmDeadline CmDeadline::Within(const NmTimeStamp::CmTimeSpan& span) {
 }
 
 CmDeadline CmDeadline::ExactlyAfter(const NmTimeStamp::CmTimeSpan& span) {
-    if (span.GetMilliseconds() >= WithoutLimit) return Never();
-    return CmDeadline(Now() + std::max<std::int64_t>(span.GetTicks(), 0) * NanosecondsPerTick);
+    const std::int64_t ticks = std::max<std::int64_t>(span.GetTicks(), 0), now = Now();
+    if (ticks >= (Never().mNanoseconds - now) / NanosecondsPerTick) return Never();
+    return CmDeadline(now + ticks * NanosecondsPerTick);
 }
 
 bool CmDeadline::IsOver() const { return !IsNever() && mNanoseconds <= Now(); }
@@ -39,6 +40,10 @@ bool CmDeadline::IsOver() const { return !IsNever() && mNanoseconds <= Now(); }
 NmTimeStamp::CmTimeSpan CmDeadline::GetRemaining() const {
     if (IsNever()) return NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
     return NmTimeStamp::CmTimeSpan::FromTicks(std::max<std::int64_t>(mNanoseconds - Now(), 0) / NanosecondsPerTick);
+}
+
+NmTimeStamp::CmTimeSpan CmDeadline::operator-(const CmDeadline& other) const {
+    return NmTimeStamp::CmTimeSpan::FromTicks((mNanoseconds - other.mNanoseconds) / NanosecondsPerTick);
 }
 
 int CmDeadline::GetPollTimeout() const {

@@ -1,0 +1,211 @@
+#include "Primitives/Thread/MessagePump.h"
+
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Primitives/Thread/DebugLine.h"
+
+namespace NmThread {
+namespace {
+
+constexpr char StoppedText[] = "Called function on stopped thread.";
+constexpr std::uint32_t NoTag = 0xFFFFFFFF;
+constexpr NmTimeStamp::CmTimeSpan Longest =
+    NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
+
+// The pump whose thread this is.
+constinit thread_local const CmMessagePump* currentPump = nullptr;
+
+// How long until a delayed call is due; negative once it is.
+NmTimeStamp::CmTimeSpan TimeUntil(const CmDeadline& due) { return due - CmDeadline::ExactlyAfter({}); }
+NmTimeStamp::CmTimeSpan TimeUntil(const NmTimeStamp::CmTimeStamp& due) {
+    const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    const NmTimeStamp::CmTimeSpan span = due - now;
+    return due > now && span.IsNegative() ? Longest : span;  // the difference of far stamps wraps
+}
+template <class Calls>
+NmTimeStamp::CmTimeSpan TimeUntilFirst(const Calls& calls) {
+    return calls.empty() ? Longest : TimeUntil(calls.begin()->first);
+}
+
+}  // namespace
+
+CmMessagePump::~CmMessagePump() {
+    try {
+        Stop();
+    } catch (const NmError::CmError&) {
+    }
+}
+
+void CmMessagePump::Start() {
+    const CmScopedCriticalSectionLock whole(mStartStop);
+    SmState before;
+    {
+        const CmScopedMutexLock lock(mLock);
+        before = std::exchange(mState, SmState::Open);
+    }
+    try {
+        Run(nullptr);
+    } catch (...) {
+        const CmScopedMutexLock lock(mLock);
+        mState = before;
+        throw;
+    }
+}
+
+void CmMessagePump::Stop() {
+    if (currentPump == this) Join();  // throws: a thread cannot wait for itself
+    const CmScopedCriticalSectionLock whole(mStartStop);
+    {
+        const CmScopedMutexLock lock(mLock);
+        mState = SmState::Stopped;
+    }
+    mWake.Signal();
+    Join();
+    DropCalls();
+}
+
+void CmMessagePump::DropCalls() {
+    // Destroyed without the lock: what the calls hold may want to post.
+    decltype(mCalls) calls;
+    decltype(mCallsIn) callsIn;
+    decltype(mCallsAt) callsAt;
+    const CmScopedMutexLock lock(mLock);
+    calls.swap(mCalls);
+    callsIn.swap(mCallsIn);
+    callsAt.swap(mCallsAt);
+}
+
+bool CmMessagePump::Post(Call call, std::uint32_t tag) {
+    {
+        const CmScopedMutexLock lock(mLock);
+        if (mState == SmState::Stopped) return false;
+        if (mState == SmState::Broken) return true;
+        mCalls.push_back({std::move(call), tag});
+    }
+    mWake.Signal();
+    return true;
+}
+
+void CmMessagePump::CallThread(Call call, std::uint32_t tag) {
+    if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+}
+
+void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag) {
+    if (due <= NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now)) {
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+        return;
+    }
+    std::size_t count;
+    {
+        const CmScopedMutexLock lock(mLock);
+        if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
+        if (mState == SmState::Broken) return;
+        mCallsAt.emplace(due, SmCall{std::move(call), tag});
+        count = mCallsAt.size() + mCallsIn.size();
+    }
+    mWake.Signal();
+    if (count > 1) WriteDebugLine("m_delayedCallBacks.size() = " + std::to_string(count));
+}
+
+void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag) {
+    if (delay <= NmTimeStamp::CmTimeSpan()) {
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+        return;
+    }
+    {
+        const CmScopedMutexLock lock(mLock);
+        if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
+        if (mState == SmState::Broken) return;
+        mCallsIn.emplace(CmDeadline::ExactlyAfter(delay), SmCall{std::move(call), tag});
+    }
+    mWake.Signal();
+}
+
+std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exception_ptr()> call) {
+    std::exception_ptr result;
+    bool ran = false;
+    const auto run = [&] {
+        ran = true;
+        try {
+            result = call();
+        } catch (...) {
+            result = std::current_exception();
+        }
+    };
+    if (currentPump == this) {
+        run();
+        return result;
+    }
+    CmCondition gone(false, false);
+    // Goes with the posted call, whether that ran or was dropped.
+    std::shared_ptr<CmCondition> atEnd(&gone, [](CmCondition* event) { event->Set(); });
+    if (!Post([&run, atEnd = std::move(atEnd)] { run(); }, NoTag)) NM_THROW(CmThreadError, StoppedText, 0);
+    gone.Wait();
+    return ran ? result : std::make_exception_ptr(CmThreadError(NM_LOCATION, StoppedText, 0));
+}
+
+void CmMessagePump::RemoveCalls(std::uint32_t tag) {
+    std::deque<SmCall> removed;  // destroyed without the lock
+    const CmScopedMutexLock lock(mLock);
+    const auto first =
+        std::stable_partition(mCalls.begin(), mCalls.end(), [tag](const SmCall& each) { return each.tag != tag; });
+    std::move(first, mCalls.end(), std::back_inserter(removed));
+    mCalls.erase(first, mCalls.end());
+    const auto removeFrom = [&](auto& delayed) {
+        for (auto each = delayed.begin(); each != delayed.end();) {
+            if (each->second.tag != tag) {
+                ++each;
+                continue;
+            }
+            removed.push_back(std::move(each->second));
+            each = delayed.erase(each);
+        }
+    };
+    removeFrom(mCallsIn);
+    removeFrom(mCallsAt);
+}
+
+bool CmMessagePump::TakeCall(Call& call) {
+    const auto takeFirst = [&call](auto& delayed) {
+        call = std::move(delayed.begin()->second.call);
+        delayed.erase(delayed.begin());
+    };
+    const CmScopedMutexLock lock(mLock);
+    while (mState != SmState::Stopped) {
+        const NmTimeStamp::CmTimeSpan in = TimeUntilFirst(mCallsIn), at = TimeUntilFirst(mCallsAt),
+                                      next = std::min(in, at);
+        if (next <= NmTimeStamp::CmTimeSpan()) {
+            in <= at ? takeFirst(mCallsIn) : takeFirst(mCallsAt);
+            return true;
+        }
+        if (!mCalls.empty()) {
+            call = std::move(mCalls.front().call);
+            mCalls.pop_front();
+            return true;
+        }
+        mWake.WaitUntil(mLock, CmDeadline::ExactlyAfter(next));
+    }
+    return false;
+}
+
+bool CmMessagePump::ThreadFunction(void*) {
+    currentPump = this;
+    try {
+        for (Call call; TakeCall(call); call = nullptr)
+            if (call) call();
+    } catch (const NmError::CmError&) {
+        {
+            const CmScopedMutexLock lock(mLock);
+            if (mState == SmState::Open) mState = SmState::Broken;
+        }
+        DropCalls();  // threads may wait for them
+        throw;
+    }
+    return true;
+}
+
+}  // namespace NmThread

@@ -1,0 +1,172 @@
+#include "Primitives/Thread/MessagePump.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+#include <list>
+#include <memory>
+#include <string>
+
+#include "Testing/Threads.h"
+
+using namespace NmThread;
+using NmTesting::CmWaitingThread;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+// A pump that notes which calls ran, and can be made to wait so that calls queue up.
+class CmNotingPump : public CmMessagePump {
+public:
+    ~CmNotingPump() override { Stop(); }
+    Call Note(char call) {
+        return [this, call] { mRan += call; };
+    }
+    // What has run once all plain calls have.
+    std::string Ran() {
+        CallThreadBlocking([] { return nullptr; });
+        return mRan;
+    }
+
+private:
+    std::string mRan;
+};
+
+CmTimeStamp Now() { return CmTimeStamp(NmTimeStamp::SmStampKind::Now); }
+
+std::string TextOf(const std::exception_ptr& error) {
+    try {
+        if (error) std::rethrow_exception(error);
+    } catch (const std::exception& caught) {
+        return caught.what();
+    }
+    return "";
+}
+
+constexpr char Stopped[] = "Called function on stopped thread.";
+
+}  // namespace
+
+TEST(MessagePump, RunsCallsInOrderAndDelayedOnesWhenDue) {
+    std::latch last(1);
+    CmNotingPump pump;
+    const CmTimeStamp due = Now() + CmTimeSpan::FromMilliseconds(30);
+    const auto start = CmDeadline::ExactlyAfter({});
+    pump.CallThreadAt(pump.Note('x'), due, 1);
+    pump.CallThreadAt(pump.Note('y'), due, 1);
+    pump.CallThreadIn([&] { last.count_down(); }, CmTimeSpan::FromMilliseconds(60), 1);
+    pump.CallThread(pump.Note('a'), 1);
+    pump.CallThreadAt(pump.Note('b'), Now() - CmTimeSpan::FromSeconds(1), 1);
+    pump.CallThreadIn(pump.Note('c'), CmTimeSpan(), 1);
+    pump.CallThread(pump.Note('d'), 1);
+    pump.CallThreadAt(pump.Note('!'), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum), 1);
+    pump.CallThreadIn(pump.Note('!'), CmTimeSpan::FromDays(100000), 1);
+    pump.Start();
+    last.wait();
+    EXPECT_GE(CmDeadline::ExactlyAfter({}) - start, CmTimeSpan::FromMilliseconds(60));
+    EXPECT_GE(Now(), due);
+    EXPECT_EQ(pump.Ran(), "abcdxy");
+}
+
+TEST(MessagePump, WithdrawsCallsByTag) {
+    std::latch later(1);
+    CmNotingPump pump;
+    for (const auto& [call, tag] : {std::pair{'a', 1}, {'b', 7}, {'c', 2}, {'d', 7}, {'e', 1}})
+        pump.CallThread(pump.Note(call), tag);
+    pump.CallThreadIn(pump.Note('x'), CmTimeSpan::FromMilliseconds(1), 7);
+    pump.CallThreadAt(pump.Note('y'), Now() + CmTimeSpan::FromMilliseconds(1), 7);
+    pump.RemoveCalls(7);
+    pump.Start();
+    pump.CallThreadIn([&] { later.count_down(); }, CmTimeSpan::FromMilliseconds(5), 1);
+    later.wait();
+    EXPECT_EQ(pump.Ran(), "ace");
+}
+
+TEST(MessagePump, BlockingCallAlwaysAnswers) {
+    CmMessagePump pump;
+    const auto answer = [](const char* text) {
+        return [text] { return std::make_exception_ptr(NmError::CmError("", text)); };
+    };
+    pump.Start();
+    EXPECT_EQ(pump.CallThreadBlocking([] { return nullptr; }), nullptr);
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("returned"))), "returned");
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking([]() -> std::exception_ptr { throw std::runtime_error("thrown"); })),
+              "thrown");
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking([&] { return pump.CallThreadBlocking(answer("in place")); })), "in place");
+
+    // The same waiting call is withdrawn, then dropped by Stop, then by an error that ends the thread.
+    const auto expectDropped = [&](auto drop) {
+        const auto busy = std::make_shared<std::latch>(1), go = std::make_shared<std::latch>(1);
+        pump.CallThread([=] { busy->count_down(), go->wait(); }, 1);
+        busy->wait();
+        CmWaitingThread caller([&] { EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("ran"))), Stopped); });
+        caller.AwaitSleep();
+        drop(*go);
+        caller.Join();
+    };
+    expectDropped([&](std::latch& go) { pump.RemoveCalls(0xFFFFFFFF), go.count_down(); });
+    expectDropped([&](std::latch& go) {
+        CmWaitingThread stopper([&] { pump.Stop(); });
+        stopper.AwaitSleep();
+        go.count_down();
+    });
+    EXPECT_THROW(pump.CallThreadBlocking(answer("ran")), CmThreadError);
+    pump.Start();
+    testing::internal::CaptureStderr();
+    pump.CallThread([] { throw NmError::CmError("Call", "Error in call!"); }, 1);
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("ran"))), Stopped);
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("ran"))), Stopped);
+    pump.Stop();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Call: Error in call!\n");
+    pump.Start();
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("runs again"))), "runs again");
+}
+
+TEST(MessagePump, CannotStopItself) {
+    CmMessagePump pump;
+    pump.Start();
+    EXPECT_EQ(TextOf(pump.CallThreadBlocking([&] { return pump.Stop(), nullptr; })), "Error joining thread!");
+    pump.Stop();
+    EXPECT_THROW(pump.CallThread([] {}, 1), CmThreadError);
+    EXPECT_THROW(pump.CallThreadIn([] {}, CmTimeSpan::FromSeconds(1), 1), CmThreadError);
+    EXPECT_THROW(pump.CallThreadAt([] {}, Now() + CmTimeSpan::FromSeconds(1), 1), CmThreadError);
+}
+
+// Posts fall together with Stop again and again: none may be kept for the next Start.
+TEST(MessagePump, CallPostedBeforeAStopNeverRunsAfterIt) {
+    CmMessagePump pump;
+    std::atomic<int> run{0}, late{0};
+    std::atomic<bool> end{false};
+    std::list<std::jthread> posters;
+    for (int i = 0; i < 3; ++i) {
+        posters.emplace_back([&] {
+            while (!end) {
+                const auto postedIn = std::make_shared<std::atomic<int>>(-1);
+                const int before = run;
+                try {
+                    pump.CallThread(
+                        [&, postedIn] {
+                            const int posted = *postedIn;
+                            late += posted >= 0 && posted != run;
+                        },
+                        1);
+                } catch (const CmThreadError&) {
+                    continue;
+                }
+                if (run == before) *postedIn = before;
+            }
+        });
+    }
+    for (int i = 0; i < 300; ++i) {
+        pump.Start();
+        CmWaitingThread otherStopper([&] { pump.Stop(); });
+        pump.Stop();
+        EXPECT_FALSE(pump.IsRunning(true));
+        otherStopper.Join();
+        ++run;
+    }
+    end = true;
+    posters.clear();
+    EXPECT_EQ(late, 0);
+}

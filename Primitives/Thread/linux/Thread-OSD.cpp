@@ -1,0 +1,96 @@
+#include <sched.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <iostream>
+
+#include "Primitives/Thread/Deadline.h"
+#include "Primitives/Thread/Thread.h"
+
+namespace NmThread {
+
+CmThread::~CmThread() {
+    try {
+        Join();
+    } catch (const NmError::CmError&) {
+    }
+}
+
+void CmThread::PreThreadFunction(void*) {}
+void CmThread::PostThreadFunction(void*) {}
+bool CmThread::ThreadFunction(void*) { return true; }
+
+void CmThread::Run(void* argument) {
+    if (mStarted) NM_THROW(CmThreadError, "Error running thread!", 0);
+    mArgument = argument;
+    mFinished.Reset();
+    mStarted = true;
+    if (pthread_create(&mHandle, nullptr, ThreadProcedure, this) != 0) {
+        mStarted = false;
+        NM_THROW(CmThreadError, "Error running thread!", 0);
+    }
+}
+
+void* CmThread::ThreadProcedure(void* self) {
+    auto* const thread = static_cast<CmThread*>(self);
+    const bool result = thread->mFunction != nullptr ? thread->RunBody(thread->mFunction) : thread->RunHooks();
+    thread->mFinished.Set();
+    return result ? self : nullptr;
+}
+
+bool CmThread::RunHooks() {
+    try {
+        PreThreadFunction(mArgument);
+    } catch (const NmError::CmError&) {
+        return false;
+    }
+    const bool result = RunBody(nullptr);
+    try {
+        PostThreadFunction(mArgument);
+    } catch (const NmError::CmError&) {
+    }
+    return result;
+}
+
+bool CmThread::RunBody(Function function) {
+    try {
+        return function != nullptr ? function(mArgument) : ThreadFunction(mArgument);
+    } catch (const NmError::CmError& error) {
+        std::cerr << error.GetDescription() + "\n" << std::flush;
+        return false;
+    }
+}
+
+bool CmThread::Join() {
+    if (!mStarted) return true;
+    void* result = nullptr;
+    errno = pthread_equal(mHandle, pthread_self()) ? EDEADLK : pthread_join(mHandle, &result);
+    if (errno != 0) NM_THROW(CmThreadError, "Error joining thread!", 4, NmError::CmSystemError(NM_LOCATION, ""));
+    mStarted = false;
+    return result != nullptr;
+}
+
+bool CmThread::IsRunning(bool startedOnly) { return mStarted && (startedOnly || !mFinished.IsSet()); }
+
+std::uint32_t CmThread::GetCurrentThreadId() { return static_cast<std::uint32_t>(gettid()); }
+
+void CmThread::Sleep(std::uint32_t milliseconds) {
+    if (milliseconds == 0) {
+        sched_yield();
+        return;
+    }
+    const timespec end = CmDeadline::After(NmTimeStamp::CmTimeSpan::FromMilliseconds(milliseconds)).GetTimespec();
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+    }
+}
+
+bool CmThread::SetThreadName(const std::string& name) {
+    std::size_t length = std::min<std::size_t>(name.size(), 15);
+    // No part of a UTF-8 character may stay behind.
+    while (length > 0 && length < name.size() && (name[length] & 0xC0) == 0x80) --length;
+    pthread_setname_np(pthread_self(), name.substr(0, length).c_str());
+    return true;
+}
+
+}  // namespace NmThread
