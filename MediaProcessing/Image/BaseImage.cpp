@@ -66,9 +66,14 @@ std::unique_ptr<ImImageMemoryAllocation> CmBaseImage::DetachAllocator() {
     return detached;
 }
 
-void CmBaseImage::ResetIfShared() {
+bool CmBaseImage::IsShared() const {
     for (std::uint64_t i = 0; i < mAllocator->GetPlaneCount(); ++i)
-        if (mAllocator->IsSharedPlane(i)) return Reset();
+        if (mAllocator->IsSharedPlane(i)) return true;
+    return false;
+}
+
+void CmBaseImage::ResetIfShared() {
+    if (IsShared()) Reset();
 }
 
 SmColorFormat CmBaseImage::GetColorFormat() const {

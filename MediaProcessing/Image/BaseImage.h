@@ -36,6 +36,8 @@ public:
     void SetAllocator(std::unique_ptr<ImImageMemoryAllocation> allocator);
     // Hands the allocator over with its planes and leaves an empty image.
     std::unique_ptr<ImImageMemoryAllocation> DetachAllocator();
+    // Whether writing to the image would first copy pixels that other images refer to.
+    bool IsShared() const;
     // Call it before writing a whole new picture, so that images sharing the old one keep it and nothing is copied.
     void ResetIfShared();
 

@@ -65,4 +65,13 @@ constexpr bool HasFourBytePixels(SmColorFormat format) {
            format == SmColorFormat::BGRA;
 }
 
+// The formats whose values depend on a sub colour format; NV12 is neither these nor packed.
+constexpr bool IsYCbCrOrGray(SmColorFormat format) {
+    return format == SmColorFormat::Gray || format == SmColorFormat::YCbCr420_Planar ||
+           format == SmColorFormat::YCbCr422_Planar || format == SmColorFormat::YCbCr444_Planar;
+}
+constexpr bool IsRGB(SmColorFormat format) {
+    return format == SmColorFormat::RGB24 || format == SmColorFormat::BGR24 || HasFourBytePixels(format);
+}
+
 }  // namespace NmMediaProcessing

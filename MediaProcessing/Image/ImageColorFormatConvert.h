@@ -6,8 +6,8 @@
 // display size go along. An image that is already as wanted shares its planes with the output. The chroma of interlaced
 // pictures stays with its field.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 0 for a conversion that there isn't and
-// for an image whose sub colour format contradicts its colour format.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 0 for a conversion that there isn't,
+// and for an image whose sub colour format contradicts its colour format.
 #pragma once
 
 #include <cstdint>
@@ -31,6 +31,19 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
+    bool IsAsWanted(const CmImage& image) const;
+    // All that can be done without new memory; false when that isn't enough.
+    bool ConvertInPlace(CmImage& image) const;
+    // Makes the output an image of the input's size, in the format wanted.
+    void AllocateOutput(const CmImage& input, CmImage& output) const;
+
+    // One family of formats into another. Each leaves a complete output.
+    void PerformConversionRGB(const CmImage& input, CmImage& output) const;
+    void PerformConversionRGBToYCbCr(const CmImage& input, CmImage& output) const;
+    void PerformConversionYCbCrToRGB(const CmImage& input, CmImage& output) const;
+    void PerformConversionYCbCr(const CmImage& input, CmImage& output) const;
+    void UnpackNV12(const CmImage& input, CmImage& output) const;
+
     const SmColorFormat mFormat;
     const SmSubColorFormat mSubFormat;
     const std::uint64_t mAlignment;

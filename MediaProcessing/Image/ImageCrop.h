@@ -16,6 +16,10 @@ namespace NmMediaProcessing {
 
 class CmImageCrop : public CmBaseImageTransformation<ImImageTransformation> {
 public:
+    struct SmRectangle {
+        std::uint64_t x, y, width, height;
+    };
+
     CmImageCrop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height);
 
     // An image over a caller's memory goes on showing that memory.
@@ -25,7 +29,11 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    const std::uint64_t mX, mY, mWidth, mHeight;
+    bool IsWhole(const CmImage& image) const;
+    // Whether the region begins within a chroma sample.
+    bool SplitsChroma(const CmImage& image) const;
+
+    const SmRectangle mRegion;
 };
 
 }  // namespace NmMediaProcessing

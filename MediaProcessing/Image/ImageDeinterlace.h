@@ -23,6 +23,9 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
+    // Whether only the description of the image changes.
+    bool KeepsPixels(const CmImage& image) const;
+
     const bool mHalvePixelAspectRatio;
 };
 

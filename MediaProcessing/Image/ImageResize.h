@@ -1,11 +1,11 @@
 // Scales images: to an exact size, to fit a rectangle, or to fit a rectangle whose rest becomes black.
 //
 // Scaling is linear, unless the flags ask for FastScaling (nearest neighbour) or HighQualityScaling (mean of areas to
-// reduce, Lanczos otherwise; 4:2:0 and 4:2:2 of odd sizes then come out as 4:4:4). Interleaved fields can only be scaled
-// horizontally.
+// reduce, Lanczos otherwise; 4:2:0 and 4:2:2 of odd sizes then come out as 4:4:4). Interleaved fields can only be
+// scaled horizontally.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, code 2 for sizes that no image can have, 1 for
-// images that can't be scaled.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, code 2 for sizes that no image can have, 1
+// for images that can't be scaled.
 #pragma once
 
 #include <cstdint>
@@ -63,7 +63,8 @@ private:
     std::unique_ptr<CmImageResize> mResize;
 };
 
-// Every result has exactly the size and pixel aspect ratio given and stands upright, with the picture in the middle.
+// Every result has exactly the size and pixel aspect ratio given, with the picture in the middle. Where a part stays
+// black, 4:2:0 and 4:2:2 come out as 4:4:4 and the picture stands upright.
 class CmImageFilledRectangleResize : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     CmImageFilledRectangleResize(std::uint64_t width, std::uint64_t height, double pixelAspectRatio,

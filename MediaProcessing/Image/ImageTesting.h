@@ -2,11 +2,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "MediaProcessing/Image/ImageMemoryAllocation.h"
+#include "MediaProcessing/Image/Image.h"
+#include "MediaProcessing/Image/StaticImageAllocator.h"
 #include "Primitives/Error/Error.h"
+#include "Testing/GuardedMemory.h"
 
 namespace NmMediaProcessing {
 
@@ -40,5 +43,42 @@ inline void FillWithPattern(ImImageMemoryAllocation& allocator, unsigned first =
                 plane.GetData()[y * plane.rowStride + x] = static_cast<std::uint8_t>(first++ % 251);
     }
 }
+
+// A sub colour format that goes with the format.
+inline SmSubColorFormat AnySubFormat(SmColorFormat format) {
+    return IsYCbCrOrGray(format) ? SmSubColorFormat::BT601 : SmSubColorFormat::NotApplicable;
+}
+
+inline CmImage MakePatternImage(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
+    CmImage image;
+    image.Allocate(width, height, format);
+    FillWithPattern(image.Allocator());
+    image.GetAttributes().subColorFormat = AnySubFormat(format);
+    return image;
+}
+
+// An image of a caller's planes, each of which ends where memory does.
+class CmGuardedImage {
+public:
+    CmGuardedImage(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
+        SmImageLayout layout = GetImageLayout(format, width, height);
+        if (format == SmColorFormat::NV12) layout.planes[1] = {width / 2, height / 2, 2, 2};
+        std::vector<CmStaticImageAllocator::SmPlaneMemory> planes;
+        for (std::uint64_t i = 0; i < layout.planeCount; ++i) {
+            const SmPlaneLayout& plane = layout.planes[i];
+            const std::uint64_t stride = plane.width * plane.pixelStride, size = stride * plane.height;
+            mMemory.push_back(std::make_unique<NmTesting::CmGuardedMemory>(size));
+            planes.push_back({stride, mMemory.back()->GetEnd() - size});
+        }
+        image.SetAllocator(std::make_unique<CmStaticImageAllocator>(width, height, format, planes));
+        FillWithPattern(image.Allocator());
+        image.GetAttributes().subColorFormat = AnySubFormat(format);
+    }
+
+    CmImage image;
+
+private:
+    std::vector<std::unique_ptr<NmTesting::CmGuardedMemory>> mMemory;
+};
 
 }  // namespace NmMediaProcessing

@@ -1,0 +1,93 @@
+#include "MediaProcessing/Image/ImageResize.h"
+
+#include <algorithm>
+
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/ImageColorFormatConvert.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+
+using NmError::CmIntegrityError;
+using NmPixels::SmFilter;
+
+namespace {
+
+constexpr std::uint64_t Largest = ImImageMemoryAllocation::MaximumSize;
+
+SmFilter ChooseFilter(std::uint32_t flags, bool reducesBothSides) {
+    if (flags & FastScaling) return SmFilter::Nearest;
+    if (!(flags & HighQualityScaling)) return SmFilter::Linear;
+    return reducesBothSides ? SmFilter::Area : SmFilter::Lanczos;
+}
+
+// Whether chroma of half the size would be scaled by another factor than luma.
+bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t height) {
+    const bool isOddWide = input.GetWidth() % 2 != 0 || width % 2 != 0;
+    const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;
+    const SmColorFormat format = input.GetColorFormat();
+    return (format == SmColorFormat::YCbCr420_Planar && (isOddWide || isOddHigh)) ||
+           (format == SmColorFormat::YCbCr422_Planar && isOddWide);
+}
+
+}  // namespace
+
+CmImageResize::CmImageResize(std::uint64_t width, std::uint64_t height, bool keepPixelAspectRatio, bool allowUpscaling)
+    : mWidth(width), mHeight(height), mKeepPixelAspectRatio(keepPixelAspectRatio), mAllowUpscaling(allowUpscaling) {
+    if (width < 1 || width > Largest) NM_THROW(CmIntegrityError, "Resized width out of range", 2);
+    if (height < 1 || height > Largest) NM_THROW(CmIntegrityError, "Resized height out of range", 2);
+}
+
+void CmImageResize::Execute(CmImage& image) {
+    if (image.GetWidth() != mWidth || image.GetHeight() != mHeight) CmBaseImageTransformation::Execute(image);
+}
+
+void CmImageResize::Execute(const CmImage& input, CmImage& output) {
+    const std::uint64_t inputWidth = input.GetWidth(), inputHeight = input.GetHeight();
+    const bool keepsSize = !mAllowUpscaling && mWidth * mHeight > inputWidth * inputHeight;
+    const std::uint64_t width = keepsSize ? inputWidth : mWidth, height = keepsSize ? inputHeight : mHeight;
+    if (!input.IsValid() || inputWidth == 0 || inputHeight == 0)
+        NM_THROW(CmIntegrityError, "Cannot resize invalid image with width and/or height of 0", 1);
+    const SmInterlacing interlacing = input.GetAttributes().interlacing;
+    if (inputHeight != height &&
+        (interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst))
+        NM_THROW(CmIntegrityError, "Cannot resize interleaved images vertically", 1);
+    if (&input == &output) return Execute(output);
+    if (inputWidth == width && inputHeight == height) {
+        output = input;
+        return;
+    }
+    if ((GetFlags() & HighQualityScaling) && HasUnevenChroma(input, width, height)) {
+        CmImage converted;
+        CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
+        return Execute(converted, output);
+    }
+
+    const std::uint64_t alignment = output.GetAlignment();
+    output.ResetIfShared();
+    output.Allocate(width, height, input.GetColorFormat(), alignment);
+    const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);
+    const bool superSampling = filter == SmFilter::Area;
+    const ImImageMemoryAllocation& source = input.Allocator();
+    ImImageMemoryAllocation& target = output.Allocator();
+    std::uint64_t scratchSize = 0;
+    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i)
+        scratchSize = std::max(scratchSize, CmImageBufferHelpers::GetResizeBufferSize(
+                                                source.GetPlane(i), target.GetPlane(i), 1, filter, superSampling));
+    std::uint8_t* const scratch = GetScratchBuffer(scratchSize);
+    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i) {
+        const auto& plane = target.GetWriteablePlane(i);
+        CmImageBufferHelpers::Resize(source.GetPlane(i), plane, filter, superSampling, scratch);
+    }
+    output.CopyDescription(input);
+    if (mKeepPixelAspectRatio) return;
+    const double across = static_cast<double>(width) / static_cast<double>(inputWidth);
+    const double down = static_cast<double>(height) / static_cast<double>(inputHeight);
+    output.GetAttributes().pixelAspectRatio *= down / across;
+}
+
+std::unique_ptr<ImImageTransformation> CmImageResize::Clone() const {
+    return ReleaseClone(std::make_unique<CmImageResize>(mWidth, mHeight, mKeepPixelAspectRatio, mAllowUpscaling));
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,57 @@
+#include "MediaProcessing/Image/MirrorImage.h"
+
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/ImageColorFormatConvert.h"
+
+namespace NmMediaProcessing {
+
+using NmPixels::SmAxis;
+
+namespace {
+
+// The image's own format when its chroma samples can be mirrored one by one: those at an odd edge belong to fewer
+// pixels and must stay there.
+SmColorFormat FindMirrorableFormat(const CmImage& image, SmAxis axis) {
+    const SmColorFormat format = image.GetColorFormat();
+    const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar;
+    const bool hasHalfWidth = hasHalfHeight || format == SmColorFormat::YCbCr422_Planar;
+    if (axis != SmAxis::Horizontal && hasHalfWidth && image.GetWidth() % 2 != 0) return SmColorFormat::YCbCr444_Planar;
+    if (axis != SmAxis::Vertical && hasHalfHeight && image.GetHeight() % 2 != 0) return SmColorFormat::YCbCr422_Planar;
+    return format;
+}
+
+void MirrorOrientation(CmImage& image, SmAxis axis) {
+    SmImageOrientation& orientation = image.GetAttributes().orientation;
+    if (axis != SmAxis::Vertical) orientation.FlipVertically();
+    if (axis != SmAxis::Horizontal) orientation.FlipHorizontally();
+}
+
+}  // namespace
+
+void MirrorImage(CmImage& image, SmAxis axis) {
+    if (image.IsShared() || FindMirrorableFormat(image, axis) != image.GetColorFormat()) {
+        CmImage result;
+        MirrorImage(image, result, axis);
+        image = result;
+        return;
+    }
+    CmImageBufferHelpers::FlipAllocatorContents(image.Allocator(), axis);
+    MirrorOrientation(image, axis);
+}
+
+void MirrorImage(const CmImage& input, CmImage& output, SmAxis axis) {
+    if (&input == &output) return MirrorImage(output, axis);
+    const SmColorFormat format = FindMirrorableFormat(input, axis);
+    if (format != input.GetColorFormat()) {
+        CmImage converted;
+        CmImageColorFormatConvert(format, 0).Execute(input, converted);
+        return MirrorImage(converted, output, axis);
+    }
+    output.ResetIfShared();
+    output.Allocate(input.GetWidth(), input.GetHeight(), format);
+    CmImageBufferHelpers::FlipAllocatorContents(input.Allocator(), output.Allocator(), axis);
+    output.CopyDescription(input);
+    MirrorOrientation(output, axis);
+}
+
+}  // namespace NmMediaProcessing

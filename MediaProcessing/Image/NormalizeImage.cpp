@@ -1,0 +1,60 @@
+#include "MediaProcessing/Image/NormalizeImage.h"
+
+#include "MediaProcessing/Image/ImageDeinterlace.h"
+#include "MediaProcessing/Image/ImageResize.h"
+#include "MediaProcessing/Image/NormalizeImageOrientation.h"
+#include "MediaProcessing/Image/RoundToSize.h"
+
+namespace NmMediaProcessing {
+
+// The resize that follows makes up for a halved pixel aspect ratio.
+CmNormalizeImage::CmNormalizeImage(bool squarePixels, const SmImageOrientation& target)
+    : CmNormalizeImage(squarePixels, target, CmImageDeinterlace(squarePixels)) {}
+
+CmNormalizeImage::CmNormalizeImage(bool squarePixels, const SmImageOrientation& target,
+                                   const ImImageTransformation& deinterlacer)
+    : mSquarePixels(squarePixels), mTarget(target), mDeinterlacer(deinterlacer.Clone()) {}
+
+std::unique_ptr<CmImageResize> CmNormalizeImage::CreateAspectRatioResize(const CmImage& image) const {
+    if (!mSquarePixels) return nullptr;
+    const double ratio = image.GetAttributes().pixelAspectRatio;
+    std::uint64_t width = image.GetWidth(), height = image.GetHeight();
+    // Only ever enlarged, so that no detail is lost.
+    if (ratio >= 1.0)
+        width = RoundToSize(static_cast<double>(width) * ratio);
+    else if (ratio > 1e-9)
+        height = RoundToSize(static_cast<double>(height) / ratio);
+    if (width == image.GetWidth() && height == image.GetHeight()) return nullptr;
+    return std::make_unique<CmImageResize>(width, height, false, true);
+}
+
+void CmNormalizeImage::Execute(CmImage& image) {
+    mDeinterlacer->Execute(image);
+    CmNormalizeImageOrientation(mTarget).Execute(image);
+    if (const auto resize = CreateAspectRatioResize(image)) resize->Execute(image);
+}
+
+void CmNormalizeImage::Execute(const CmImage& input, CmImage& output) {
+    if (&input == &output) return Execute(output);
+    const bool isProgressive = input.GetAttributes().interlacing == SmInterlacing::Progressive;
+    if (isProgressive && input.GetAttributes().orientation == mTarget) {
+        if (const auto resize = CreateAspectRatioResize(input))
+            resize->Execute(input, output);
+        else
+            output = input;
+        return;
+    }
+    if (isProgressive) {
+        CmNormalizeImageOrientation(mTarget).Execute(input, output);
+    } else {
+        mDeinterlacer->Execute(input, output);
+        CmNormalizeImageOrientation(mTarget).Execute(output);
+    }
+    if (const auto resize = CreateAspectRatioResize(output)) resize->Execute(output);
+}
+
+std::unique_ptr<ImImageTransformation> CmNormalizeImage::Clone() const {
+    return ReleaseClone(std::make_unique<CmNormalizeImage>(mSquarePixels, mTarget, *mDeinterlacer));
+}
+
+}  // namespace NmMediaProcessing
