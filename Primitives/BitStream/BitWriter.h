@@ -21,8 +21,7 @@ public:
 
     // The lowest bitCount bits of the value.
     template <std::unsigned_integral T>
-        requires(sizeof(T) <= 4)
-    void Write(const T& value, const std::uint32_t& bitCount) {
+    requires(sizeof(T) <= 4) void Write(const T& value, const std::uint32_t& bitCount) {
         if (mOut == nullptr) NM_THROW(CmBitStreamError, "No output data has been set", 1);
         if (bitCount > sizeof(T) * 8) NM_THROW(CmBitStreamError, "Illegal parameter combination", 2);
         // The pending bits stand at the end, the new ones behind them.
@@ -30,7 +29,8 @@ public:
         const std::uint64_t bits = std::uint64_t{mPending} << bitCount | (value & mask);
         const std::uint32_t count = mPendingCount + bitCount;
         std::uint8_t full[4];
-        for (std::uint32_t i = 0; i < count / 8; ++i) full[i] = static_cast<std::uint8_t>(bits >> (count - 8 * (i + 1)));
+        for (std::uint32_t i = 0; i < count / 8; ++i)
+            full[i] = static_cast<std::uint8_t>(bits >> (count - 8 * (i + 1)));
         if (count >= 8) mOut->Write(full, count / 8, NmCommon::ImStreamTypes::Blocking);
         mPendingCount = count % 8;
         mPending = static_cast<std::uint8_t>(bits & ((1u << mPendingCount) - 1));

@@ -1,4 +1,5 @@
-// Memory as byte streams. Both refer to memory of the caller, which must outlive them. Both know the blocking mode only.
+// Memory as byte streams. Both refer to memory of the caller, which must outlive them. Both know the blocking mode
+// only.
 //
 // Threads: one at a time per object. Failures: CmBitStreamError, thrown before anything has moved.
 #pragma once

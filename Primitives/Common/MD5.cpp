@@ -23,12 +23,12 @@ constexpr std::uint32_t Sines[64] = {
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 
-// One round: sixteen steps that take the block's words from `First` on, each `Stride` further. `mix` adds its function of
-// the other three words to the sum, so that most of a step need not wait for the newest word, b.
+// One round: sixteen steps that take the block's words from `First` on, each `Stride` further. `mix` adds its function
+// of the other three words to the sum, so that most of a step need not wait for the newest word, b.
 template <int Round, int First, int Stride, int R0, int R1, int R2, int R3, class Mix>
 inline void DoRound(std::uint32_t (&s)[4], const std::uint32_t (&words)[16], Mix mix) {
     const auto step = [&](int i, std::uint32_t& a, std::uint32_t b, std::uint32_t c, std::uint32_t d, int rotation)
-                          __attribute__((always_inline)) {
+        __attribute__((always_inline)) {
         a = b + std::rotl(mix(a + words[(First + Stride * i) % 16] + Sines[Round * 16 + i], b, c, d), rotation);
     };
     const auto fourSteps = [&](int i) __attribute__((always_inline)) {
@@ -102,7 +102,8 @@ void CmMD5::Transform(const std::uint8_t* blocks, std::size_t count) {
         Word words[16], s[4];
         std::memcpy(words, blocks, sizeof words);
         std::memcpy(s, mState, sizeof s);
-        DoRound<0, 0, 1, 7, 12, 17, 22>(s, words, [](Word a, Word b, Word c, Word d) { return a + (d ^ (b & (c ^ d))); });
+        DoRound<0, 0, 1, 7, 12, 17, 22>(s, words,
+                                        [](Word a, Word b, Word c, Word d) { return a + (d ^ (b & (c ^ d))); });
         DoRound<1, 1, 5, 5, 9, 14, 20>(s, words, [](Word a, Word b, Word c, Word d) { return a + (c & ~d) + (b & d); });
         DoRound<2, 5, 3, 4, 11, 16, 23>(s, words, [](Word a, Word b, Word c, Word d) { return a + (b ^ (c ^ d)); });
         DoRound<3, 0, 7, 6, 10, 15, 21>(s, words, [](Word a, Word b, Word c, Word d) { return a + (c ^ (b | ~d)); });

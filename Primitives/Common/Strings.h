@@ -1,7 +1,7 @@
 // Trimming, searching and comparing without regard to case, and the text type that always compares that way.
 //
-// The order of cistring_t is that of CompareStringsNoCase: the shorter text first. The other functions know ASCII letters
-// and ASCII white space only, whatever the host's locale is.
+// The order of cistring_t is that of CompareStringsNoCase: the shorter text first. The other functions know ASCII
+// letters and ASCII white space only, whatever the host's locale is.
 //
 // Threads: any. Failures: none.
 #pragma once
@@ -37,9 +37,13 @@ public:
     const std::string& GetText() const { return mText; }
     bool EqualsCString(const char* text) const { return CompareStringsNoCase(mText, text) == 0; }
 
-    friend bool operator==(const cistring_t& a, const cistring_t& b) { return CompareStringsNoCase(a.mText, b.mText) == 0; }
+    friend bool operator==(const cistring_t& a, const cistring_t& b) {
+        return CompareStringsNoCase(a.mText, b.mText) == 0;
+    }
     friend bool operator==(const cistring_t& a, const char* b) { return a.EqualsCString(b); }
-    friend bool operator<(const cistring_t& a, const cistring_t& b) { return CompareStringsNoCase(a.mText, b.mText) < 0; }
+    friend bool operator<(const cistring_t& a, const cistring_t& b) {
+        return CompareStringsNoCase(a.mText, b.mText) < 0;
+    }
     friend bool operator<(const cistring_t& a, const char* b) { return CompareStringsNoCase(a.mText, b) < 0; }
     friend bool operator<(const char* a, const cistring_t& b) { return CompareStringsNoCase(a, b.mText) < 0; }
 

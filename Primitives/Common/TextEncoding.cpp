@@ -201,7 +201,9 @@ Block LoadUpTo15(std::string_view text) {
     const std::size_t size = text.size();
     const char *const first = text.data(), *const end = first + size;
     // Two overlapping parts make the text: what both hold is the same.
-    if (size > 8) return std::bit_cast<Block>(Halves{Load<std::uint64_t>(first), Load<std::uint64_t>(end - 8) >> 8 * (16 - size)});
+    if (size > 8)
+        return std::bit_cast<Block>(
+            Halves{Load<std::uint64_t>(first), Load<std::uint64_t>(end - 8) >> 8 * (16 - size)});
     if (size >= 4) {
         const std::uint64_t tail = Load<std::uint32_t>(end - 4);
         return std::bit_cast<Block>(Halves{Load<std::uint32_t>(first) | tail << 8 * (size - 4), 0});

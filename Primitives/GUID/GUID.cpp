@@ -40,11 +40,10 @@ void CmGUID::GenerateNew() {
 
 std::string CmGUID::GetAsString() const {
     constexpr char digits[] = "0123456789ABCDEF";
-    std::uint8_t bytes[16] = {
-        static_cast<std::uint8_t>(mData1 >> 24), static_cast<std::uint8_t>(mData1 >> 16),
-        static_cast<std::uint8_t>(mData1 >> 8),  static_cast<std::uint8_t>(mData1),
-        static_cast<std::uint8_t>(mData2 >> 8),  static_cast<std::uint8_t>(mData2),
-        static_cast<std::uint8_t>(mData3 >> 8),  static_cast<std::uint8_t>(mData3)};
+    std::uint8_t bytes[16] = {static_cast<std::uint8_t>(mData1 >> 24), static_cast<std::uint8_t>(mData1 >> 16),
+                              static_cast<std::uint8_t>(mData1 >> 8),  static_cast<std::uint8_t>(mData1),
+                              static_cast<std::uint8_t>(mData2 >> 8),  static_cast<std::uint8_t>(mData2),
+                              static_cast<std::uint8_t>(mData3 >> 8),  static_cast<std::uint8_t>(mData3)};
     std::copy_n(mData4, 8, bytes + 8);
     std::string text;
     text.reserve(36);

@@ -11,19 +11,26 @@ namespace {
 
 constexpr IppStatus NoMemory = -4, AllocationFailed = -9;
 
+struct SmStatusText {
+    IppStatus status;
+    const char* text;
+};
+constexpr SmStatusText statusTexts[] = {
+    {0, "No error"},
+    {NoMemory, "Not enough memory for the operation"},
+    {-6, "Wrong size of the data or the region"},
+    {-8, "Null pointer"},
+    {AllocationFailed, "Memory allocation failed"},
+    {-14, "Wrong step from row to row"},
+    {-21, "Wrong axis to mirror about"},
+    {-22, "Wrong size of the filter"},
+    {-50, "Wrong type of alpha composition"},
+};
+
 const char* TextOf(IppStatus status) {
-    switch (status) {
-    case 0: return "No error";
-    case NoMemory: return "Not enough memory for the operation";
-    case -6: return "Wrong size of the data or the region";
-    case -8: return "Null pointer";
-    case AllocationFailed: return "Memory allocation failed";
-    case -14: return "Wrong step from row to row";
-    case -21: return "Wrong axis to mirror about";
-    case -22: return "Wrong size of the filter";
-    case -50: return "Wrong type of alpha composition";
-    default: return status > 0 ? "Unknown warning" : "Unknown error";
-    }
+    for (const SmStatusText& each : statusTexts)
+        if (each.status == status) return each.text;
+    return status > 0 ? "Unknown warning" : "Unknown error";
 }
 
 }  // namespace

@@ -18,8 +18,8 @@ constexpr std::uint32_t DaysSince1601(std::uint32_t year, std::uint32_t month, s
 }
 static_assert(DaysSince1601(1601, 1, 1) == 0 && DaysSince1601(1970, 1, 1) == 134774);
 
-// Multiplications in place of most divisions, after Neri and Schneider, "Euclidean affine functions and their application
-// to calendar algorithms" (2022).
+// Multiplications in place of most divisions, after Neri and Schneider, "Euclidean affine functions and their
+// application to calendar algorithms" (2022).
 void SetDate(std::uint32_t daysSince1601, SmSystemTime& time) {
     const std::uint32_t quarters = 4 * (daysSince1601 + DaysFromMarch1600To1601) + 3;
     const std::uint32_t century = quarters / 146097, dayOfCentury = quarters % 146097 / 4;

@@ -64,7 +64,8 @@ bool CmRFC3339TimeStamp::Parse(const std::string& text) {
             read.mSign = -1;
         else if (!from.Letter('+'))
             return false;
-        if (!from.Number(2, read.mOffsetHours) || !from.Letter(':') || !from.Number(2, read.mOffsetMinutes)) return false;
+        if (!from.Number(2, read.mOffsetHours) || !from.Letter(':') || !from.Number(2, read.mOffsetMinutes))
+            return false;
     }
     *this = read;
     return true;

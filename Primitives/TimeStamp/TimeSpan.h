@@ -38,8 +38,8 @@ public:
 
     constexpr CmTimeSpan operator+(CmTimeSpan other) const { return FromTicks(Wrap(mTicks, 1, other.mTicks)); }
     constexpr CmTimeSpan operator-(CmTimeSpan other) const {
-        return FromTicks(static_cast<std::int64_t>(static_cast<std::uint64_t>(mTicks) -
-                                                   static_cast<std::uint64_t>(other.mTicks)));
+        return FromTicks(
+            static_cast<std::int64_t>(static_cast<std::uint64_t>(mTicks) - static_cast<std::uint64_t>(other.mTicks)));
     }
     constexpr CmTimeSpan& operator+=(CmTimeSpan other) { return *this = *this + other; }
     constexpr CmTimeSpan& operator-=(CmTimeSpan other) { return *this = *this - other; }

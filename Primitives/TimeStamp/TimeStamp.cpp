@@ -59,8 +59,12 @@ std::uint32_t CmTimeStamp::GetWeekDay(bool utc) const {
     return GetField(*this, utc, &SmSystemTime::dayOfWeek, 4, "week day");
 }
 std::uint32_t CmTimeStamp::GetHour(bool utc) const { return GetField(*this, utc, &SmSystemTime::hour, 5, "hour"); }
-std::uint32_t CmTimeStamp::GetMinute(bool utc) const { return GetField(*this, utc, &SmSystemTime::minute, 6, "minute"); }
-std::uint32_t CmTimeStamp::GetSecond(bool utc) const { return GetField(*this, utc, &SmSystemTime::second, 7, "second"); }
+std::uint32_t CmTimeStamp::GetMinute(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::minute, 6, "minute");
+}
+std::uint32_t CmTimeStamp::GetSecond(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::second, 7, "second");
+}
 std::uint32_t CmTimeStamp::GetMillisecond(bool utc) const {
     return GetField(*this, utc, &SmSystemTime::milliseconds, 8, "millisecond");
 }

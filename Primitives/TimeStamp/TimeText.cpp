@@ -21,37 +21,44 @@ void AppendNumber(std::string& text, std::int64_t value, std::size_t width) {
     text += digits;
 }
 
-// What one run of `count` equal pattern letters writes.
+// The letters whose runs write a number as it stands, padded to the length of the run.
+struct SmNumberLetters {
+    std::string_view letters;
+    std::uint32_t (CmTimeStamp::*get)(bool utc) const;
+    std::size_t longestRun;  // a longer one writes nothing
+};
+constexpr std::size_t AnyLength = std::string::npos;
+constexpr SmNumberLetters numberLetters[] = {{"Dd", &CmTimeStamp::GetDay, 2},
+                                             {"M", &CmTimeStamp::GetMonth, 2},
+                                             {"Yy", &CmTimeStamp::GetYear, AnyLength},
+                                             {"H", &CmTimeStamp::GetHour, AnyLength},
+                                             {"mNn", &CmTimeStamp::GetMinute, AnyLength},
+                                             {"Ss", &CmTimeStamp::GetSecond, AnyLength}};
+
+// Writes a time, one run of `count` equal pattern letters after the other.
 class CmPatternWriter {
 public:
     CmPatternWriter(const CmTimeStamp& stamp, bool utc) : mStamp(stamp), mUtc(utc) {}
 
     void Write(char letter, std::size_t count) {
-        switch (letter) {
-        case 'D': case 'd': if (count <= 2) AppendNumber(mText, mStamp.GetDay(mUtc), count); break;
-        case 'M': if (count <= 2) AppendNumber(mText, mStamp.GetMonth(mUtc), count); break;
-        case 'Y': case 'y': AppendNumber(mText, mStamp.GetYear(mUtc), count); break;
-        case 'H': AppendNumber(mText, mStamp.GetHour(mUtc), count); break;
-        case 'h': {
+        for (const SmNumberLetters& each : numberLetters)
+            if (each.letters.find(letter) != std::string_view::npos && count <= each.longestRun)
+                return AppendNumber(mText, (mStamp.*each.get)(mUtc), count);
+        if (letter == 'h') {
             const std::uint32_t hour = mStamp.GetHour(mUtc);
             AppendNumber(mText, hour > 12 ? hour - 12 : hour, count);
-            break;
-        }
-        case 'm': case 'N': case 'n': AppendNumber(mText, mStamp.GetMinute(mUtc), count); break;
-        case 'S': case 's': AppendNumber(mText, mStamp.GetSecond(mUtc), count); break;
-        case 'f': mText += GetFraction(count); break;
-        case 'F': {
+        } else if (letter == 'f') {
+            mText += GetFraction(count);
+        } else if (letter == 'F') {
             const std::string fraction = GetFraction(count);
             mText += fraction.substr(0, fraction.find_last_not_of('0') + 1);
-            break;
-        }
-        case 'T': case 't':
+        } else if (letter == 'T' || letter == 't') {
             mText += mStamp.GetHour(mUtc) < 12 ? 'A' : 'P';
             if (count > 1) mText += 'M';
-            break;
-        case 'Z': WriteOffset(); break;
-        case ':': case '\\': mText.append(count, letter); break;
-        default: break;
+        } else if (letter == 'Z') {
+            WriteOffset();
+        } else if (letter == ':' || letter == '\\') {
+            mText.append(count, letter);
         }
     }
     void WriteLiteral(char letter) { mText += letter; }

@@ -49,18 +49,31 @@ auto OnThreads(Work work) {
 void MeasureClock() {
     CmTimeStamp stamp;
     const auto now = [] { Keep(std::chrono::system_clock::now()); };
-    Compare("current time", Times, Repeat([&] { stamp.SetCurrentTime(); Keep(stamp); }), "std::chrono::system_clock",
-            Repeat(now));
+    Compare("current time", Times, Repeat([&] {
+                stamp.SetCurrentTime();
+                Keep(stamp);
+            }),
+            "std::chrono::system_clock", Repeat(now));
     static std::mutex mutex;
-    Compare("current time, 8 threads", ThreadCount * TimesPerThread,
-            OnThreads([] { CmTimeStamp own; own.SetCurrentTime(); Keep(own); }), "the same under a std::mutex",
-            OnThreads([now] { const std::lock_guard lock(mutex); now(); }));
+    Compare("current time, 8 threads", ThreadCount * TimesPerThread, OnThreads([] {
+                CmTimeStamp own;
+                own.SetCurrentTime();
+                Keep(own);
+            }),
+            "the same under a std::mutex", OnThreads([now] {
+                const std::lock_guard lock(mutex);
+                now();
+            }));
 }
 
 void MeasureLocalTime() {
     const CmTimeStamp stamp(std::int64_t{1631875019123});
     const time_t seconds = 1631875019;
-    const auto local = [&] { tm fields; localtime_r(&seconds, &fields); Keep(fields.tm_hour); };
+    const auto local = [&] {
+        tm fields;
+        localtime_r(&seconds, &fields);
+        Keep(fields.tm_hour);
+    };
     Compare("local hour", Times, Repeat([&] { Keep(stamp.GetHour(false)); }), "localtime_r", Repeat(local));
     Compare("offset from UTC", Times, Repeat([&] { Keep(stamp.GetOffset()); }), "localtime_r", Repeat(local));
     Compare("RFC 3339, writing", Times, Repeat([&] { Keep(stamp.GetAsRFC3339String(true).data()); }),
@@ -74,7 +87,11 @@ void MeasureLocalTime() {
                 Keep(std::string(text).data());
             }));
     const std::string text = "2021-09-17T10:36:59.123+02:00";
-    Compare("RFC 3339, reading", Times, Repeat([&] { CmTimeStamp read; read.SetFromRFC3339String(text); Keep(read); }),
+    Compare("RFC 3339, reading", Times, Repeat([&] {
+                CmTimeStamp read;
+                read.SetFromRFC3339String(text);
+                Keep(read);
+            }),
             "sscanf, timegm", Repeat([&] {
                 tm f{};
                 int milliseconds = 0, hours = 0, minutes = 0;
@@ -88,52 +105,68 @@ void MeasureLocalTime() {
 
 void MeasureTexts() {
     const std::string number = "-1234567";
-    Compare("number from text", Times, Repeat([&] { int value = 0; Keep(NmCommon::FromString(value, number)); Keep(value); }),
+    Compare("number from text", Times, Repeat([&] {
+                int value = 0;
+                Keep(NmCommon::FromString(value, number));
+                Keep(value);
+            }),
             "boost::lexical_cast", Repeat([&] { Keep(boost::lexical_cast<int>(number)); }));
 
     std::string data(1 << 20, 0);
     for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<char>(i * 2654435761u >> 24);
     const std::string text = NmCommon::CmBase64::Encode(data);
     const double bytes = static_cast<double>(data.size());
-    Compare("Base64, writing a byte", bytes, [&] { Keep(NmCommon::CmBase64::Encode(data).data()); }, "EVP_EncodeBlock", [&] {
-        std::string out(text.size() + 1, 0);
-        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()), reinterpret_cast<const unsigned char*>(data.data()),
-                        static_cast<int>(data.size()));
-        Keep(out.data());
-    });
-    Compare("Base64, reading a byte", bytes, [&] { Keep(NmCommon::CmBase64::Decode(text).data()); }, "EVP_DecodeBlock", [&] {
-        std::string out(text.size() / 4 * 3, 0);
-        EVP_DecodeBlock(reinterpret_cast<unsigned char*>(out.data()), reinterpret_cast<const unsigned char*>(text.data()),
-                        static_cast<int>(text.size()));
-        Keep(out.data());
-    });
-    Compare("MD5, a byte", bytes, [&] {
-        NmCommon::CmMD5 md5;
-        md5.Update(reinterpret_cast<const std::uint8_t*>(data.data()), static_cast<std::uint32_t>(data.size()));
-        Keep(md5.GetHexDigest().data());
-    }, "EVP_md5", [&] {
-        unsigned char digest[EVP_MAX_MD_SIZE];
-        EVP_Digest(data.data(), data.size(), digest, nullptr, EVP_md5(), nullptr);
-        Keep(digest);
-    });
+    Compare(
+        "Base64, writing a byte", bytes, [&] { Keep(NmCommon::CmBase64::Encode(data).data()); }, "EVP_EncodeBlock",
+        [&] {
+            std::string out(text.size() + 1, 0);
+            EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()),
+                            reinterpret_cast<const unsigned char*>(data.data()), static_cast<int>(data.size()));
+            Keep(out.data());
+        });
+    Compare(
+        "Base64, reading a byte", bytes, [&] { Keep(NmCommon::CmBase64::Decode(text).data()); }, "EVP_DecodeBlock",
+        [&] {
+            std::string out(text.size() / 4 * 3, 0);
+            EVP_DecodeBlock(reinterpret_cast<unsigned char*>(out.data()),
+                            reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+            Keep(out.data());
+        });
+    Compare(
+        "MD5, a byte", bytes,
+        [&] {
+            NmCommon::CmMD5 md5;
+            md5.Update(reinterpret_cast<const std::uint8_t*>(data.data()), static_cast<std::uint32_t>(data.size()));
+            Keep(md5.GetHexDigest().data());
+        },
+        "EVP_md5",
+        [&] {
+            unsigned char digest[EVP_MAX_MD_SIZE];
+            EVP_Digest(data.data(), data.size(), digest, nullptr, EVP_md5(), nullptr);
+            Keep(digest);
+        });
 }
 
 void MeasureBits() {
     std::vector<std::uint8_t> ours, peers;
     ours.reserve(4 * Times);
     peers.reserve(4 * Times);
-    Compare("bit writer, 32-bit values", Times, [&] {
-        ours.clear();
-        NmBitStream::CmWriteBuffer buffer(&ours);
-        NmBitStream::CmBitWriter writer(&buffer);
-        for (std::uint32_t i = 0; i < Times; ++i) writer.Write(i, 32);
-        Keep(ours.data());
-    }, "four push_backs", [&] {
-        peers.clear();
-        for (std::uint32_t i = 0; i < Times; ++i)
-            for (int shift = 24; shift >= 0; shift -= 8) peers.push_back(static_cast<std::uint8_t>(i >> shift));
-        Keep(peers.data());
-    });
+    Compare(
+        "bit writer, 32-bit values", Times,
+        [&] {
+            ours.clear();
+            NmBitStream::CmWriteBuffer buffer(&ours);
+            NmBitStream::CmBitWriter writer(&buffer);
+            for (std::uint32_t i = 0; i < Times; ++i) writer.Write(i, 32);
+            Keep(ours.data());
+        },
+        "four push_backs",
+        [&] {
+            peers.clear();
+            for (std::uint32_t i = 0; i < Times; ++i)
+                for (int shift = 24; shift >= 0; shift -= 8) peers.push_back(static_cast<std::uint8_t>(i >> shift));
+            Keep(peers.data());
+        });
 }
 
 }  // namespace

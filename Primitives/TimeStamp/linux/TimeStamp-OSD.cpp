@@ -59,7 +59,8 @@ void CmTimeStamp::SetCurrentTime() {
         const NmError::CmSystemError cause(NM_LOCATION, "Error converting system time to file time!");
         NM_THROW(CmTimeError, "Error setting time stamp to current time of day!", 11, cause);
     }
-    const std::int64_t since1970 = std::int64_t{now.tv_sec} * 1000 * CmTimeSpan::TicksPerMillisecond + now.tv_nsec / 100;
+    const std::int64_t since1970 =
+        std::int64_t{now.tv_sec} * 1000 * CmTimeSpan::TicksPerMillisecond + now.tv_nsec / 100;
     mTicks = performanceClock.Refine(CmTimeStamp().mTicks + static_cast<std::uint64_t>(since1970));
 }
 
