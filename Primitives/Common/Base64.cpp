@@ -44,6 +44,17 @@ void EncodeInto(char* out, const std::uint8_t* data, std::size_t length) {
     out[3] = '=';
 }
 
+// Groups of four characters without anything between them, as far as they go. Each writes a byte more than it means,
+// which the group after it overwrites: the last group is left.
+void DecodeGroups(std::uint8_t*& out, const std::uint8_t*& at, const std::uint8_t* end) {
+    for (; end - at >= 8; at += 4, out += 3) {
+        const std::uint32_t a = Values[at[0]], b = Values[at[1]], c = Values[at[2]], d = Values[at[3]];
+        if ((a | b | c | d) >= 64) return;
+        const std::uint32_t bytes = __builtin_bswap32(a << 26 | b << 20 | c << 14 | d << 8);
+        std::memcpy(out, &bytes, 4);
+    }
+}
+
 // The bytes decoded, at most three for four characters begun; -1 for a text that is not Base64. The end may lack its
 // padding.
 std::ptrdiff_t DecodeInto(std::uint8_t* out, const char* text, std::size_t length) {
@@ -53,17 +64,7 @@ std::ptrdiff_t DecodeInto(std::uint8_t* out, const char* text, std::size_t lengt
     std::uint32_t bits = 0;
     int characters = 0, paddings = 0;  // of the group of four that has begun
     while (at != end) {
-        if (characters == 0 && end - at >= 4) {
-            const std::uint8_t a = Values[at[0]], b = Values[at[1]], c = Values[at[2]], d = Values[at[3]];
-            if ((a | b | c | d) < 64 && paddings == 0) {
-                out[0] = static_cast<std::uint8_t>(a << 2 | b >> 4);
-                out[1] = static_cast<std::uint8_t>(b << 4 | c >> 2);
-                out[2] = static_cast<std::uint8_t>(c << 6 | d);
-                out += 3;
-                at += 4;
-                continue;
-            }
-        }
+        if (characters == 0 && paddings == 0) DecodeGroups(out, at, end);
         const std::uint8_t value = Values[*at++];
         if (value == Blank) continue;
         if (value == Padding) {

@@ -16,16 +16,11 @@ NmError::CmSystemError OutOfRange(const std::string& location, const char* messa
     return NmError::CmSystemError(location, message);
 }
 
-bool GetTime(const CmTimeStamp& stamp, bool utc, SmSystemTime& time) {
-    std::uint64_t ticks = stamp.GetTicks();
-    return (utc || UtcToLocal(GetMachineZone(), ticks, ticks)) && TicksToSystemTime(ticks, time);
-}
-
 // One field of the calendar time; the code and the name of the field are for the error.
 std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSystemTime::*field, std::uint32_t code,
                        const char* name) {
     SmSystemTime time;
-    if (!GetTime(stamp, utc, time))
+    if (!GetCalendarTime(stamp, utc, time))
         NM_THROW(CmTimeError, std::string("Error getting ") + name + " of time stamp!", code,
                  OutOfRange(NM_LOCATION, "Error getting local time of time stamp!"));
     return time.*field;

@@ -3,7 +3,7 @@
 #include <langinfo.h>
 
 #include <array>
-#include <cctype>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <string_view>
@@ -15,37 +15,52 @@
 namespace NmTimeStamp {
 namespace {
 
-void AppendNumber(std::string& text, std::int64_t value, std::size_t width) {
-    const std::string digits = std::to_string(value);
-    if (digits.size() < width) text.append(width - digits.size(), '0');
-    text += digits;
+void AppendNumber(std::string& text, std::uint32_t value, std::size_t width) {
+    char digits[10];
+    std::size_t count = 0;
+    for (; value != 0 || count == 0; value /= 10) digits[count++] = static_cast<char>('0' + value % 10);
+    if (count < width) text.append(width - count, '0');
+    while (count > 0) text += digits[--count];
 }
 
 // The letters whose runs write a number as it stands, padded to the length of the run.
 struct SmNumberLetters {
     std::string_view letters;
+    std::uint16_t SmSystemTime::*field;
     std::uint32_t (CmTimeStamp::*get)(bool utc) const;
     std::size_t longestRun;  // a longer one writes nothing
 };
 constexpr std::size_t AnyLength = std::string::npos;
-constexpr SmNumberLetters numberLetters[] = {{"Dd", &CmTimeStamp::GetDay, 2},
-                                             {"M", &CmTimeStamp::GetMonth, 2},
-                                             {"Yy", &CmTimeStamp::GetYear, AnyLength},
-                                             {"H", &CmTimeStamp::GetHour, AnyLength},
-                                             {"mNn", &CmTimeStamp::GetMinute, AnyLength},
-                                             {"Ss", &CmTimeStamp::GetSecond, AnyLength}};
+constexpr SmNumberLetters numberLetters[] = {
+    {"Dd", &SmSystemTime::day, &CmTimeStamp::GetDay, 2},
+    {"M", &SmSystemTime::month, &CmTimeStamp::GetMonth, 2},
+    {"Yy", &SmSystemTime::year, &CmTimeStamp::GetYear, AnyLength},
+    {"H", &SmSystemTime::hour, &CmTimeStamp::GetHour, AnyLength},
+    {"mNn", &SmSystemTime::minute, &CmTimeStamp::GetMinute, AnyLength},
+    {"Ss", &SmSystemTime::second, &CmTimeStamp::GetSecond, AnyLength},
+};
+
+// Its entry for each character, or null.
+constexpr auto entryOfLetter = [] {
+    std::array<const SmNumberLetters*, 256> entries{};
+    for (const SmNumberLetters& each : numberLetters)
+        for (const char letter : each.letters) entries[static_cast<std::uint8_t>(letter)] = &each;
+    return entries;
+}();
 
 // Writes a time, one run of `count` equal pattern letters after the other.
 class CmPatternWriter {
 public:
-    CmPatternWriter(const CmTimeStamp& stamp, bool utc) : mStamp(stamp), mUtc(utc) {}
+    CmPatternWriter(const CmTimeStamp& stamp, bool utc)
+        : mStamp(stamp), mUtc(utc), mHasTime(GetCalendarTime(stamp, utc, mTime)) {
+        mText.reserve(32);
+    }
 
     void Write(char letter, std::size_t count) {
-        for (const SmNumberLetters& each : numberLetters)
-            if (each.letters.find(letter) != std::string_view::npos && count <= each.longestRun)
-                return AppendNumber(mText, (mStamp.*each.get)(mUtc), count);
-        if (letter == 'h') {
-            const std::uint32_t hour = mStamp.GetHour(mUtc);
+        if (const SmNumberLetters* number = entryOfLetter[static_cast<std::uint8_t>(letter)]) {
+            if (count <= number->longestRun) AppendNumber(mText, Get(number->field, number->get), count);
+        } else if (letter == 'h') {
+            const std::uint32_t hour = GetHour();
             AppendNumber(mText, hour > 12 ? hour - 12 : hour, count);
         } else if (letter == 'f') {
             mText += GetFraction(count);
@@ -53,7 +68,7 @@ public:
             const std::string fraction = GetFraction(count);
             mText += fraction.substr(0, fraction.find_last_not_of('0') + 1);
         } else if (letter == 'T' || letter == 't') {
-            mText += mStamp.GetHour(mUtc) < 12 ? 'A' : 'P';
+            mText += GetHour() < 12 ? 'A' : 'P';
             if (count > 1) mText += 'M';
         } else if (letter == 'Z') {
             WriteOffset();
@@ -65,23 +80,31 @@ public:
     std::string Take() { return std::move(mText); }
 
 private:
+    // A time that has no calendar fields fails as its getter does.
+    std::uint32_t Get(std::uint16_t SmSystemTime::*field, std::uint32_t (CmTimeStamp::*get)(bool) const) const {
+        return mHasTime ? mTime.*field : (mStamp.*get)(mUtc);
+    }
+    std::uint32_t GetHour() const { return Get(&SmSystemTime::hour, &CmTimeStamp::GetHour); }
     // The first digits of the fraction of the second.
     std::string GetFraction(std::size_t digits) const {
         std::string fraction;
-        AppendNumber(fraction, mStamp.GetMillisecond(mUtc), 3);
+        AppendNumber(fraction, Get(&SmSystemTime::milliseconds, &CmTimeStamp::GetMillisecond), 3);
         fraction.resize(digits, '0');
         return fraction;
     }
     void WriteOffset() {
-        const std::int64_t minutes = mUtc ? 0 : mStamp.GetOffset().GetMinutes();
+        const auto minutes = static_cast<std::int32_t>(mUtc ? 0 : mStamp.GetOffset().GetMinutes());
+        const auto size = static_cast<std::uint32_t>(std::abs(minutes));
         mText += minutes < 0 ? '-' : '+';
-        AppendNumber(mText, std::abs(minutes) / 60, 2);
+        AppendNumber(mText, size / 60, 2);
         mText += ':';
-        AppendNumber(mText, std::abs(minutes) % 60, 2);
+        AppendNumber(mText, size % 60, 2);
     }
 
     const CmTimeStamp mStamp;
     const bool mUtc;
+    SmSystemTime mTime;
+    const bool mHasTime;
     std::string mText;
 };
 
@@ -124,6 +147,11 @@ std::string CmTimeSpan::GetAsString() const {
     }
     if (last.empty()) return "0 milliseconds";
     return text.empty() ? last : text + " and " + last;
+}
+
+bool GetCalendarTime(const CmTimeStamp& stamp, bool utc, SmSystemTime& time) {
+    std::uint64_t ticks = stamp.GetTicks();
+    return (utc || UtcToLocal(GetMachineZone(), ticks, ticks)) && TicksToSystemTime(ticks, time);
 }
 
 std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone) {

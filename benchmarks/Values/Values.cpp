@@ -86,6 +86,17 @@ void MeasureLocalTime() {
                               f.tm_gmtoff / 60 % 60);
                 Keep(std::string(text).data());
             }));
+    const std::string pattern = "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ";
+    Compare("time text of the log", Times, Repeat([&] { Keep(stamp.GetAsFormattedString(pattern, false).data()); }),
+            "localtime_r, strftime", Repeat([&] {
+                tm fields;
+                localtime_r(&seconds, &fields);
+                char text[64];
+                std::size_t length = std::strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &fields);
+                length += static_cast<std::size_t>(std::snprintf(text + length, 8, ".%03d", 123));
+                std::strftime(text + length, sizeof text - length, "%z", &fields);
+                Keep(std::string(text).data());
+            }));
     const std::string text = "2021-09-17T10:36:59.123+02:00";
     Compare("RFC 3339, reading", Times, Repeat([&] {
                 CmTimeStamp read;
