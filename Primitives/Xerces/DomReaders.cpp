@@ -2,16 +2,13 @@
 
 #include <xercesc/dom/DOMNode.hpp>
 
-#include <charconv>
-
 #include "Primitives/Common/Strings.h"
+#include "Primitives/Common/TextEncoding.h"
 
 using xercesc::DOMNode;
 
 namespace NmXerces {
 namespace {
-
-constexpr const char blanks[] = " \t\f\v\n\r";
 
 std::string FirstText(const DOMNode* element, const char* kind) {
     if (element != nullptr)
@@ -46,13 +43,10 @@ bool ReadNodeBool(const DOMNode* element) {
 
 std::int64_t ReadNodeNumber(const DOMNode* element, bool ignoreTail) {
     const std::string value = FirstText(element, "number");
-    const char* begin = value.data();
-    const char* const end = begin + value.find_last_not_of(blanks) + 1;
-    begin += std::min(value.find_first_not_of(blanks), value.size());
-    if (end - begin > 1 && *begin == '+' && begin[1] != '-') ++begin;
+    constexpr const char digits[] = "0123456789";
+    const std::size_t tail = value.find_first_not_of(digits, value.find_first_of(digits));
     std::int64_t number = 0;
-    const auto [stopped, error] = std::from_chars(begin, std::max(begin, end), number);
-    if (error != std::errc() || (stopped != end && !ignoreTail))
+    if (!NmCommon::FromString(ignoreTail ? value.substr(0, tail) : value, number))
         throw XMLExceptionUtils("Error reading number: '" + value + "'!");
     return number;
 }

@@ -43,18 +43,25 @@ public:
         using xercesc::XMLUni;
         setParameter(XMLUni::fgXercesDisableDefaultEntityResolution, true);
         setParameter(XMLUni::fgXercesLoadExternalDTD, false);
-        setParameter(XMLUni::fgXercesSecurityManager, mLimits.GetSecurityManager());
+        setParameter(XMLUni::fgXercesSecurityManager, &mExpansions);
         setParameter(XMLUni::fgDOMEntities, false);
     }
 
     void startDocument() override {
-        mLimits.Restart();
+        mLimits = CmParseLimits();
         DOMLSParserImpl::startDocument();
     }
     void startElement(const xercesc::XMLElementDecl& declaration, const unsigned int uri, const XMLCh* const prefix,
                       const xercesc::RefVectorOf<xercesc::XMLAttr>& attributes, const XMLSize_t attributeCount,
                       const bool isEmpty, const bool isRoot) override {
         StopIf(mLimits.OpenElement(attributeCount));
+        // The tree searches names in a table of fixed size, so many names would cost time with their square.
+        StopIf(mLimits.UseName(declaration.getId()));
+        StopIf(mLimits.UseName(uri));
+        for (XMLSize_t i = 0; i < attributeCount; ++i) {
+            StopIf(mLimits.UseName(attributes.elementAt(i)->getURIId()));
+            StopIf(mLimits.UseName(attributes.elementAt(i)->getName()));
+        }
         DOMLSParserImpl::startElement(declaration, uri, prefix, attributes, attributeCount, isEmpty, isRoot);
     }
     // Comes for empty elements too.
@@ -64,12 +71,16 @@ public:
         DOMLSParserImpl::endElement(declaration, uri, isRoot, prefix);
     }
     void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
-        StopIf(CmParseLimits::DeclareEntity(isParameter, entity.getValueLen()));
+        StopIf(mLimits.DeclareEntity(isParameter, entity.getValueLen()));
         DOMLSParserImpl::entityDecl(entity, isParameter, isIgnored);
+    }
+    void notationDecl(const xercesc::XMLNotationDecl& notation, const bool isIgnored) override {
+        StopIf(mLimits.DeclareEntity(false, 0));
+        DOMLSParserImpl::notationDecl(notation, isIgnored);
     }
     void attDef(const xercesc::DTDElementDecl& element, const xercesc::DTDAttDef& attribute,
                 const bool isIgnored) override {
-        StopIf(CmParseLimits::DeclareAttribute(attribute.getValue() != nullptr));
+        StopIf(mLimits.DeclareAttribute(attribute.getValue() != nullptr));
         DOMLSParserImpl::attDef(element, attribute, isIgnored);
     }
 
@@ -83,6 +94,7 @@ private:
         throw xercesc::XMLErrs::XMLException_Fatal;
     }
 
+    CmExpansionLimit mExpansions;
     CmParseLimits mLimits;
 };
 

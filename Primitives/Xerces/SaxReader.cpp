@@ -34,7 +34,6 @@ std::string Describe(const xercesc::SAXParseException& exception) {
 class CmSaxAdapter : public xercesc::DefaultHandler {
 public:
     explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
-    xercesc::SecurityManager* GetSecurityManager() { return mLimits.GetSecurityManager(); }
 
     void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
     void startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
@@ -44,11 +43,11 @@ public:
         mCallback.Characters(ToUtf8(std::u16string_view(text, length)));
     }
     void internalEntityDecl(const XMLCh* const name, const XMLCh* const value) override {
-        StopIf(CmParseLimits::DeclareEntity(*name == u'%', std::u16string_view(value).size()));
+        StopIf(mLimits.DeclareEntity(*name == u'%', std::u16string_view(value).size()));
     }
     void attributeDecl(const XMLCh* const, const XMLCh* const, const XMLCh* const, const XMLCh* const,
                        const XMLCh* const value) override {
-        StopIf(CmParseLimits::DeclareAttribute(value != nullptr));
+        StopIf(mLimits.DeclareAttribute(value != nullptr));
     }
 
 private:
@@ -67,18 +66,31 @@ void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XM
     std::map<std::string, std::string> values;
     for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
         values[ToUtf8(attributes.getQName(i))] = ToUtf8(attributes.getValue(i));
-    mCallback.StartElement(ToUtf8(name), values);
+    try {
+        mCallback.StartElement(ToUtf8(name), values);
+    } catch (const NmError::CmError&) {
+        throw;
+    } catch (...) {
+        NM_THROW(NmError::CmError, "Error parsing start element of bank cache file!");
+    }
 }
 
 void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) {
     mLimits.CloseElement();
-    mCallback.EndElement(ToUtf8(name));
+    try {
+        mCallback.EndElement(ToUtf8(name));
+    } catch (const NmError::CmError&) {
+        throw;
+    } catch (...) {
+        NM_THROW(NmError::CmError, "Error parsing end element of bank cache file!");
+    }
 }
 
 void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSaxReaderCallback& callback) {
     CmLibraryInitializer::Request();
     try {
         CmSaxAdapter adapter(callback);
+        CmExpansionLimit expansions;
         const std::unique_ptr<xercesc::SAX2XMLReader> reader(xercesc::XMLReaderFactory::createXMLReader());
         reader->setContentHandler(&adapter);
         reader->setErrorHandler(&adapter);
@@ -88,7 +100,7 @@ void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSax
         reader->setFeature(XMLUni::fgXercesSchema, false);
         reader->setFeature(XMLUni::fgXercesLoadExternalDTD, false);
         reader->setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
-        reader->setProperty(XMLUni::fgXercesSecurityManager, adapter.GetSecurityManager());
+        reader->setProperty(XMLUni::fgXercesSecurityManager, &expansions);
         if (text.empty())
             reader->parse(CmFileSource(file));
         else

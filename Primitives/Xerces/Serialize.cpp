@@ -37,6 +37,8 @@ std::string Serialize(const xercesc::DOMNode* node, const std::string& encoding,
             throw CmXmlError(location, "Failed to write XML in the encoding '" + encoding + "'!", errorCode);
     } catch (const xercesc::XMLException& exception) {
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
+    } catch (const xercesc::DOMException& exception) {  // a value holds a character that XML cannot
+        throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
     }
     return std::string(reinterpret_cast<const char*>(bytes.getRawBuffer()), bytes.getLen());
 }

@@ -1,13 +1,317 @@
 #include "Primitives/Xerces/Xerces.h"
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <xercesc/dom/DOMException.hpp>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "Primitives/Common/Strings.h"
+#include "Primitives/File/File.h"
+#include "Primitives/GUID/GUID.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/Xerces/XPath.h"
 
 using namespace NmXerces;
+using NmError::CmIntegrityError;
 
-TEST(Xml, SelectsAndReads) {
-    const auto document = CmXmlWrapper::LoadXml("<toolkit type='source'><config><port>554</port></config></toolkit>");
-    int port = 0;
-    EXPECT_TRUE(document->SelectSingleNode("/toolkit/config/port")->GetValue(port));
-    EXPECT_EQ(port, 554);
-    EXPECT_EQ(document->SelectSingleNode("config")->ToString("UTF-8"), "<config><port>554</port></config>");
+namespace {
+
+const char* const toolkitText = R"(<toolkit type="source">
+  <provider>files</provider>
+  <config id="" a="1">
+    <bank><path>/mnt/"1"</path><x>one</x></bank>
+    <bank kept="yes"><path>/mnt/2</path><x>two</x><deep><x>three</x></deep></bank>
+    <p:port xmlns:p="urn:p">1</p:port>
+    <port xmlns="urn:q">2</port>
+  </config>
+</toolkit>)";
+
+template <class E, class Work>
+std::uint32_t CodeOf(Work&& work) {
+    try {
+        work();
+    } catch (const E& error) {
+        return error.GetErrorCode();
+    }
+    return 0xFFFFFFFF;
+}
+
+template <class Nodes>
+std::string Join(const Nodes& nodes) {
+    std::string all;
+    for (const auto& node : nodes) {
+        std::string value = node->GetName();
+        node->GetValue(value);
+        all += (all.empty() ? "" : " ") + value;
+    }
+    return all;
+}
+
+}  // namespace
+
+struct SmSelectCase { const char* name; const char* expression; const char* found; };
+class CmSelect : public testing::TestWithParam<SmSelectCase> {};
+
+TEST_P(CmSelect, FindsInDocumentOrder) {
+    const auto document = CmXmlWrapper::LoadXml(toolkitText);
+    const auto nodes = document->SelectNodes(GetParam().expression);
+    EXPECT_EQ(Join(nodes), GetParam().found);
+    const auto first = document->SelectSingleNode(GetParam().expression);
+    ASSERT_EQ(first == nullptr, nodes.empty());
+    if (first) {
+        EXPECT_EQ(first->GetDomNode(), nodes.front()->GetDomNode());
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, CmSelect, testing::Values(
+    SmSelectCase{"Absolute", "/toolkit/provider", "files"}, SmSelectCase{"Relative", "provider", "files"},
+    SmSelectCase{"RootAlone", "/toolkit", ""}, SmSelectCase{"RootIsNoChild", "toolkit", ""},
+    SmSelectCase{"OtherRoot", "/other/provider", ""}, SmSelectCase{"CaseCounts", "/toolkit/Provider", ""},
+    SmSelectCase{"EveryBranch", "config/bank/x", "one two"}, SmSelectCase{"FromDot", "./config/bank/x", "one two"},
+    SmSelectCase{"AnyDepth", "//x", "one two three"}, SmSelectCase{"BelowDot", ".//x", "one two three"},
+    SmSelectCase{"AnyDepthMeetsTheRoot", "//toolkit", ""}, SmSelectCase{"BelowDotDoesNot", ".//toolkit", ""},
+    SmSelectCase{"PlainNamesKnowNoNamespaces", "config/port", "2"},
+    SmSelectCase{"DeclaredPrefix", "config/*[local-name()='port' and namespace-uri()='urn:p']", "1"},
+    SmSelectCase{"Position", "config/bank[2]/x", "two"}, SmSelectCase{"AttributeIsThere", "//bank[@kept]/path", "/mnt/2"},
+    SmSelectCase{"ChildText", "config/bank[path=\"/mnt/2\"]/x", "two"},
+    SmSelectCase{"Attribute", "config/@a", "1"}, SmSelectCase{"EmptyAttribute", "config/@id", ""},
+    SmSelectCase{"ReverseAxis", "//deep/ancestor::bank/preceding-sibling::bank/x | //x", "one two three"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Select, SeesFromTheNode) {
+    const auto config = CmXmlWrapper::LoadXml(toolkitText)->SelectSingleNode("config");
+    EXPECT_EQ(Join(config->SelectNodes("bank/x")), "one two");
+    EXPECT_EQ(Join(config->SelectSingleNode("bank[2]")->SelectNodes(".//x")), "two three");
+    EXPECT_EQ(Join(config->SelectSingleNode("bank[2]")->SelectNodes("//x")), "one two three");
+    EXPECT_EQ(config->SelectSingleNode("/")->GetName(), "#document");
+    EXPECT_EQ(Join(config->GetChildNodes()), "bank bank 1 2");
+}
+
+TEST(Select, ReportsWhatIsNoSelection) {
+    const auto document = CmXmlWrapper::LoadXml(toolkitText);
+    testing::internal::CaptureStderr();
+    for (const char* expression : {"", "/", "a/", "x[", "count(//x)", "p:x", "$x", "x[f()]", "document('/etc/passwd')"}) {
+        SCOPED_TRACE(expression);
+        const auto select = [&] { document->SelectNodes(expression); };
+        if (std::string(expression) == "/")
+            EXPECT_NO_THROW(select());
+        else
+            EXPECT_EQ(CodeOf<CmXmlError>(select), 8u);
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+}
+
+TEST(Select, KnowsNamespaces) {
+    const auto document = CmXmlWrapper::LoadXml(
+        "<m:Stream xmlns:m='urn:m' xmlns:o='urn:o'><m:Frame UtcTime='then'/><o:Frame/></m:Stream>");
+    const auto time = document->SelectSingleNode("/Stream/Frame/@UtcTime", {{"", "urn:m"}});
+    ASSERT_TRUE(time);
+    EXPECT_TRUE(time->SetValue("now"));
+    std::string value;
+    EXPECT_TRUE(document->SelectSingleNode("m:Frame")->GetAttributeValue("UtcTime", value));
+    EXPECT_EQ(value, "now");
+    EXPECT_EQ(document->SelectNodes("x:*", {{"x", "urn:o"}}).size(), 1u);
+    EXPECT_EQ(document->SelectNodes("m:Frame", {{"m", "urn:o"}}).front()->GetName(), "o:Frame");
+    EXPECT_FALSE(document->SelectSingleNode("/Stream/Frame", {{"x", "urn:m"}}));
+    // The document's own default namespace is that of unprefixed names.
+    EXPECT_TRUE(CmXmlWrapper::LoadXml("<a xmlns='urn:a'><b/></a>")->SelectSingleNode("/a/b[1]"));
+}
+
+TEST(Select, PrefixesElementNamesOnly) {
+    EXPECT_EQ(PrefixElementNames("/a/b[c and @d='e f' or div div 2]//*[last()]/p:g/self :: h", "x"),
+              "/x:a/x:b[x:c and @d='e f' or x:div div 2]//*[last()]/p:g/self :: x:h");
+    EXPECT_EQ(PrefixElementNames("a*b | attribute::c | $d | e[.=1.5]/text() | f-g", "x"),
+              "x:a*x:b | attribute::c | $d | x:e[.=1.5]/text() | x:f-g");
+}
+
+TEST(Select, TakesAnyTextAsALiteral) {
+    const auto document = CmXmlWrapper::CreateDocument("banks");
+    for (const char* path : {"plain", "with \"double\"", "with 'single'", "\"both' kinds\"", ""}) {
+        document->GetDocumentElement()->AddChild("bank")->AddChild("path")->SetValue(path);
+        const auto found = document->SelectNodes("bank[path=" + ToXPathLiteral(path) + "]/path");
+        ASSERT_EQ(found.size(), 1u) << path;
+        EXPECT_EQ(Join(found), path);
+    }
+}
+
+struct SmValueCase { const char* name; const char* text; bool found; const char* value; };
+class CmValue : public testing::TestWithParam<SmValueCase> {};
+
+TEST_P(CmValue, IsTheFirstTextAsItStands) {
+    std::string value = "before";
+    EXPECT_EQ(CmXmlWrapper::LoadXml(GetParam().text)->GetDocumentElement()->GetValue(value), GetParam().found);
+    EXPECT_EQ(value, GetParam().value);
+}
+INSTANTIATE_TEST_SUITE_P(, CmValue, testing::Values(
+    SmValueCase{"Empty", "<a/>", false, "before"}, SmValueCase{"NoText", "<a><b>x</b><!--y--></a>", false, "before"},
+    SmValueCase{"Blank", "<a> \t\r\n </a>", true, ""}, SmValueCase{"Untrimmed", "<a> x </a>", true, " x "},
+    SmValueCase{"CData", "<a><![CDATA[<x>]]></a>", true, "<x>"},
+    SmValueCase{"FirstOfTwo", "<a>x<!--c-->y</a>", true, "x"},
+    SmValueCase{"BeyondAscii", "<a>Übersicht \U0001F4F7</a>", true, "Übersicht \U0001F4F7"},
+    SmValueCase{"Declared", "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE6</a>", true, "æ"},
+    SmValueCase{"InternalEntity", "<!DOCTYPE a [<!ENTITY e 'yes'>]><a>1&e;2</a>", true, "1yes2"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Value, ConvertsWholeTexts) {
+    const auto root = CmXmlWrapper::LoadXml("<a n='-7' g='x' t='2021-09-17T10:36:59Z'>42 </a>")->GetDocumentElement();
+    int number = 5;
+    unsigned short small = 5;
+    EXPECT_TRUE(root->GetAttributeValue("n", number));
+    EXPECT_FALSE(root->GetAttributeValue("none", number));
+    EXPECT_EQ(number, -7);
+    try {
+        root->GetValue(small);
+        FAIL();
+    } catch (const CmXmlError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 11u);
+        EXPECT_STREQ(error.what(), "Error converting node value '42 ' to type unsigned short!");
+        EXPECT_TRUE(error.GetLocation().starts_with("NmXerces::CmXmlNodeWrapper::GetValue")) << error.GetLocation();
+    }
+    EXPECT_EQ(small, 5);
+    NmGUID::CmGUID guid;
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->GetAttributeValue("g", guid); }), 11u);
+    NmTimeStamp::CmTimeStamp time;
+    EXPECT_TRUE(root->GetAttributeValue("t", time));
+    EXPECT_EQ(time.GetAsMilliseconds(), 1631875019000);
+}
+
+TEST(Value, WritesWhatItReads) {
+    const auto root = CmXmlWrapper::CreateDocument("a")->GetDocumentElement();
+    const auto keeps = [&](auto value) {
+        auto fromText = value, fromAttribute = value;
+        root->SetValue(value);
+        root->SetAttributeValue("v", value);
+        return root->GetValue(fromText) && root->GetAttributeValue("v", fromAttribute) && fromText == value &&
+               fromAttribute == value;
+    };
+    EXPECT_TRUE(keeps(std::numeric_limits<std::int64_t>::min()));
+    EXPECT_TRUE(keeps(std::numeric_limits<std::uint64_t>::max()));
+    EXPECT_TRUE(keeps(std::int32_t{-1}) && keeps(std::uint32_t{0xFFFFFFFF}));
+    EXPECT_TRUE(keeps(std::string("\U0001F4F7 & <'\">\r\n\t]]>")));
+    EXPECT_TRUE(keeps(NmCommon::cistring_t("Name")));
+    NmGUID::CmGUID guid;
+    guid.GenerateNew();
+    EXPECT_TRUE(keeps(guid));
+    root->SetValue("\xFF");
+    std::string value;
+    EXPECT_TRUE(root->GetValue(value));
+    EXPECT_EQ(value, std::string(3, '?'));
+}
+
+TEST(Value, ReplacesTheFirstTextOnly) {
+    const auto document = CmXmlWrapper::LoadXml("<a><b/>x<![CDATA[y]]></a>");
+    document->GetDocumentElement()->SetValue("new");
+    document->SelectSingleNode("b")->SetValue("text");
+    EXPECT_EQ(document->GetDocumentElement()->ToString("UTF-8"), "<a><b>text</b>new<![CDATA[y]]></a>");
+}
+
+TEST(Node, KeepsItsDocumentAlive) {
+    auto document = CmXmlWrapper::LoadXml("<a><b>x</b></a>");
+    auto other = CmXmlWrapper::CreateDocument("c");
+    const auto parsed = document->SelectSingleNode("b"), made = other->GetDocumentElement();
+    document.reset();
+    other.reset();
+    EXPECT_EQ(made->AddChild(parsed)->ToString("UTF-8"), "<b>x</b>");  // from one document into the other
+    made->AddChild(made->SelectSingleNode("b"))->SetValue("y");          // within one document
+    EXPECT_EQ(made->ToString("UTF-8"), "<c><b>x</b><b>y</b></c>");
+    EXPECT_EQ(parsed->ToString("UTF-8"), "<b>x</b>");
+}
+
+TEST(Node, RefusesWhatItCannotDo) {
+    const auto document = CmXmlWrapper::LoadXml("<a>x</a>");
+    const auto root = document->GetDocumentElement(), text = document->SelectSingleNode("text()");
+    CmXmlNodeWrapper empty(document, nullptr);
+    std::string value;
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetName(); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetValue(value); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SetValue(""); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.AddChild("b"); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectNodes("b"); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectSingleNode("b"); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.ToString("UTF-8"); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->GetAttributeValue("b", value); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->SetAttributeValue("b", ""); }), 1u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { root->AddChild(boost::shared_ptr<CmXmlNodeWrapper>()); }), 2u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { text->AddChild(root); }), 9u);
+    EXPECT_TRUE(empty.GetChildNodes().empty());
+    EXPECT_THROW(root->AddChild("no name"), xercesc::DOMException);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), 4u);
+}
+
+TEST(ToString, WritesInTheEncodingNamed) {
+    const auto document = CmXmlWrapper::LoadXml("<a b='é'/>");
+    EXPECT_EQ(document->ToString("UTF-8"), R"(<?xml version="1.0" encoding="UTF-8" standalone="no" ?><a b="é"/>)");
+    std::string text;
+    document->GetDocumentElement()->ToString(text, "UTF-16");
+    using namespace std::string_literals;
+    EXPECT_EQ(text, "<\0a\0 \0b\0=\0\"\0\xE9\0\"\0/\0>\0"s);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->ToString("none such"); }), 6u);
+    document->GetDocumentElement()->SetValue("\x01");
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->GetDocumentElement()->ToString("UTF-8"); }), 7u);
+}
+
+class CmXmlFile : public testing::Test {
+protected:
+    CmXmlFile() {
+        char name[] = "/tmp/xmlXXXXXX";
+        mFolder = mkdtemp(name);
+    }
+    ~CmXmlFile() override { std::filesystem::remove_all(mFolder); }
+    std::string mFolder;
+};
+
+TEST_F(CmXmlFile, IsLoadedAsSaved) {
+    const std::string path = mFolder + "/a & ü.xml";
+    const auto document = CmXmlWrapper::LoadXml(toolkitText);
+    document->Save(path, "UTF-8");
+    std::string start(8, 0);
+    std::ifstream(path).read(start.data(), 8);
+    EXPECT_EQ(start, "\xEF\xBB\xBF<?xml");
+    EXPECT_EQ(Join(CmXmlWrapper::Load(path)->SelectNodes("//x")), "one two three");
+
+    // A document that cannot be written leaves the file alone, and a full disk is an error.
+    document->GetDocumentElement()->AddChild("bad")->SetValue("\x01");
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->Save(path, "UTF-8"); }), 5u);
+    EXPECT_TRUE(CmXmlWrapper::Load(path)->SelectSingleNode("provider"));
+    EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::CreateDocument("a")->Save(std::string("/dev/full"), "UTF-8"); }), 5u);
+}
+
+TEST_F(CmXmlFile, FailsWithItsReason) {
+    try {
+        CmXmlWrapper::Load(mFolder + "/none.xml");
+        FAIL();
+    } catch (const CmXmlError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_EQ(error.what(), "Failed to load file '" + mFolder + "/none.xml'!");
+        EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
+    }
+    std::ofstream(mFolder + "/bad.xml") << "<a>\n<b></a>";
+    try {
+        CmXmlWrapper::Load(mFolder + "/bad.xml");
+        FAIL();
+    } catch (const CmXmlError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '" + mFolder + "/bad.xml', line 2, position "))
+            << error.what();
+    }
+}
+
+TEST(Xml, ThreadsWorkOnDocumentsOfTheirOwn) {
+    const auto work = [] {
+        for (int i = 0; i < 50; ++i) {
+            const auto document = CmXmlWrapper::LoadXml(toolkitText);
+            EXPECT_EQ(Join(document->SelectNodes("config/bank/x")), "one two");
+            EXPECT_EQ(Join(document->SelectNodes("//bank[@kept]/x")), "two");
+            EXPECT_EQ(CodeOf<CmXmlError>([&] { document->SelectNodes("x["); }), 8u);
+            EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::LoadXml("<a>"); }), 3u);
+            CmXmlWrapper::CreateDocument("a")->GetDocumentElement()->AddChild(document->GetDocumentElement());
+            document->ToString("UTF-8");
+        }
+    };
+    std::thread one(work), two(work);
+    one.join();
+    two.join();
 }

@@ -1,0 +1,87 @@
+// Texts that would read files, fill the memory, hold the parser or overflow the stack.
+#include <gtest/gtest.h>
+
+#include "Primitives/File/File.h"
+#include "Primitives/Xerces/SaxReader.h"
+#include "Primitives/Xerces/Xerces.h"
+
+using namespace NmXerces;
+
+namespace {
+
+std::string Repeat(int times, const std::string& text) {
+    std::string all;
+    for (int i = 0; i < times; ++i) all += text;
+    return all;
+}
+
+// Each entity refers ten times to the one before.
+std::string EntityBomb(const char* kind, const char* reference) {
+    std::string text = std::string("<!DOCTYPE a [<!ENTITY ") + kind + "e0 'ha'>";
+    for (int i = 1; i < 10; ++i)
+        text += std::string("<!ENTITY ") + kind + "e" + std::to_string(i) + " '" +
+                Repeat(10, reference + std::to_string(i - 1) + ";") + "'>";
+    return text;
+}
+
+std::string Numbered(int count, const std::string& before, const std::string& after) {
+    std::string all;
+    for (int i = 0; i < count; ++i) all += before + std::to_string(i) + after;
+    return all;
+}
+
+class CmCounter : public CmSaxReaderCallback {
+public:
+    void StartElement(const std::string&, const std::map<std::string, std::string>&) override {}
+    void EndElement(const std::string&) override {}
+    void Characters(const std::string&) override {}
+};
+
+}  // namespace
+
+struct SmHostileCase { const char* name; std::string text; const char* message; };
+void PrintTo(const SmHostileCase& c, std::ostream* out) { *out << c.name; }
+class CmHostileXml : public testing::TestWithParam<SmHostileCase> {};
+
+TEST_P(CmHostileXml, IsRefused) {
+    try {
+        CmXmlWrapper::LoadXml(GetParam().text);
+        ADD_FAILURE() << "taken as a document";
+    } catch (const CmXmlError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 3u);
+        EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '")) << error.what();
+        EXPECT_NE(error.GetMessage().find(GetParam().message), std::string::npos) << error.what();
+    }
+    if (std::string(GetParam().name).starts_with("Tree")) return;  // no danger without a tree
+    CmCounter callback;
+    EXPECT_THROW(ReadFileOrString(NmFile::CmFile(), GetParam().text, callback), NmError::CmError);
+}
+INSTANTIATE_TEST_SUITE_P(, CmHostileXml, testing::Values(
+    SmHostileCase{"ExternalEntity", "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", "external"},
+    SmHostileCase{"ExternalParameterEntity", "<!DOCTYPE a [<!ENTITY % e SYSTEM 'file:///etc/passwd'>%e;]><a/>", "entit"},
+    SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", "10000"},
+    SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", "parameter entities"},
+    SmHostileCase{"LongEntity", "<!DOCTYPE a [<!ENTITY e '" + std::string(1001, 'x') + "'>]><a/>", "longer than"},
+    SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
+    SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
+    SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
+    SmHostileCase{"TreeNames", "<a>" + Numbered(10001, "<a", "/>") + "</a>", "different names"},
+    SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(12000, "<a a", "=''/>") + "</a>", "different names"},
+    SmHostileCase{"Nul", std::string("<a>x\0y</a>", 10), "invalid character"},
+    SmHostileCase{"NoUtf8", "<a>\xE6</a>", "invalid byte"}, SmHostileCase{"Blank", " ", "invalid"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(HostileXml, IsHarmlessWithinTheLimits) {
+    // The deepest tree can be copied, written and searched, also on the small stack of a thread.
+    const std::string deepest = Repeat(1000, "<a>") + Repeat(1000, "</a>");
+    const auto document = CmXmlWrapper::LoadXml(deepest);
+    const auto copy = CmXmlWrapper::CreateDocument("b");
+    copy->GetDocumentElement()->AddChild(document->GetDocumentElement());
+    EXPECT_EQ(copy->SelectNodes("//a[not(a)]").size(), 1u);
+    EXPECT_GT(copy->ToString("UTF-8").size(), deepest.size() - 10);
+    // An external DTD is named, not read.
+    EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a/>"));
+    EXPECT_FALSE(CmXmlWrapper::LoadXml("<a xmlns:i='http://www.w3.org/2001/XInclude'>"
+                                       "<i:include href='file:///etc/passwd' parse='text'/></a>")
+                     ->SelectSingleNode("text()"));
+}
