@@ -44,7 +44,6 @@ public:
     // Their sum is exactly 2^GetShift().
     const std::int16_t* GetWeights(std::uint32_t index) const { return WeightsOf(index); }
     std::uint32_t GetShift() const { return mShift; }
-    bool IsUnchanged() const { return mFrom == mTo; }
 
 private:
     std::int16_t* WeightsOf(std::uint32_t index) const { return mWeights + std::size_t{index} * mStride; }

@@ -21,6 +21,7 @@ void SumPlainly(const SmRowSum& rows, std::uint8_t* target, std::size_t bytes) {
 #if HWY_TARGET == HWY_SCALAR
 
 void Sum(const SmRowSum& rows, std::uint8_t* target, std::size_t bytes) { SumPlainly(rows, target, bytes); }
+ColumnSum ChooseColumnSum() { return nullptr; }
 
 #else
 
@@ -49,6 +50,30 @@ void Blend(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     });
 }
 
+// Weights whose sum is 2^14. Samples are centred at 0 and times 256, products times 128.
+template <int Taps>
+void SumFew(const SmRowSum& rows, Byte* target, std::size_t bytes) {
+    const BytesTag d;
+    const ShortsTag s;
+    const Bytes centre = hn::Set(d, 0x80);
+    Shorts weights[Taps];
+    for (int tap = 0; tap < Taps; ++tap) weights[tap] = hn::Set(s, rows.weights[tap]);
+    ForOverlapping(bytes, [&](std::size_t x) {
+        Shorts even = hn::Set(s, 64), odd = even;
+        for (int tap = 0; tap < Taps; ++tap) {
+            const Bytes samples = hn::Xor(hn::LoadU(d, rows.first + tap * rows.step + x), centre);
+            even = hn::Add(even, hn::MulFixedPoint15(hn::BitCast(s, EvenUp(samples)), weights[tap]));
+            odd = hn::Add(odd, hn::MulFixedPoint15(hn::BitCast(s, OddUp(samples)), weights[tap]));
+        }
+        // Doubled, a sum beyond the range of samples ends at the limits of a word.
+        const Words evenUp = hn::BitCast(WordsTag(), hn::SaturatedAdd(even, even));
+        const Words oddUp = hn::BitCast(WordsTag(), hn::SaturatedAdd(odd, odd));
+        const Words both = hn::Or(hn::ShiftRight<8>(evenUp), hn::And(oddUp, hn::Set(WordsTag(), 0xFF00)));
+        hn::StoreU(hn::Xor(hn::BitCast(d, both), centre), d, target + x);
+    });
+}
+
+// Any number of rows and any weights.
 void SumPairs(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     const BytesTag d;
     const WordsTag w;
@@ -88,10 +113,69 @@ void Sum(const SmRowSum& rows, Byte* target, std::size_t bytes) {
         SumPlainly(rows, target, bytes);
     } else if (rows.taps == 2 && rows.weights[0] >= 0 && rows.weights[1] >= 0) {
         Blend(rows, target, bytes);
+    } else if (rows.taps == 3 && rows.shift == 14) {
+        SumFew<3>(rows, target, bytes);
+    } else if (rows.taps == 6 && rows.shift == 14) {
+        SumFew<6>(rows, target, bytes);
     } else {
         SumPairs(rows, target, bytes);
     }
 }
+
+// 16 bytes of the row from each of the offsets.
+template <class D>
+HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
+    if constexpr (hn::MaxLanes(D()) == 16) {
+        return hn::LoadU(d, row + *offsets);
+    } else {
+        const hn::Half<D> half;
+        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16), LoadWindows(half, row, offsets));
+    }
+}
+
+// Samples are centred at 0 and times 256, products times 64. Taps: their number, all within the same loads; or 0 for any.
+template <std::uint32_t Taps>
+void SumColumnsOf(const SmColumnSums& given, const Byte* row, Byte* target, std::size_t bytes) {
+    const SmColumnSums sums = given;  // the target can't be a part of it
+    const BytesTag d;
+    const ShortsTag s;
+    const hn::Half<BytesTag> half;
+    const Bytes centre = hn::Set(d, 0x80);
+    const Bytes next = hn::BitCast(d, hn::Set(WordsTag(), static_cast<std::uint16_t>(sums.pixelBytes << 8)));
+    const std::uint32_t taps = Taps == 0 ? sums.taps : Taps, atOnce = Taps == 0 ? sums.tapsAtOnce : Taps;
+    const auto sumAt = [&](std::size_t x) {
+        Shorts sum = hn::Set(s, 128 * 64 + 32);
+        const std::int16_t* weights = sums.weights + x;
+        const Byte* from = row;
+        for (std::uint32_t done = 0; done < taps; done += atOnce, from += atOnce * sums.pixelBytes) {
+            const Bytes samples = hn::Xor(LoadWindows(d, from, sums.offsets + x / 8), centre);
+            Bytes places = hn::LoadU(d, sums.places + 2 * x);
+            for (std::uint32_t tap = done; tap < std::min(done + atOnce, taps); ++tap) {
+                const Shorts picked = hn::BitCast(s, hn::TableLookupBytesOr0(samples, places));
+                sum = hn::Add(sum, hn::MulFixedPoint15(picked, hn::LoadU(s, weights)));
+                weights += sums.stride;
+                places = hn::Add(places, next);
+            }
+        }
+        return hn::DemoteTo(half, hn::ShiftRight<6>(sum));
+    };
+    std::size_t x = 0;
+    for (; x + Lanes / 2 <= bytes; x += Lanes / 2) hn::StoreU(sumAt(x), half, target + x);
+    if (x == bytes) return;
+    alignas(64) Byte rest[Lanes / 2];
+    hn::Store(sumAt(x), half, rest);
+    std::memcpy(target + x, rest, bytes - x);
+}
+
+void SumColumns(const SmColumnSums& sums, const Byte* row, Byte* target, std::size_t bytes) {
+    const bool isOneLoad = sums.taps <= sums.tapsAtOnce;
+    const auto sum = isOneLoad && sums.taps == 2   ? SumColumnsOf<2>
+                     : isOneLoad && sums.taps == 3 ? SumColumnsOf<3>
+                                                   : SumColumnsOf<0>;
+    sum(sums, row, target, bytes);
+}
+
+ColumnSum ChooseColumnSum() { return SumColumns; }
 
 #endif
 }  // namespace NmPixels::HWY_NAMESPACE
@@ -102,6 +186,9 @@ namespace NmPixels {
 
 HWY_EXPORT(Sum);
 RowSum GetRowSum() noexcept { return &HWY_DYNAMIC_DISPATCH(Sum); }
+
+HWY_EXPORT(ChooseColumnSum);
+ColumnSum GetColumnSum() noexcept { return HWY_DYNAMIC_DISPATCH(ChooseColumnSum)(); }
 
 }  // namespace NmPixels
 #endif
