@@ -1,4 +1,5 @@
 // Kernels over whole bytes, which need no more than the C library or a loop that every compiler vectorises.
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -17,11 +18,15 @@ std::int32_t Check(const SmSource& rows, SmPixel pixel) noexcept {
 void Copy(const SmSource& source, const SmTarget& target) noexcept {
     const std::size_t width = target.width;
     if (width == 0) return;
-    if (source.step == target.step && static_cast<std::size_t>(target.step) == width) {
-        std::memmove(target.data, source.data, width * target.height);
+    if (source.step != target.step || static_cast<std::size_t>(target.step) != width) {
+        for (std::uint32_t y = 0; y < target.height; ++y) std::memmove(target.Row(y), source.Row(y), width);
         return;
     }
-    for (std::uint32_t y = 0; y < target.height; ++y) std::memmove(target.Row(y), source.Row(y), width);
+    // Not in one go: the C library writes large pieces past the cache, where the next to use the picture would miss them.
+    constexpr std::size_t piece = 256 * 1024;
+    const std::size_t size = width * target.height;
+    for (std::size_t done = 0; done < size; done += piece)
+        std::memmove(target.data + done, source.data + done, std::min(piece, size - done));
 }
 
 void Fill(const SmTarget& target, std::uint8_t value) noexcept {

@@ -176,35 +176,38 @@ void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& se
 
 // ---- Ranges ----
 
-// (v - below) * factor / 2^Bits + above; the division rounds to the nearest, ties to even.
-template <int Bits>
-void RowScale(std::size_t width, const Byte* source, Byte* target, Byte below, std::uint16_t factor, Byte above) {
+// Full range: (v - 16) * factor / 128, otherwise v * factor / 256 + 16. Divisions round to the nearest, ties to even.
+template <bool ToFull>
+void RowScale(std::size_t width, const Byte* source, Byte* target, std::uint16_t factor) {
     const SmFrom sources[] = {{source, 1}};
     const SmTo targets[] = {{target, 1}};
     ForRow(width, sources, targets, [=](const Byte* const* from, Byte* const* to, std::size_t pixels) {
+        constexpr int bits = ToFull ? 7 : 8;
         const BytesTag d;
         const WordsTag w;
+        const Words added = hn::Set(w, (1 << (bits - 1)) - 1 + (ToFull ? 0 : 16 << bits));
         const auto scale = [&](Words value) {
             const Words product = hn::Mul(value, hn::Set(w, factor));
-            const Words odd = hn::And(hn::ShiftRight<Bits>(product), hn::Set(w, 1));
-            const Words half = hn::Set(w, (1 << (Bits - 1)) - 1);
-            return hn::Min(hn::ShiftRight<Bits>(hn::Add(hn::Add(product, half), odd)), hn::Set(w, 255));
+            const Words odd = hn::And(hn::ShiftRight<bits>(product), hn::Set(w, 1));
+            const Words result = hn::ShiftRight<bits>(hn::Add(hn::Add(product, added), odd));
+            return ToFull ? hn::Min(result, hn::Set(w, 255)) : result;
         };
         for (std::size_t x = 0; x < pixels; x += Lanes) {
-            const Bytes value = hn::SaturatedSub(hn::LoadU(d, from[0] + x), hn::Set(d, below));
-            hn::StoreU(hn::Add(Join(scale(Even(value)), scale(Odd(value))), hn::Set(d, above)), d, to[0] + x);
+            Bytes value = hn::LoadU(d, from[0] + x);
+            if constexpr (ToFull) value = hn::SaturatedSub(value, hn::Set(d, 16));
+            hn::StoreU(Join(scale(Even(value)), scale(Odd(value))), d, to[0] + x);
         }
     });
 }
 
 void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples) {
     for (std::uint32_t y = 0; y < target.height; ++y)
-        RowScale<7>(target.width, source.Row(y), target.Row(y), 16, samples == SmSamples::Luma ? 149 : 146, 0);
+        RowScale<true>(target.width, source.Row(y), target.Row(y), samples == SmSamples::Luma ? 149 : 146);
 }
 
 void CompressRange(const SmSource& source, const SmTarget& target, SmSamples samples) {
     for (std::uint32_t y = 0; y < target.height; ++y)
-        RowScale<8>(target.width, source.Row(y), target.Row(y), 0, samples == SmSamples::Luma ? 219 : 224, 16);
+        RowScale<false>(target.width, source.Row(y), target.Row(y), samples == SmSamples::Luma ? 219 : 224);
 }
 
 #endif
