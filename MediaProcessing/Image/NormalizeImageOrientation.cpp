@@ -23,9 +23,8 @@ struct SmMove {
     }
 };
 
-SmMove FindMove(SmImageOrientation from, SmImageOrientation to) {
+SmMove FindMove(SmImageOrientation from, const SmImageOrientation& to) {
     from.Normalize();
-    to.Normalize();
     const bool vertical = from.verticalFlip != to.verticalFlip, horizontal = from.horizontalMirror != to.horizontalMirror;
     // The flags count after the quarter turn that is still to come: on its side, a picture is flipped the other way.
     if (to.IsOnItsSide()) return {!from.IsOnItsSide(), horizontal, vertical};
@@ -39,10 +38,9 @@ void TurnDisplaySize(const CmImage& input, CmImage& output) {
     output.SetDisplayHeight(width == input.GetWidth() ? 0 : width);
 }
 
-void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, SmImageOrientation target) {
+void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const SmImageOrientation& target) {
     if (input.GetAttributes().interlacing != SmInterlacing::Progressive)
         NM_THROW(CmIntegrityError, "Cannot rotate interlaced images", 1);
-    target.Normalize();
     // Exchanging x and y makes a quarter turn when one side is read or written bottom-up.
     const bool flipSource = target.IsOnItsSide() != move.flipsHorizontally;
     const bool flipDestination = target.IsOnItsSide() == move.flipsVertically;
@@ -65,25 +63,30 @@ void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, SmImag
     CmStandardImageAttributes& attributes = output.GetAttributes();
     // A ratio of 0 is unknown and stays so.
     if (attributes.pixelAspectRatio != 0) attributes.pixelAspectRatio = 1.0 / attributes.pixelAspectRatio;
-    attributes.orientation = target;
 }
 
 }  // namespace
+
+CmNormalizeImageOrientation::CmNormalizeImageOrientation(SmImageOrientation target)
+    : mTarget((target.Normalize(), target)) {}
 
 void CmNormalizeImageOrientation::Execute(CmImage& image) {
     const SmMove move = FindMove(image.GetAttributes().orientation, mTarget);
     if (move.turns) return CmBaseImageTransformation::Execute(image);
     if (!move.IsNothing()) MirrorImage(image, move.GetAxis());
+    image.GetAttributes().orientation = mTarget;
 }
 
 void CmNormalizeImageOrientation::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     const SmMove move = FindMove(input.GetAttributes().orientation, mTarget);
-    if (move.turns) return TurnImage(input, output, move, mTarget);
-    if (move.IsNothing())
+    if (move.turns)
+        TurnImage(input, output, move, mTarget);
+    else if (move.IsNothing())
         output = input;
     else
         MirrorImage(input, output, move.GetAxis());
+    output.GetAttributes().orientation = mTarget;
 }
 
 std::unique_ptr<ImImageTransformation> CmNormalizeImageOrientation::Clone() const {

@@ -16,14 +16,14 @@ namespace NmMediaProcessing {
 class CmNormalizeImageOrientation : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     // Upright unless said otherwise.
-    explicit CmNormalizeImageOrientation(const SmImageOrientation& target = {}) : mTarget(target) {}
+    explicit CmNormalizeImageOrientation(SmImageOrientation target = {});
 
     void Execute(CmImage& image) override;
     void Execute(const CmImage& input, CmImage& output) override;
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    const SmImageOrientation mTarget;
+    const SmImageOrientation mTarget;  // normalised
 };
 
 }  // namespace NmMediaProcessing

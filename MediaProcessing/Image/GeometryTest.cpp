@@ -1,0 +1,467 @@
+// Turning, mirroring, cropping, scaling, deinterlacing and filtering of whole images.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <limits>
+#include <memory>
+#include <string>
+
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/ImageCrop.h"
+#include "MediaProcessing/Image/ImageDeinterlace.h"
+#include "MediaProcessing/Image/ImageFileHelpers.h"
+#include "MediaProcessing/Image/ImageFilters.h"
+#include "MediaProcessing/Image/ImageFlip.h"
+#include "MediaProcessing/Image/ImageResize.h"
+#include "MediaProcessing/Image/ImageTesting.h"
+#include "MediaProcessing/Image/NormalizeImage.h"
+#include "MediaProcessing/Image/NormalizeImageOrientation.h"
+#include "Primitives/File/FileError.h"
+#include "Testing/TemporaryFolder.h"
+
+using namespace NmMediaProcessing;
+using enum SmColorFormat;
+using enum SmInterlacing;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes LumaOf(const CmImage& image) { return BytesOf(image.Allocator().GetPlane(0)); }
+const std::uint8_t* DataOf(const CmImage& image) { return image.Allocator().GetPlane(0).GetData(); }
+std::string SizeOf(const CmImage& image) {
+    return std::to_string(image.GetWidth()) + "x" + std::to_string(image.GetHeight());
+}
+
+// Rows of one value each.
+CmImage MakeRows(const Bytes& values, SmInterlacing interlacing) {
+    CmImage image = MakePatternImage(1, values.size(), Gray);
+    const auto& plane = image.Allocator().GetWriteablePlane(0);
+    for (std::size_t y = 0; y < values.size(); ++y) *plane.GetPixelAddress(0, y) = values[y];
+    image.GetAttributes().interlacing = interlacing;
+    return image;
+}
+
+// ---- Orientation ----
+
+// The pixels as they are meant to be seen: quarter turns first, then the flips.
+std::vector<std::vector<Bytes>> Show(const CmImage& image) {
+    CmImage full;
+    CmImageColorFormatConvert(IsYCbCrOrGray(image.GetColorFormat()) ? YCbCr444_Planar : image.GetColorFormat(), 0)
+        .Execute(image, full);
+    std::vector<std::vector<Bytes>> rows(full.GetHeight(), std::vector<Bytes>(full.GetWidth()));
+    for (std::uint64_t i = 0; i < full.Allocator().GetPlaneCount(); ++i) {
+        const auto& plane = full.Allocator().GetPlane(i);
+        for (std::size_t y = 0; y < rows.size(); ++y)
+            for (std::size_t x = 0; x < rows[y].size(); ++x) {
+                const std::uint8_t* const pixel = plane.GetPixelAddress(x, y);
+                rows[y][x].insert(rows[y][x].end(), pixel, pixel + plane.bytesPerPixel);
+            }
+    }
+    const SmImageOrientation& orientation = image.GetAttributes().orientation;
+    for (std::uint32_t turn = 0; turn < orientation.quarterTurns; ++turn) {
+        std::vector<std::vector<Bytes>> turned(rows[0].size(), std::vector<Bytes>(rows.size()));
+        for (std::size_t y = 0; y < turned.size(); ++y)
+            for (std::size_t x = 0; x < turned[y].size(); ++x) turned[y][x] = rows[x][rows[0].size() - 1 - y];
+        rows = turned;
+    }
+    if (orientation.verticalFlip) std::reverse(rows.begin(), rows.end());
+    if (orientation.horizontalMirror)
+        for (auto& row : rows) std::reverse(row.begin(), row.end());
+    return rows;
+}
+
+class CmOrientations : public testing::TestWithParam<SmColorFormat> {};
+
+// Whatever is turned or mirrored, the picture is still shown as before.
+TEST_P(CmOrientations, AllLeadIntoEachOther) {
+    for (const auto& [width, height] : {std::pair{6, 4}, {1, 1}, {5, 4}, {4, 7}, {3, 5}})
+        for (std::uint32_t combination = 0; combination < 16 * 16; ++combination) {
+            const auto orientation = [](std::uint32_t bits) {
+                return SmImageOrientation{bits & 3, (bits & 4) != 0, (bits & 8) != 0};
+            };
+            const SmImageOrientation from = orientation(combination % 16), to = orientation(combination / 16);
+            SCOPED_TRACE(testing::Message() << width << "x" << height << " from " << combination % 16 << " to "
+                                            << combination / 16);
+            CmGuardedImage input(width, height, GetParam());
+            input.image.GetAttributes().orientation = from;
+            CmImage output, itself(input.image);
+            CmNormalizeImageOrientation operation(to);
+            operation.Execute(input.image, output);
+            operation.Execute(itself);
+            ASSERT_EQ(output.GetAttributes().orientation, to);
+            ASSERT_LE(output.GetAttributes().orientation.quarterTurns, 1u);
+            ASSERT_EQ(Show(output), Show(input.image));
+            ASSERT_EQ(Show(itself), Show(input.image));
+            ASSERT_EQ(itself.GetColorFormat(), output.GetColorFormat());
+        }
+}
+INSTANTIATE_TEST_SUITE_P(, CmOrientations,
+                         testing::Values(Gray, RGB24, BGR32, RGBA, YCbCr420_Planar, YCbCr422_Planar, YCbCr444_Planar),
+                         [](const auto& info) { return "Format" + std::to_string(static_cast<int>(info.param)); });
+
+TEST(NormalizeImageOrientation, TurnsSizesAndRatioAlong) {
+    CmImage image = MakePatternImage(640, 480, RGB24);
+    CmStandardImageAttributes& attributes = image.GetAttributes();
+    attributes.orientation.quarterTurns = 1;
+    attributes.pixelAspectRatio = 1.25;
+    image.SetDisplayWidth(800);
+    CmImage output;
+    CmNormalizeImageOrientation().Execute(image, output);
+    EXPECT_EQ(SizeOf(output), "480x640");
+    EXPECT_DOUBLE_EQ(output.GetAttributes().pixelAspectRatio, 0.8);
+    EXPECT_EQ(output.GetDisplayWidth(), 480u);
+    EXPECT_EQ(output.GetDisplayHeight(), 800u);
+    EXPECT_EQ(*output.Allocator().GetPlane(0).GetPixelAddress(7, 9), *image.Allocator().GetPlane(0).GetPixelAddress(630, 7));
+
+    attributes.interlacing = InterleavedTopFirst;
+    EXPECT_EQ(FailureOf([&] { CmNormalizeImageOrientation().Execute(image); }), "1 Cannot rotate interlaced images");
+    attributes.orientation = {0, true, false};
+    CmNormalizeImageOrientation().Execute(image);
+    EXPECT_EQ(image.GetAttributes().interlacing, InterleavedTopFirst);
+}
+
+TEST(NormalizeImage, MakesPixelsSquareAndNothingElse) {
+    const struct {
+        double ratio;
+        SmInterlacing interlacing;
+        bool squarePixels;
+        std::uint32_t quarterTurns;
+        const char* size;
+        double result;
+    } cases[] = {
+        {1.5, Progressive, true, 0, "150x80", 1}, {0.5, Progressive, true, 0, "100x160", 1},
+        {0, Progressive, true, 0, "100x80", 0},   {0, Progressive, true, 1, "80x100", 0},
+        {1.5, Progressive, false, 0, "100x80", 1.5}, {1.5, Progressive, true, 1, "80x150", 1},
+        {1, TopField, true, 0, "100x160", 1},     {1, TopField, false, 0, "100x160", 1},
+        {1, InterleavedTopFirst, true, 1, "80x100", 1},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.ratio << " interlacing " << int(each.interlacing));
+        CmImage image = MakePatternImage(100, 80, YCbCr420_Planar), output;
+        image.GetAttributes().pixelAspectRatio = each.ratio;
+        image.GetAttributes().interlacing = each.interlacing;
+        image.GetAttributes().orientation.quarterTurns = each.quarterTurns;
+        CmNormalizeImage operation(each.squarePixels, {});
+        operation.Clone()->Execute(image, output);
+        operation.Execute(image);
+        for (const CmImage* result : {&output, &image}) {
+            EXPECT_EQ(SizeOf(*result), each.size);
+            EXPECT_NEAR(result->GetAttributes().pixelAspectRatio, each.result, 1e-9);
+            EXPECT_EQ(result->GetAttributes().interlacing, Progressive);
+        }
+    }
+    CmImage image = MakePatternImage(100, 80, Gray), output;
+    CmNormalizeImage(true, {}).Execute(image, output);
+    EXPECT_EQ(DataOf(output), DataOf(image));
+    for (const double ratio : {1e9, std::numeric_limits<double>::infinity()}) {
+        image.GetAttributes().pixelAspectRatio = ratio;
+        EXPECT_EQ(FailureOf([&] { CmNormalizeImage(true, {}).Execute(image); }), "2 Resized width out of range");
+    }
+}
+
+TEST(ImageFlip, LeavesSharedPixelsAlone) {
+    const CmImage original = MakePatternImage(3, 2, RGB24);
+    const Bytes before = LumaOf(original);
+    CmImage image(original);
+    CmImageFlipVertically().Execute(image);
+    EXPECT_EQ(LumaOf(image), (Bytes{9, 10, 11, 12, 13, 14, 15, 16, 17, 0, 1, 2, 3, 4, 5, 6, 7, 8}));
+    EXPECT_TRUE(image.GetAttributes().orientation.verticalFlip);
+    CmImageFlipHorizontally().Execute(image);
+    EXPECT_EQ(LumaOf(image), (Bytes{15, 16, 17, 12, 13, 14, 9, 10, 11, 6, 7, 8, 3, 4, 5, 0, 1, 2}));
+    EXPECT_EQ(LumaOf(original), before);
+}
+
+// ---- Fields ----
+
+TEST(ImageDeinterlace, PutsLinesWhereTheyBelong) {
+    const struct {
+        SmInterlacing interlacing;
+        bool flipped;
+        Bytes rows, result;
+    } cases[] = {
+        {Progressive, false, {1, 2, 3, 4}, {1, 2, 3, 4}},
+        {InterleavedBottomFirst, false, {1, 2, 3, 4}, {1, 2, 3, 4}},
+        {SeparateTopFirst, false, {1, 2, 3, 4}, {1, 3, 2, 4}},
+        {SeparateTopFirst, true, {1, 2, 3, 4}, {1, 3, 2, 4}},
+        {SeparateBottomFirst, false, {1, 2, 3, 4, 5}, {1, 4, 2, 5, 3}},
+        {SeparateBottomFirst, true, {1, 2, 3, 4, 5}, {3, 1, 4, 2, 5}},
+        {SeparateTopFirst, false, {1}, {1}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << int(each.interlacing) << each.flipped);
+        CmImage image = MakeRows(each.rows, each.interlacing), output;
+        image.GetAttributes().orientation.verticalFlip = each.flipped;
+        CmImageDeinterlace(true).Execute(image, output);
+        CmImageDeinterlace(true).Execute(image);
+        EXPECT_EQ(LumaOf(output), each.result);
+        EXPECT_EQ(LumaOf(image), each.result);
+        EXPECT_EQ(output.GetAttributes().interlacing, Progressive);
+    }
+    CmImage image = MakeRows({1, 2}, static_cast<SmInterlacing>(7)), output;
+    EXPECT_EQ(FailureOf([&] { CmImageDeinterlace(true).Execute(image, output); }), "1 Unknown interlacing format");
+    EXPECT_EQ(FailureOf([&] { CmImageDeinterlaceCAVT(true, 12).Execute(image); }), "1 Unknown interlacing format");
+}
+
+TEST(ImageDeinterlace, GivesEachLineTheChromaOfItsField) {
+    for (const SmInterlacing interlacing : {InterleavedTopFirst, SeparateTopFirst}) {
+        CmImage image = MakePatternImage(2, 8, YCbCr420_Planar), output;
+        image.GetAttributes().interlacing = interlacing;
+        const auto& cb = image.Allocator().GetWriteablePlane(1);
+        const Bytes rows = interlacing == InterleavedTopFirst ? Bytes{10, 20, 30, 40} : Bytes{10, 30, 20, 40};
+        for (std::size_t y = 0; y < 4; ++y) *cb.GetPixelAddress(0, y) = rows[y];
+        CmImageDeinterlace(true).Execute(image, output);
+        EXPECT_EQ(output.GetColorFormat(), YCbCr422_Planar);
+        EXPECT_EQ(BytesOf(output.Allocator().GetPlane(1)), (Bytes{10, 20, 10, 20, 30, 40, 30, 40}));
+    }
+}
+
+TEST(ImageDeinterlaceCAVT, RemovesCombsAndKeepsStillPictures) {
+    const auto filter = [](const Bytes& rows) {
+        CmImage image = MakeRows(rows, InterleavedTopFirst), output;
+        CmImageDeinterlaceCAVT(true, 12).Clone()->Execute(image, output);
+        return LumaOf(output);
+    };
+    EXPECT_EQ(filter({50, 200, 50, 200, 50, 200}), (Bytes{50, 50, 50, 50, 50, 50}));
+    EXPECT_EQ(filter({50, 55, 60, 65, 70, 75}), (Bytes{50, 55, 60, 65, 70, 75}));
+    for (const SmColorFormat format : {BGR24, NV12, YCbCr420_Planar}) {
+        CmImage image = MakePatternImage(6, 6, format);
+        image.GetAttributes().subColorFormat =
+            format == BGR24 ? SmSubColorFormat::NotApplicable : SmSubColorFormat::BT601;
+        image.GetAttributes().interlacing = SeparateBottomFirst;
+        CmImageDeinterlaceCAVT(true, 12).Execute(image);
+        EXPECT_EQ(image.GetColorFormat(), YCbCr422_Planar);
+    }
+}
+
+// ---- Crops and filters ----
+
+TEST(ImageCrop, CutsChromaWithLuma) {
+    const struct {
+        SmColorFormat format;
+        std::uint64_t x, y, width, height;
+        SmColorFormat result;
+    } cases[] = {
+        {YCbCr420_Planar, 2, 2, 3, 3, YCbCr420_Planar}, {YCbCr420_Planar, 1, 0, 4, 4, YCbCr444_Planar},
+        {YCbCr420_Planar, 0, 3, 4, 4, YCbCr444_Planar}, {YCbCr422_Planar, 2, 1, 6, 1, YCbCr422_Planar},
+        {YCbCr422_Planar, 1, 1, 1, 5, YCbCr444_Planar}, {RGB24, 1, 1, 7, 6, RGB24},
+    };
+    for (const auto& each : cases)
+        for (const bool callersMemory : {false, true}) {
+            SCOPED_TRACE(testing::Message() << int(each.format) << " at " << each.x << "," << each.y << callersMemory);
+            CmGuardedImage callers(8, 7, each.format);
+            CmImage input = callersMemory ? CmImage(callers.image) : MakePatternImage(8, 7, each.format), output;
+            CmImage& source = callersMemory ? callers.image : input;
+            source.GetAttributes().reserved = 5;
+            const auto whole = Show(source);
+            CmImageCrop operation(each.x, each.y, each.width, each.height);
+            operation.Execute(source, output);
+            std::vector<std::vector<Bytes>> expected(whole.begin() + each.y, whole.begin() + each.y + each.height);
+            for (auto& row : expected)
+                row = std::vector<Bytes>(row.begin() + each.x, row.begin() + each.x + each.width);
+            EXPECT_EQ(Show(output), expected);
+            EXPECT_EQ(output.GetColorFormat(), each.result);
+            EXPECT_EQ(output.GetAttributes().reserved, 5u);
+            if (callersMemory && each.result != each.format) continue;
+            operation.Execute(source);
+            EXPECT_EQ(Show(source), expected);
+            EXPECT_EQ(source.GetAttributes().reserved, 5u);
+        }
+}
+
+TEST(ImageCrop, ChangesNothingWhenItFails) {
+    EXPECT_EQ(FailureOf([] { CmImageCrop(0, 0, 0, 32768); }), "2 Cropping area width out of range");
+    EXPECT_EQ(FailureOf([] { CmImageCrop(0, 0, 32767, 32768); }), "2 Cropping area height out of range");
+    CmGuardedImage callers(8, 7, RGB24);
+    CmImage counted = MakePatternImage(8, 7, YCbCr420_Planar);
+    for (CmImage* image : {&callers.image, &counted}) {
+        const Bytes before = LumaOf(*image);
+        for (const std::uint64_t x : {std::uint64_t(8), ~std::uint64_t(0), ~std::uint64_t(1)})
+            EXPECT_EQ(FailureOf([&] { CmImageCrop(x, 0, 2, 2).Execute(*image); }),
+                      "3 Clipping region is outside plane");
+        ASSERT_TRUE(image->IsValid());
+        EXPECT_EQ(LumaOf(*image), before);
+        EXPECT_EQ(SizeOf(*image), "8x7");
+    }
+}
+
+TEST(ImageFilters, WorkOnWholePixels) {
+    const auto filter = [](ImImageTransformation&& operation, SmColorFormat format) {
+        CmImage image = MakePatternImage(5, 5, format);
+        operation.Execute(image);
+        return image.GetColorFormat();
+    };
+    EXPECT_EQ(filter(CmMedianFilter(), YCbCr420_Planar), YCbCr444_Planar);
+    EXPECT_EQ(filter(CmMedianFilter(), BGRA), BGRA);
+    EXPECT_EQ(filter(CmWienerFilter(), Gray), RGB32);
+    EXPECT_EQ(filter(CmWienerFilter(), YCbCr444_Planar), RGB32);
+    EXPECT_EQ(filter(CmWienerFilter(), RGB24), RGB24);
+
+    CmImage spot = MakePatternImage(3, 3, Gray), empty, output;
+    CmImageBufferHelpers::FillPlaneContents(7, spot.Allocator().GetWriteablePlane(0));
+    *spot.Allocator().GetWriteablePlane(0).GetPixelAddress(1, 1) = 200;
+    CmMedianFilter().Execute(spot);
+    EXPECT_EQ(LumaOf(spot), Bytes(9, 7));
+    CmWienerFilter().Execute(empty, output);
+    EXPECT_FALSE(output.IsValid());
+}
+
+// ---- Scaling ----
+
+TEST(ImageResize, KeepsTheShapeInWhichThePictureIsShown) {
+    const auto ratioOf = [](CmImageResize&& operation) {
+        CmImage image = MakePatternImage(640, 240, Gray), output;
+        operation.Execute(image, output);
+        return SizeOf(output) + " " + std::to_string(output.GetAttributes().pixelAspectRatio).substr(0, 3);
+    };
+    EXPECT_EQ(ratioOf(CmImageResize(320, 240, false, true)), "320x240 2.0");
+    EXPECT_EQ(ratioOf(CmImageResize(320, 240, true, true)), "320x240 1.0");
+    EXPECT_EQ(ratioOf(CmImageResize(700, 300, false, false)), "640x240 1.0");
+    EXPECT_EQ(ratioOf(CmImageResize(700, 100, false, false)), "700x100 0.3");
+}
+
+TEST(ImageResize, RefusesWhatCannotBeScaled) {
+    EXPECT_EQ(FailureOf([] { CmImageResize(0, 0, true, true); }), "2 Resized width out of range");
+    EXPECT_EQ(FailureOf([] { CmImageResize(1, 32768, true, true); }), "2 Resized height out of range");
+    CmImage empty, image = MakePatternImage(64, 48, YCbCr420_Planar), output;
+    EXPECT_EQ(FailureOf([&] { CmImageResize(1, 1, true, true).Execute(empty, output); }),
+              "1 Cannot resize invalid image with width and/or height of 0");
+    image.GetAttributes().interlacing = InterleavedBottomFirst;
+    EXPECT_EQ(FailureOf([&] { CmImageResize(32, 24, true, true).Execute(image); }),
+              "1 Cannot resize interleaved images vertically");
+    CmImageResize(32, 48, true, true).Execute(image);
+    EXPECT_EQ(SizeOf(image), "32x48");
+}
+
+TEST(ImageResize, ScalesAllFormatsFromAndToAnySize) {
+    for (std::uint32_t format = 0; format <= 9; ++format)
+        for (const std::uint32_t flags : {0u, std::uint32_t(HighQualityScaling), std::uint32_t(FastScaling)})
+            for (const auto& [width, height] : {std::pair{1, 1}, {1, 9}, {9, 1}, {13, 7}, {40, 30}})
+                for (const auto& [toWidth, toHeight] : {std::pair{1, 1}, {2, 5}, {16, 8}, {33, 31}}) {
+                    SCOPED_TRACE(testing::Message() << format << " flags " << flags << ", " << width << "x" << height
+                                                    << " to " << toWidth << "x" << toHeight);
+                    CmGuardedImage input(width, height, static_cast<SmColorFormat>(format));
+                    for (std::uint64_t i = 0; i < input.image.Allocator().GetPlaneCount(); ++i)
+                        CmImageBufferHelpers::FillPlaneContents(77, input.image.Allocator().GetWriteablePlane(i));
+                    CmImageResize operation(toWidth, toHeight, true, true);
+                    operation.AddFlags(flags);
+                    CmImage output;
+                    operation.Execute(input.image, output);
+                    ASSERT_EQ(SizeOf(output), std::to_string(toWidth) + "x" + std::to_string(toHeight));
+                    for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
+                        const Bytes bytes = BytesOf(output.Allocator().GetPlane(i));
+                        ASSERT_EQ(bytes, Bytes(bytes.size(), 77));
+                    }
+                }
+}
+
+TEST(ImageBoundingRectangleResize, FindsTheSize) {
+    using SmMode = CmImageBoundingRectangleResize::SmMode;
+    constexpr double nan = std::numeric_limits<double>::quiet_NaN();
+    const struct {
+        std::uint64_t width, height;
+        double ratio;
+        std::uint64_t boxWidth, boxHeight;
+        SmMode mode;
+        const char* result;
+    } cases[] = {
+        {640, 360, 1, 320, 240, SmMode::Fit, "320x180"},
+        {640, 360, 1, 320, 240, SmMode::Cover, "427x240"},
+        {360, 640, 1, 320, 240, SmMode::Fit, "135x240"},
+        {360, 640, 1, 320, 240, SmMode::Cover, "320x569"},
+        {200, 50, 1, 0, 100, SmMode::Fit, "400x100"},
+        {200, 50, 1, 0, 100, SmMode::FitDown, "200x50"},
+        {200, 50, 1, 100, 0, SmMode::FitDown, "100x25"},
+        {720, 576, 16.0 / 15, 1920, 1080, SmMode::FitDown, "720x540"},
+        {32767, 1, 1, 100, 100, SmMode::Fit, "100x1"},
+        {100, 100, 1e9, 0, 100, SmMode::Fit, "2 Resized width out of range"},
+        {100, 100, 0, 100, 0, SmMode::Fit, "2 Resized height out of range"},
+        {100, 100, -1, 100, 0, SmMode::Fit, "2 Resized height out of range"},
+        {100, 100, nan, 0, 100, SmMode::Fit, "2 Resized width out of range"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << each.width << "x" << each.height << " into " << each.boxWidth << "x"
+                                        << each.boxHeight << " mode " << int(each.mode));
+        CmImage image = MakePatternImage(each.width, each.height, Gray), output;
+        image.GetAttributes().pixelAspectRatio = each.ratio;
+        CmImageBoundingRectangleResize operation(each.boxWidth, each.boxHeight, each.mode, 1);
+        const std::string failure = FailureOf([&] { operation.Execute(image, output); });
+        EXPECT_EQ(failure.empty() ? SizeOf(output) : failure, each.result);
+        // A failure leaves nothing behind.
+        CmImage square = MakePatternImage(10, 10, Gray);
+        EXPECT_NO_THROW(operation.Execute(square));
+    }
+    const auto make = [](std::uint64_t width, std::uint64_t height) {
+        return FailureOf([&] { CmImageBoundingRectangleResize(width, height, SmMode::Fit, 1); });
+    };
+    EXPECT_EQ(make(32768, 32768), "2 Bounding rectangle width out of range");
+    EXPECT_EQ(make(0, 32768), "2 Bounding rectangle height out of range");
+    EXPECT_EQ(make(0, 0), "2 No bounding dimensions given");
+}
+
+TEST(ImageFilledRectangleResize, PutsTheUprightPictureIntoTheMiddle) {
+    const struct {
+        const char* name;
+        SmColorFormat format;
+        std::uint32_t quarterTurns;
+        SmInterlacing interlacing;
+        std::uint64_t left, top, right, bottom;  // of the picture in 320x240
+    } cases[] = {
+        {"bars above and below", YCbCr420_Planar, 0, Progressive, 0, 30, 320, 210},
+        {"turned on its side", YCbCr420_Planar, 1, Progressive, 92, 0, 227, 240},
+        {"a single field is twice as high", Gray, 0, BottomField, 53, 0, 266, 240},
+        {"four bytes", BGRA, 3, Progressive, 92, 0, 227, 240},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        CmImage image = MakePatternImage(640, 360, each.format), output;
+        for (std::uint64_t i = 0; i < image.Allocator().GetPlaneCount(); ++i)
+            CmImageBufferHelpers::FillPlaneContents(200, image.Allocator().GetWriteablePlane(i));
+        image.GetAttributes().orientation.quarterTurns = each.quarterTurns;
+        image.GetAttributes().interlacing = each.interlacing;
+        CmImageFilledRectangleResize operation(320, 240, 1, true);
+        operation.Execute(image, output);
+        ASSERT_EQ(SizeOf(output), "320x240");
+        EXPECT_EQ(output.GetAttributes().pixelAspectRatio, 1);
+        const std::uint8_t black = each.format == BGRA ? 0 : 16;
+        const auto& plane = output.Allocator().GetPlane(0);
+        for (std::uint64_t y = 0; y < 240; ++y)
+            for (std::uint64_t x = 0; x < 320; ++x) {
+                const bool isInside = x >= each.left && x < each.right && y >= each.top && y < each.bottom;
+                ASSERT_EQ(*plane.GetPixelAddress(x, y), isInside ? 200 : black) << x << "," << y;
+                if (each.format == BGRA) {
+                    ASSERT_EQ(plane.GetPixelAddress(x, y)[3], isInside ? 200 : 255);
+                }
+            }
+        if (output.Allocator().GetPlaneCount() == 3) {
+            EXPECT_EQ(*output.Allocator().GetPlane(2).GetPixelAddress(0, 0), 128);
+        }
+    }
+}
+
+// ---- Files ----
+
+TEST(ImageFileHelpers, SavesABitmap) {
+    const NmTesting::CmTemporaryFolder folder;
+    const CmImage image = MakePatternImage(3, 2, RGB24);
+    CmImageFileHelpers::SaveAsWindowsBitmap(folder / "a.bmp", image);
+    const std::string headers("BM\x4E\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\3\0\0\0\2\0\0\0\1\0\x18\0\0\0\0\0\x18\0\0\0", 38);
+    const std::string pixels("\x0B\x0A\x09\x0E\x0D\x0C\x11\x10\x0F\0\0\0\2\1\0\5\4\3\x08\7\6\0\0\0", 24);
+    EXPECT_EQ(NmTesting::ReadText(folder / "a.bmp"), headers + std::string(16, '\0') + pixels);
+
+    try {
+        CmImageFileHelpers::SaveAsWindowsBitmap(folder / "missing/a.bmp", image);
+        FAIL();
+    } catch (const NmFile::CmFileError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 10u);
+    }
+    try {
+        CmImageFileHelpers::SaveAsWindowsBitmap("/dev/full", image);
+        FAIL();
+    } catch (const NmFile::CmFileError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 15u);
+    }
+}
+
+}  // namespace
