@@ -1,20 +1,13 @@
 #include "Primitives/TimeStamp/TimeStamp.h"
 
-#include <cerrno>
-
 #include "Primitives/TimeStamp/Calendar.h"
 #include "Primitives/TimeStamp/RFC3339TimeStamp.h"
 #include "Primitives/TimeStamp/TimeText.h"
+#include "Primitives/TimeStamp/ZoneRules.h"
 #include "Primitives/TimeStamp/Zones.h"
 
 namespace NmTimeStamp {
 namespace {
-
-// No system call fails here, but callers expect a system error below these.
-NmError::CmSystemError OutOfRange(const std::string& location, const char* message) {
-    NmError::SetSystemErrorCode(EOVERFLOW);
-    return NmError::CmSystemError(location, message);
-}
 
 // One field of the calendar time; the code and the name of the field are for the error.
 std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSystemTime::*field, std::uint32_t code,
@@ -22,7 +15,7 @@ std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSyste
     SmSystemTime time;
     if (!GetCalendarTime(stamp, utc, time))
         NM_THROW(CmTimeError, std::string("Error getting ") + name + " of time stamp!", code,
-                 OutOfRange(NM_LOCATION, "Error getting local time of time stamp!"));
+                 MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
     return time.*field;
 }
 
@@ -66,9 +59,9 @@ std::uint32_t CmTimeStamp::GetMillisecond(bool utc) const {
 
 CmTimeSpan CmTimeStamp::GetOffset() const {
     std::uint64_t local = 0;
-    if (!UtcToLocal(GetMachineZone(), mTicks, local))
+    if (!UtcToLocalFileTime(*this, local, nullptr))
         NM_THROW(CmTimeError, "Error getting utc-time offset!", 14,
-                 OutOfRange(NM_LOCATION, "Error getting utc-offset of time stamp!"));
+                 MakeRangeError(NM_LOCATION, "Error getting utc-offset of time stamp!"));
     return FromTicks(local) - *this;
 }
 
@@ -77,9 +70,9 @@ std::string CmTimeStamp::GetAsString() const { return MakeLocaleText(mTicks, Get
 std::string CmTimeStamp::GetAsRFC3339String(bool withFraction) const {
     SmSystemTime time;
     std::uint64_t local = 0;
-    if (!UtcToLocal(GetMachineZone(), mTicks, local) || !TicksToSystemTime(local, time))
+    if (!UtcToLocalFileTime(*this, local, nullptr) || !TicksToSystemTime(local, time))
         NM_THROW(CmTimeError, "Error getting time stamp as RFC 3339 string!", 9,
-                 OutOfRange(NM_LOCATION, "Error getting local time of time stamp!"));
+                 MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
     CmRFC3339TimeStamp record;
     record.SetYear(time.year);
     record.SetMonth(time.month);
@@ -113,10 +106,10 @@ void CmTimeStamp::Set(std::uint16_t year, std::uint16_t month, std::uint16_t day
                       std::uint16_t minute, std::uint16_t second, std::uint16_t millisecond, bool utc) {
     const SmSystemTime time{year, month, 0, day, hour, minute, second, millisecond};
     std::uint64_t ticks = 0;
-    if (!SystemTimeToTicks(time, ticks) || !(utc || LocalToUtc(GetMachineZone(), ticks, ticks)))
+    if (!SystemTimeToTicks(time, ticks) || !(utc || LocalToUtcFileTime(ticks, ticks)))
         NM_THROW(CmTimeError, "Error setting time stamp from broken time!", 10,
-                 OutOfRange(NM_LOCATION, utc ? "Error converting broken down time structure to seconds!"
-                                             : "Error converting broken down time structure to seconds in UTC!"));
+                 MakeRangeError(NM_LOCATION, utc ? "Error converting broken down time structure to seconds!"
+                                                 : "Error converting broken down time structure to seconds in UTC!"));
     mTicks = ticks;
 }
 

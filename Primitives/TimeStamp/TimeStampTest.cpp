@@ -152,6 +152,46 @@ TEST(TimeStamp, NamedZones) {
     EXPECT_EQ(CmTimeStampOS::GetAsString(CmTimeStamp(SmStampKind::Maximum), "UTC"), "--/--/-- --:--:--");
 }
 
+TEST(ZoneRules, AgreeWithTheZoneTheyAreOf) {
+    for (const char* name : {"Europe/Copenhagen", "America/Santiago", "Australia/Sydney", "Asia/Tokyo"}) {
+        SCOPED_TRACE(name);
+        SmTimeZoneInfo zone;
+        CmTimeStampOS::GetTimeZoneInfo(Utc("2024-06-01T00:00:00Z"), name, zone);
+        for (CmTimeStamp utc = Utc("2024-01-02T00:00:00Z"); utc < Utc("2024-12-30T00:00:00Z");
+             utc += CmTimeSpan::FromMinutes(30)) {
+            std::uint64_t local = 0;
+            ASSERT_TRUE(UtcToLocalFileTime(utc, local, &zone));
+            ASSERT_EQ((CmTimeStamp::FromTicks(local) - utc).GetMilliseconds(), CmTimeStampOS::GetOffset(utc, name))
+                << utc.GetAsRFC3339String(false);
+        }
+    }
+}
+
+TEST(ZoneRules, LocalTimeToUtc) {
+    SmTimeZoneInfo zone{.bias = -60, .daylightBias = -60, .standardDate = {0, 10, 0, 5, 3}, .daylightDate = {0, 3, 0, 5, 2}};
+    const auto utcHourOf = [&zone](std::uint16_t month, std::uint16_t day, std::uint16_t hour) {
+        SmSystemTime utc;
+        return LocalSystemTimeToUtc(&zone, {2021, month, 0, day, hour, 30}, utc) ? int{utc.hour} : -1;
+    };
+    EXPECT_EQ(utcHourOf(1, 1, 12), 11);
+    EXPECT_EQ(utcHourOf(3, 28, 2), 0);    // skipped: daylight time
+    EXPECT_EQ(utcHourOf(10, 31, 2), 0);   // repeated: daylight time
+    EXPECT_EQ(utcHourOf(10, 31, 3), 2);
+    EXPECT_EQ(utcHourOf(2, 29, 3), -1);
+    zone.standardDate.day = 6;
+    EXPECT_EQ(utcHourOf(1, 1, 12), -1);
+}
+
+TEST(ZoneRules, TheFifthWeekDayIsTheLast) {
+    const SmSystemTime lastSunday{0, 2, 0, 5, 3}, secondSunday{0, 2, 0, 2, 3}, thirteenth{0, 2, 7, 13, 3};
+    const SmSystemTime time{2020, 2, 6, 22, 3};  // a Saturday; the Sundays are 2, 9, 16 and 23
+    EXPECT_EQ(CompareTransitionDate(time, lastSunday), -1);
+    EXPECT_EQ(CompareTransitionDate({2020, 2, 0, 23, 3}, lastSunday), 0);
+    EXPECT_EQ(CompareTransitionDate(time, secondSunday), 1);
+    EXPECT_EQ(CompareTransitionDate(time, thirteenth), 1);
+    EXPECT_EQ(CompareTransitionDate({2020, 1, 0, 26, 3}, secondSunday), -1);
+}
+
 TEST(TimeStamp, LocaleText) {
     const CmTimeStamp stamp = Utc("2021-09-17T10:36:59Z");
     EXPECT_EQ(stamp.GetAsString(), "09/17/21 12:36:59");

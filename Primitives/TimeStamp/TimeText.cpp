@@ -10,7 +10,7 @@
 
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/TimeStamp/Calendar.h"
-#include "Primitives/TimeStamp/RFC3339TimeStamp.h"
+#include "Primitives/TimeStamp/ZoneRules.h"
 
 namespace NmTimeStamp {
 namespace {
@@ -151,7 +151,7 @@ std::string CmTimeSpan::GetAsString() const {
 
 bool GetCalendarTime(const CmTimeStamp& stamp, bool utc, SmSystemTime& time) {
     std::uint64_t ticks = stamp.GetTicks();
-    return (utc || UtcToLocal(GetMachineZone(), ticks, ticks)) && TicksToSystemTime(ticks, time);
+    return (utc || UtcToLocalFileTime(stamp, ticks, nullptr)) && TicksToSystemTime(ticks, time);
 }
 
 std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone) {

@@ -1,25 +1,16 @@
 #include "Primitives/TimeStamp/TimeZone.h"
 
-#include <cerrno>
-
 #include "Primitives/TimeStamp/TimeText.h"
 #include "Primitives/TimeStamp/Zones.h"
 
 namespace NmTimeStamp {
 namespace {
 
-absl::TimeZone ZoneOf(const std::string& name) {
-    absl::TimeZone zone;
-    return FindZone(name, zone) ? zone : GetMachineZone();
-}
-
 std::uint64_t GetLocalTicks(const CmTimeStamp& stamp, const std::string& zone) {
     std::uint64_t local = 0;
-    if (!UtcToLocal(ZoneOf(zone), stamp.GetTicks(), local)) {
-        NmError::SetSystemErrorCode(EOVERFLOW);
-        const NmError::CmSystemError cause(NM_LOCATION, "Error getting time zone specfic time of time stamp!");
-        NM_THROW(CmTimeError, "Error getting time zone specific system time!", 1, cause);
-    }
+    if (!UtcToLocal(GetZone(zone), stamp.GetTicks(), local))
+        NM_THROW(CmTimeError, "Error getting time zone specific system time!", 1,
+                 MakeRangeError(NM_LOCATION, "Error getting time zone specfic time of time stamp!"));
     return local;
 }
 
@@ -67,7 +58,7 @@ std::int64_t CmTimeStampOS::GetOffset(const CmTimeStamp& stamp, const std::strin
 }
 
 std::string CmTimeStampOS::GetAsString(const CmTimeStamp& stamp, const std::string& zone) {
-    return MakeLocaleText(stamp.GetTicks(), ZoneOf(zone));
+    return MakeLocaleText(stamp.GetTicks(), GetZone(zone));
 }
 
 }  // namespace NmTimeStamp

@@ -11,6 +11,7 @@
 
 #include "Primitives/TimeStamp/Calendar.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/TimeStamp/ZoneRules.h"
 
 namespace NmTimeStamp {
 
@@ -19,6 +20,8 @@ public:
     // Whether the name means a zone of its own. False for an empty name, "local" and unknown names.
     static bool IsKnownTimeZone(const std::string& zone);
 
+    // The zone's rules for the year of the stamp.
+    static void GetTimeZoneInfo(const CmTimeStamp& stamp, const std::string& zone, SmTimeZoneInfo& info);
     static void GetSystemTimeForTimeZone(const CmTimeStamp& stamp, const std::string& zone, SmSystemTime& time);
     static std::uint32_t GetYear(const CmTimeStamp& stamp, const std::string& zone);
     static std::uint32_t GetMonth(const CmTimeStamp& stamp, const std::string& zone);

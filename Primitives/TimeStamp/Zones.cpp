@@ -2,6 +2,7 @@
 
 #include <unicode/ucal.h>
 
+#include <cerrno>
 #include <map>
 
 #include "Primitives/Thread/CriticalSection.h"
@@ -85,6 +86,11 @@ bool FindZone(const std::string& name, absl::TimeZone& zone) {
     return zones->Find(name, zone);
 }
 
+absl::TimeZone GetZone(const std::string& name) {
+    absl::TimeZone zone;
+    return FindZone(name, zone) ? zone : GetMachineZone();
+}
+
 bool UtcToLocal(const absl::TimeZone& zone, std::uint64_t utcTicks, std::uint64_t& localTicks) {
     if (utcTicks >> 63 != 0) return false;
     const std::int64_t second = static_cast<std::int64_t>(utcTicks) / TicksPerSecond - SecondsTo1970;
@@ -104,6 +110,11 @@ bool LocalToUtc(const absl::TimeZone& zone, std::uint64_t localTicks, std::uint6
     if (utc >> 63 != 0) return false;
     utcTicks = utc;
     return true;
+}
+
+NmError::CmSystemError MakeRangeError(const std::string& location, const char* message) {
+    NmError::SetSystemErrorCode(EOVERFLOW);
+    return NmError::CmSystemError(location, message);
 }
 
 }  // namespace NmTimeStamp
