@@ -22,8 +22,7 @@ void CmImageBufferHelpers::AlphaBlend(NmPixels::SmComposition composition, const
                                       const CmWriteablePlane& destination) {
     if (!HaveSameSize(first, second) || !HaveSameSize(first, destination))
         NM_THROW(CmIntegrityError, "Planes have different dimensions", 3);
-    if (!HasAlpha(first) || !HasAlpha(second))
-        NM_THROW(CmIntegrityError, "Source planes have invalid pixel format", 2);
+    if (!HasAlpha(first) || !HasAlpha(second)) NM_THROW(CmIntegrityError, "Source planes have invalid pixel format", 2);
     if (!HasAlpha(destination)) NM_THROW(CmIntegrityError, "Destination plane has invalid pixel format", 2);
     if (composition < NmPixels::SmComposition::Over || composition > NmPixels::SmComposition::PremultipliedPlus)
         NmIPP::ThrowIPPStatus(NmPixels::WrongComposition);
@@ -86,8 +85,7 @@ void CmImageBufferHelpers::CopyPlaneMasked(const CmPlane& source, const CmPlane&
                                            const CmWriteablePlane& destination) {
     if (source.bytesPerPixel != destination.bytesPerPixel)
         NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride)
-        NM_THROW(CmIntegrityError, "Pixel strides do not match", 3);
+    if (source.pixelStride != destination.pixelStride) NM_THROW(CmIntegrityError, "Pixel strides do not match", 3);
     if (source.width != destination.width || mask.width != destination.width)
         NM_THROW(CmIntegrityError, "Plane widths do not match", 3);
     if (source.height != destination.height || mask.height != destination.height)
@@ -108,8 +106,7 @@ void CmImageBufferHelpers::CopyAllocatorMasked(const ImImageMemoryAllocation& so
     if (isMonochrome && (format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar))
         NM_THROW(CmIntegrityError, "Monochrome masks cannot be used to copy subsampled formats", 3);
     if (!isMonochrome && mask.GetColorFormat() != format)
-        NM_THROW(CmIntegrityError,
-                 "If a planar copy mask is specified, its color format must match the image data", 3);
+        NM_THROW(CmIntegrityError, "If a planar copy mask is specified, its color format must match the image data", 3);
     for (std::uint64_t i = 0; i < source.GetPlaneCount(); ++i) {
         const CmWriteablePlane& target = destination.GetWriteablePlane(i);
         CopyPlaneMasked(source.GetPlane(i), mask.GetPlane(isMonochrome ? 0 : i), target);

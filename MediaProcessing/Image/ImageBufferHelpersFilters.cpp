@@ -14,7 +14,8 @@ NmPixels::SmFilter ChooseFilter(NmPixels::SmFilter interpolation, bool superSamp
         case NmPixels::SmFilter::Nearest:
         case NmPixels::SmFilter::Linear:
         case NmPixels::SmFilter::Area:
-        case NmPixels::SmFilter::Lanczos: return interpolation;
+        case NmPixels::SmFilter::Lanczos:
+            return interpolation;
     }
     NmIPP::ThrowIPPStatus(NmPixels::WrongFilter);
     return interpolation;
@@ -56,8 +57,7 @@ void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane&
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
     const NmPixels::SmSource from = ToPixelRows(source, *pixel);
     const NmPixels::SmTarget to = ToPixelRows(destination, *pixel);
-    if (superSampling && (to.width > from.width || to.height > from.height))
-        NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
+    if (superSampling && (to.width > from.width || to.height > from.height)) NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
     if (scratch == nullptr) NmIPP::ThrowIPPStatus(NmPixels::NullPointer);
     NmPixels::Resize(from, to, *pixel, filter, scratch);
 }

@@ -101,7 +101,8 @@ Plane TakeField(const Plane& plane, SmInterlacing interlacing, SmImageOrientatio
         case SmInterlacing::BottomField:
             if (isTop) NM_THROW(CmIntegrityError, "The image does not contain a top field", 1);
             return plane;
-        default: return plane;
+        default:
+            return plane;
     }
     return Plane(plane.width, isTop ? (height + 1) / 2 : height / 2, plane.bytesPerPixel, plane.pixelStride, rowStride,
                  plane.GetPixelAddress(0, firstRow));

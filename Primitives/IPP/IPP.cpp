@@ -23,7 +23,7 @@ constexpr SmStatusText statusTexts[] = {
     {AllocationFailed, "Memory allocation failed"},
     {-14, "Wrong step from row to row"},
     {-21, "Wrong axis to mirror about"},
-    {-22, "Wrong size of the filter"},
+    {-22, "Unknown way to interpolate"},
     {-50, "Wrong type of alpha composition"},
 };
 

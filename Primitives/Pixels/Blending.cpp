@@ -20,7 +20,9 @@ using NmPlain::Tint;
 #else
 
 using QuadsTag = hn::Repartition<std::uint32_t, BytesTag>;  // pixels of four bytes
-HWY_INLINE hn::Vec<QuadsTag> LoadQuads(const Byte* from) { return hn::BitCast(QuadsTag(), hn::LoadU(BytesTag(), from)); }
+HWY_INLINE hn::Vec<QuadsTag> LoadQuads(const Byte* from) {
+    return hn::BitCast(QuadsTag(), hn::LoadU(BytesTag(), from));
+}
 HWY_INLINE void StoreQuads(hn::Vec<QuadsTag> quads, Byte* to) {
     hn::StoreU(hn::BitCast(BytesTag(), quads), BytesTag(), to);
 }
@@ -40,7 +42,8 @@ void RowInRange(std::size_t width, const Byte* source, const SmColour& least, co
             Bytes pixel[4], outside = hn::Zero(d);
             LoadPixels<PixelBytes>(from[0] + x * PixelBytes, pixel);
             for (int c = 0; c < PixelBytes; ++c)
-                outside = hn::Or(outside, hn::SaturatedSub(hn::Sub(pixel[c], hn::Set(d, least[c])), hn::Set(d, length[c])));
+                outside =
+                    hn::Or(outside, hn::SaturatedSub(hn::Sub(pixel[c], hn::Set(d, least[c])), hn::Set(d, length[c])));
             hn::StoreU(hn::VecFromMask(d, hn::Eq(outside, hn::Zero(d))), d, to[0] + x);
         }
     });

@@ -22,7 +22,8 @@ void Copy(const SmSource& source, const SmTarget& target) noexcept {
         for (std::uint32_t y = 0; y < target.height; ++y) std::memmove(target.Row(y), source.Row(y), width);
         return;
     }
-    // Not in one go: the C library writes large pieces past the cache, where the next to use the picture would miss them.
+    // Not in one go: the C library writes large pieces past the cache, where the next to use the picture would miss
+    // them.
     constexpr std::size_t piece = 256 * 1024;
     const std::size_t size = width * target.height;
     for (std::size_t done = 0; done < size; done += piece)

@@ -21,8 +21,8 @@ using NmPlain::SplitPairs;
 
 #else
 
-// Four bytes to four: those of the source, in either order, where `taken` has bits; elsewhere what the target has or, if
-// that isn't kept, the bits of `set`.
+// Four bytes to four: those of the source, in either order, where `taken` has bits; elsewhere what the target has or,
+// if that isn't kept, the bits of `set`.
 template <bool Keep>
 void RowFourToFour(std::size_t width, const Byte* source, Byte* target, bool exchange, std::uint32_t taken,
                    std::uint32_t set) {
@@ -120,7 +120,8 @@ void ReduceChroma(const SmSource& source, const SmTarget& target) {
     if (!across && rows == 1) return NmPixels::Copy(source, target);
     const auto reduce = across ? RowBlockMeans : RowMeans;
     for (std::uint32_t y = 0; y < target.height; ++y)
-        reduce(source.width, source.Row(y * rows), source.Row(std::min((y + 1) * rows, source.height) - 1), target.Row(y));
+        reduce(source.width, source.Row(y * rows), source.Row(std::min((y + 1) * rows, source.height) - 1),
+               target.Row(y));
 }
 
 void RowRepeated(std::size_t width, const Byte* source, Byte* target) {
@@ -224,7 +225,9 @@ void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPix
 }
 
 HWY_EXPORT(FillFourth);
-void FillFourth(const SmTarget& target, std::uint8_t value) noexcept { HWY_DYNAMIC_DISPATCH(FillFourth)(target, value); }
+void FillFourth(const SmTarget& target, std::uint8_t value) noexcept {
+    HWY_DYNAMIC_DISPATCH(FillFourth)(target, value);
+}
 
 HWY_EXPORT(ReduceChroma);
 void ReduceChroma(const SmSource& source, const SmTarget& target) noexcept {

@@ -1,5 +1,5 @@
-// Between RGB and YCbCr. Words hold samples times 64, 128 or 256, so that what the processor cuts off while it multiplies
-// is far below the rounding of the result.
+// Between RGB and YCbCr. Words hold samples times 64, 128 or 256, so that what the processor cuts off while it
+// multiplies is far below the rounding of the result.
 //
 // The order of red and blue costs nothing: each of the two has the chroma plane that it counts for, Cr and Cb. So the
 // rows below speak of the first and last byte of a pixel and of their chroma, and callers exchange planes and factors.
@@ -66,7 +66,8 @@ HWY_INLINE Shorts Chroma(Words plus, std::uint16_t plusFactor, Words middle, std
                          std::uint16_t minusFactor) {
     const WordsTag d;
     const ShortsTag s;
-    const Words down = hn::Add(hn::MulHigh(middle, hn::Set(d, middleFactor)), hn::MulHigh(minus, hn::Set(d, minusFactor)));
+    const Words down =
+        hn::Add(hn::MulHigh(middle, hn::Set(d, middleFactor)), hn::MulHigh(minus, hn::Set(d, minusFactor)));
     const Words difference = hn::Sub(hn::MulHigh(plus, hn::Set(d, plusFactor)), down);
     return hn::Add(hn::ShiftRight<7>(hn::Add(hn::BitCast(s, difference), hn::Set(s, 64))), hn::Set(s, 128));
 }
@@ -158,7 +159,8 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     convert(factors, source, planes, GetChromaKind(target));
 }
 
-// ---- To packed pixels. Factors are in 1/32768 and fit samples times 256 (chroma) and 128 (luma) to results times 64. ----
+// ---- To packed pixels. Factors are in 1/32768 and fit samples times 256 (chroma) and 128 (luma) to results times 64.
+// ----
 
 struct SmPackedFactors {
     std::int16_t luma, black;  // black: times 64, with what rounds the result
@@ -185,9 +187,13 @@ struct SmShares {
 HWY_INLINE SmShares Shares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {
     const ShortsTag s;
     const Words centre = hn::Set(WordsTag(), 0x8000);
-    const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre)), last = hn::BitCast(s, hn::Xor(lastChroma, centre));
-    const auto share = [&](Shorts chroma, std::int16_t factor) { return hn::MulFixedPoint15(chroma, hn::Set(s, factor)); };
-    return {share(first, k.first), hn::Add(share(first, k.middleFirst), share(last, k.middleLast)), share(last, k.last)};
+    const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre)),
+                 last = hn::BitCast(s, hn::Xor(lastChroma, centre));
+    const auto share = [&](Shorts chroma, std::int16_t factor) {
+        return hn::MulFixedPoint15(chroma, hn::Set(s, factor));
+    };
+    return {share(first, k.first), hn::Add(share(first, k.middleFirst), share(last, k.middleLast)),
+            share(last, k.last)};
 }
 
 // Chroma: samples for each pixel (Half also serves a quarter, a row at a time).
@@ -252,8 +258,8 @@ void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& tar
     for (std::uint32_t y = 0; y < target.height; ++y) {
         const std::uint32_t below = kind == Quarter ? y / 2 : y;
         const Byte* luma = source.y.Row(y);
-        convert(factors, target.width, luma, kind == None ? luma : first.Row(below), kind == None ? luma : last.Row(below),
-                target.Row(y));
+        convert(factors, target.width, luma, kind == None ? luma : first.Row(below),
+                kind == None ? luma : last.Row(below), target.Row(y));
     }
 }
 

@@ -1,5 +1,5 @@
-// Kernels that look at the neighbours of a sample. A picture is a grid of bytes here: the neighbours to the left and right
-// of a sample are a pixel's bytes away, whatever the channel.
+// Kernels that look at the neighbours of a sample. A picture is a grid of bytes here: the neighbours to the left and
+// right of a sample are a pixel's bytes away, whatever the channel.
 #include "Primitives/Pixels/Pixels.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -18,15 +18,14 @@ using NmPlain::Wiener;
 
 #else
 
-HWY_INLINE Bytes MedianOfThree(Bytes a, Bytes b, Bytes c) {
-    return hn::Max(hn::Min(a, b), hn::Min(hn::Max(a, b), c));
-}
+HWY_INLINE Bytes MedianOfThree(Bytes a, Bytes b, Bytes c) { return hn::Max(hn::Min(a, b), hn::Min(hn::Max(a, b), c)); }
 
 void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     const std::size_t bytes = BytesPerPixel(pixel), rowBytes = target.width * bytes;
     if (target.height < 3 || rowBytes < Lanes + 2 * bytes) return NmPlain::Median(source, target, pixel);
     const BytesTag d;
-    const Bytes mask = hn::BitCast(d, hn::Set(hn::Repartition<std::uint32_t, BytesTag>(), bytes == 4 ? 0x00FFFFFF : ~0u));
+    const Bytes mask =
+        hn::BitCast(d, hn::Set(hn::Repartition<std::uint32_t, BytesTag>(), bytes == 4 ? 0x00FFFFFF : ~0u));
     std::memcpy(target.Row(0), source.Row(0), rowBytes);
     for (std::uint32_t y = 1; y + 1 < target.height; ++y) {
         const Byte *above = source.Row(y - 1), *row = source.Row(y), *below = source.Row(y + 1);
@@ -72,8 +71,8 @@ HWY_INLINE SmMoments GetMoments(const Byte* const (&rows)[3], std::size_t x, std
     return {total, hn::NegMulAdd(total, total, hn::Mul(hn::ConvertTo(FloatsTag(), squares), hn::Set(FloatsTag(), 9)))};
 }
 
-// Calls work(rows, target, samples) for every group of inner samples. The pointers lead to the first of them in the three
-// rows and in the target, where a whole group may be read and written; `samples` of them count.
+// Calls work(rows, target, samples) for every group of inner samples. The pointers lead to the first of them in the
+// three rows and in the target, where a whole group may be read and written; `samples` of them count.
 template <class Work>
 HWY_INLINE void ForGroups(const SmSource& source, const SmTarget& target, std::size_t bytes, Work work) {
     const std::size_t end = (target.width - 1) * bytes;
@@ -100,7 +99,7 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
 
     const FloatsTag d;
     std::uint64_t total[12] = {};  // by the place in a group, modulo 12, which all kinds of pixels divide
-    ForGroups(source, target, bytes, [&](const Byte* const (&rows)[3], Byte*, std::size_t samples) {
+    ForGroups(source, target, bytes, [&](const Byte* const(&rows)[3], Byte*, std::size_t samples) {
         alignas(64) std::int32_t variances[Group];
         for (std::size_t i = 0; i < Group; i += FloatLanes)
             hn::Store(hn::ConvertTo(IntegersTag(), GetMoments(rows, i, bytes).variance), IntegersTag(), variances + i);
@@ -115,7 +114,7 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
         noise[i] = static_cast<float>(static_cast<double>(sum) / ((target.width - 2.0) * (target.height - 2.0)));
     }
 
-    ForGroups(source, target, bytes, [&](const Byte* const (&rows)[3], Byte* to, std::size_t) {
+    ForGroups(source, target, bytes, [&](const Byte* const(&rows)[3], Byte* to, std::size_t) {
         const hn::Rebind<std::uint8_t, FloatsTag> quarter;
         const IntegersTag integers;
         for (std::size_t i = 0; i < Group; i += FloatLanes) {
@@ -126,15 +125,17 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
             const Floats larger = hn::Max(hn::Max(moments.variance, ofNoise), hn::Set(d, 1e-6f));
             const Floats here = hn::ConvertTo(d, hn::PromoteTo(integers, hn::LoadU(quarter, rows[1] + i)));
             const Floats value = hn::MulAdd(hn::Div(above, larger), hn::Sub(here, mean), mean);
-            hn::StoreU(hn::DemoteTo(quarter, hn::ConvertTo(integers, hn::Add(value, hn::Set(d, 0.5f)))), quarter, to + i);
+            hn::StoreU(hn::DemoteTo(quarter, hn::ConvertTo(integers, hn::Add(value, hn::Set(d, 0.5f)))), quarter,
+                       to + i);
         }
     });
 }
 
 // ---- Fields ----
 
-// A row of the bottom field. Where it stands out from both rows of the top field beside it, and so does a row of its own
-// field from its neighbour, the fields were taken at different moments: the mean of the top field's rows replaces it.
+// A row of the bottom field. Where it stands out from both rows of the top field beside it, and so does a row of its
+// own field from its neighbour, the fields were taken at different moments: the mean of the top field's rows replaces
+// it.
 void RowDeinterlaced(std::size_t width, const Byte* const (&five)[5], Byte* target, Byte threshold) {
     const SmFrom sources[] = {{five[0], 1}, {five[1], 1}, {five[2], 1}, {five[3], 1}, {five[4], 1}};
     const SmTo targets[] = {{target, 1}};

@@ -96,7 +96,9 @@ void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxi
     SmSource from = source;
     if (!inPlace && axis != SmAxis::Vertical) from = BottomUp(source);
     if (axis != SmAxis::Horizontal) {
-        const auto mirror = pixel == SmPixel::One ? MirrorRow<1> : pixel == SmPixel::Three ? MirrorRow<3> : MirrorRow<4>;
+        const auto mirror = pixel == SmPixel::One     ? MirrorRow<1>
+                            : pixel == SmPixel::Three ? MirrorRow<3>
+                                                      : MirrorRow<4>;
         for (std::uint32_t y = 0; y < height; ++y) mirror(target.width, from.Row(y), target.Row(y), bits);
     } else if (!inPlace) {
         if (pixel == SmPixel::ThreeOfFour) return NmPixels::Shuffle(from, pixel, target, pixel, false, SmFourth::Keep);
@@ -126,7 +128,7 @@ HWY_INLINE void StoreBlocks(D d, hn::Vec<D> vector, Byte* to, std::ptrdiff_t ste
 template <class Sample, class V>
 HWY_INLINE void TurnBlocks(V (&rows)[16 / sizeof(Sample)]) {
     constexpr int side = 16 / sizeof(Sample);
-    const hn::Repartition<Sample, hn::DFromV<V>> d;
+    const hn::Repartition<Sample, hn::DFromV<V> > d;
     const hn::DFromV<V> bytes;
     for (int done = 1; done < side; done *= 2) {
         V next[side];

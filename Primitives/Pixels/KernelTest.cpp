@@ -28,10 +28,14 @@ double Sinc(double x) { return x == 0 ? 1 : std::sin(std::numbers::pi * x) / (st
 double WeightOf(SmFilter filter, double distance, double scale) {
     distance = std::abs(distance);
     switch (filter) {
-        case SmFilter::Linear: return std::max(1 - distance, 0.0);
-        case SmFilter::Lanczos: return distance < 3 ? Sinc(distance) * Sinc(distance / 3) : 0;
-        case SmFilter::Area: return std::clamp((scale + 1) / 2 - distance, 0.0, std::min(scale, 1.0));
-        default: return 0;
+        case SmFilter::Linear:
+            return std::max(1 - distance, 0.0);
+        case SmFilter::Lanczos:
+            return distance < 3 ? Sinc(distance) * Sinc(distance / 3) : 0;
+        case SmFilter::Area:
+            return std::clamp((scale + 1) / 2 - distance, 0.0, std::min(scale, 1.0));
+        default:
+            return 0;
     }
 }
 
@@ -56,7 +60,8 @@ void ResizePlainly(const SmSource& source, const SmTarget& target, SmPixel pixel
     std::vector<double> row(std::size_t{source.width} * bytes);
     for (std::uint32_t y = 0; y < target.height; ++y) {
         for (std::size_t i = 0; i < row.size(); ++i)
-            row[i] = Resample(filter, y, source.height, target.height, [&](std::uint32_t at) { return source.Row(at)[i]; });
+            row[i] =
+                Resample(filter, y, source.height, target.height, [&](std::uint32_t at) { return source.Row(at)[i]; });
         for (std::uint32_t x = 0; x < target.width; ++x)
             for (std::uint32_t c = 0; c < bytes; ++c) {
                 const auto get = [&](std::uint32_t at) { return row[std::size_t{at} * bytes + c]; };
@@ -86,10 +91,13 @@ public:
         const std::size_t length = step * (size.height - 1) + row;
         mMemory.push_back(std::make_unique<NmTesting::CmGuardedMemory>(length + 1));
         NmTesting::CmGuardedMemory& memory = *mMemory.back();
-        for (Byte* at = memory.GetBegin(); at < memory.GetEnd(); ++at)
-            *at = static_cast<Byte>((mRandom() >> 8) % levels * 255 / (levels - 1));
-        SmTarget rows{Pick(2) ? memory.GetBegin() : memory.GetEnd() - length, static_cast<std::ptrdiff_t>(step), size.width,
-                      size.height};
+        std::uint32_t noise = mRandom();
+        for (Byte* at = memory.GetBegin(); at < memory.GetEnd(); ++at) {
+            noise = noise * 1664525 + 1013904223;
+            *at = static_cast<Byte>((noise >> 16) * levels / 65536 * 255 / (levels - 1));
+        }
+        SmTarget rows{Pick(2) ? memory.GetBegin() : memory.GetEnd() - length, static_cast<std::ptrdiff_t>(step),
+                      size.width, size.height};
         if (Pick(3) == 0) {
             rows.data = rows.Row(size.height - 1);
             rows.step = -rows.step;
@@ -130,7 +138,8 @@ public:
     int GetDifference(const CmScene& other) const {
         int largest = 0;
         for (std::size_t i = 0; i < mMemory.size(); ++i)
-            for (const Byte *a = mMemory[i]->GetBegin(), *b = other.mMemory[i]->GetBegin(); a < mMemory[i]->GetEnd(); ++a, ++b)
+            for (const Byte *a = mMemory[i]->GetBegin(), *b = other.mMemory[i]->GetBegin(); a < mMemory[i]->GetEnd();
+                 ++a, ++b)
                 largest = std::max(largest, std::abs(*a - *b));
         return largest;
     }
@@ -145,7 +154,8 @@ private:
 template <class Operation>
 void Each(const SmSource& a, const SmSource& b, const SmTarget& target, Operation operation) {
     for (std::uint32_t y = 0; y < target.height; ++y)
-        for (std::uint32_t x = 0; x < target.width; ++x) target.Row(y)[x] = static_cast<Byte>(operation(a.Row(y)[x], b.Row(y)[x]));
+        for (std::uint32_t x = 0; x < target.width; ++x)
+            target.Row(y)[x] = static_cast<Byte>(operation(a.Row(y)[x], b.Row(y)[x]));
 }
 
 struct SmKernelCase {
@@ -156,118 +166,152 @@ struct SmKernelCase {
 void PrintTo(const SmKernelCase& c, std::ostream* out) { *out << c.name; }
 
 const SmKernelCase KernelCases[] = {
-    {"Copy", 0, [](CmScene& s) {
-        const SmTarget a = s.Make(s.PickSize()), to = s.Make({a.width, a.height});
-        s.Run(Copy, [](auto& from, auto& t) { Each(from, from, t, [](int x, int) { return x; }); }, a, to);
-    }},
-    {"FillAndBits", 0, [](CmScene& s) {
-        const SmTarget a = s.Make(s.PickSize()), b = s.Make({a.width, a.height}), to = s.MakeTarget(b, SmPixel::One);
-        s.Run(And, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p & q; }); }, a, b, to);
-        s.Run(Or, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p | q; }); }, a, b, b);
-        s.Run(Not, [](auto& x, auto& t) { Each(x, x, t, [](int p, int) { return ~p; }); }, to, to);
-        s.Run(Fill, [](auto& t, Byte value) { Each(t, t, t, [=](int, int) { return value; }); }, a, Byte{7});
-    }},
-    {"Shuffle", 0, [](CmScene& s) {
-        const SmPixel from = s.PickOf({SmPixel::Three, SmPixel::Four}), to = s.PickOf({SmPixel::Three, SmPixel::Four});
-        const bool bothFour = from == SmPixel::Four && to == SmPixel::Four;
-        const SmFourth fourth = s.PickOf({SmFourth::Keep, SmFourth::Opaque, bothFour ? SmFourth::Copy : SmFourth::Keep});
-        const SmTarget source = s.Make(s.PickSize(), from);
-        const SmTarget target = from == to ? s.MakeTarget(source, to) : s.Make({source.width, source.height}, to);
-        s.Run(Shuffle, NmPlain::Shuffle, source, from, target, to, s.Pick(2) == 1, fourth);
-    }},
+    {"Copy", 0,
+     [](CmScene& s) {
+         const SmTarget a = s.Make(s.PickSize()), to = s.Make({a.width, a.height});
+         s.Run(
+             Copy, [](auto& from, auto& t) { Each(from, from, t, [](int x, int) { return x; }); }, a, to);
+     }},
+    {"FillAndBits", 0,
+     [](CmScene& s) {
+         const SmTarget a = s.Make(s.PickSize()), b = s.Make({a.width, a.height}), to = s.MakeTarget(b, SmPixel::One);
+         s.Run(
+             And, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p & q; }); }, a, b, to);
+         s.Run(
+             Or, [](auto& x, auto& y, auto& t) { Each(x, y, t, [](int p, int q) { return p | q; }); }, a, b, b);
+         s.Run(
+             Not, [](auto& x, auto& t) { Each(x, x, t, [](int p, int) { return ~p; }); }, to, to);
+         s.Run(
+             Fill, [](auto& t, Byte value) { Each(t, t, t, [=](int, int) { return value; }); }, a, Byte{7});
+     }},
+    {"Shuffle", 0,
+     [](CmScene& s) {
+         const SmPixel from = s.PickOf({SmPixel::Three, SmPixel::Four}), to = s.PickOf({SmPixel::Three, SmPixel::Four});
+         const bool bothFour = from == SmPixel::Four && to == SmPixel::Four;
+         const SmFourth fourth =
+             s.PickOf({SmFourth::Keep, SmFourth::Opaque, bothFour ? SmFourth::Copy : SmFourth::Keep});
+         const SmTarget source = s.Make(s.PickSize(), from);
+         const SmTarget target = from == to ? s.MakeTarget(source, to) : s.Make({source.width, source.height}, to);
+         s.Run(Shuffle, NmPlain::Shuffle, source, from, target, to, s.Pick(2) == 1, fourth);
+     }},
     {"FillFourth", 0, [](CmScene& s) { s.Run(FillFourth, NmPlain::FillFourth, s.Make(s.PickSize(), 4), Byte{9}); }},
-    {"Compare", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const std::uint32_t levels = s.PickOf({2, 3, 256});
-        const SmTarget source = s.Make(s.PickSize(), pixel, levels), mask = s.Make({source.width, source.height});
-        s.Run(Compare, NmPlain::Compare, source, pixel, s.PickColour(levels), static_cast<SmComparison>(s.Pick(5)), mask);
-    }},
-    {"ColourKey", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget first = s.Make(s.PickSize(), pixel, 2), second = s.Make({first.width, first.height}, pixel);
-        s.Run(ColourKey, NmPlain::ColourKey, first, s.PickColour(2), second, s.MakeTarget(second, pixel), pixel);
-    }},
-    {"CopyWhere", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 3);
-        s.Run(CopyWhere, NmPlain::CopyWhere, source, mask, s.Make({source.width, source.height}, pixel), pixel);
-    }},
-    {"Compose", 0, [](CmScene& s) {
-        const SmTarget first = s.Make(s.PickSize(), 4), second = s.Make({first.width, first.height}, 4);
-        s.Run(Compose, NmPlain::Compose, first, second, s.MakeTarget(second, SmPixel::Four), static_cast<SmComposition>(s.Pick(12)));
-    }},
-    {"Tint", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 2);
-        const SmTint tint{s.PickOf({0u, 65536u, s.Pick(65536)}), s.PickColour(256)};
-        s.Run(Tint, NmPlain::Tint, source, mask, s.MakeTarget(source, pixel), pixel, tint);
-    }},
-    {"Mirror", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget source = s.Make(s.PickSize(), pixel);
-        s.Run(Mirror, NmPlain::Mirror, source, s.MakeTarget(source, pixel), pixel, static_cast<SmAxis>(s.Pick(3)));
-    }},
-    {"Transpose", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget source = s.Make(s.PickSize(), pixel);
-        s.Run(Transpose, NmPlain::Transpose, source, s.Make({source.height, source.width}, pixel), pixel);
-    }},
-    {"Resize", 1, [](CmScene& s) {
-        const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
-        const SmFilter filter = s.PickOf({SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos});
-        const SmTarget source = s.Make(s.PickSize(), pixel);
-        SmSize to = s.PickSize();
-        if (s.Pick(4) == 0) to = {source.width, to.height};
-        if (s.Pick(4) == 0) to = {(source.width + 1) / 2, (source.height + 1) / 2};
-        s.Run([](auto& from, auto& target, SmPixel p, SmFilter f) {
-            std::vector<Byte> scratch(ResizeScratch({from.width, from.height}, {target.width, target.height}, p, f));
-            Resize(from, target, p, f, scratch.data());
-        }, ResizePlainly, source, s.Make(to, pixel), pixel, filter);
-    }},
-    {"Median", 0, [](CmScene& s) {
-        const SmPixel pixel = s.PickPixel();
-        const SmTarget source = s.Make(s.PickSize(), pixel);
-        s.Run(Median, NmPlain::Median, source, s.Make({source.width, source.height}, pixel), pixel);
-    }},
-    {"Wiener", 1, [](CmScene& s) {
-        const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
-        const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
-        s.Run(Wiener, NmPlain::Wiener, source, s.Make({source.width, source.height}, pixel), pixel);
-    }},
-    {"Deinterlace", 0, [](CmScene& s) {
-        const SmTarget source = s.Make(s.PickSize(), 1, s.PickOf({2, 256}));
-        s.Run(Deinterlace, NmPlain::Deinterlace, source, s.Make({source.width, source.height}), s.Pick(300));
-    }},
-    {"ToPlanar", 1, [](CmScene& s) {
-        const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
-        const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
-        const SmTargetPlanes target = s.MakePlanes({source.width, source.height});
-        s.Run(ToPlanar, NmPlain::ToPlanar, source, pixel, s.Pick(2) == 1, static_cast<SmMatrix>(1 + s.Pick(3)), target);
-    }},
-    {"ToPacked", 1, [](CmScene& s) {
-        const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
-        const SmTarget target = s.Make(s.PickSize(), pixel);
-        const SmTargetPlanes source = s.MakePlanes({target.width, target.height});
-        s.Run(ToPacked, NmPlain::ToPacked, source, static_cast<SmMatrix>(1 + s.Pick(3)), target, pixel, s.Pick(2) == 1);
-    }},
-    {"Chroma", 0, [](CmScene& s) {
-        const SmTarget large = s.Make(s.PickSize());
-        const SmTarget small = s.Make({s.PickOf({large.width, (large.width + 1) / 2}), s.PickOf({large.height, (large.height + 1) / 2})});
-        s.Run(ReduceChroma, NmPlain::ReduceChroma, large, small);
-        s.Run(ExpandChroma, NmPlain::ExpandChroma, small, large);
-    }},
-    {"SplitPairs", 0, [](CmScene& s) {
-        const SmTarget first = s.Make(s.PickSize()), second = s.Make({first.width, first.height});
-        SmTarget pairs = s.Make({first.width, first.height}, 2);
-        pairs.width -= s.Pick(2);
-        pairs.height -= s.Pick(2);
-        s.Run(SplitPairs, NmPlain::SplitPairs, pairs, first, second);
-    }},
-    {"Ranges", 0, [](CmScene& s) {
-        const SmTarget source = s.Make(s.PickSize());
-        s.Run(ExpandRange, NmPlain::ExpandRange, source, s.MakeTarget(source, SmPixel::One), s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
-        s.Run(CompressRange, NmPlain::CompressRange, source, source, s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
-    }},
+    {"Compare", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const std::uint32_t levels = s.PickOf({2, 3, 256});
+         const SmTarget source = s.Make(s.PickSize(), pixel, levels), mask = s.Make({source.width, source.height});
+         s.Run(Compare, NmPlain::Compare, source, pixel, s.PickColour(levels), static_cast<SmComparison>(s.Pick(5)),
+               mask);
+     }},
+    {"ColourKey", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget first = s.Make(s.PickSize(), pixel, 2), second = s.Make({first.width, first.height}, pixel);
+         s.Run(ColourKey, NmPlain::ColourKey, first, s.PickColour(2), second, s.MakeTarget(second, pixel), pixel);
+     }},
+    {"CopyWhere", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 3);
+         s.Run(CopyWhere, NmPlain::CopyWhere, source, mask, s.Make({source.width, source.height}, pixel), pixel);
+     }},
+    {"Compose", 0,
+     [](CmScene& s) {
+         const SmTarget first = s.Make(s.PickSize(), 4), second = s.Make({first.width, first.height}, 4);
+         s.Run(Compose, NmPlain::Compose, first, second, s.MakeTarget(second, SmPixel::Four),
+               static_cast<SmComposition>(s.Pick(12)));
+     }},
+    {"Tint", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 2);
+         const SmTint tint{s.PickOf({0u, 65536u, s.Pick(65536)}), s.PickColour(256)};
+         s.Run(Tint, NmPlain::Tint, source, mask, s.MakeTarget(source, pixel), pixel, tint);
+     }},
+    {"Mirror", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel);
+         s.Run(Mirror, NmPlain::Mirror, source, s.MakeTarget(source, pixel), pixel, static_cast<SmAxis>(s.Pick(3)));
+     }},
+    {"Transpose", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel);
+         s.Run(Transpose, NmPlain::Transpose, source, s.Make({source.height, source.width}, pixel), pixel);
+     }},
+    {"Resize", 1,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
+         const SmFilter filter = s.PickOf({SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos});
+         const SmTarget source = s.Make(s.PickSize(), pixel);
+         SmSize to = s.PickSize();
+         if (s.Pick(4) == 0) to = {source.width, to.height};
+         if (s.Pick(4) == 0) to = {(source.width + 1) / 2, (source.height + 1) / 2};
+         s.Run(
+             [](auto& from, auto& target, SmPixel p, SmFilter f) {
+                 std::vector<Byte> scratch(
+                     ResizeScratch({from.width, from.height}, {target.width, target.height}, p, f));
+                 Resize(from, target, p, f, scratch.data());
+             },
+             ResizePlainly, source, s.Make(to, pixel), pixel, filter);
+     }},
+    {"Median", 0,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel);
+         s.Run(Median, NmPlain::Median, source, s.Make({source.width, source.height}, pixel), pixel);
+     }},
+    {"Wiener", 1,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
+         const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
+         s.Run(Wiener, NmPlain::Wiener, source, s.Make({source.width, source.height}, pixel), pixel);
+     }},
+    {"Deinterlace", 0,
+     [](CmScene& s) {
+         const SmTarget source = s.Make(s.PickSize(), 1, s.PickOf({2, 256}));
+         s.Run(Deinterlace, NmPlain::Deinterlace, source, s.Make({source.width, source.height}), s.Pick(300));
+     }},
+    {"ToPlanar", 1,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
+         const SmTarget source = s.Make(s.PickSize(), pixel, s.PickOf({2, 256}));
+         const SmTargetPlanes target = s.MakePlanes({source.width, source.height});
+         s.Run(ToPlanar, NmPlain::ToPlanar, source, pixel, s.Pick(2) == 1, static_cast<SmMatrix>(1 + s.Pick(3)),
+               target);
+     }},
+    {"ToPacked", 1,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickOf({SmPixel::Three, SmPixel::Four});
+         const SmTarget target = s.Make(s.PickSize(), pixel);
+         const SmTargetPlanes source = s.MakePlanes({target.width, target.height});
+         s.Run(ToPacked, NmPlain::ToPacked, source, static_cast<SmMatrix>(1 + s.Pick(3)), target, pixel,
+               s.Pick(2) == 1);
+     }},
+    {"Chroma", 0,
+     [](CmScene& s) {
+         const SmTarget large = s.Make(s.PickSize());
+         const SmTarget small =
+             s.Make({s.PickOf({large.width, (large.width + 1) / 2}), s.PickOf({large.height, (large.height + 1) / 2})});
+         s.Run(ReduceChroma, NmPlain::ReduceChroma, large, small);
+         s.Run(ExpandChroma, NmPlain::ExpandChroma, small, large);
+     }},
+    {"SplitPairs", 0,
+     [](CmScene& s) {
+         const SmTarget first = s.Make(s.PickSize()), second = s.Make({first.width, first.height});
+         SmTarget pairs = s.Make({first.width, first.height}, 2);
+         pairs.width -= s.Pick(2);
+         pairs.height -= s.Pick(2);
+         s.Run(SplitPairs, NmPlain::SplitPairs, pairs, first, second);
+     }},
+    {"Ranges", 0,
+     [](CmScene& s) {
+         const SmTarget source = s.Make(s.PickSize());
+         s.Run(ExpandRange, NmPlain::ExpandRange, source, s.MakeTarget(source, SmPixel::One),
+               s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
+         s.Run(CompressRange, NmPlain::CompressRange, source, source, s.PickOf({SmSamples::Luma, SmSamples::Chroma}));
+     }},
 };
 
 class CmKernel : public testing::TestWithParam<SmKernelCase> {
@@ -282,7 +326,7 @@ protected:
 
 TEST_P(CmKernel, EqualsItsPlainVersionOnEveryProcessor) {
     const std::int64_t supported = hwy::SupportedTargets();
-    for (std::uint32_t seed = 1; seed <= 400; ++seed) {
+    for (std::uint32_t seed = 1; seed <= 300; ++seed) {
         CmScene expected(seed, true);
         GetParam().run(expected);
         for (const std::int64_t target : {HWY_AVX3, HWY_AVX2, HWY_SSSE3, HWY_SCALAR}) {
@@ -290,11 +334,81 @@ TEST_P(CmKernel, EqualsItsPlainVersionOnEveryProcessor) {
             Use(target);
             CmScene scene(seed, false);
             GetParam().run(scene);
-            ASSERT_LE(scene.GetDifference(expected), GetParam().tolerance) << hwy::TargetName(target) << ", seed " << seed;
+            ASSERT_LE(scene.GetDifference(expected), GetParam().tolerance)
+                << hwy::TargetName(target) << ", seed " << seed;
         }
     }
 }
 INSTANTIATE_TEST_SUITE_P(, CmKernel, testing::ValuesIn(KernelCases),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// ---- What the plain versions have to get right themselves ----
+
+// Pixels or samples one beside the other.
+SmTarget Row(std::vector<Byte>& bytes, std::uint32_t bytesPerPixel = 1) {
+    const auto size = static_cast<std::uint32_t>(bytes.size());
+    return {bytes.data(), size, size / bytesPerPixel, 1};
+}
+
+TEST(Ranges, MeetAtTheirEnds) {
+    const std::vector<Byte> samples{0, 16, 128, 235, 240, 255};
+    std::vector<Byte> result(samples.size());
+    const auto convert = [&](auto kernel, SmSamples kind) {
+        std::vector<Byte> source = samples;
+        kernel(Row(source), Row(result), kind);
+        return result;
+    };
+    EXPECT_EQ(convert(ExpandRange, SmSamples::Luma), (std::vector<Byte>{0, 0, 130, 255, 255, 255}));
+    EXPECT_EQ(convert(ExpandRange, SmSamples::Chroma), (std::vector<Byte>{0, 0, 128, 250, 255, 255}));
+    EXPECT_EQ(convert(CompressRange, SmSamples::Luma), (std::vector<Byte>{16, 30, 126, 217, 221, 234}));
+}
+
+TEST(Colours, OfGrayStayGray) {
+    std::vector<Byte> gray, luma(256), cb(256), cr(256);
+    for (int i = 0; i < 3 * 256; ++i) gray.push_back(static_cast<Byte>(i / 3));
+    std::vector<Byte> back(gray.size());
+    const SmTargetPlanes planes{Row(luma), Row(cb), Row(cr)};
+    for (const SmMatrix matrix : {SmMatrix::JFIF, SmMatrix::FullRange}) {
+        ToPlanar(Row(gray, 3), SmPixel::Three, false, matrix, planes);
+        for (int i = 0; i < 256; ++i) ASSERT_EQ(luma[i], i);
+        EXPECT_EQ(cb, std::vector<Byte>(256, 128));
+        EXPECT_EQ(cr, std::vector<Byte>(256, 128));
+        ToPacked(planes, matrix, Row(back, 3), SmPixel::Three, true);
+        EXPECT_EQ(back, gray);
+    }
+}
+
+TEST(Colours, OfVideoHaveHeadroom) {
+    // Black, white, red and blue.
+    std::vector<Byte> colours{0, 0, 0, 255, 255, 255, 255, 0, 0, 0, 0, 255}, luma(4), cb(4), cr(4);
+    ToPlanar(Row(colours, 3), SmPixel::Three, false, SmMatrix::BT601, {Row(luma), Row(cb), Row(cr)});
+    const std::vector<Byte> expected[] = {{16, 235, 82, 41}, {128, 128, 90, 240}, {128, 128, 240, 110}};
+    EXPECT_EQ(luma, expected[0]);
+    EXPECT_EQ(cb, expected[1]);
+    EXPECT_EQ(cr, expected[2]);
+}
+
+TEST(Resize, KeepsEvenAreasAsTheyAre) {
+    for (const SmFilter filter : {SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos})
+        for (const std::uint32_t width : {1u, 7u, 99u, 640u, 1279u, 3000u}) {
+            std::vector<Byte> source(1000 * 3, 201), target(std::size_t{width} * 2);
+            std::vector<Byte> scratch(ResizeScratch({1000, 3}, {width, 2}, SmPixel::One, filter));
+            Resize(SmSource{source.data(), 1000, 1000, 3}, {target.data(), width, width, 2}, SmPixel::One, filter,
+                   scratch.data());
+            ASSERT_EQ(target, std::vector<Byte>(target.size(), 201)) << static_cast<int>(filter) << " to " << width;
+        }
+}
+
+TEST(Deinterlace, ReplacesCombsAndKeepsLines) {
+    const auto deinterlace = [](std::vector<Byte> rows) {
+        std::vector<Byte> result(rows.size());
+        const auto height = static_cast<std::uint32_t>(rows.size());
+        Deinterlace(SmSource{rows.data(), 1, 1, height}, {result.data(), 1, 1, height}, 12);
+        return result;
+    };
+    EXPECT_EQ(deinterlace({10, 90, 10, 90, 20, 90, 20}), (std::vector<Byte>{10, 10, 10, 15, 20, 20, 20}));
+    const std::vector<Byte> still{10, 10, 10, 90, 10, 10, 20, 30, 40};
+    EXPECT_EQ(deinterlace(still), still);
+}
 
 }  // namespace

@@ -71,8 +71,7 @@ using SmTo = SmRun<Byte>;
 // through buffers, where its last pixel stands twice, so that an odd end has a pair. Bytes of the target that the work
 // does not write stay as they were. Sources may be targets.
 template <std::size_t Sources, std::size_t Targets, class Work>
-HWY_INLINE void ForRow(std::size_t width, const SmFrom (&sources)[Sources], const SmTo (&targets)[Targets],
-                       Work work) {
+HWY_INLINE void ForRow(std::size_t width, const SmFrom (&sources)[Sources], const SmTo (&targets)[Targets], Work work) {
     alignas(64) Byte buffers[Sources + Targets][4 * Lanes];
     const Byte* from[Sources];
     Byte* to[Targets];

@@ -22,11 +22,7 @@ struct SmRows {
     std::uint32_t width = 0, height = 0;
 
     Byte* Row(std::uint32_t y) const { return data + static_cast<std::ptrdiff_t>(y) * step; }
-    operator SmRows<const std::uint8_t>() const
-        requires(!std::is_const_v<Byte>)
-    {
-        return {data, step, width, height};
-    }
+    operator SmRows<const std::uint8_t>() const requires(!std::is_const_v<Byte>) { return {data, step, width, height}; }
 };
 using SmSource = SmRows<const std::uint8_t>;
 using SmTarget = SmRows<std::uint8_t>;
@@ -48,9 +44,9 @@ constexpr std::uint32_t BytesPerPixel(SmPixel pixel) {
 // Statuses as NmIPP::ThrowIPPStatus takes them; 0 means sound.
 enum SmStatus : std::int32_t {
     Sound = 0,
-    WrongSize = -6,        // width or height is 0 or above 2^31-1
+    WrongSize = -6,  // width or height is 0 or above 2^31-1
     NullPointer = -8,
-    WrongStep = -14,       // rows overlap
+    WrongStep = -14,  // rows overlap
     WrongAxis = -21,
     WrongFilter = -22,
     WrongComposition = -50,
@@ -92,14 +88,23 @@ void ColourKey(const SmSource& first, const SmColour& key, const SmSource& secon
 // Copies the pixels whose mask byte is not 0.
 void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel) noexcept;
 
+// The premultiplied kinds expect colour bytes that are multiplied by alpha already.
 enum class SmComposition {
-    Over = 0, In = 1, Out = 2, Atop = 3, Xor = 4, Plus = 5,
-    PremultipliedOver = 6, PremultipliedIn = 7, PremultipliedOut = 8, PremultipliedAtop = 9, PremultipliedXor = 10,
-    PremultipliedPlus = 11,  // colour bytes already multiplied by alpha
+    Over = 0,
+    In = 1,
+    Out = 2,
+    Atop = 3,
+    Xor = 4,
+    Plus = 5,
+    PremultipliedOver = 6,
+    PremultipliedIn = 7,
+    PremultipliedOut = 8,
+    PremultipliedAtop = 9,
+    PremultipliedXor = 10,
+    PremultipliedPlus = 11,
 };
 // First composed with second; four-byte pixels whose fourth byte is alpha.
-void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
-             SmComposition composition) noexcept;
+void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition) noexcept;
 
 struct SmTint {
     std::uint32_t weight;  // of the picture, in 1/65536, up to 65536
@@ -115,8 +120,8 @@ void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, 
 enum class SmAxis { Horizontal = 0, Vertical = 1, Both = 2 };  // Horizontal: upside down; Vertical: left to right
 
 void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis) noexcept;
-// target (x, y) = source (y, x), all bytes of a pixel. With a negative step on one side this is a quarter turn. Never in
-// place.
+// target (x, y) = source (y, x), all bytes of a pixel. With a negative step on one side this is a quarter turn. Never
+// in place.
 void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept;
 
 enum class SmFilter {
@@ -151,11 +156,7 @@ template <class Byte>
 struct SmPlanes {
     SmRows<Byte> y, cb, cr;
 
-    operator SmPlanes<const std::uint8_t>() const
-        requires(!std::is_const_v<Byte>)
-    {
-        return {y, cb, cr};
-    }
+    operator SmPlanes<const std::uint8_t>() const requires(!std::is_const_v<Byte>) { return {y, cb, cr}; }
 };
 using SmSourcePlanes = SmPlanes<const std::uint8_t>;
 using SmTargetPlanes = SmPlanes<std::uint8_t>;

@@ -51,11 +51,16 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, Sm
              const SmTarget& mask) {
     const auto stands = [comparison](Byte a, Byte b) {
         switch (comparison) {
-            case SmComparison::Less: return a < b;
-            case SmComparison::LessOrEqual: return a <= b;
-            case SmComparison::Equal: return a == b;
-            case SmComparison::GreaterOrEqual: return a >= b;
-            default: return a > b;
+            case SmComparison::Less:
+                return a < b;
+            case SmComparison::LessOrEqual:
+                return a <= b;
+            case SmComparison::Equal:
+                return a == b;
+            case SmComparison::GreaterOrEqual:
+                return a >= b;
+            default:
+                return a > b;
         }
     };
     ForEach(mask, [&](auto x, auto y) {
@@ -80,8 +85,7 @@ void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& tar
     });
 }
 
-void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
-             SmComposition composition) {
+void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition) {
     const bool premultiplied = composition >= SmComposition::PremultipliedOver;
     const auto type = static_cast<SmComposition>(static_cast<int>(composition) % 6);
     ForEach(target, [&](auto x, auto y) {
@@ -101,8 +105,7 @@ void Compose(const SmSource& first, const SmSource& second, const SmTarget& targ
     });
 }
 
-void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel,
-          const SmTint& tint) {
+void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel, const SmTint& tint) {
     ForEach(target, [&](auto x, auto y) {
         const Byte* from = At(source, pixel, x, y);
         Byte* to = At(target, pixel, x, y);
@@ -208,25 +211,26 @@ std::uint32_t Half(std::uint32_t at, std::uint32_t luma, std::uint32_t chroma) {
 
 }  // namespace
 
-void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix,
-              const SmTargetPlanes& target) {
+void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix, const SmTargetPlanes& target) {
     const SmCoefficients& k = GetCoefficients(matrix);
     const auto colour = [&](std::uint32_t x, std::uint32_t y, int c) -> double {
         return At(source, pixel, x, y)[blueFirst ? 2 - c : c];
     };
     ForEach(target.y, [&](auto x, auto y) {
-        target.y.Row(y)[x] = ToByte(k.luma[0] * colour(x, y, 0) + k.luma[1] * colour(x, y, 1) +
-                                    k.luma[2] * colour(x, y, 2) + k.black);
+        target.y.Row(y)[x] =
+            ToByte(k.luma[0] * colour(x, y, 0) + k.luma[1] * colour(x, y, 1) + k.luma[2] * colour(x, y, 2) + k.black);
     });
     if (target.cb.data == nullptr) return;
-    const std::uint32_t across = target.cb.width < source.width ? 2 : 1, down = target.cb.height < source.height ? 2 : 1;
+    const std::uint32_t across = target.cb.width < source.width ? 2 : 1,
+                        down = target.cb.height < source.height ? 2 : 1;
     ForEach(target.cb, [&](auto x, auto y) {
         double mean[3] = {};
         int count = 0;
         for (std::uint32_t row = y * down; row < std::min(y * down + down, source.height); ++row)
-            for (std::uint32_t column = x * across; column < std::min(x * across + across, source.width); ++column, ++count)
+            for (std::uint32_t column = x * across; column < std::min(x * across + across, source.width);
+                 ++column, ++count)
                 for (int c = 0; c < 3; ++c) mean[c] += colour(column, row, c);
-        const auto chroma = [&](const double (&of)[3]) {
+        const auto chroma = [&](const double(&of)[3]) {
             return ToByte((of[0] * mean[0] + of[1] * mean[1] + of[2] * mean[2]) / count + 128);
         };
         target.cb.Row(y)[x] = chroma(k.cb);
@@ -234,8 +238,7 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     });
 }
 
-void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
-              bool blueFirst) {
+void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel, bool blueFirst) {
     const SmCoefficients& k = GetCoefficients(matrix);
     const auto chroma = [&](const SmSource& plane, std::uint32_t x, std::uint32_t y) -> double {
         if (plane.data == nullptr) return 0;
@@ -257,7 +260,8 @@ void ReduceChroma(const SmSource& source, const SmTarget& target) {
     ForEach(target, [&](auto x, auto y) {
         std::uint32_t sum = 0, count = 0;
         for (std::uint32_t row = y * down; row < std::min(y * down + down, source.height); ++row)
-            for (std::uint32_t column = x * across; column < std::min(x * across + across, source.width); ++column, ++count)
+            for (std::uint32_t column = x * across; column < std::min(x * across + across, source.width);
+                 ++column, ++count)
                 sum += source.Row(row)[column];
         target.Row(y)[x] = static_cast<Byte>((sum + count / 2) / count);
     });
@@ -293,7 +297,8 @@ std::uint32_t Scale(std::uint32_t v, std::uint32_t factor, std::uint32_t bits) {
 void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples) {
     ForEach(target, [&](auto x, auto y) {
         const std::uint32_t value = source.Row(y)[x];
-        target.Row(y)[x] = static_cast<Byte>(Scale(value > 16 ? value - 16 : 0, samples == SmSamples::Luma ? 149 : 146, 7));
+        target.Row(y)[x] =
+            static_cast<Byte>(Scale(value > 16 ? value - 16 : 0, samples == SmSamples::Luma ? 149 : 146, 7));
     });
 }
 

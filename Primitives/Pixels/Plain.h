@@ -14,19 +14,15 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, Sm
 void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
                SmPixel pixel);
 void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel);
-void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
-             SmComposition composition);
-void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel,
-          const SmTint& tint);
+void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition);
+void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel, const SmTint& tint);
 void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis);
 void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel);
 void Median(const SmSource& source, const SmTarget& target, SmPixel pixel);
 void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel);
 void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold);
-void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix,
-              const SmTargetPlanes& target);
-void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
-              bool blueFirst);
+void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix, const SmTargetPlanes& target);
+void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel, bool blueFirst);
 void ReduceChroma(const SmSource& source, const SmTarget& target);
 void ExpandChroma(const SmSource& source, const SmTarget& target);
 void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second);

@@ -1,7 +1,7 @@
-// Resizing makes target rows as weighted sums of source rows, which takes whole vectors whatever the pixels are. For the
-// columns there are two ways. Down to about half the size the samples of neighbouring target pixels lie so close together
-// that the processor picks them out of one load. Beyond that, columns are summed like rows: on a transposed picture, a tile
-// at a time that stays in the processor's cache.
+// Resizing makes target rows as weighted sums of source rows, which takes whole vectors whatever the pixels are. For
+// the columns there are two ways. Down to about half the size the samples of neighbouring target pixels lie so close
+// together that the processor picks them out of one load. Beyond that, columns are summed like rows: on a transposed
+// picture, a tile at a time that stays in the processor's cache.
 #include <algorithm>
 #include <cstring>
 
@@ -98,9 +98,12 @@ private:
 class CmTiles {
 public:
     CmTiles(SmPixel pixel, const CmResizeSide& columns, CmScratch& scratch)
-        : mColumns(columns), mPixel(pixel), mBytes(BytesPerPixel(pixel)),
+        : mColumns(columns),
+          mPixel(pixel),
+          mBytes(BytesPerPixel(pixel)),
           mSpan(std::max(columns.GetTaps(), pixel == SmPixel::One ? 256u : 128u)),
-          mTileStep(std::ptrdiff_t{mSpan} * mBytes), mTurnedStep(std::ptrdiff_t{Rows} * mBytes) {
+          mTileStep(std::ptrdiff_t{mSpan} * mBytes),
+          mTurnedStep(std::ptrdiff_t{Rows} * mBytes) {
         const std::size_t size = std::size_t{mSpan} * Rows * mBytes;
         mTile = scratch.Take<std::uint8_t>(size);
         mTurned = scratch.Take<std::uint8_t>(size);
@@ -113,7 +116,8 @@ public:
             const std::uint32_t first = mColumns.GetFirst(begin);
             end = begin + 1;
             while (end < target.width && end - begin < mSpan && endOf(end) - first <= mSpan) ++end;
-            const SmSource from{source.data + std::size_t{first} * mBytes, source.step, endOf(end - 1) - first, source.height};
+            const SmSource from{source.data + std::size_t{first} * mBytes, source.step, endOf(end - 1) - first,
+                                source.height};
             const SmTarget to{target.data + std::size_t{begin} * mBytes, target.step, end - begin, target.height};
             for (std::uint32_t y = 0; y < target.height; y += Rows)
                 ResizeTile(from, first, {to.Row(y), to.step, to.width, std::min(Rows, to.height - y)}, begin, rows, y);
@@ -129,7 +133,8 @@ private:
                     const CmResizeSide& rows, std::uint32_t y) {
         const RowSum sum = GetRowSum();
         for (std::uint32_t i = 0; i < target.height; ++i)
-            sum(GetSum(rows, y + i, source.data, source.step), mTile + i * mTileStep, std::size_t{source.width} * mBytes);
+            sum(GetSum(rows, y + i, source.data, source.step), mTile + i * mTileStep,
+                std::size_t{source.width} * mBytes);
         // Tiles are turned as a whole: what their unused rows and columns hold comes to nothing.
         const std::uint32_t width = std::max(source.width, LeastSide);
         Transpose({mTile, mTileStep, width, Rows}, {mTurned, mTurnedStep, Rows, width}, mPixel);

@@ -36,7 +36,8 @@ template <class RunningSum>
 void CmResizeSide::SetWeights(std::int16_t* weights, RunningSum sumUpTo) const {
     long before = 0;
     for (std::uint32_t tap = 0; tap < mStride; ++tap) {
-        const long sum = tap + 1 == mStride ? 1L << mShift : std::lround(sumUpTo(tap) * static_cast<double>(1 << mShift));
+        const long sum =
+            tap + 1 == mStride ? 1L << mShift : std::lround(sumUpTo(tap) * static_cast<double>(1 << mShift));
         weights[tap] = static_cast<std::int16_t>(sum - before);
         before = sum;
     }
@@ -84,7 +85,8 @@ void CmResizeSide::Compute(std::uint32_t index) {
         case SmFilter::Area: {
             const double begin = index * scale, first = std::floor(begin);
             mFirst[index] = static_cast<std::int32_t>(first);
-            return SetWeights(weights, [&](std::uint32_t tap) { return std::min((first + 1 + tap - begin) / scale, 1.0); });
+            return SetWeights(weights,
+                              [&](std::uint32_t tap) { return std::min((first + 1 + tap - begin) / scale, 1.0); });
         }
         case SmFilter::Lanczos: {
             double sums[6];

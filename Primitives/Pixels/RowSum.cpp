@@ -13,7 +13,8 @@ void SumPlainly(const SmRowSum& rows, std::uint8_t* target, std::size_t bytes) {
     for (std::size_t x = 0; x < bytes; ++x) {
         std::int32_t sum = 1 << (rows.shift - 1);
         for (std::uint32_t tap = 0; tap < rows.taps; ++tap)
-            sum += rows.weights[tap] * rows.first[static_cast<std::ptrdiff_t>(tap) * rows.step + static_cast<std::ptrdiff_t>(x)];
+            sum += rows.weights[tap] *
+                   rows.first[static_cast<std::ptrdiff_t>(tap) * rows.step + static_cast<std::ptrdiff_t>(x)];
         target[x] = static_cast<std::uint8_t>(std::clamp(sum >> rows.shift, 0, 255));
     }
 }
@@ -89,7 +90,8 @@ void SumPairs(const SmRowSum& rows, Byte* target, std::size_t bytes) {
             const bool isPair = tap + 1 < rows.taps;
             const Bytes a = hn::LoadU(d, row), b = isPair ? hn::LoadU(d, row + rows.step) : a;
             const std::int32_t second = isPair ? rows.weights[tap + 1] : 0;
-            const Shorts weights = hn::BitCast(s, hn::Set(d32, second * 65536 + static_cast<std::uint16_t>(rows.weights[tap])));
+            const Shorts weights =
+                hn::BitCast(s, hn::Set(d32, second * 65536 + static_cast<std::uint16_t>(rows.weights[tap])));
             const auto add = [&](Words pairs, Integers& sum) {
                 sum = hn::ReorderWidenMulAccumulate(d32, hn::BitCast(s, pairs), weights, sum, unused);
             };
@@ -99,7 +101,8 @@ void SumPairs(const SmRowSum& rows, Byte* target, std::size_t bytes) {
             add(hn::InterleaveUpper(w, Odd(a), Odd(b)), oddUpper);
         }
         const auto finish = [&](Integers lower, Integers upper) {
-            const Shorts sums = hn::ReorderDemote2To(s, hn::ShiftRightSame(lower, shift), hn::ShiftRightSame(upper, shift));
+            const Shorts sums =
+                hn::ReorderDemote2To(s, hn::ShiftRightSame(lower, shift), hn::ShiftRightSame(upper, shift));
             return hn::BitCast(w, hn::Min(hn::Max(sums, hn::Zero(s)), hn::Set(s, 255)));
         };
         hn::StoreU(Join(finish(evenLower, evenUpper), finish(oddLower, oddUpper)), d, target + x);
@@ -129,11 +132,13 @@ HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* off
         return hn::LoadU(d, row + *offsets);
     } else {
         const hn::Half<D> half;
-        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16), LoadWindows(half, row, offsets));
+        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16),
+                           LoadWindows(half, row, offsets));
     }
 }
 
-// Samples are centred at 0 and times 256, products times 64. Taps: their number, all within the same loads; or 0 for any.
+// Samples are centred at 0 and times 256, products times 64. Taps: their number, all within the same loads; or 0 for
+// any.
 template <std::uint32_t Taps>
 void SumColumnsOf(const SmColumnSums& given, const Byte* row, Byte* target, std::size_t bytes) {
     const SmColumnSums sums = given;  // the target can't be a part of it

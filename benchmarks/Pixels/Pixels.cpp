@@ -26,9 +26,11 @@ struct SmPicture {
 
     SmPicture(int pictureWidth, int pictureHeight, int bytes, bool chroma = false)
         : memory(static_cast<std::size_t>(pictureWidth) * pictureHeight * (chroma ? 3 : bytes) + 64),
-          width(pictureWidth), height(pictureHeight) {
+          width(pictureWidth),
+          height(pictureHeight) {
         std::uint32_t noise = 1;
-        for (std::uint8_t& each : memory) each = static_cast<std::uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
+        for (std::uint8_t& each : memory)
+            each = static_cast<std::uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
         const auto w = static_cast<std::uint32_t>(width), h = static_cast<std::uint32_t>(height);
         planes.y = {memory.data(), static_cast<std::ptrdiff_t>(w) * bytes, w, h};
         if (chroma) {
@@ -46,12 +48,11 @@ struct SmContextDeleter {
 };
 
 auto Swscale(const SmPicture& from, AVPixelFormat fromFormat, const SmPicture& to, AVPixelFormat toFormat, int flags) {
-    std::shared_ptr<SwsContext> context(sws_getContext(from.width, from.height, fromFormat, to.width, to.height, toFormat,
-                                                       flags, nullptr, nullptr, nullptr),
+    std::shared_ptr<SwsContext> context(sws_getContext(from.width, from.height, fromFormat, to.width, to.height,
+                                                       toFormat, flags, nullptr, nullptr, nullptr),
                                         SmContextDeleter());
-    return [context, &from, &to] {
-        sws_scale(context.get(), from.data, from.steps, 0, from.height, to.data, to.steps);
-    };
+    return
+        [context, &from, &to] { sws_scale(context.get(), from.data, from.steps, 0, from.height, to.data, to.steps); };
 }
 
 struct SmMeasured {
@@ -71,47 +72,62 @@ void Colours(const SmMeasured& measure) {
     const SmTargetPlanes& p = planar.planes;
     std::uint8_t* const* at = planar.data;
     const int* steps = planar.steps;
-    measure("4:2:0 to BGR24", [&] { ToPacked(p, SmMatrix::BT601, three.planes.y, SmPixel::Three, true); }, "I420ToRGB24", [&] {
-        libyuv::I420ToRGB24(at[0], steps[0], at[1], steps[1], at[2], steps[2], three.data[0], 3 * w, w, h);
-    });
-    measure("4:2:0 to BGRA", [&] { ToPacked(p, SmMatrix::BT601, four.planes.y, SmPixel::Four, true); }, "I420ToARGB", [&] {
-        libyuv::I420ToARGB(at[0], steps[0], at[1], steps[1], at[2], steps[2], four.data[0], 4 * w, w, h);
-    });
-    measure("4:2:0 to BGRA", [&] { ToPacked(p, SmMatrix::BT601, four.planes.y, SmPixel::Four, true); }, "swscale",
-            Swscale(planar, AV_PIX_FMT_YUV420P, four, AV_PIX_FMT_BGRA, SWS_BILINEAR));
-    measure("BGR24 to 4:2:0", [&] { ToPlanar(three.planes.y, SmPixel::Three, true, SmMatrix::BT601, p); }, "RGB24ToI420", [&] {
-        libyuv::RGB24ToI420(three.data[0], 3 * w, at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
-    });
-    measure("BGRA to 4:2:0", [&] { ToPlanar(four.planes.y, SmPixel::Four, true, SmMatrix::BT601, p); }, "ARGBToI420", [&] {
-        libyuv::ARGBToI420(four.data[0], 4 * w, at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
-    });
+    measure(
+        "4:2:0 to BGR24", [&] { ToPacked(p, SmMatrix::BT601, three.planes.y, SmPixel::Three, true); }, "I420ToRGB24",
+        [&] { libyuv::I420ToRGB24(at[0], steps[0], at[1], steps[1], at[2], steps[2], three.data[0], 3 * w, w, h); });
+    measure(
+        "4:2:0 to BGRA", [&] { ToPacked(p, SmMatrix::BT601, four.planes.y, SmPixel::Four, true); }, "I420ToARGB",
+        [&] { libyuv::I420ToARGB(at[0], steps[0], at[1], steps[1], at[2], steps[2], four.data[0], 4 * w, w, h); });
+    measure(
+        "4:2:0 to BGRA", [&] { ToPacked(p, SmMatrix::BT601, four.planes.y, SmPixel::Four, true); }, "swscale",
+        Swscale(planar, AV_PIX_FMT_YUV420P, four, AV_PIX_FMT_BGRA, SWS_BILINEAR));
+    measure(
+        "BGR24 to 4:2:0", [&] { ToPlanar(three.planes.y, SmPixel::Three, true, SmMatrix::BT601, p); }, "RGB24ToI420",
+        [&] { libyuv::RGB24ToI420(three.data[0], 3 * w, at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h); });
+    measure(
+        "BGRA to 4:2:0", [&] { ToPlanar(four.planes.y, SmPixel::Four, true, SmMatrix::BT601, p); }, "ARGBToI420",
+        [&] { libyuv::ARGBToI420(four.data[0], 4 * w, at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h); });
     SmTarget uv = pairs.planes.cb;
     uv.step *= 2;
-    measure("NV12 to 4:2:0", [&] { Copy(pairs.planes.y, p.y); SplitPairs(uv, p.cb, p.cr); }, "NV12ToI420", [&] {
-        libyuv::NV12ToI420(pairs.data[0], w, uv.data, static_cast<int>(uv.step), at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
-    });
-    measure("red and blue exchanged, 3 bytes",
-            [&] { Shuffle(three.planes.y, SmPixel::Three, otherThree.planes.y, SmPixel::Three, true, SmFourth::Keep); },
-            "RAWToRGB24", [&] { libyuv::RAWToRGB24(three.data[0], 3 * w, otherThree.data[0], 3 * w, w, h); });
-    measure("red and blue exchanged, 4 bytes",
-            [&] { Shuffle(four.planes.y, SmPixel::Four, otherFour.planes.y, SmPixel::Four, true, SmFourth::Copy); },
-            "ARGBToABGR", [&] { libyuv::ARGBToABGR(four.data[0], 4 * w, otherFour.data[0], 4 * w, w, h); });
-    measure("range scaling in place",
-            [&] {
-                CompressRange(p.y, p.y, SmSamples::Luma);
-                CompressRange(p.cb, p.cb, SmSamples::Chroma);
-                CompressRange(p.cr, p.cr, SmSamples::Chroma);
-            },
-            "memcpy", [&] { std::memcpy(pairs.data[0], planar.data[0], static_cast<std::size_t>(w) * h * 3 / 2); });
+    measure(
+        "NV12 to 4:2:0",
+        [&] {
+            Copy(pairs.planes.y, p.y);
+            SplitPairs(uv, p.cb, p.cr);
+        },
+        "NV12ToI420",
+        [&] {
+            libyuv::NV12ToI420(pairs.data[0], w, uv.data, static_cast<int>(uv.step), at[0], steps[0], at[1], steps[1],
+                               at[2], steps[2], w, h);
+        });
+    measure(
+        "red and blue exchanged, 3 bytes",
+        [&] { Shuffle(three.planes.y, SmPixel::Three, otherThree.planes.y, SmPixel::Three, true, SmFourth::Keep); },
+        "RAWToRGB24", [&] { libyuv::RAWToRGB24(three.data[0], 3 * w, otherThree.data[0], 3 * w, w, h); });
+    measure(
+        "red and blue exchanged, 4 bytes",
+        [&] { Shuffle(four.planes.y, SmPixel::Four, otherFour.planes.y, SmPixel::Four, true, SmFourth::Copy); },
+        "ARGBToABGR", [&] { libyuv::ARGBToABGR(four.data[0], 4 * w, otherFour.data[0], 4 * w, w, h); });
+    measure(
+        "range scaling in place",
+        [&] {
+            CompressRange(p.y, p.y, SmSamples::Luma);
+            CompressRange(p.cb, p.cb, SmSamples::Chroma);
+            CompressRange(p.cr, p.cr, SmSamples::Chroma);
+        },
+        "memcpy", [&] { std::memcpy(pairs.data[0], planar.data[0], static_cast<std::size_t>(w) * h * 3 / 2); });
     SmPicture blended(w, h, 4);
-    measure("premultiplied over",
-            [&] { Compose(four.planes.y, otherFour.planes.y, blended.planes.y, SmComposition::PremultipliedOver); },
-            "ARGBBlend", [&] { libyuv::ARGBBlend(four.data[0], 4 * w, otherFour.data[0], 4 * w, blended.data[0], 4 * w, w, h); });
+    measure(
+        "premultiplied over",
+        [&] { Compose(four.planes.y, otherFour.planes.y, blended.planes.y, SmComposition::PremultipliedOver); },
+        "ARGBBlend",
+        [&] { libyuv::ARGBBlend(four.data[0], 4 * w, otherFour.data[0], 4 * w, blended.data[0], 4 * w, w, h); });
 }
 
 void Geometry(const SmMeasured& measure) {
     const int w = measure.width, h = measure.height;
-    SmPicture one(w, h, 1), otherOne(w, h, 1), turnedOne(h, w, 1), four(w, h, 4), otherFour(w, h, 4), turnedFour(h, w, 4);
+    SmPicture one(w, h, 1), otherOne(w, h, 1), turnedOne(h, w, 1), four(w, h, 4), otherFour(w, h, 4),
+        turnedFour(h, w, 4);
     const auto turned = [](SmTarget rows) {  // a quarter turn clockwise: the source is read bottom-up
         rows.data = rows.Row(rows.height - 1);
         rows.step = -rows.step;
@@ -119,16 +135,22 @@ void Geometry(const SmMeasured& measure) {
     };
     SmTarget bytes = four.planes.y, otherBytes = otherFour.planes.y;
     bytes.width = otherBytes.width = 4 * bytes.width;
-    measure("copy, 1 byte", [&] { Copy(one.planes.y, otherOne.planes.y); }, "memcpy",
-            [&] { std::memcpy(otherOne.data[0], one.data[0], static_cast<std::size_t>(w) * h); });
-    measure("copy, 4 bytes", [&] { Copy(bytes, otherBytes); }, "memcpy",
-            [&] { std::memcpy(otherFour.data[0], four.data[0], static_cast<std::size_t>(w) * h * 4); });
-    measure("quarter turn, 1 byte", [&] { Transpose(turned(one.planes.y), turnedOne.planes.y, SmPixel::One); }, "RotatePlane90",
-            [&] { libyuv::RotatePlane90(one.data[0], w, turnedOne.data[0], h, w, h); });
-    measure("quarter turn, 4 bytes", [&] { Transpose(turned(four.planes.y), turnedFour.planes.y, SmPixel::Four); }, "ARGBRotate",
-            [&] { libyuv::ARGBRotate(four.data[0], 4 * w, turnedFour.data[0], 4 * h, w, h, libyuv::kRotate90); });
-    measure("mirror, 1 byte", [&] { Mirror(one.planes.y, otherOne.planes.y, SmPixel::One, SmAxis::Vertical); }, "MirrorPlane",
-            [&] { libyuv::MirrorPlane(one.data[0], w, otherOne.data[0], w, w, h); });
+    measure(
+        "copy, 1 byte", [&] { Copy(one.planes.y, otherOne.planes.y); }, "memcpy",
+        [&] { std::memcpy(otherOne.data[0], one.data[0], static_cast<std::size_t>(w) * h); });
+    measure(
+        "copy, 4 bytes", [&] { Copy(bytes, otherBytes); }, "memcpy",
+        [&] { std::memcpy(otherFour.data[0], four.data[0], static_cast<std::size_t>(w) * h * 4); });
+    measure(
+        "quarter turn, 1 byte", [&] { Transpose(turned(one.planes.y), turnedOne.planes.y, SmPixel::One); },
+        "RotatePlane90", [&] { libyuv::RotatePlane90(one.data[0], w, turnedOne.data[0], h, w, h); });
+    measure(
+        "quarter turn, 4 bytes", [&] { Transpose(turned(four.planes.y), turnedFour.planes.y, SmPixel::Four); },
+        "ARGBRotate",
+        [&] { libyuv::ARGBRotate(four.data[0], 4 * w, turnedFour.data[0], 4 * h, w, h, libyuv::kRotate90); });
+    measure(
+        "mirror, 1 byte", [&] { Mirror(one.planes.y, otherOne.planes.y, SmPixel::One, SmAxis::Vertical); },
+        "MirrorPlane", [&] { libyuv::MirrorPlane(one.data[0], w, otherOne.data[0], w, w, h); });
 }
 
 void Sizes(const SmMeasured& measure) {
@@ -151,12 +173,15 @@ void Sizes(const SmMeasured& measure) {
         };
     };
     constexpr AVPixelFormat format = AV_PIX_FMT_YUV420P;
-    measure("4:2:0 to 2/3, linear", resize(smaller, SmFilter::Linear), "I420Scale, bilinear", yuv(smaller, libyuv::kFilterBilinear));
-    measure("4:2:0 to 2/3, area", resize(smaller, SmFilter::Area), "swscale, area", Swscale(from, format, smaller, format, SWS_AREA));
+    measure("4:2:0 to 2/3, linear", resize(smaller, SmFilter::Linear), "I420Scale, bilinear",
+            yuv(smaller, libyuv::kFilterBilinear));
+    measure("4:2:0 to 2/3, area", resize(smaller, SmFilter::Area), "swscale, area",
+            Swscale(from, format, smaller, format, SWS_AREA));
     measure("4:2:0 to half, area", resize(half, SmFilter::Area), "I420Scale, box", yuv(half, libyuv::kFilterBox));
     measure("4:2:0 to 2/3, Lanczos", resize(smaller, SmFilter::Lanczos), "swscale, Lanczos",
             Swscale(from, format, smaller, format, SWS_LANCZOS));
-    measure("4:2:0 to 2/3, nearest", resize(smaller, SmFilter::Nearest), "I420Scale, none", yuv(smaller, libyuv::kFilterNone));
+    measure("4:2:0 to 2/3, nearest", resize(smaller, SmFilter::Nearest), "I420Scale, none",
+            yuv(smaller, libyuv::kFilterNone));
 }
 
 }  // namespace
