@@ -279,10 +279,9 @@ int CompareBeyondAscii(std::string_view a, std::string_view b) {
 [[gnu::noinline]] int CompareAnyLength(std::string_view a, std::string_view b) {
     if (!IsAscii(a) || !IsAscii(b)) return CompareBeyondAscii(a, b);
     int order = Order(a.size(), b.size());
-    for (Block unused{}; order == 0 && !a.empty(); a.remove_prefix(std::min<std::size_t>(32, a.size()))) {
-        order = CompareUpTo32(a.substr(0, 32), b.substr(0, 32), unused);
-        b.remove_prefix(std::min<std::size_t>(32, b.size()));
-    }
+    Block everything{};
+    for (std::size_t at = 0; order == 0 && at < a.size(); at += 32)
+        order = CompareUpTo32(a.substr(at, 32), b.substr(at, 32), everything);
     return order;
 }
 

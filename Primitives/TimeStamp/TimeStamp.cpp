@@ -1,5 +1,7 @@
 #include "Primitives/TimeStamp/TimeStamp.h"
 
+#include <cstdlib>
+
 #include "Primitives/TimeStamp/Calendar.h"
 #include "Primitives/TimeStamp/RFC3339TimeStamp.h"
 #include "Primitives/TimeStamp/TimeText.h"

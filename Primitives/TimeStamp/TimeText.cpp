@@ -2,11 +2,13 @@
 
 #include <langinfo.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <string_view>
+#include <utility>
 
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/TimeStamp/Calendar.h"
