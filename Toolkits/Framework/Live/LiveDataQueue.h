@@ -1,0 +1,55 @@
+// Hands live data from a connection's thread to the host's. It never holds up the connection and never shows the host a
+// picture that cannot be decoded: when the host falls behind, older video goes as soon as a key frame makes it
+// worthless, while audio, status and events stay. So the limit is soft between key frames; 1000 entries is hard.
+//
+// Threads: one pushes, any number wait. Failures: those of the data that is pushed.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <cstdint>
+#include <list>
+
+#include "Primitives/CountedPtr/CountedPtr.h"
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Mutex.h"
+#include "Primitives/TimeStamp/TimeSpan.h"
+
+namespace NmToolkit {
+
+class CmLiveDataQueue {
+public:
+    using CmSharedData = NmCountedPtr::CmCountedPtrTSFast<ImData>;
+
+    explicit CmLiveDataQueue(std::uint64_t limit) : mLimit(limit) {}
+
+    void Push(const CmSharedData& data);
+    // False when the time has passed or a break came; a break that comes while nobody waits ends the next wait.
+    [[nodiscard]] bool WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout);
+    void Break();
+    void ClearBreak();
+    void Clear();
+
+private:
+    enum class SmKind { Other, Video, VideoKeyFrame };
+    struct SmEntry {
+        SmKind kind;
+        CmSharedData data;
+    };
+
+    static SmKind KindOf(const ImData& data, bool& hasMediaBytes);
+    void Trim() NM_REQUIRES(mMutex);
+    bool TakeBreak() NM_REQUIRES(mMutex);
+
+    static constexpr std::uint64_t HardLimit = 1000;
+
+    const std::uint64_t mLimit;
+    NmThread::CmMutex mMutex;
+    NmThread::CmConditionVariable mDataArrived;
+    std::list<SmEntry> mEntries NM_GUARDED_BY(mMutex);
+    bool mBreak NM_GUARDED_BY(mMutex) = false;
+    // Until media flows there are no key frames to wait for, and the oldest entries go.
+    bool mMediaSeen NM_GUARDED_BY(mMutex) = false;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,113 @@
+#include "Toolkits/Framework/Live/LiveDataQueue.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+#include <vector>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Data/EventData.h"
+#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+
+using namespace NmToolkit;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+using SharedData = CmLiveDataQueue::CmSharedData;
+
+namespace {
+
+CmSharedPacket MakeVideo(std::int64_t time, bool keyFrame) {
+    auto packet = std::make_unique<NmMediaProcessing::CmGenericVideoStreamDataPacket>(true);
+    EXPECT_TRUE(packet->Allocate(1));
+    packet->SetKeyFrame(keyFrame);
+    packet->SetEndTimeStamp(CmTimeStamp(time));
+    return CmSharedPacket(packet.release());
+}
+
+// K a key frame, v another picture, V a vector that begins with a key frame, a audio, e an event, m media without
+// bytes. The time is the place in the text.
+SharedData Make(char kind, std::int64_t time) {
+    CmMediaDataFactory factory;
+    if (kind == 'K' || kind == 'v')
+        return SharedData(
+            factory.CreateSingleMediaDataFromByteData(MakeVideo(time, kind == 'K'), CmTimeStamp(), nullptr).release());
+    if (kind == 'V')
+        return SharedData(factory.CreateMediaData({MakeVideo(time, true)}, CmTimeStamp(), {}, nullptr).release());
+    if (kind == 'a') {
+        auto packet = std::make_unique<NmMediaProcessing::CmGenericAudioStreamDataPacket>(true);
+        EXPECT_TRUE(packet->Allocate(1));
+        packet->SetTimeStamp(CmTimeStamp(time));
+        return SharedData(factory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), CmTimeStamp(),
+                                                                    nullptr).release());
+    }
+    if (kind == 'm') return SharedData(new CmMediaData_NEW(CmSharedPropertySet()));
+    return SharedData(new CmEventData("event", CmTimeStamp(time), nullptr));
+}
+
+}  // namespace
+
+struct SmQueueCase {
+    const char* name;
+    std::uint64_t limit;
+    std::string pushed, left;
+};
+void PrintTo(const SmQueueCase& c, std::ostream* out) { *out << c.pushed; }
+class CmLiveQueue : public testing::TestWithParam<SmQueueCase> {};
+
+TEST_P(CmLiveQueue, KeepsWhatCanStillBeShown) {
+    const SmQueueCase& c = GetParam();
+    CmLiveDataQueue queue(c.limit);
+    for (std::size_t i = 0; i < c.pushed.size(); ++i) queue.Push(Make(c.pushed[i], static_cast<std::int64_t>(i)));
+    std::string left;
+    for (SharedData data; queue.WaitForData(data, CmTimeSpan());)
+        left += c.pushed[static_cast<std::size_t>(data->GetBeginTimeStamp())];
+    EXPECT_EQ(left, c.left);
+}
+INSTANTIATE_TEST_SUITE_P(, CmLiveQueue, testing::Values(
+    SmQueueCase{"KeyFrameReplacesKeyFrame", 1, "KK", "K"},
+    SmQueueCase{"SideInformationSurvives", 1, "KeK", "eK"},
+    SmQueueCase{"NothingGoesBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
+    SmQueueCase{"KeyFrameMakesOlderVideoWorthless", 2, "KvavvK", "aK"},
+    SmQueueCase{"VectorsCountAsTheirFirstElement", 1, "KvV", "V"},
+    SmQueueCase{"TooMuchSideInformationGoesToo", 1, "KeeeK", "K"},
+    SmQueueCase{"WithinTheLimitNothingGoes", 3, "KvK", "KvK"},
+    SmQueueCase{"BeforeMediaTheOldestGo", 2, "mee", "ee"},
+    SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(LiveDataQueue, ABreakEndsOneWait) {
+    CmLiveDataQueue queue(5);
+    SharedData data;
+    queue.Break();
+    EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromDays(1)));
+    queue.Break();
+    queue.ClearBreak();
+    queue.Push(Make('e', 0));
+    EXPECT_TRUE(queue.WaitForData(data, CmTimeSpan::FromDays(1)));
+    std::thread waiter([&] { EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromDays(1))); });
+    queue.Break();
+    waiter.join();
+    EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromMilliseconds(1)));
+    EXPECT_THROW((void)queue.WaitForData(data, CmTimeSpan::FromMilliseconds(-1)), NmError::CmError);
+}
+
+TEST(LiveDataQueue, EveryWaiterGetsItsShare) {
+    constexpr int count = 3000;
+    CmLiveDataQueue queue(count);
+    std::atomic<int> taken{0}, ended{0};
+    std::vector<std::thread> waiters;
+    for (int i = 0; i < 3; ++i)
+        waiters.emplace_back([&] {
+            for (SharedData data; queue.WaitForData(data, CmTimeSpan::FromDays(1));) ++taken;
+            ++ended;
+        });
+    const SharedData event = Make('e', 0);
+    for (int i = 0; i < count; ++i) {
+        queue.Push(event);
+        while (i - taken > 900) std::this_thread::yield();  // below the hard limit nothing may be lost
+    }
+    while (taken < count) std::this_thread::yield();
+    while (ended < 3) queue.Break();
+    for (std::thread& waiter : waiters) waiter.join();
+}
