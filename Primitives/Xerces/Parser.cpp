@@ -40,11 +40,10 @@ namespace {
 class CmLimitedParser : public xercesc::DOMLSParserImpl {
 public:
     CmLimitedParser() {
-        using xercesc::XMLUni;
-        setParameter(XMLUni::fgXercesDisableDefaultEntityResolution, true);
-        setParameter(XMLUni::fgXercesLoadExternalDTD, false);
-        setParameter(XMLUni::fgXercesSecurityManager, &mExpansions);
-        setParameter(XMLUni::fgDOMEntities, false);
+        setDisableDefaultEntityResolution(true);
+        setLoadExternalDTD(false);
+        setSecurityManager(&mExpansions);
+        setCreateEntityReferenceNodes(false);
     }
 
     void startDocument() override {

@@ -50,8 +50,12 @@ void ReadDocument(const std::string& text) {
             Try([&] { NmXerces::ReadNodeText(node->GetDomNode()); });
         }
     // What was read can be written, and read again.
-    const std::string written = document->GetDocumentElement()->ToString("UTF-8");
-    if (text.find("<!DOCTYPE") == std::string::npos) NmXerces::CmXmlWrapper::LoadXml(written);
+    try {
+        NmXerces::CmXmlWrapper::LoadXml(document->ToString("UTF-8"));
+    } catch (const NmError::CmError& error) {
+        error.Print();
+        std::abort();
+    }
 }
 
 }  // namespace

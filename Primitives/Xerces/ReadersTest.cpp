@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
-#include <stdlib.h>
-
-#include <filesystem>
-#include <fstream>
 
 #include "Primitives/File/File.h"
 #include "Primitives/Xerces/DomReaders.h"
 #include "Primitives/Xerces/SaxReader.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Testing/TemporaryFolder.h"
 
 using namespace NmXerces;
 
@@ -96,15 +93,13 @@ TEST(SaxReader, TellsEventsInOrder) {
 }
 
 TEST(SaxReader, ReadsLargeFilesWithoutLoss) {
-    char name[] = "/tmp/saxXXXXXX";
-    const std::filesystem::path folder = mkdtemp(name);
+    const NmTesting::CmTemporaryFolder folder;
     std::string text = "<a>x";
     while (text.size() < 1000000) text += "\U0001F4F7";  // two units each, so that some piece would end within one
     text += "</a>";
-    std::ofstream(folder / "a.xml") << text;
+    NmTesting::WriteText(folder / "a.xml", text);
     CmWriter writer;
-    ReadFileOrString((folder / "a.xml").string(), writer);
-    std::filesystem::remove_all(folder);
+    ReadFileOrString(folder / "a.xml", writer);
     EXPECT_TRUE(writer.text == text);
 }
 

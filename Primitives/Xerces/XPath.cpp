@@ -80,9 +80,11 @@ std::vector<xercesc::DOMNode*> Evaluate(const xercesc::DOMDocument* document, co
     xalanc::XercesParserLiaison liaison;
     xalanc::XercesDOMSupport support(liaison);
     const xalanc::XercesDocumentWrapper tree(*xercesc::XMLPlatformUtils::fgMemoryManager, document, false, true, true);
+    xalanc::XalanNode* const start = tree.mapNode(context);
+    if (start == nullptr) NM_THROW(NmError::CmError, "The node is no longer part of its document!");
     xalanc::XPathEvaluator evaluator;
     xalanc::NodeRefList found;
-    evaluator.selectNodeList(found, support, tree.mapNode(context), compiled, resolver);
+    evaluator.selectNodeList(found, support, start, compiled, resolver);
     std::vector<xercesc::DOMNode*> nodes;
     for (xalanc::NodeRefList::size_type i = 0; i < found.getLength(); ++i)
         nodes.push_back(const_cast<xercesc::DOMNode*>(tree.mapNode(found.item(i))));

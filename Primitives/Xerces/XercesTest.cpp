@@ -1,12 +1,10 @@
 #include "Primitives/Xerces/Xerces.h"
 
 #include <gtest/gtest.h>
-#include <stdlib.h>
 
-#include <xercesc/dom/DOMException.hpp>
+#include <xercesc/dom/DOM.hpp>
 
-#include <filesystem>
-#include <fstream>
+#include <limits>
 #include <thread>
 
 #include "Primitives/Common/Strings.h"
@@ -14,6 +12,7 @@
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/Xerces/XPath.h"
+#include "Testing/TemporaryFolder.h"
 
 using namespace NmXerces;
 using NmError::CmIntegrityError;
@@ -87,7 +86,13 @@ TEST(Select, SeesFromTheNode) {
     EXPECT_EQ(Join(config->SelectSingleNode("bank[2]")->SelectNodes(".//x")), "two three");
     EXPECT_EQ(Join(config->SelectSingleNode("bank[2]")->SelectNodes("//x")), "one two three");
     EXPECT_EQ(config->SelectSingleNode("/")->GetName(), "#document");
+    EXPECT_EQ(config->SelectSingleNode("@a")->SelectSingleNode("..")->GetName(), "config");
     EXPECT_EQ(Join(config->GetChildNodes()), "bank bank 1 2");
+
+    const auto removed = config->SelectSingleNode("bank");
+    config->GetDomNode()->removeChild(removed->GetDomNode());
+    EXPECT_EQ(Join(removed->SelectNodes("x")), "one");
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { removed->SelectNodes("x[1]"); }), 8u);
 }
 
 TEST(Select, ReportsWhatIsNoSelection) {
@@ -253,23 +258,12 @@ TEST(ToString, WritesInTheEncodingNamed) {
     EXPECT_EQ(CodeOf<CmXmlError>([&] { document->GetDocumentElement()->ToString("UTF-8"); }), 7u);
 }
 
-class CmXmlFile : public testing::Test {
-protected:
-    CmXmlFile() {
-        char name[] = "/tmp/xmlXXXXXX";
-        mFolder = mkdtemp(name);
-    }
-    ~CmXmlFile() override { std::filesystem::remove_all(mFolder); }
-    std::string mFolder;
-};
-
-TEST_F(CmXmlFile, IsLoadedAsSaved) {
-    const std::string path = mFolder + "/a & ü.xml";
+TEST(XmlFile, IsLoadedAsSaved) {
+    const NmTesting::CmTemporaryFolder folder;
+    const std::string path = folder / "a & ü.xml";
     const auto document = CmXmlWrapper::LoadXml(toolkitText);
     document->Save(path, "UTF-8");
-    std::string start(8, 0);
-    std::ifstream(path).read(start.data(), 8);
-    EXPECT_EQ(start, "\xEF\xBB\xBF<?xml");
+    EXPECT_TRUE(NmTesting::ReadText(path).starts_with("\xEF\xBB\xBF<?xml"));
     EXPECT_EQ(Join(CmXmlWrapper::Load(path)->SelectNodes("//x")), "one two three");
 
     // A document that cannot be written leaves the file alone, and a full disk is an error.
@@ -279,22 +273,26 @@ TEST_F(CmXmlFile, IsLoadedAsSaved) {
     EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::CreateDocument("a")->Save(std::string("/dev/full"), "UTF-8"); }), 5u);
 }
 
-TEST_F(CmXmlFile, FailsWithItsReason) {
+TEST(XmlFile, FailsWithItsReason) {
+    const NmTesting::CmTemporaryFolder folder;
+    const std::string bad = folder / "bad.xml", none = folder / "none.xml";
     try {
-        CmXmlWrapper::Load(mFolder + "/none.xml");
+        CmXmlWrapper::Load(none);
         FAIL();
     } catch (const CmXmlError& error) {
         EXPECT_EQ(error.GetErrorCode(), 2u);
-        EXPECT_EQ(error.what(), "Failed to load file '" + mFolder + "/none.xml'!");
+        EXPECT_EQ(error.what(), "Failed to load file '" + none + "'!");
         EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
     }
-    std::ofstream(mFolder + "/bad.xml") << "<a>\n<b></a>";
+    // A read that fails throws through the parser.
+    EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::Load(std::string("/proc/self/mem")); }), 2u);
+    NmTesting::WriteText(bad, "<a>\n<b></a>");
     try {
-        CmXmlWrapper::Load(mFolder + "/bad.xml");
+        CmXmlWrapper::Load(bad);
         FAIL();
     } catch (const CmXmlError& error) {
         EXPECT_EQ(error.GetErrorCode(), 2u);
-        EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '" + mFolder + "/bad.xml', line 2, position "))
+        EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '" + bad + "', line 2, position "))
             << error.what();
     }
 }
