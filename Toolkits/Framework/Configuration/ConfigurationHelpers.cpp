@@ -1,0 +1,118 @@
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+
+#include "Primitives/Common/Strings.h"
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+namespace {
+
+using NmXerces::CmXmlDocumentWrapper;
+
+CmToolkitDescription ParseAuthorization(const std::string& text) {
+    try {
+        return NmXerces::CmXmlWrapper::LoadXml(text);
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmInvalidArgumentError<2>("/authorization");
+    }
+}
+
+// The text of an element that must have one, if it is there at all.
+bool ReadOptional(CmXmlDocumentWrapper& document, const std::string& path, std::string& value) {
+    const auto node = document.SelectSingleNode(path);
+    if (node && !node->GetValue(value)) throw CmInvalidArgumentError<0>(path);
+    return node != nullptr;
+}
+
+boost::shared_ptr<NmXerces::CmXmlNodeWrapper> SelectRequired(CmXmlDocumentWrapper& document, const std::string& path) {
+    const auto node = document.SelectSingleNode(path);
+    if (!node) throw CmInvalidArgumentError<2>(path);
+    return node;
+}
+
+void ReadToken(CmXmlDocumentWrapper& document, SmAuthorizationSettings& settings) {
+    const std::string path = "/authorization/token";
+    const auto node = SelectRequired(document, path);
+    if (!node->GetValue(settings.token)) throw CmInvalidArgumentError<0>(path);
+    if (!node->GetAttributeValue("update_key", settings.updateKey))
+        throw CmInvalidArgumentError<0>(path + "/update_key");
+}
+
+void ReadUser(CmXmlDocumentWrapper& document, SmAuthorizationSettings& settings) {
+    const std::string userPath = "/authorization/user_name", passwordPath = "/authorization/password";
+    const auto user = SelectRequired(document, userPath), password = SelectRequired(document, passwordPath);
+    if (!user->GetValue(settings.userName)) throw CmInvalidArgumentError<0>(userPath);
+    if (!password->GetValue(settings.password)) throw CmInvalidArgumentError<0>(passwordPath);
+}
+
+SmAuthorizationMethod ReadProtocol(CmXmlDocumentWrapper& document) {
+    const std::string path = "/authorization/protocol";
+    std::string protocol = "SOAP";
+    ReadOptional(document, path, protocol);
+    if (NmCommon::cistring_t(protocol) == "SOAP") return SmAuthorizationMethod::BasicSOAP;
+    if (NmCommon::cistring_t(protocol) == "HTTP") return SmAuthorizationMethod::BasicHTTP;
+    throw CmInvalidArgumentError<1>(path, protocol);
+}
+
+NmTimeStamp::CmTimeStamp ReadSpanTime(NmXerces::CmXmlNodeWrapper& span, const std::string& name) {
+    const std::string path = "/toolkit/config/span/" + name;
+    NmTimeStamp::CmTimeStamp time;
+    try {
+        if (span.GetAttributeValue(name, time)) return time;
+    } catch (const NmXerces::CmXmlError& error) {
+        throw CmInvalidArgumentError<0>(path, error.GetMessage());
+    }
+    throw CmInvalidArgumentError<2>(
+        path, name + " attribute must be present on span node in an export toolkit configuration!");
+}
+
+}  // namespace
+
+SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& description) {
+    const auto document = ParseAuthorization(description);
+    const auto root = document->SelectSingleNode("/authorization");
+    if (!root) throw CmInvalidArgumentError<2>("authorization");
+    std::string name;
+    // Some writers put the method into an element of its own.
+    if (!root->GetAttributeValue("method", name) && !ReadOptional(*document, "/authorization/method", name))
+        throw CmInvalidArgumentError<0>("/authorization/method");
+    const NmCommon::cistring_t method(name);
+
+    SmAuthorizationSettings settings;
+    if (method == "anonymous") {
+        settings.method = SmAuthorizationMethod::Anonymous;
+        ReadOptional(*document, "/authorization/password", settings.password);
+    } else if (method == "token") {
+        settings.method = SmAuthorizationMethod::Token;
+        ReadToken(*document, settings);
+    } else if (method == "basic") {
+        ReadUser(*document, settings);
+        settings.method = ReadProtocol(*document);
+    } else if (method == "windows") {
+        ReadUser(*document, settings);
+        settings.method = SmAuthorizationMethod::BasicSOAP;
+        settings.isWindows = true;
+    } else {
+        throw CmInvalidArgumentError<1>("/authorization/method", name);
+    }
+    return settings;
+}
+
+NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description) {
+    const std::string path = "/toolkit/config/span";
+    const auto span = description->SelectSingleNode(path);
+    if (!span) throw CmInvalidArgumentError<2>(path, "span node must be present in an export toolkit configuration!");
+    const auto begin = ReadSpanTime(*span, "begin");
+    return {begin, ReadSpanTime(*span, "end")};
+}
+
+bool ReadRemovableMasksLifted(const CmToolkitDescription& description) {
+    const std::string path = "/toolkit/config/removable_masks_lifted";
+    const auto node = description->SelectSingleNode(path);
+    if (!node) return false;
+    std::string text;
+    if (node->GetValue(text) && (text == "true" || text == "false")) return text == "true";
+    throw CmInvalidArgumentError<2>(path, "The element removable_masks_lifted must be either 'true' or 'false'!");
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,108 @@
+#include "Toolkits/Framework/Log/LogEventWriter.h"
+
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Data/EventData.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+
+namespace NmToolkit {
+namespace {
+
+using CmNode = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
+
+// The attributes of a sink, with what stands for one that is missing.
+constexpr std::pair<const char*, const char*> sinkFields[] = {{"application", ""},
+                                                              {"component", ""},
+                                                              {"group", ""},
+                                                              {"message_culture", "en_US"},
+                                                              {"module", ""},
+                                                              {"object_id", ""},
+                                                              {"object_location_id", ""},
+                                                              {"object_location_name", ""},
+                                                              {"object_name", ""},
+                                                              {"object_type", ""},
+                                                              {"severity", ""},
+                                                              {"status", ""},
+                                                              {"token", ""},
+                                                              {"user_id", ""},
+                                                              {"user_location", ""},
+                                                              {"version", ""}};
+
+// One for the process, never destroyed: hosts may delete toolkits from their own static objects.
+CmToolkitFactory& SinkFactory() {
+    static auto* const factory = new CmToolkitFactory;
+    return *factory;
+}
+
+ImToolkit* CreateLogSinkToolkit(const CmNode& element) {
+    if (!element) throw CmConfigurationError<0>();
+    const auto document = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
+    const CmNode root = document->GetDocumentElement();
+    std::string type;
+    if (element->GetAttributeValue("type", type)) root->SetAttributeValue("type", type);
+    for (const CmNode& child : element->GetChildNodes()) root->AddChild(child);
+    return SinkFactory().CreateToolkit(document->ToString("UTF-8"));
+}
+
+void AddFields(const CmNode& parent, const CmLogEventWriter::Fields& fields) {
+    for (const auto& [name, value] : fields) parent->AddChild(name)->SetValue(value);
+}
+
+std::string MakeEntry(const CmLogEventWriter::Fields& fields, const CmLogEventWriter::Fields& variables) {
+    const auto document = NmXerces::CmXmlWrapper::CreateDocument("log_entry");
+    const CmNode root = document->GetDocumentElement();
+    AddFields(root, fields);
+    if (!variables.empty()) AddFields(root->AddChild("message_variables"), variables);
+    return document->ToString("UTF-8");
+}
+
+}  // namespace
+
+CmLogEventWriter::~CmLogEventWriter() {
+    for (const SmSink& sink : mSinks) SinkFactory().DeleteToolkit(sink.toolkit);
+}
+
+void CmLogEventWriter::ReadLogSinks(const CmNode& configuration) {
+    for (const CmNode& element : configuration->SelectNodes("log_sink")) {
+        Fields fields;
+        for (const auto& [name, value] : sinkFields) element->GetAttributeValue(name, fields[name] = value);
+        ImToolkit* toolkit = CreateLogSinkToolkit(element->SelectSingleNode("toolkit"));
+        auto* sink = dynamic_cast<ImSinkToolkit*>(toolkit);
+        if (sink == nullptr) {
+            SinkFactory().DeleteToolkit(toolkit);
+            continue;
+        }
+        mSinks.push_back({sink, std::move(fields)});
+        try {
+            sink->Connect(-1);
+        } catch (const ImToolkitError&) {  // It may take events later.
+        }
+    }
+}
+
+void CmLogEventWriter::WriteLogEvent(const std::string& messageId, const std::string& messageText,
+                                     const std::string& category, const Fields& variables) {
+    const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    const std::string time = std::to_string(now.GetAsMilliseconds());
+    for (const SmSink& sink : mSinks) {
+        Fields fields = sink.fields;
+        const auto setDefault = [&](const char* name, const std::string& value) {
+            if (fields[name].empty()) fields[name] = value;
+        };
+        setDefault("application", "Toolkits");
+        setDefault("component", "Toolkit");
+        setDefault("module", mModule);
+        fields["group"] = "Toolkit";
+        fields["category"] = category;
+        fields["message_id"] = messageId;
+        fields["message_text"] = messageText;
+        fields["received_time_stamp"] = fields["custom_time_stamp"] = time;
+        const CmEventData event(MakeEntry(fields, variables), now, nullptr);
+        try {
+            sink.toolkit->PutData(&event);
+        } catch (const ImToolkitError&) {  // The others still get it.
+        }
+    }
+}
+
+}  // namespace NmToolkit

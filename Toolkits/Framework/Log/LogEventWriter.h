@@ -1,0 +1,46 @@
+// Reports what happens inside a toolkit to the log sinks of its configuration, as "log_entry" documents.
+//
+// A sink is another toolkit. One that cannot be made fails the reading; one that does not connect or does not take an
+// event is passed over. Threads: one at a time.
+#pragma once
+
+#include <Ostrakit/WorkToolkits.h>
+
+#include <boost/smart_ptr/shared_ptr.hpp>
+#include <list>
+#include <map>
+#include <string>
+#include <utility>
+
+namespace NmXerces {
+class CmXmlNodeWrapper;
+}
+
+namespace NmToolkit {
+
+class CmLogEventWriter {
+public:
+    using Fields = std::map<std::string, std::string>;
+
+    // The module is what entries name as their origin, unless a sink's configuration says otherwise.
+    explicit CmLogEventWriter(std::string module) : mModule(std::move(module)) {}
+    virtual ~CmLogEventWriter();
+    CmLogEventWriter(const CmLogEventWriter&) = delete;
+    CmLogEventWriter& operator=(const CmLogEventWriter&) = delete;
+
+    // Every "log_sink" child of the element. Throws CmConfigurationError<0> for one without a toolkit.
+    void ReadLogSinks(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
+    void WriteLogEvent(const std::string& messageId, const std::string& messageText, const std::string& category,
+                       const Fields& variables);
+
+private:
+    struct SmSink {
+        ImSinkToolkit* toolkit;
+        Fields fields;
+    };
+
+    const std::string mModule;
+    std::list<SmSink> mSinks;
+};
+
+}  // namespace NmToolkit
