@@ -38,6 +38,7 @@ void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix
     mMaxAge = maxAgeInDays;
     mMaxSize = maxBytesPerFile;
     mDays.clear();
+    mCheckedSecond = NotChecked;
     try {
         if (directory.GetState() == 1)
             FindFiles();
@@ -75,20 +76,29 @@ void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst,
     try {
         if (!mIsOpen) NM_THROW(CmError, "The log must be opened before an entry can be added");
         const CmTimeStamp now = mClock();
-        const SmLogFileName day = NameOfDay(now);
-        const CmTimeStamp today = MidnightOf(day);
-        failure = DeleteOldFiles(now, today);
-        CmFilesOfDay& files = mDays[today];
+        const std::int64_t second = now.GetAsMilliseconds() / 1000;
+        if (second != mCheckedSecond) {
+            failure = CheckFiles(now);
+            mCheckedSecond = failure ? NotChecked : second;
+        }
         const auto lineEnds = static_cast<std::uint64_t>(std::count(entry.begin(), entry.end(), '\n'));
-        if (files.empty() || GetSize(files.rbegin()->second) + entry.size() + lineEnds > mMaxSize)
-            StartFile(files, day);
-        if (!mFile.IsOpenOn(files.rbegin()->second)) OpenFile(files.rbegin()->second);
-        if (mFile.IsOpen()) (void)mFile.Write(EncodeLogEntry(entry, newLineFirst));
+        if (mToday->empty() || GetSize(mToday->rbegin()->second) + entry.size() + lineEnds > mMaxSize) StartFile();
+        if (!mFile.IsOpenOn(mToday->rbegin()->second)) OpenFile(mToday->rbegin()->second);
+        if (mFile.IsOpen()) mFile.Write(EncodeLogEntry(entry, newLineFirst));
     } catch (const CmError& cause) {
         NM_THROW(CmLogError, "Error adding log entry!", 1, cause);
     }
     // Trouble with old files must not cost the new entry.
     if (failure) NM_THROW(CmLogError, "Error adding log entry!", 1, *failure);
+}
+
+// What changes with the time, and what others may do to the files: looked at once a second.
+std::unique_ptr<CmError> CmLog::CheckFiles(CmTimeStamp now) {
+    mDay = NameOfDay(now);
+    const CmTimeStamp midnight = MidnightOf(mDay);
+    mToday = &mDays[midnight];
+    mFile.Check();
+    return DeleteOldFiles(now, midnight);
 }
 
 // Answers the last failure; the files concerned are tried again with the next entry.
@@ -113,21 +123,20 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
 }
 
 // 0 when somebody removed it.
-std::uint64_t CmLog::GetSize(const CmFile& file) {
-    if (mFile.IsOpenOn(file)) {
-        if (const std::optional<std::uint64_t> size = mFile.GetSize()) return *size;
-        mFile.Close();
-    }
+std::uint64_t CmLog::GetSize(const CmFile& file) const {
+    if (mFile.IsOpenOn(file)) return mFile.GetSize();
     return file.GetState() == 1 ? file.GetSize() : 0;
 }
 
-void CmLog::StartFile(CmFilesOfDay& files, SmLogFileName name) {
-    name.number = files.empty() ? 1 : files.rbegin()->first + 1;
-    files[name.number] = CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name));
+void CmLog::StartFile() {
+    SmLogFileName name = mDay;
+    name.number = mToday->empty() ? 1 : mToday->rbegin()->first + 1;
+    (*mToday)[name.number] = CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name));
 }
 
 void CmLog::OpenFile(const CmFile& file) {
-    if (!mFile.Open(file)) return;
+    mFile.Open(file);
+    if (!mFile.IsOpen()) return;
     try {
         file.ModifyAccessRights(true, true, true, false);
     } catch (const CmError&) {

@@ -49,12 +49,14 @@ public:
 
 private:
     using CmFilesOfDay = std::map<std::uint32_t, NmFile::CmFile>;  // by number
+    static constexpr std::int64_t NotChecked = INT64_MIN;
 
     void FindFiles() NM_REQUIRES(mLock);
+    std::unique_ptr<NmError::CmError> CheckFiles(NmTimeStamp::CmTimeStamp now) NM_REQUIRES(mLock);
     std::unique_ptr<NmError::CmError> DeleteOldFiles(NmTimeStamp::CmTimeStamp now, NmTimeStamp::CmTimeStamp today)
         NM_REQUIRES(mLock);
-    std::uint64_t GetSize(const NmFile::CmFile& file) NM_REQUIRES(mLock);
-    void StartFile(CmFilesOfDay& files, SmLogFileName name) NM_REQUIRES(mLock);
+    std::uint64_t GetSize(const NmFile::CmFile& file) const NM_REQUIRES(mLock);
+    void StartFile() NM_REQUIRES(mLock);
     void OpenFile(const NmFile::CmFile& file) NM_REQUIRES(mLock);
 
     const CmClock mClock;
@@ -65,6 +67,9 @@ private:
     std::string mPrefix NM_GUARDED_BY(mLock);
     NmFile::CmDirectory mDirectory NM_GUARDED_BY(mLock);
     std::map<NmTimeStamp::CmTimeStamp, CmFilesOfDay> mDays NM_GUARDED_BY(mLock);  // by local midnight
+    std::int64_t mCheckedSecond NM_GUARDED_BY(mLock) = NotChecked;
+    SmLogFileName mDay NM_GUARDED_BY(mLock);              // of the second checked
+    CmFilesOfDay* mToday NM_GUARDED_BY(mLock) = nullptr;  // in mDays
     CmLogFile mFile NM_GUARDED_BY(mLock);
 };
 

@@ -6,6 +6,8 @@
 namespace NmLog {
 namespace {
 
+constexpr std::size_t TimeWidth = 29;
+constexpr std::size_t MillisecondsAt = 20;
 constexpr std::size_t ThreadIdWidth = 6;
 constexpr std::size_t LevelWidth = 11;
 constexpr std::size_t MostDigits = 9;  // of a file's number; names with more are not ours
@@ -13,6 +15,21 @@ constexpr std::size_t MostDigits = 9;  // of a file's number; names with more ar
 void AppendPadded(std::string& text, std::uint32_t value, std::size_t width, char fill) {
     const std::string digits = std::to_string(value);
     text.append(width - std::min(width, digits.size()), fill).append(digits);
+}
+
+// Busy threads write many lines a second: between them only the milliseconds change.
+void AppendTime(std::string& text, const NmTimeStamp::CmTimeStamp& time) {
+    static thread_local std::int64_t lastSecond = INT64_MIN;
+    static thread_local std::string ofSecond;
+    const std::int64_t second = time.GetAsMilliseconds() / 1000;
+    if (second != lastSecond || ofSecond.empty()) {
+        ofSecond = time.GetAsFormattedString("YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ", false);
+        lastSecond = second;
+    }
+    const std::size_t start = text.size();
+    text += ofSecond;
+    const std::uint32_t milliseconds = static_cast<std::uint32_t>(time.GetAsMilliseconds() - second * 1000);
+    text.replace(start + MillisecondsAt, 3, std::to_string(1000 + milliseconds), 1, 3);
 }
 
 // Takes a part of the name off its front.
@@ -65,9 +82,9 @@ std::optional<SmLogFileName> ParseLogFileName(const std::string& prefix, const s
 
 std::string FormatLogEntry(const NmTimeStamp::CmTimeStamp& time, std::uint32_t threadId, const std::string& level,
                            const std::string& message) {
-    static const std::string pattern = "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ";
-    std::string entry = time.GetAsFormattedString(pattern, false);
-    entry.reserve(entry.size() + ThreadIdWidth + std::max(LevelWidth, level.size()) + message.size() + 8);
+    std::string entry;
+    entry.reserve(TimeWidth + ThreadIdWidth + std::max(LevelWidth, level.size()) + message.size() + 8);
+    AppendTime(entry, time);
     entry += " [";
     AppendPadded(entry, threadId, ThreadIdWidth, ' ');
     entry.append("] ").append(level).append(LevelWidth - std::min(LevelWidth, level.size()), ' ');

@@ -47,6 +47,8 @@ TEST(LogFormat, WritesALine) {
     EXPECT_TRUE(std::regex_match(
         line, std::regex(R"(2024-03-05 14:07:09\.045[+-]\d\d:\d\d \[  4712\] ERROR       - Bank not found)")))
         << line;
+    const CmTimeStamp later = CmTimeStamp(2024, 3, 5, 14, 7, 9, 7, false);
+    EXPECT_EQ(FormatLogEntry(later, 1, "", "").substr(0, 23), "2024-03-05 14:07:09.007") << "in the same second";
     EXPECT_EQ(EncodeLogEntry("a\nb\n", true), "\r\na\r\nb\r\n");
 }
 
@@ -136,6 +138,7 @@ TEST_F(CmLogOnDisk, FileRemovedByHandIsStartedAnew) {
     Open();
     Add(std::string(90, 'a'));
     fs::remove(mPath + "/log_2024_03_05-1.log");
+    mNow += CmTimeSpan::FromSeconds(1);
     Add("b");
     EXPECT_EQ(Read("log_2024_03_05-1.log"), "\r\nb");
 }

@@ -1,6 +1,7 @@
 #include "Primitives/Log/linux/LogFile.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,21 +10,33 @@
 
 namespace NmLog {
 
-bool CmLogFile::Open(const NmFile::CmFile& file) {
+void CmLogFile::Open(const NmFile::CmFile& file) {
     mPath = file.GetPath();
     mFile.Reset(NmFile::CmFileCalls::Get().Open(AT_FDCWD, NmFile::SystemPath(mPath).c_str(),
                                                 O_WRONLY | O_APPEND | O_CREAT, 0666));
-    return IsOpen();
+    Check();
 }
 
-std::optional<std::uint64_t> CmLogFile::GetSize() const {
+void CmLogFile::Check() {
     struct stat info;
-    if (::fstat(mFile.Get(), &info) != 0 || info.st_nlink == 0) return std::nullopt;
-    return static_cast<std::uint64_t>(info.st_size);
+    if (!IsOpen() || ::fstat(mFile.Get(), &info) != 0 || info.st_nlink == 0)
+        mFile.Close();
+    else
+        mSize = static_cast<std::uint64_t>(info.st_size);
 }
 
-bool CmLogFile::Write(const std::string& bytes) { return NmFile::WriteAll(mFile.Get(), bytes.data(), bytes.size()); }
+void CmLogFile::Write(const std::string& bytes) {
+    if (NmFile::WriteAll(mFile.Get(), bytes.data(), bytes.size()))
+        mSize += bytes.size();
+    else
+        Check();
+}
 
-std::uint32_t GetThreadId() { return static_cast<std::uint32_t>(::gettid()); }
+std::uint32_t GetThreadId() {
+    static thread_local pid_t id = 0;
+    [[maybe_unused]] static const int forgottenByChildren = ::pthread_atfork(nullptr, nullptr, [] { id = 0; });
+    if (id == 0) id = ::gettid();
+    return static_cast<std::uint32_t>(id);
+}
 
 }  // namespace NmLog
