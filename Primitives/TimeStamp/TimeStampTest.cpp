@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include <clocale>
 #include <cstdlib>
+#include <thread>
 #include <type_traits>
+#include <vector>
 
 #include "Primitives/TimeStamp/PerformanceClock.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
@@ -206,6 +207,22 @@ TEST(PerformanceClock, FlattensSmallStepsBackOnly) {
     EXPECT_EQ(clock.Refine(start + 1), start + 1);
     EXPECT_EQ(clock.Refine(start - second), start - second);
     EXPECT_EQ(clock.Refine(start), start);
+}
+
+TEST(TimeStamp, ManyThreadsAskAtOnce) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([] {
+            CmTimeStamp last(SmStampKind::Now);
+            for (int n = 0; n < 1000; ++n) {
+                const CmTimeStamp now(SmStampKind::Now);
+                EXPECT_GE(now, last);
+                last = now;
+                EXPECT_EQ(CmTimeStampOS::GetOffset(now, n % 2 ? "UTC" : "Tokyo Standard Time"), n % 2 ? 0 : 9 * 3600000);
+                EXPECT_GT(now.GetOffset(), CmTimeSpan());
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
 }
 
 TEST(TimeSpan, UnitsAreCutTowardZero) {
