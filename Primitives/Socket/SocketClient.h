@@ -14,6 +14,7 @@
 #include "Primitives/Socket/SocketAddress.h"
 #include "Primitives/Socket/SocketCancelObject.h"
 #include "Primitives/Socket/SocketConnection.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmSocket {
@@ -56,8 +57,15 @@ public:
 private:
     enum class SmAttempt { Connected, TimedOut, Cancelled };
 
+    // False when cancelled or out of time.
+    bool ConnectToAny(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
+                      CmSocketCancelObject& cancel, CmStreamSocketConnection& connection);
     SmAttempt DoConnect(const addrinfo& address, CmStreamSocketConnection& connection, const std::string& host,
-                        NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject* cancel);
+                        NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject& cancel);
+    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host,
+                         NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject& cancel);
+    static SmAttempt WaitUntilReady(int descriptor, short activity, const NmThread::CmDeadline& deadline,
+                                    CmSocketCancelObject& cancel);
     void SetWinSSLOptions(bool verifyHostName, bool verifyChain, const std::string& serverName);
 
     bool mOpen = false;

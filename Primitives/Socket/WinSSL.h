@@ -75,10 +75,17 @@ protected:
 private:
     friend struct SmSessionHooks;
 
-    int ReceiveAvailable(void* buffer, int size) NM_REQUIRES(mSection);
-    bool SendPending() NM_REQUIRES(mSendSection);
-    void SendPendingWithoutWaiting();
-    NmTimeStamp::CmTimeSpan GetSendTimeout() const;
+    void ReportFailedHandshake();
+    // As Receive, without waiting.
+    int ReceiveAvailable(void* buffer, int size);
+    // False, with errno set, before the handshake's end and after damaged input.
+    bool IsUsable() NM_REQUIRES(mSection);
+    // What Receive answers when the session gave no bytes.
+    int ExplainEnd(int result) NM_REQUIRES(mSection);
+    bool Encrypt(const void* data, int size) NM_REQUIRES(mSendSection);
+    // Sends what the session has put out.
+    bool SendAll() NM_REQUIRES(mSendSection);
+    void SendWithoutWaiting() NM_REQUIRES(mSendSection);
 
     const int mSocket;
     std::int64_t mHandshakeTimeout;  // milliseconds
@@ -95,6 +102,7 @@ private:
     CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // encrypted, not yet in mSending
     bool mPeerClosed NM_GUARDED_BY(mSection) = false;
     int mReceiveError NM_GUARDED_BY(mSection) = 0;
+    bool mDamaged NM_GUARDED_BY(mSection) = false;
 };
 
 }  // namespace NmSocket

@@ -1,0 +1,160 @@
+#include "Primitives/Socket/SocketClient.h"
+
+#include <netinet/in.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "Primitives/Thread/DebugLine.h"
+#include "Primitives/Thread/MultiWait.h"
+
+using NmError::CmError;
+using NmError::CmSystemError;
+using NmThread::CmDeadline;
+using NmThread::CmMultiWaitOS;
+using NmTimeStamp::CmTimeSpan;
+
+namespace NmSocket {
+
+CmStreamSocketClient::~CmStreamSocketClient() {
+    try {
+        if (mOpen) Close();
+    } catch (const CmError&) {
+    }
+}
+
+void CmStreamSocketClient::Open() {
+    if (mOpen) return;
+    InitializeSockets();
+    mOpen = true;
+}
+
+void CmStreamSocketClient::Close() {
+    if (!mOpen) return;
+    try {
+        while (!mConnections.empty()) Disconnect(mConnections.front());
+        DeinitializeSockets();
+        mOpen = false;
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError, "Error closing stream socket client!", 3, cause);
+    }
+}
+
+void CmStreamSocketClient::Disconnect(CmStreamSocketConnection& connection) {
+    const auto found = std::find_if(mConnections.begin(), mConnections.end(),
+                                    [&](const CmStreamSocketConnection& each) { return &each == &connection; });
+    if (found == mConnections.end()) return;
+    found->Close();
+    mConnections.erase(found);
+}
+
+void CmStreamSocketClient::SetWinSSLOptions(bool verifyHostName, bool verifyChain, const std::string& serverName) {
+    if (mWinSSLOptionsSet) return;
+    mWinSSLOptionsSet = true;
+    mUseWinSSL = true;
+    mVerifyHostName = verifyHostName;
+    mVerifyChain = verifyChain;
+    mServerName = serverName;
+}
+
+CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, const std::string& host,
+                                                        CmTimeSpan timeout, CmSocketCancelObject* cancel) {
+    NmThread::WriteDebugLine("CmStreamSocketClient connecting to : " + host + "on port:" + std::to_string(port));
+    NmThread::WriteDebugLine(mUseWinSSL ? "CmStreamSocketClient using WinSSL" : "CmStreamSocketClient NOT using WinSSL");
+    const std::string hostText = RemoveAddressBrackets(host);
+    CmSocketCancelObject nobody;
+    try {
+        CmStreamSocketConnection connection;
+        if (!ConnectToAny(port, hostText, timeout, cancel != nullptr ? *cancel : nobody, connection)) return nullptr;
+        connection.SetMode(CmStreamSocketConnection::Blocking);
+        connection.SetLingerValue(true, CmTimeSpan::FromSeconds(5));
+        return &mConnections.emplace_back(connection);
+    } catch (const CmSocketError&) {
+        throw;
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError,
+                 "Error connecting to port " + std::to_string(port) + " on server " + hostText + "!", 5, cause);
+    }
+}
+
+bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& host, CmTimeSpan timeout,
+                                        CmSocketCancelObject& cancel, CmStreamSocketConnection& connection) {
+    if (cancel.HandleCancelSignal()) return false;
+    const SmAddressList addresses = GetHostAddressList(host, port, SOCK_STREAM, AF_UNSPEC);
+    for (const addrinfo* each = addresses.get(); each != nullptr; each = each->ai_next) {
+        try {
+            const SmAttempt attempt = DoConnect(*each, connection, host, timeout, cancel);
+            if (attempt != SmAttempt::TimedOut) return attempt == SmAttempt::Connected;
+        } catch (const CmError& error) {
+            const auto* socketError = dynamic_cast<const CmSocketError*>(&error);
+            const bool cancelled = socketError != nullptr && socketError->GetErrorCode() == 0;
+            if (cancelled || each->ai_next == nullptr) throw;
+        }
+    }
+    return false;
+}
+
+CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& address,
+                                                                CmStreamSocketConnection& connection,
+                                                                const std::string& host, CmTimeSpan timeout,
+                                                                CmSocketCancelObject& cancel) {
+    if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
+    const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol);
+    if (descriptor == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket file descriptor!");
+    sockaddr_storage peer{};
+    std::memcpy(&peer, address.ai_addr, std::min<std::size_t>(address.ai_addrlen, sizeof peer));
+    connection = CmStreamSocketConnection(descriptor, peer);
+    connection.SetMode(CmStreamSocketConnection::NonBlocking);
+
+    if (connect(descriptor, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) {
+        const CmSystemError cause(NM_LOCATION, "");
+        NM_THROW(CmError, "Error initialing connection on socket!", cause);
+    }
+    const SmAttempt attempt = WaitUntilReady(descriptor, POLLOUT, CmDeadline::After(timeout), cancel);
+    if (attempt != SmAttempt::Connected) return attempt;
+    int error = 0;
+    socklen_t length = sizeof error;
+    if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &length) != 0)
+        NM_THROW(CmError, "Error getting error code of non-blocking connection!");
+    if (error != 0) {
+        errno = error;
+        const CmSystemError cause(NM_LOCATION, "");
+        NM_THROW(CmError,
+                 "Establishing connection using non-blocking socket failed! (" +
+                     std::to_string(cause.GetErrorCode()) + ")",
+                 cause);
+    }
+    return mUseWinSSL ? ShakeHands(connection, host, timeout, cancel) : SmAttempt::Connected;
+}
+
+CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketConnection& connection,
+                                                                 const std::string& host, CmTimeSpan timeout,
+                                                                 CmSocketCancelObject& cancel) {
+    const CmDeadline deadline = CmDeadline::After(std::max(timeout, CmTimeSpan::FromSeconds(5)));
+    connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName);
+    for (;;) {
+        const SmHandshake next = connection.ContinueSSLHandshake();
+        if (next == SmHandshake::Done) return SmAttempt::Connected;
+        const short activity = next == SmHandshake::WantsRead ? POLLIN : POLLOUT;
+        const SmAttempt attempt = next == SmHandshake::Failed
+                                      ? SmAttempt::TimedOut
+                                      : WaitUntilReady(connection.GetDescriptor(), activity, deadline, cancel);
+        if (attempt == SmAttempt::Cancelled) return attempt;
+        if (attempt == SmAttempt::TimedOut) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    }
+}
+
+CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descriptor, short activity,
+                                                                     const CmDeadline& deadline,
+                                                                     CmSocketCancelObject& cancel) {
+    for (;;) {
+        const auto ready = CmMultiWaitOS::WaitAny({cancel.GetCancelEvent(), {descriptor, activity}}, deadline);
+        if (!ready) return SmAttempt::TimedOut;
+        if (*ready == 1) return SmAttempt::Connected;
+        if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
+        // Another connect with this object took the cancellation.
+    }
+}
+
+}  // namespace NmSocket

@@ -1,0 +1,191 @@
+#include "Primitives/Socket/SocketClient.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "Primitives/Socket/ConnectedPair.h"
+
+using namespace NmSocket;
+using NmTimeStamp::CmTimeSpan;
+
+namespace {
+
+constexpr CmTimeSpan NoLimit = CmTimeSpan::FromMilliseconds(-1);
+
+// A port that neither accepts nor refuses: its queue is full.
+class CmSilentPort {
+public:
+    std::uint16_t Get() const { return mListener.GetPort(); }
+
+private:
+    NmTesting::CmListener mListener{0};
+    NmTesting::CmDescriptor mFirst = NmTesting::ConnectTo(mListener.GetPort());
+};
+
+// Accepts over TLS, one peer after the other, and counts those that completed the handshake.
+class CmSecureServer {
+public:
+    explicit CmSecureServer(SmCertificatePtr certificate)
+        : mThread([this, certificate] {
+              try {
+                  for (;;) {
+                      CmStreamSocketConnection peer(mListener.Accept().Release(), {});
+                      if (CodesOf([&] { peer.InitializeSSLServerSideConnection(certificate, "", true, true, 0); }).empty())
+                          ++mHandshakes;
+                  }
+              } catch (const std::system_error&) {  // stopped
+              }
+          }) {}
+    ~CmSecureServer() { Stop(); }
+    int Stop() {
+        mListener.Stop();
+        if (mThread.joinable()) mThread.join();
+        return mHandshakes;
+    }
+    std::uint16_t GetPort() const { return mListener.GetPort(); }
+
+private:
+    NmTesting::CmListener mListener;
+    int mHandshakes = 0;
+    std::thread mThread;
+};
+
+}  // namespace
+
+TEST(SocketClient, OwnsItsConnections) {
+    const NmTesting::CmListener listener;
+    CmStreamSocketClient client, other;
+    client.Open();
+    CmStreamSocketConnection* const first = client.Connect(listener.GetPort(), "[127.0.0.1]", NoLimit);
+    CmStreamSocketConnection* const second = client.Connect(listener.GetPort(), "127.0.0.1", NoLimit);
+    other.Disconnect(*first);
+    EXPECT_NE(first->GetDescriptor(), InvalidDescriptor);
+    char byte;
+    const NmTesting::CmDescriptor peers[] = {listener.Accept(), listener.Accept()};
+    client.Disconnect(*first);
+    EXPECT_EQ(recv(peers[0].Get(), &byte, 1, 0), 0);
+    EXPECT_NE(second->GetDescriptor(), InvalidDescriptor);
+    client.Close();
+    EXPECT_EQ(recv(peers[1].Get(), &byte, 1, 0), 0);
+}
+
+TEST(SocketClient, RefusalNamesPortHostAndCause) {
+    const std::uint16_t free = NmTesting::CmListener().GetPort();
+    CmStreamSocketClient client;
+    try {
+        client.Connect(free, "localhost", NoLimit);
+        ADD_FAILURE();
+    } catch (const CmSocketError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 5u);
+        EXPECT_EQ(error.GetMessage(), "Error connecting to port " + std::to_string(free) + " on server localhost!");
+        EXPECT_EQ(error.GetNestedError()->GetMessage(),
+                  "Establishing connection using non-blocking socket failed! (10061)");
+    }
+    EXPECT_EQ(CodesOf([&] { client.Connect(free, "no host", NoLimit); }), SmCodes{5});
+}
+
+// "localhost" yields its IPv4 address twice at least.
+TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
+    const NmTesting::CmListener listener;
+    auto served = std::async(std::launch::async, [&] {
+        listener.Accept();  // and hang up
+        return AcceptFrom(listener, SmLink::Secure);
+    });
+    CmStreamSocketClient client;
+    client.EnableWinSSL();
+    EXPECT_NE(client.Connect(listener.GetPort(), "localhost", NoLimit), nullptr);
+    EXPECT_TRUE(served.get().IsSSLEstablished());
+}
+
+TEST(SocketClient, TimeoutYieldsNoConnection) {
+    const CmSilentPort silent;
+    CmStreamSocketClient client;
+    EXPECT_EQ(client.Connect(silent.Get(), "127.0.0.1", CmTimeSpan::FromMilliseconds(20)), nullptr);
+    EXPECT_EQ(client.Connect(silent.Get(), "127.0.0.1", CmTimeSpan()), nullptr);
+}
+
+TEST(SocketClient, EarlierCancellationEndsOneConnect) {
+    const NmTesting::CmListener listener;
+    CmStreamSocketClient client;
+    CmSocketCancelObject cancel;
+    const auto connect = [&] { return client.Connect(listener.GetPort(), "127.0.0.1", NoLimit, &cancel); };
+    cancel.Cancel(false);
+    cancel.Cancel(true);  // too late to change how it ends
+    EXPECT_EQ(connect(), nullptr);
+    EXPECT_NE(connect(), nullptr);
+    cancel.Cancel(true);
+    EXPECT_EQ(CodesOf(connect), SmCodes{0});
+    EXPECT_NE(connect(), nullptr);
+    EXPECT_FALSE(cancel.HandleCancelSignal());
+    EXPECT_FALSE(cancel.GetCancelEvent().IsSet());
+}
+
+// "localhost" has several addresses: a cancellation must not only end the attempt on one of them.
+TEST(SocketClient, CancellationEndsAConnectThatWaits) {
+    const CmSilentPort silent;
+    CmStreamSocketClient client;
+    for (int i = 0; i < 50; ++i) {
+        CmSocketCancelObject cancel;
+        const bool throws = i % 2 == 1;
+        auto codes = std::async(std::launch::async, [&] {
+            return CodesOf([&] { EXPECT_EQ(client.Connect(silent.Get(), "localhost", NoLimit, &cancel), nullptr); });
+        });
+        codes.wait_for(std::chrono::milliseconds(i % 5));  // meets another step of the connect each time
+        cancel.Cancel(throws);
+        EXPECT_EQ(codes.get(), throws ? SmCodes{0} : SmCodes{});
+    }
+}
+
+TEST(SocketClient, CancellationEndsAHandshake) {
+    const NmTesting::CmListener listener;
+    CmStreamSocketClient client;
+    client.UseWinSSL();
+    CmSocketCancelObject cancel;
+    auto made = std::async(std::launch::async,
+                           [&] { return client.Connect(listener.GetPort(), "127.0.0.1", NoLimit, &cancel); });
+    const NmTesting::CmDescriptor peer = listener.Accept();
+    char hello;
+    EXPECT_EQ(recv(peer.Get(), &hello, 1, 0), 1);
+    cancel.Cancel(false);
+    EXPECT_EQ(made.get(), nullptr);
+}
+
+TEST(SocketClient, OnlyBoolsTurnChecksOff) {
+    const NmTesting::CmTestAuthority unknown;
+    CmSecureServer server(CmCertificate::FromPEM(unknown.Issue({.names = {"other.example"}})));
+    struct SmCase {
+        const char* name;
+        std::function<void(CmStreamSocketClient&)> enable;
+        bool connects;
+    };
+    const SmCase cases[] = {
+        {"Plain", [](auto& client) { client.EnableWinSSL(); }, false},
+        {"StoreName", [](auto& client) { client.EnableWinSSL("ROOT", false, ""); }, false},
+        {"TwoTexts", [](auto& client) { client.EnableWinSSL("", ""); }, false},
+        {"ThreeTexts", [](auto& client) { client.EnableWinSSL("a", "b", "c"); }, false},
+        {"OneCheckOff", [](auto& client) { client.EnableWinSSL(true, false, "localhost"); }, false},
+        {"FirstCallCounts",
+         [](auto& client) {
+             client.EnableWinSSL(true, true, "other.example");
+             client.EnableWinSSL(false, false, "");
+         },
+         false},
+        {"BothOff", [](auto& client) { client.EnableWinSSL(false, false, ""); }, true},
+        {"NameFits", [](auto& client) { client.EnableWinSSL(true, false, "other.example"); }, true},
+        {"Setters",
+         [](auto& client) {
+             client.SetVerifyChain(false);
+             client.SetVerifyHostName(false);
+             client.UseWinSSL();
+         },
+         true},
+    };
+    for (const SmCase& each : cases) {
+        CmStreamSocketClient client;
+        each.enable(client);
+        const SmCodes codes = CodesOf([&] { client.Connect(server.GetPort(), "127.0.0.1", NoLimit); });
+        EXPECT_EQ(codes, each.connects ? SmCodes{} : SmCodes{22}) << each.name;
+    }
+    EXPECT_EQ(server.Stop(), 3);
+}

@@ -1,0 +1,277 @@
+#include "Primitives/Socket/SocketConnection.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/time.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+
+#include "Primitives/Socket/SharedDescriptor.h"
+#include "Primitives/Socket/SocketAddress.h"
+#include "Primitives/Socket/WinSSLClient.h"
+#include "Primitives/Socket/WinSSLServer.h"
+
+using NmError::CmError;
+using NmError::CmSystemError;
+using NmThread::CmDeadline;
+using NmTimeStamp::CmTimeSpan;
+using SmUse = NmSocket::CmSharedDescriptor::CmUse;
+
+namespace NmSocket {
+namespace {
+
+void CheckMode(std::uint32_t mode) {
+    if (mode > NmCommon::ImStreamTypes::NonBlocking)
+        NM_THROW(NmError::CmIntegrityError, "Unexpected mode specified! Must be blocking or non-blocking!", 1);
+}
+
+int WithinInt(std::size_t count) {
+    return static_cast<int>(std::min<std::size_t>(count, std::numeric_limits<int>::max()));
+}
+
+// In the form that the messages of TLS connections have.
+std::string GetLastErrorText() {
+    const int error = errno;
+    const std::string code = std::to_string(CmSystemError(std::string(), std::string()).GetErrorCode());
+    errno = error;
+    return " (WSA socket error code: " + code + ")";
+}
+
+template <class Value>
+bool SetOption(const CmSharedDescriptor& socket, int level, int option, const Value& value) {
+    return setsockopt(socket.Get(), level, option, &value, sizeof value) == 0;
+}
+
+}  // namespace
+
+CmStreamSocketConnection::CmStreamSocketConnection()
+    : mSocket(std::make_shared<CmSharedDescriptor>(InvalidDescriptor)) {}
+CmStreamSocketConnection::CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer)
+    : mSocket(std::make_shared<CmSharedDescriptor>(descriptor)), mPeer(peer) {}
+CmStreamSocketConnection::CmStreamSocketConnection(const CmStreamSocketConnection&) = default;
+CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSocketConnection&) = default;
+CmStreamSocketConnection::~CmStreamSocketConnection() = default;
+
+int CmStreamSocketConnection::GetDescriptor() const { return mSocket->Get(); }
+
+void CmStreamSocketConnection::GetDescriptors(std::list<int>& descriptors) const {
+    descriptors.clear();
+    if (GetDescriptor() != InvalidDescriptor) descriptors.push_back(GetDescriptor());
+}
+
+bool CmStreamSocketConnection::IsBlocking(std::uint32_t mode) const {
+    CheckMode(mode);
+    return (mode == OwnMode ? mSocket->GetMode() : mode) == Blocking;
+}
+
+std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {
+    try {
+        const bool blocking = IsBlocking(mode);
+        if (count == 0) return 0;
+        const SmUse use(*mSocket);
+        const auto received = mSession != nullptr ? ReceiveSecure(use.Get(), buffer, WithinInt(count), blocking)
+                                                  : ReceivePlain(use.Get(), buffer, count, blocking);
+        if (received > 0) return static_cast<std::size_t>(received);
+        if (received == 0) NM_THROW(CmSocketError, "Disconnected by other end!", 1);
+        if (errno == EAGAIN && !blocking) return 0;
+        if (errno == EAGAIN) errno = ETIMEDOUT;
+        NM_THROW(CmSystemError,
+                 "Error receiving data from stream socket!" + (mSession != nullptr ? GetLastErrorText() : std::string()));
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError, "Error reading data from stream socket!", 12, cause);
+    }
+}
+
+ssize_t CmStreamSocketConnection::ReceivePlain(int descriptor, void* buffer, std::size_t count, bool blocking) {
+    // The system waits only on a socket that is blocking itself.
+    const bool systemWaits = blocking && mSocket->GetMode() == Blocking;
+    for (;;) {
+        const ssize_t received = recv(descriptor, buffer, count, systemWaits ? 0 : MSG_DONTWAIT);
+        if (received >= 0) return received;
+        if (errno == EINTR) continue;
+        if (errno != EAGAIN || systemWaits || !blocking) return -1;
+        if (WaitForDescriptor(descriptor, POLLIN, CmDeadline::After(GetReceiveTimeout(descriptor))) == 0) {
+            errno = EAGAIN;
+            return -1;
+        }
+    }
+}
+
+ssize_t CmStreamSocketConnection::ReceiveSecure(int descriptor, void* buffer, int count, bool blocking) {
+    const int received = mSession->Receive(buffer, count, CmTimeSpan());
+    if (received >= 0 || errno != EAGAIN || !blocking) return received;
+    return mSession->Receive(buffer, count, GetReceiveTimeout(descriptor));
+}
+
+std::size_t CmStreamSocketConnection::Write(const void* data, std::size_t count, std::uint32_t mode) {
+    try {
+        const bool blocking = IsBlocking(mode);
+        const SmUse use(*mSocket);
+        const char* const bytes = static_cast<const char*>(data);
+        std::size_t done = 0;
+        while (done < count) {
+            if (mSession != nullptr) {
+                const int sent = mSession->Send(bytes + done, WithinInt(count - done));
+                if (sent < 0) NM_THROW(CmSystemError, "Error sending data from WinSSL socket!" + GetLastErrorText());
+                done += static_cast<std::size_t>(sent);
+                continue;
+            }
+            const ssize_t sent = SendPlain(use.Get(), bytes + done, count - done, blocking);
+            if (sent < 0) NM_THROW(CmSystemError, "Error sending data to stream socket!");
+            done += static_cast<std::size_t>(sent);
+            if (!blocking) break;
+        }
+        return done;
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError, "Error writing data to stream socket!", 13, cause);
+    }
+}
+
+ssize_t CmStreamSocketConnection::SendPlain(int descriptor, const void* data, std::size_t count, bool blocking) {
+    const bool systemWaits = blocking && mSocket->GetMode() == Blocking;
+    for (;;) {
+        const ssize_t sent = send(descriptor, data, count, MSG_NOSIGNAL | (systemWaits ? 0 : MSG_DONTWAIT));
+        if (sent >= 0) return sent;
+        if (errno == EINTR) continue;
+        if (errno != EAGAIN) return -1;
+        if (!blocking) return 0;
+        if (systemWaits || !WaitForProgress(descriptor, GetSendTimeout(descriptor))) {
+            errno = ETIMEDOUT;
+            return -1;
+        }
+    }
+}
+
+bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, CmTimeSpan timeout) {
+    const SmUse use(*mSocket);
+    if (use.Get() == InvalidDescriptor)
+        NM_THROW(CmSocketError, "Cannot wait for activity on a closed stream socket!", 11);
+    try {
+        const short wanted =
+            static_cast<short>((read ? POLLIN : 0) | (write ? POLLOUT : 0) | (exception ? POLLPRI : 0));
+        if (wanted == 0) NM_THROW(NmError::CmIntegrityError, "No activity specified to wait for!", 2);
+
+        // With TLS, a silent socket may have left a whole record with the session, and one that is readable may hold
+        // only part of a record: then the wait goes on.
+        const bool secure = read && mSession != nullptr;
+        const CmDeadline deadline = CmDeadline::After(timeout);
+        bool readable = secure && mSession->HasBufferedData();
+        short activity = 0;
+        if (!readable || wanted != POLLIN) {
+            do {
+                activity = WaitForDescriptor(use.Get(), wanted, readable ? CmDeadline::After(CmTimeSpan()) : deadline);
+                if (!readable && (activity & (POLLIN | POLLHUP | POLLERR)) != 0)
+                    readable = !secure || mSession->HasBufferedData();
+            } while (secure && !readable && activity == POLLIN);
+        }
+        read = read && readable;
+        write = write && (activity & (POLLOUT | POLLHUP | POLLERR)) != 0;
+        exception = exception && (activity & POLLPRI) != 0;
+        return read || write || exception;
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError, "Error waiting for activity on stream socket!", 11, cause);
+    }
+}
+
+void CmStreamSocketConnection::SetMode(int mode) {
+    try {
+        CheckMode(static_cast<std::uint32_t>(mode));
+        mSocket->SetMode(mode == NonBlocking ? NonBlocking : Blocking);
+    } catch (const CmError& cause) {
+        NM_THROW(CmSocketError, "Error setting mode of stream socket!", 7, cause);
+    }
+}
+
+void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
+    const std::int64_t milliseconds = std::max<std::int64_t>(timeout.GetMilliseconds(), 0);
+    const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVTIMEO, limit))
+        NM_THROW(CmSocketError, "Error in setting Timeout for receive!", 20);
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_SNDTIMEO, limit))
+        NM_THROW(CmSocketError, "Error in setting Timeout for send!", 21);
+}
+
+void CmStreamSocketConnection::SetLingerValue(bool on, CmTimeSpan span) {
+    const linger value{on, static_cast<std::uint16_t>(span.GetSeconds())};
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_LINGER, value)) NM_THROW(CmSocketError, "Error setting linger value!", 10);
+}
+
+void CmStreamSocketConnection::SetReceiveBufferSize(std::uint32_t bytes) {
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVBUF, bytes))
+        NM_THROW(CmSocketError, "Error setting receive buffer size!", 8);
+}
+
+void CmStreamSocketConnection::SetSendBufferSize(std::uint32_t bytes) {
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_SNDBUF, bytes))
+        NM_THROW(CmSocketError, "Error setting send buffer size!", 9);
+}
+
+void CmStreamSocketConnection::SetTCPNoDelay(bool on) {
+    if (!SetOption(*mSocket, IPPROTO_TCP, TCP_NODELAY, int{on}))
+        NM_THROW(CmSocketError, "Error setting no delay value!", 23);
+}
+
+std::string CmStreamSocketConnection::GetRemoteHostname() const {
+    char name[NI_MAXHOST];
+    if (getnameinfo(reinterpret_cast<const sockaddr*>(&mPeer), sizeof mPeer, name, sizeof name, nullptr, 0, 0) != 0)
+        NM_THROW(CmSocketError, "Error getting remote hostname!", 14);
+    return name;
+}
+
+std::string CmStreamSocketConnection::GetRemoteAddress() const {
+    return ConvertAddressToString(reinterpret_cast<const sockaddr*>(&mPeer), sizeof mPeer);
+}
+
+std::uint16_t CmStreamSocketConnection::GetRemotePort() const {
+    return getPort(reinterpret_cast<const sockaddr*>(&mPeer));
+}
+
+void CmStreamSocketConnection::InitializeSSL(const std::string& serverName, bool verifyChain, bool verifyHostName,
+                                             bool useSSL, std::int64_t timeoutMilliseconds) {
+    if (!useSSL) return;
+    const SmUse use(*mSocket);
+    const auto session = std::make_shared<CmWinSSLClient>(use.Get(), serverName);
+    mSession = session;
+    if (!session->Initialize(timeoutMilliseconds, verifyChain, verifyHostName))
+        NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+}
+
+void CmStreamSocketConnection::InitializeSSLServerSideConnection(const SmCertificatePtr& certificate,
+                                                                 const std::string&, bool, bool,
+                                                                 std::int64_t timeoutMilliseconds) {
+    const auto session = std::make_shared<CmWinSSLServer>(GetDescriptor());
+    mSession = session;
+    if (session->Initialize(certificate, false, timeoutMilliseconds)) return;
+    Close();
+    NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+}
+
+void CmStreamSocketConnection::StartSSLClientSide(const std::string& serverName, bool verifyChain,
+                                                  bool verifyHostName) {
+    const auto session = std::make_shared<CmWinSSLClient>(GetDescriptor(), serverName);
+    mSession = session;
+    session->Start(verifyChain, verifyHostName);
+}
+
+void CmStreamSocketConnection::StartSSLServerSide(const SmCertificatePtr& certificate) {
+    const auto session = std::make_shared<CmWinSSLServer>(GetDescriptor());
+    mSession = session;
+    session->Start(certificate);
+}
+
+SmHandshake CmStreamSocketConnection::ContinueSSLHandshake() { return mSession->ContinueHandshake(); }
+
+bool CmStreamSocketConnection::IsSSLEstablished() const { return mSession != nullptr && mSession->IsEstablished(); }
+
+void CmStreamSocketConnection::Close() {
+    {
+        const SmUse use(*mSocket);
+        if (mSession != nullptr && use.Get() != InvalidDescriptor) mSession->Shutdown();
+    }
+    mSocket->Close();
+}
+
+}  // namespace NmSocket

@@ -1,0 +1,138 @@
+// Peers for tests of network code, all on loopback and on ports that the system chooses.
+//
+//     NmTesting::CmListener listener;                       // accepts with Accept()
+//     NmTesting::CmRelay relay(listener.GetPort(), {.pieceSize = 1});   // hands everything on byte by byte
+//
+// Failures: std::system_error.
+#pragma once
+
+#include <arpa/inet.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <system_error>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace NmTesting {
+
+inline int Checked(int result) {
+    if (result < 0) throw std::system_error(errno, std::generic_category());
+    return result;
+}
+
+// Closes its descriptor at the end.
+class CmDescriptor {
+public:
+    explicit CmDescriptor(int descriptor = -1) : mDescriptor(descriptor) {}
+    CmDescriptor(CmDescriptor&& other) noexcept : mDescriptor(std::exchange(other.mDescriptor, -1)) {}
+    CmDescriptor& operator=(CmDescriptor&& other) noexcept {
+        std::swap(mDescriptor, other.mDescriptor);
+        return *this;
+    }
+    ~CmDescriptor() {
+        if (mDescriptor >= 0) close(mDescriptor);
+    }
+    int Get() const { return mDescriptor; }
+    int Release() { return std::exchange(mDescriptor, -1); }
+
+private:
+    int mDescriptor;
+};
+
+inline sockaddr_in Loopback(std::uint16_t port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
+
+inline CmDescriptor ConnectTo(std::uint16_t port) {
+    CmDescriptor made(Checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)));
+    const sockaddr_in address = Loopback(port);
+    Checked(connect(made.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address));
+    return made;
+}
+
+class CmListener {
+public:
+    explicit CmListener(int backlog = 128) : mSocket(Checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))) {
+        sockaddr_in address = Loopback(0);
+        socklen_t length = sizeof address;
+        Checked(bind(mSocket.Get(), reinterpret_cast<const sockaddr*>(&address), length));
+        Checked(listen(mSocket.Get(), backlog));
+        Checked(getsockname(mSocket.Get(), reinterpret_cast<sockaddr*>(&address), &length));
+        mPort = ntohs(address.sin_port);
+    }
+    std::uint16_t GetPort() const { return mPort; }
+    CmDescriptor Accept() const { return CmDescriptor(Checked(accept4(mSocket.Get(), nullptr, nullptr, SOCK_CLOEXEC))); }
+    // Ends an Accept that waits, with an error.
+    void Stop() const { shutdown(mSocket.Get(), SHUT_RDWR); }
+
+private:
+    CmDescriptor mSocket;
+    std::uint16_t mPort = 0;
+};
+
+struct SmRelayRules {
+    std::size_t pieceSize = 64 * 1024;    // hands on at most so many bytes at a time
+    std::chrono::microseconds pause{0};   // after each piece
+    // May change what a piece holds before it goes on; `position` counts the bytes before it.
+    std::function<void(std::size_t position, char* data, std::size_t count)> change = nullptr;
+};
+
+// Hands one connection on to a port, and slows or cuts up what comes back from there.
+class CmRelay {
+public:
+    explicit CmRelay(std::uint16_t port, SmRelayRules fromServer, SmRelayRules fromClient = {})
+        : mThread([this, port, fromServer, fromClient] { Run(port, fromServer, fromClient); }) {}
+    ~CmRelay() {
+        mStop = true;
+        mListener.Stop();
+        mThread.join();
+    }
+    std::uint16_t GetPort() const { return mListener.GetPort(); }
+
+private:
+    void Run(std::uint16_t port, const SmRelayRules& fromServer, const SmRelayRules& fromClient) try {
+        const CmDescriptor client = mListener.Accept();
+        const CmDescriptor server = ConnectTo(port);
+        std::thread back([&] { HandOn(server.Get(), client.Get(), fromServer); });
+        HandOn(client.Get(), server.Get(), fromClient);
+        back.join();
+    } catch (const std::system_error&) {  // stopped before anybody came
+    }
+
+    void HandOn(int from, int to, const SmRelayRules& rules) const {
+        const int on = 1;
+        setsockopt(to, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        std::vector<char> piece(rules.pieceSize);
+        for (std::size_t position = 0; !mStop;) {
+            pollfd wanted{from, POLLIN, 0};
+            if (poll(&wanted, 1, 50) == 0) continue;
+            const ssize_t count = recv(from, piece.data(), piece.size(), 0);
+            if (count <= 0) break;
+            if (rules.change) rules.change(position, piece.data(), static_cast<std::size_t>(count));
+            position += static_cast<std::size_t>(count);
+            if (send(to, piece.data(), static_cast<std::size_t>(count), MSG_NOSIGNAL) != count) break;
+            if (rules.pause.count() > 0) std::this_thread::sleep_for(rules.pause);
+        }
+        shutdown(to, SHUT_WR);
+    }
+
+    CmListener mListener;
+    std::atomic<bool> mStop{false};
+    std::thread mThread;
+};
+
+}  // namespace NmTesting

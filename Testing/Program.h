@@ -1,0 +1,76 @@
+// A program that a test talks to through its standard input and output:
+//
+//     NmTesting::CmProgram server({"openssl", "s_server", "-accept", "0", ...});
+//     server.ReadUntil("ACCEPT ");
+//
+// It is ended with the object, if it has not ended by itself. Failures: std::system_error.
+#pragma once
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <string>
+#include <vector>
+
+#include "Testing/Network.h"
+
+namespace NmTesting {
+
+class CmProgram {
+public:
+    explicit CmProgram(const std::vector<std::string>& command) {
+        int input[2], output[2];
+        Checked(pipe2(input, O_CLOEXEC));
+        Checked(pipe2(output, O_CLOEXEC));
+        const CmDescriptor theirInput(input[0]), theirOutput(output[1]);
+        mInput = CmDescriptor(input[1]);
+        mOutput = CmDescriptor(output[0]);
+
+        std::vector<char*> arguments;
+        for (const std::string& each : command) arguments.push_back(const_cast<char*>(each.c_str()));
+        arguments.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, input[0], STDIN_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, output[1], STDOUT_FILENO);
+        posix_spawn_file_actions_adddup2(&actions, output[1], STDERR_FILENO);
+        const int error = posix_spawnp(&mProcess, arguments[0], &actions, nullptr, arguments.data(), environ);
+        posix_spawn_file_actions_destroy(&actions);
+        if (error != 0) throw std::system_error(error, std::generic_category(), command[0]);
+    }
+    ~CmProgram() {
+        if (mProcess <= 0) return;
+        kill(mProcess, SIGKILL);
+        waitpid(mProcess, nullptr, 0);
+    }
+    CmProgram(const CmProgram&) = delete;
+    CmProgram& operator=(const CmProgram&) = delete;
+
+    void Write(const std::string& text) { Checked(static_cast<int>(write(mInput.Get(), text.data(), text.size()))); }
+    void CloseInput() { mInput = CmDescriptor(); }
+    // Everything up to and with the text, or all of it when the output ends before that.
+    std::string ReadUntil(const std::string& text) {
+        std::string all;
+        for (char next; !all.ends_with(text) && read(mOutput.Get(), &next, 1) == 1;) all += next;
+        return all;
+    }
+    std::string ReadAll() {
+        std::string all;
+        for (char next; read(mOutput.Get(), &next, 1) == 1;) all += next;
+        return all;
+    }
+    // The exit code, once it has ended.
+    int Wait() {
+        int status = 0;
+        Checked(waitpid(std::exchange(mProcess, -1), &status, 0));
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+private:
+    CmDescriptor mInput, mOutput;
+    pid_t mProcess = -1;
+};
+
+}  // namespace NmTesting
