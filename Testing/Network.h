@@ -75,7 +75,9 @@ public:
         mPort = ntohs(address.sin_port);
     }
     std::uint16_t GetPort() const { return mPort; }
-    CmDescriptor Accept() const { return CmDescriptor(Checked(accept4(mSocket.Get(), nullptr, nullptr, SOCK_CLOEXEC))); }
+    CmDescriptor Accept() const {
+        return CmDescriptor(Checked(accept4(mSocket.Get(), nullptr, nullptr, SOCK_CLOEXEC)));
+    }
     // Ends an Accept that waits, with an error.
     void Stop() const { shutdown(mSocket.Get(), SHUT_RDWR); }
 
@@ -85,8 +87,8 @@ private:
 };
 
 struct SmRelayRules {
-    std::size_t pieceSize = 64 * 1024;    // hands on at most so many bytes at a time
-    std::chrono::microseconds pause{0};   // after each piece
+    std::size_t pieceSize = 64 * 1024;   // hands on at most so many bytes at a time
+    std::chrono::microseconds pause{0};  // after each piece
     // May change what a piece holds before it goes on; `position` counts the bytes before it.
     std::function<void(std::size_t position, char* data, std::size_t count)> change = nullptr;
 };

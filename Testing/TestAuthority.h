@@ -22,8 +22,8 @@ namespace NmTesting {
 
 struct SmCertificateWish {
     std::string commonName = "test";
-    std::vector<std::string> names = {};    // alternative DNS names
-    int daysLeft = 1;                       // negative: expired
+    std::vector<std::string> names = {};  // alternative DNS names
+    int daysLeft = 1;                     // negative: expired
     std::string usage = "serverAuth,clientAuth";
     bool authority = false;
 };

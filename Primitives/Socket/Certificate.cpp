@@ -28,9 +28,7 @@ using SmNames = std::unique_ptr<GENERAL_NAMES, SmFree<GENERAL_NAMES_free>>;
 // Without it the library would ask on the terminal.
 int NoPassword(char*, int, int, void*) { return -1; }
 
-SmText TextOf(const std::string& text) {
-    return SmText(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
-}
+SmText TextOf(const std::string& text) { return SmText(BIO_new_mem_buf(text.data(), static_cast<int>(text.size()))); }
 
 // Fills in the certificate, those above it and the key.
 bool LoadPEM(SSL_CTX* context, const std::string& text) {

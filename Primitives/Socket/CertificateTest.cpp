@@ -19,24 +19,28 @@ class CmMatchDnsName : public testing::TestWithParam<SmNameCase> {};
 
 }  // namespace
 
-TEST_P(CmMatchDnsName, Matches) { EXPECT_EQ(MatchDnsName(GetParam().certificateName, GetParam().host), GetParam().matches); }
-INSTANTIATE_TEST_SUITE_P(, CmMatchDnsName, testing::Values(
-    SmNameCase{"Same",                   "Cam.example.com",  "cam.EXAMPLE.com",  true},
-    SmNameCase{"FinalDot",               "cam.example.com",  "cam.example.com.", true},
-    SmNameCase{"OneLabelForTheAsterisk", "*.example.com",    "cam.example.com",  true},
-    SmNameCase{"NoLabel",                "*.example.com",    "example.com",      false},
-    SmNameCase{"EmptyLabel",             "*.example.com",    ".example.com",     false},
-    SmNameCase{"TwoLabels",              "*.example.com",    "a.b.example.com",  false},
-    SmNameCase{"OtherSuffix",            "*.example.com",    "cam.example.org",  false},
-    SmNameCase{"AsteriskWithinALabel",   "c*.example.com",   "cam.example.com",  false},
-    SmNameCase{"AsteriskAlone",          "*",                "localhost",        false},
-    SmNameCase{"Nothing",                "",                 "",                 false},
-    SmNameCase{"CutByAZeroByte",         std::string("cam.example.com\0.evil.org", 25), "cam.example.com", false}),
-    [](const auto& info) { return std::string(info.param.name); });
+TEST_P(CmMatchDnsName, Matches) {
+    EXPECT_EQ(MatchDnsName(GetParam().certificateName, GetParam().host), GetParam().matches);
+}
+INSTANTIATE_TEST_SUITE_P(, CmMatchDnsName,
+                         testing::Values(SmNameCase{"Same", "Cam.example.com", "cam.EXAMPLE.com", true},
+                                         SmNameCase{"FinalDot", "cam.example.com", "cam.example.com.", true},
+                                         SmNameCase{"OneLabelForTheAsterisk", "*.example.com", "cam.example.com", true},
+                                         SmNameCase{"NoLabel", "*.example.com", "example.com", false},
+                                         SmNameCase{"EmptyLabel", "*.example.com", ".example.com", false},
+                                         SmNameCase{"TwoLabels", "*.example.com", "a.b.example.com", false},
+                                         SmNameCase{"OtherSuffix", "*.example.com", "cam.example.org", false},
+                                         SmNameCase{"AsteriskWithinALabel", "c*.example.com", "cam.example.com", false},
+                                         SmNameCase{"AsteriskAlone", "*", "localhost", false},
+                                         SmNameCase{"Nothing", "", "", false},
+                                         SmNameCase{"CutByAZeroByte", std::string("cam.example.com\0.evil.org", 25),
+                                                    "cam.example.com", false}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(Certificate, CommonNameCountsOnlyWithoutAlternativeNames) {
     const NmTesting::CmTestAuthority authority;
-    const auto named = CmCertificate::FromPEM(authority.Issue({.commonName = "old.example", .names = {"a.example", "b.example"}}));
+    const auto named =
+        CmCertificate::FromPEM(authority.Issue({.commonName = "old.example", .names = {"a.example", "b.example"}}));
     EXPECT_TRUE(CertificateNamesHost(named->GetX509(), "b.example"));
     EXPECT_FALSE(CertificateNamesHost(named->GetX509(), "old.example"));
     const auto old = CmCertificate::FromPEM(authority.Issue({.commonName = "old.example"}));

@@ -18,8 +18,7 @@ inline const NmTesting::CmTestAuthority& authority = NmTesting::TrustedAuthority
 enum class SmLink { Plain, Secure };
 
 inline SmCertificatePtr LocalhostCertificate() {
-    static const SmCertificatePtr certificate =
-        CmCertificate::FromPEM(authority.Issue({.names = {"localhost"}}));
+    static const SmCertificatePtr certificate = CmCertificate::FromPEM(authority.Issue({.names = {"localhost"}}));
     return certificate;
 }
 
@@ -54,8 +53,7 @@ public:
         const NmTesting::CmListener listener;
         auto accepted = std::async(std::launch::async, [&] { return AcceptFrom(listener, link); });
         if (link == SmLink::Secure) mClient.EnableWinSSL(true, true, "localhost");
-        near = mClient.Connect(listener.GetPort(), "127.0.0.1",
-                               NmTimeStamp::CmTimeSpan::FromSeconds(20));
+        near = mClient.Connect(listener.GetPort(), "127.0.0.1", NmTimeStamp::CmTimeSpan::FromSeconds(20));
         far = accepted.get();
     }
 

@@ -18,12 +18,11 @@ int GetAddressInfo(const char* node, const char* service, const addrinfo& hints,
         NmCommon::CompareStringsNoCase(node, "localhost") != 0)
         return error;
 
+    // By number: a name that the hosts file lacks would be asked of a name server, for seconds.
     addrinfo* last = result.get();
-    for (const int family : {AF_INET, AF_INET6}) {
-        addrinfo familyHints = hints;
-        familyHints.ai_family = family;
+    for (const char* loopback : {"127.0.0.1", "::1"}) {
         while (last->ai_next != nullptr) last = last->ai_next;
-        if (getaddrinfo(node, service, &familyHints, &found) == 0) last->ai_next = found;
+        if (getaddrinfo(loopback, service, &hints, &found) == 0) last->ai_next = found;
     }
     return 0;
 }
@@ -62,8 +61,7 @@ std::string RemoveAddressBrackets(const std::string& text) {
 }
 
 std::uint16_t getPort(const sockaddr* address) {
-    if (address == nullptr)
-        NM_THROW(NmError::CmError, "Error getting port number in use by socket file descriptor!");
+    if (address == nullptr) NM_THROW(NmError::CmError, "Error getting port number in use by socket file descriptor!");
     // IPv6 addresses hold it at the same place.
     return ntohs(reinterpret_cast<const sockaddr_in*>(address)->sin_port);
 }

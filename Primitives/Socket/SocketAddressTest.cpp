@@ -40,21 +40,22 @@ TEST(SocketAddress, TextsHoldTheAddressAlone) {
 }
 
 TEST(SocketAddress, BracketsGoOnlyInPairs) {
-    for (const auto& [text, expected] : {std::pair{"[::1]", "::1"}, {"[]", ""}, {"[", "["}, {"]", "]"}, {"[::1", "[::1"}})
+    for (const auto& [text, expected] :
+         {std::pair{"[::1]", "::1"}, {"[]", ""}, {"[", "["}, {"]", "]"}, {"[::1", "[::1"}})
         EXPECT_EQ(RemoveAddressBrackets(text), expected);
 }
 
 TEST(SocketAddress, LocalhostYieldsBothFamiliesWhateverTheSystemPrefers) {
     const SmAddressList all = GetHostAddressList("LocalHost", 80, SOCK_STREAM, AF_UNSPEC);
     const SmAddressList first = GetHostAddressList("127.0.0.1", 80, SOCK_STREAM, AF_UNSPEC);
-    int count = 0, lastFour = 0;
+    std::vector<std::string> texts;
     for (const addrinfo* each = all.get(); each != nullptr; each = each->ai_next) {
-        ++count;
-        if (each->ai_family == AF_INET) lastFour = count;
+        texts.push_back(ConvertAddressToString(each->ai_addr, each->ai_addrlen));
         EXPECT_EQ(getPort(each->ai_addr), 80);
     }
-    EXPECT_GE(count, 2);     // the system's answer, and IPv4 once more
-    EXPECT_GE(lastFour, 2);
+    ASSERT_GE(texts.size(), 3u);  // the system's own answer comes first
+    EXPECT_EQ(texts.end()[-2], "127.0.0.1");
+    EXPECT_EQ(texts.end()[-1], "::1");
     EXPECT_EQ(first->ai_next, nullptr);
     EXPECT_THROW(GetHostAddressList("no host", 80, SOCK_STREAM, AF_UNSPEC), NmError::CmError);
 }

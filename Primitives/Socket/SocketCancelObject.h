@@ -22,7 +22,8 @@ public:
     void Cancel(bool throwOnCancel);
     // Set while a cancellation is pending. Always the same object.
     NmThread::CmCondition& GetCancelEvent() { return mEvent; }
-    // Takes a pending cancellation: throws code 0 when that was asked for, else answers true. False when none is pending.
+    // Takes a pending cancellation: throws code 0 when that was asked for, else answers true. False when none is
+    // pending.
     bool HandleCancelSignal();
 
 private:

@@ -58,10 +58,11 @@ void CmStreamSocketClient::SetWinSSLOptions(bool verifyHostName, bool verifyChai
     mServerName = serverName;
 }
 
-CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, const std::string& host,
-                                                        CmTimeSpan timeout, CmSocketCancelObject* cancel) {
+CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, const std::string& host, CmTimeSpan timeout,
+                                                        CmSocketCancelObject* cancel) {
     NmThread::WriteDebugLine("CmStreamSocketClient connecting to : " + host + "on port:" + std::to_string(port));
-    NmThread::WriteDebugLine(mUseWinSSL ? "CmStreamSocketClient using WinSSL" : "CmStreamSocketClient NOT using WinSSL");
+    NmThread::WriteDebugLine(mUseWinSSL ? "CmStreamSocketClient using WinSSL"
+                                        : "CmStreamSocketClient NOT using WinSSL");
     const std::string hostText = RemoveAddressBrackets(host);
     CmSocketCancelObject nobody;
     try {
@@ -73,8 +74,8 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
     } catch (const CmSocketError&) {
         throw;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError,
-                 "Error connecting to port " + std::to_string(port) + " on server " + hostText + "!", 5, cause);
+        NM_THROW(CmSocketError, "Error connecting to port " + std::to_string(port) + " on server " + hostText + "!", 5,
+                 cause);
     }
 }
 
@@ -120,10 +121,10 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& 
     if (error != 0) {
         errno = error;
         const CmSystemError cause(NM_LOCATION, "");
-        NM_THROW(CmError,
-                 "Establishing connection using non-blocking socket failed! (" +
-                     std::to_string(cause.GetErrorCode()) + ")",
-                 cause);
+        NM_THROW(
+            CmError,
+            "Establishing connection using non-blocking socket failed! (" + std::to_string(cause.GetErrorCode()) + ")",
+            cause);
     }
     return mUseWinSSL ? ShakeHands(connection, host, timeout, cancel) : SmAttempt::Connected;
 }

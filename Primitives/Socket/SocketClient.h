@@ -62,8 +62,8 @@ private:
                       CmSocketCancelObject& cancel, CmStreamSocketConnection& connection);
     SmAttempt DoConnect(const addrinfo& address, CmStreamSocketConnection& connection, const std::string& host,
                         NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject& cancel);
-    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host,
-                         NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject& cancel);
+    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
+                         CmSocketCancelObject& cancel);
     static SmAttempt WaitUntilReady(int descriptor, short activity, const NmThread::CmDeadline& deadline,
                                     CmSocketCancelObject& cancel);
     void SetWinSSLOptions(bool verifyHostName, bool verifyChain, const std::string& serverName);

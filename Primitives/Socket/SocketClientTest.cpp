@@ -31,7 +31,9 @@ public:
               try {
                   for (;;) {
                       CmStreamSocketConnection peer(mListener.Accept().Release(), {});
-                      if (CodesOf([&] { peer.InitializeSSLServerSideConnection(certificate, "", true, true, 0); }).empty())
+                      if (CodesOf([&] {
+                              peer.InitializeSSLServerSideConnection(certificate, "", true, true, 0);
+                          }).empty())
                           ++mHandshakes;
                   }
               } catch (const std::system_error&) {  // stopped
@@ -74,18 +76,18 @@ TEST(SocketClient, RefusalNamesPortHostAndCause) {
     const std::uint16_t free = NmTesting::CmListener().GetPort();
     CmStreamSocketClient client;
     try {
-        client.Connect(free, "localhost", NoLimit);
+        client.Connect(free, "127.0.0.1", NoLimit);
         ADD_FAILURE();
     } catch (const CmSocketError& error) {
         EXPECT_EQ(error.GetErrorCode(), 5u);
-        EXPECT_EQ(error.GetMessage(), "Error connecting to port " + std::to_string(free) + " on server localhost!");
+        EXPECT_EQ(error.GetMessage(), "Error connecting to port " + std::to_string(free) + " on server 127.0.0.1!");
         EXPECT_EQ(error.GetNestedError()->GetMessage(),
                   "Establishing connection using non-blocking socket failed! (10061)");
     }
     EXPECT_EQ(CodesOf([&] { client.Connect(free, "no host", NoLimit); }), SmCodes{5});
 }
 
-// "localhost" yields its IPv4 address twice at least.
+// "localhost" has several addresses, at least one of them twice.
 TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
     const NmTesting::CmListener listener;
     auto served = std::async(std::launch::async, [&] {

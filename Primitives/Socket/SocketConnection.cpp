@@ -40,6 +40,13 @@ std::string GetLastErrorText() {
     return " (WSA socket error code: " + code + ")";
 }
 
+// As recv; when it blocks, EAGAIN is the time-out.
+int ReceiveSecure(CmWinSSLBase& session, int descriptor, void* buffer, int count, bool blocking) {
+    const int received = session.Receive(buffer, count, CmTimeSpan());
+    if (received >= 0 || errno != EAGAIN || !blocking) return received;
+    return session.Receive(buffer, count, GetReceiveTimeout(descriptor));
+}
+
 template <class Value>
 bool SetOption(const CmSharedDescriptor& socket, int level, int option, const Value& value) {
     return setsockopt(socket.Get(), level, option, &value, sizeof value) == 0;
@@ -67,19 +74,25 @@ bool CmStreamSocketConnection::IsBlocking(std::uint32_t mode) const {
     return (mode == OwnMode ? mSocket->GetMode() : mode) == Blocking;
 }
 
+CmWinSSLBase* CmStreamSocketConnection::GetSession(int descriptor) const {
+    return descriptor != InvalidDescriptor ? mSession.get() : nullptr;
+}
+
 std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {
     try {
         const bool blocking = IsBlocking(mode);
         if (count == 0) return 0;
         const SmUse use(*mSocket);
-        const auto received = mSession != nullptr ? ReceiveSecure(use.Get(), buffer, WithinInt(count), blocking)
-                                                  : ReceivePlain(use.Get(), buffer, count, blocking);
+        CmWinSSLBase* const session = GetSession(use.Get());
+        const auto received = session != nullptr
+                                  ? ReceiveSecure(*session, use.Get(), buffer, WithinInt(count), blocking)
+                                  : ReceivePlain(use.Get(), buffer, count, blocking);
         if (received > 0) return static_cast<std::size_t>(received);
         if (received == 0) NM_THROW(CmSocketError, "Disconnected by other end!", 1);
         if (errno == EAGAIN && !blocking) return 0;
         if (errno == EAGAIN) errno = ETIMEDOUT;
-        NM_THROW(CmSystemError,
-                 "Error receiving data from stream socket!" + (mSession != nullptr ? GetLastErrorText() : std::string()));
+        NM_THROW(CmSystemError, "Error receiving data from stream socket!" +
+                                    (session != nullptr ? GetLastErrorText() : std::string()));
     } catch (const CmError& cause) {
         NM_THROW(CmSocketError, "Error reading data from stream socket!", 12, cause);
     }
@@ -100,21 +113,16 @@ ssize_t CmStreamSocketConnection::ReceivePlain(int descriptor, void* buffer, std
     }
 }
 
-ssize_t CmStreamSocketConnection::ReceiveSecure(int descriptor, void* buffer, int count, bool blocking) {
-    const int received = mSession->Receive(buffer, count, CmTimeSpan());
-    if (received >= 0 || errno != EAGAIN || !blocking) return received;
-    return mSession->Receive(buffer, count, GetReceiveTimeout(descriptor));
-}
-
 std::size_t CmStreamSocketConnection::Write(const void* data, std::size_t count, std::uint32_t mode) {
     try {
         const bool blocking = IsBlocking(mode);
         const SmUse use(*mSocket);
+        CmWinSSLBase* const session = GetSession(use.Get());
         const char* const bytes = static_cast<const char*>(data);
         std::size_t done = 0;
         while (done < count) {
-            if (mSession != nullptr) {
-                const int sent = mSession->Send(bytes + done, WithinInt(count - done));
+            if (session != nullptr) {
+                const int sent = session->Send(bytes + done, WithinInt(count - done));
                 if (sent < 0) NM_THROW(CmSystemError, "Error sending data from WinSSL socket!" + GetLastErrorText());
                 done += static_cast<std::size_t>(sent);
                 continue;

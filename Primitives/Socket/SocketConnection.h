@@ -79,9 +79,10 @@ public:
 
 private:
     bool IsBlocking(std::uint32_t mode) const;
+    // Null for plain connections and for closed ones, whose plain calls then fail as they should.
+    CmWinSSLBase* GetSession(int descriptor) const;
     // As recv and send, but a call that is to block does so whatever the socket's own mode; EAGAIN is its time-out.
     ssize_t ReceivePlain(int descriptor, void* buffer, std::size_t count, bool blocking);
-    ssize_t ReceiveSecure(int descriptor, void* buffer, int count, bool blocking);
     ssize_t SendPlain(int descriptor, const void* data, std::size_t count, bool blocking);
 
     std::shared_ptr<CmSharedDescriptor> mSocket;

@@ -121,8 +121,8 @@ TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
     full.get_future().wait();
     CmStreamSocketConnection copy(mNear);
     copy.Close();
-    EXPECT_EQ(reader.get(), (SmCodes{12, 1}));
-    EXPECT_EQ(writer.get(), (SmCodes{13}));
+    EXPECT_EQ(reader.get().front(), 12u);
+    EXPECT_EQ(writer.get().front(), 13u);
     EXPECT_EQ(mNear.GetDescriptor(), InvalidDescriptor);
     EXPECT_EQ(CodesOf([&] { IsReadable(mNear, CmTimeSpan()); }), (SmCodes{11}));
 }

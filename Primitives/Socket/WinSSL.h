@@ -51,8 +51,7 @@ public:
 
     // The number of bytes read, 0 when the peer has closed, -1 on failure. When nothing came within the time-out, errno
     // is EAGAIN. Negative is no limit.
-    int Receive(void* buffer, int size,
-                NmTimeStamp::CmTimeSpan timeout = NmTimeStamp::CmTimeSpan::FromSeconds(2));
+    int Receive(void* buffer, int size, NmTimeStamp::CmTimeSpan timeout = NmTimeStamp::CmTimeSpan::FromSeconds(2));
     // The full size, or -1: the session then sends nothing any more. Gives up when the peer takes nothing for as long
     // as the socket's send time-out says, or the handshake's when that is not set.
     int Send(const void* data, int size);

@@ -38,7 +38,8 @@ class CmWire : public testing::Test {
 protected:
     static std::string Take(const SmEnd& from) {
         std::string bytes(100'000, ' ');
-        bytes.resize(static_cast<std::size_t>(std::max<ssize_t>(0, recv(from.wire.Get(), bytes.data(), bytes.size(), MSG_DONTWAIT))));
+        bytes.resize(static_cast<std::size_t>(
+            std::max<ssize_t>(0, recv(from.wire.Get(), bytes.data(), bytes.size(), MSG_DONTWAIT))));
         return bytes;
     }
     static void Give(const SmEnd& to, const std::string& bytes) {
@@ -172,22 +173,33 @@ TEST_P(CmServerCheck, EndsTheHandshake) {
     const NmTesting::CmTestAuthority unknown;
     SmEnd client;
     CmWinSSLServer server(client.wire.Get());
-    auto served = std::async(std::launch::async, [&, certificate = CmCertificate::FromPEM((c.trusted ? authority : unknown).Issue(c.certificate))] {
-        return server.Initialize(certificate, false, 0);
-    });
-    const SmCodes codes = CodesOf([&] { client.connection.InitializeSSL(c.host, c.verifyChain, c.verifyHostName, true, 0); });
+    auto served =
+        std::async(std::launch::async,
+                   [&, certificate = CmCertificate::FromPEM((c.trusted ? authority : unknown).Issue(c.certificate))] {
+                       return server.Initialize(certificate, false, 0);
+                   });
+    const SmCodes codes =
+        CodesOf([&] { client.connection.InitializeSSL(c.host, c.verifyChain, c.verifyHostName, true, 0); });
     EXPECT_EQ(codes, c.accepted ? SmCodes{} : SmCodes{22});
     EXPECT_EQ(served.get(), c.accepted);  // a refused server learns it before it gets any data
 }
-INSTANTIATE_TEST_SUITE_P(, CmServerCheck, testing::Values(
-    SmCheckCase{"Sound",            ForCam, "cam.example",   true,  true,  true,  true},
-    SmCheckCase{"OtherHost",        ForCam, "nvr.example",   true,  true,  true,  false},
-    SmCheckCase{"OtherHostIgnored", ForCam, "nvr.example",   true,  true,  false, true},
-    SmCheckCase{"CommonNameOnly",   ForCam, "ignored",       true,  true,  true,  false},
-    SmCheckCase{"UnknownAuthority", ForCam, "cam.example",   false, true,  true,  false},
-    SmCheckCase{"UnknownIgnored",   ForCam, "cam.example",   false, false, true,  true},
-    SmCheckCase{"Expired",          {.names = {"cam.example"}, .daysLeft = -1}, "cam.example", true, true, true, false},
-    SmCheckCase{"ForClientsOnly",   {.names = {"cam.example"}, .usage = "clientAuth"}, "cam.example", true, true, true, false}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmServerCheck,
+    testing::Values(SmCheckCase{"Sound", ForCam, "cam.example", true, true, true, true},
+                    SmCheckCase{"OtherHost", ForCam, "nvr.example", true, true, true, false},
+                    SmCheckCase{"OtherHostIgnored", ForCam, "nvr.example", true, true, false, true},
+                    SmCheckCase{"CommonNameOnly", ForCam, "ignored", true, true, true, false},
+                    SmCheckCase{"UnknownAuthority", ForCam, "cam.example", false, true, true, false},
+                    SmCheckCase{"UnknownIgnored", ForCam, "cam.example", false, false, true, true},
+                    SmCheckCase{
+                        "Expired", {.names = {"cam.example"}, .daysLeft = -1}, "cam.example", true, true, true, false},
+                    SmCheckCase{"ForClientsOnly",
+                                {.names = {"cam.example"}, .usage = "clientAuth"},
+                                "cam.example",
+                                true,
+                                true,
+                                true,
+                                false}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
@@ -199,7 +211,8 @@ TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
         bool accepts;
         std::vector<bool> asked;  // with the chain's validity
     };
-    for (const SmCase& each : {SmCase{trusted, true, {true}}, {trusted, false, {true}}, {foreign, true, {false}}, {nullptr, false, {}}}) {
+    for (const SmCase& each :
+         {SmCase{trusted, true, {true}}, {trusted, false, {true}}, {foreign, true, {false}}, {nullptr, false, {}}}) {
         SmEnd end;
         std::vector<bool> asked;
         CmWinSSLServer server(end.wire.Get());
@@ -220,7 +233,8 @@ TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
 TEST(ClientSession, OneDeadlineEndsAHandshakeThatDrips) {
     const NmTesting::CmListener listener;
     const NmTesting::CmRelay relay(listener.GetPort(), {.pieceSize = 1, .pause = std::chrono::milliseconds(25)});
-    auto served = std::async(std::launch::async, [&] { return CodesOf([&] { AcceptFrom(listener, SmLink::Secure); }); });
+    auto served =
+        std::async(std::launch::async, [&] { return CodesOf([&] { AcceptFrom(listener, SmLink::Secure); }); });
     CmStreamSocketClient client;
     client.EnableWinSSL();
     const auto start = std::chrono::steady_clock::now();
@@ -234,7 +248,8 @@ TEST(ClientSession, TalksToOpenSSL) {
     const CmTemporaryFile certificate(authority.Issue({.names = {"localhost"}}));
     for (const std::string version : {"-tls1_2", "-tls1_3"}) {
         SCOPED_TRACE(version);
-        CmProgram server({"openssl", "s_server", "-accept", "127.0.0.1:0", "-cert", certificate.GetPath(), version});
+        CmProgram server(
+            {"openssl", "s_server", "-accept", "127.0.0.1:0", "-cert", certificate.GetPath(), version, "-msg"});
         server.ReadUntil("ACCEPT 127.0.0.1:");
         const auto port = static_cast<std::uint16_t>(std::stoi(server.ReadUntil("\n")));
         CmStreamSocketClient client;
@@ -247,7 +262,10 @@ TEST(ClientSession, TalksToOpenSSL) {
         };
         connection.Write("to the server\n", 14);
         EXPECT_NE(server.ReadUntil("to the server\n").find("to the server"), std::string::npos);
-        if (version == "-tls1_3") server.Write("K\n");  // new keys for both directions
+        if (version == "-tls1_3") {
+            server.Write("K\n");  // new keys for both directions
+            server.ReadUntil("KeyUpdate");
+        }
         server.Write("to the client\n");
         EXPECT_EQ(read(), "to the client\n");
         connection.Write("once more\n", 10);
