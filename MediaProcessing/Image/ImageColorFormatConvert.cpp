@@ -35,7 +35,7 @@ bool IsSubFormat(SmSubColorFormat format) {
 
 SmMatrix GetMatrix(SmSubColorFormat format) { return static_cast<SmMatrix>(format); }
 
-// Works on 4:2:0 as on all others: only there rows of luma and chroma have to be brought together.
+// One group is enough where no chroma of half the height is involved.
 std::vector<SmChromaGroup> GetGroups(const CmImage& image, bool hasHalfHeight) {
     const auto height = static_cast<std::uint32_t>(image.GetHeight());
     if (!hasHalfHeight) return {{{0, 1, height}, {0, 1, height}}};
@@ -245,13 +245,7 @@ void CmImageColorFormatConvert::PerformConversionYCbCr(const CmImage& input, CmI
         NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr images", 0);
     const SmSubColorFormat to = mAdjustsSubFormat ? mSubFormat : from;
     const RangeScaling scale = FindRangeScaling(from, to);
-    if (from != to && scale == nullptr) {
-        // The matrices differ. Gray has no colour that could change its luma.
-        CmImage source(input), packed;
-        if (mFormat == SmColorFormat::Gray) CmImageColorFormatConvert(SmColorFormat::Gray, 0).Execute(source);
-        CmImageColorFormatConvert(SmColorFormat::RGB24, 0).Execute(source, packed);
-        return PerformConversionRGBToYCbCr(packed, output);
-    }
+    if (from != to && scale == nullptr) return ConvertThroughRGB(input, output);
     const ImImageMemoryAllocation& planes = input.Allocator();
     const bool isCounted = dynamic_cast<const CmReferenceCountingImageAllocator*>(&planes) != nullptr;
     if (scale == nullptr && isCounted && (mAlignment == 0 || mAlignment == planes.GetAlignment()) &&
@@ -267,16 +261,23 @@ void CmImageColorFormatConvert::PerformConversionYCbCr(const CmImage& input, CmI
     AllocateOutput(input, output);
     const bool keepsChroma = input.GetColorFormat() == mFormat;
     if (!keepsChroma) ResampleChroma(input, output);
-    for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
-        const CmWriteablePlane& target = output.Allocator().GetWriteablePlane(i);
-        const CmPlane& source = i == 0 || keepsChroma ? planes.GetPlane(i) : target;
-        if (scale != nullptr)
-            ScaleRange(scale, source, target, i);
-        else if (source.GetData() != target.GetData())
-            CmImageBufferHelpers::CopyPlaneContents(source, target);
-    }
+    if (scale == nullptr)
+        CmImageBufferHelpers::CopyPlaneContents(planes.GetPlane(0), output.Allocator().GetWriteablePlane(0));
+    else
+        for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
+            const CmWriteablePlane& target = output.Allocator().GetWriteablePlane(i);
+            ScaleRange(scale, i == 0 || keepsChroma ? planes.GetPlane(i) : target, target, i);
+        }
     output.CopyDescription(input);
     output.GetAttributes().subColorFormat = to;
+}
+
+void CmImageColorFormatConvert::ConvertThroughRGB(const CmImage& input, CmImage& output) const {
+    CmImage gray, packed;
+    // Gray has no colour that could change its luma.
+    if (mFormat == SmColorFormat::Gray) CmImageColorFormatConvert(SmColorFormat::Gray, 0).Execute(input, gray);
+    CmImageColorFormatConvert(SmColorFormat::RGB24, 0).Execute(gray.IsValid() ? gray : input, packed);
+    PerformConversionRGBToYCbCr(packed, output);
 }
 
 void CmImageColorFormatConvert::UnpackNV12(const CmImage& input, CmImage& output) const {

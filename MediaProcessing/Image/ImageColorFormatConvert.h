@@ -42,6 +42,8 @@ private:
     void PerformConversionRGBToYCbCr(const CmImage& input, CmImage& output) const;
     void PerformConversionYCbCrToRGB(const CmImage& input, CmImage& output) const;
     void PerformConversionYCbCr(const CmImage& input, CmImage& output) const;
+    // Where the matrices behind two sub colour formats differ.
+    void ConvertThroughRGB(const CmImage& input, CmImage& output) const;
     void UnpackNV12(const CmImage& input, CmImage& output) const;
 
     const SmColorFormat mFormat;

@@ -86,12 +86,10 @@ void CmImageDeinterlaceCAVT::Execute(const CmImage& input, CmImage& output) {
     CmImageDeinterlace weave(mHalvePixelAspectRatio);
     if (!HasTwoFields(input)) return weave.Execute(input, output);
 
-    CmImage woven;
+    CmImage planar, woven;
     if (input.GetColorFormat() == SmColorFormat::NV12)
-        CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(input, woven);
-    else
-        woven = input;
-    weave.Execute(woven);
+        CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(input, planar);
+    weave.Execute(planar.IsValid() ? planar : input, woven);
     const SmColorFormat format = woven.GetColorFormat();
     if (format != SmColorFormat::Gray && format != SmColorFormat::YCbCr444_Planar)
         CmImageColorFormatConvert(SmColorFormat::YCbCr422_Planar, 0).Execute(woven);

@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint32_t FileHeaderSize = 14, InformationHeaderSize = 40;
 constexpr std::uint32_t PixelOffset = FileHeaderSize + InformationHeaderSize;
 
-// Both headers; all numbers are little-endian.
+// Both headers, as doc/bitmap-files.md lists them.
 std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t pixelBytes) {
     std::string headers = "BM";
     const auto put = [&](std::uint32_t value, int bytes) {

@@ -32,10 +32,11 @@ CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(
         return SmSize{width, RoundToSize(static_cast<double>(width) / aspect)};
     };
 
-    SmSize size = byHeight(mHeight);
-    const bool isHeightGiven = mHeight != 0, isWidthGiven = mWidth != 0;
-    const bool isNarrower = size.width < mWidth;
-    if (!isHeightGiven || (isWidthGiven && isNarrower != (mMode < SmMode::Cover))) size = byWidth(mWidth);
+    // As high as the rectangle, unless that is too wide to fit or too narrow to cover.
+    const SmSize asHigh = byHeight(mHeight);
+    const bool isInside = asHigh.width < mWidth;
+    const bool takesHeight = mWidth == 0 || (mHeight != 0 && isInside == (mMode < SmMode::Cover));
+    SmSize size = takesHeight ? asHigh : byWidth(mWidth);
     size = {std::max<std::uint64_t>(size.width, 1), std::max<std::uint64_t>(size.height, 1)};
     if (mMode != SmMode::FitDown || (size.width <= inputWidth && size.height <= inputHeight)) return size;
     size = byHeight(inputHeight);
@@ -94,10 +95,14 @@ CmImageFilledRectangleResize::CmImageFilledRectangleResize(std::uint64_t width, 
 
 void CmImageFilledRectangleResize::Execute(const CmImage& input, CmImage& output) {
     CmNormalizeImage makeUpright(false, SmImageOrientation());
-    CmImage picture(input);
-    // What gets another shape by this has to get it before it is fitted.
-    if (input.GetAttributes().orientation.IsOnItsSide() || IsSingleField(input)) makeUpright.Execute(picture);
-    mFit.Execute(picture);
+    CmImage picture;
+    if (input.GetAttributes().orientation.IsOnItsSide() || IsSingleField(input)) {
+        // What gets another shape by this has to get it before it is fitted.
+        makeUpright.Execute(input, picture);
+        mFit.Execute(picture);
+    } else {
+        mFit.Execute(input, picture);
+    }
     if (picture.GetWidth() == mWidth && picture.GetHeight() == mHeight) {
         output = picture;
         output.GetAttributes().pixelAspectRatio = mPixelAspectRatio;

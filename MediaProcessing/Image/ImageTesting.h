@@ -24,6 +24,10 @@ std::string FailureOf(Call&& call) {
     return {};
 }
 
+inline std::string SizeOf(const CmImage& image) {
+    return std::to_string(image.GetWidth()) + "x" + std::to_string(image.GetHeight());
+}
+
 // The bytes of all pixels, row after row, without what lies between the rows.
 inline std::vector<std::uint8_t> BytesOf(const ImImageMemoryAllocation::CmPlane& plane) {
     std::vector<std::uint8_t> bytes;

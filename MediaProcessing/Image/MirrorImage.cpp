@@ -49,7 +49,13 @@ void MirrorImage(const CmImage& input, CmImage& output, SmAxis axis) {
     }
     output.ResetIfShared();
     output.Allocate(input.GetWidth(), input.GetHeight(), format);
-    CmImageBufferHelpers::FlipAllocatorContents(input.Allocator(), output.Allocator(), axis);
+    for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
+        ImImageMemoryAllocation::CmWriteablePlane target = output.Allocator().GetWriteablePlane(i);
+        ImImageMemoryAllocation::CmPlane source = input.Allocator().GetPlane(i);
+        // A fourth byte without meaning moves along: whatever stood in the new memory is nobody's business.
+        source.bytesPerPixel = target.bytesPerPixel = source.pixelStride;
+        CmImageBufferHelpers::FlipPlaneContents(source, target, axis);
+    }
     output.CopyDescription(input);
     MirrorOrientation(output, axis);
 }
