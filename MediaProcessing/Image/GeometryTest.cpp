@@ -43,6 +43,11 @@ CmImage MakeRows(const Bytes& values, SmInterlacing interlacing) {
 
 // The pixels as they are meant to be seen: quarter turns first, then the flips.
 std::vector<std::vector<Bytes>> Show(const CmImage& image) {
+    if (image.GetColorFormat() == NV12) {
+        CmImage planar;
+        CmImageColorFormatConvert(YCbCr420_Planar, 0).Execute(image, planar);
+        return Show(planar);
+    }
     CmImage full;
     CmImageColorFormatConvert(IsYCbCrOrGray(image.GetColorFormat()) ? YCbCr444_Planar : image.GetColorFormat(), 0)
         .Execute(image, full);
@@ -72,14 +77,15 @@ class CmOrientations : public testing::TestWithParam<SmColorFormat> {};
 
 // Whatever is turned or mirrored, the picture is still shown as before.
 TEST_P(CmOrientations, AllLeadIntoEachOther) {
-    for (const auto& [width, height] : {std::pair{6, 4}, {1, 1}, {5, 4}, {4, 7}, {3, 5}})
+    for (const auto& [width, height] : {std::pair{6, 4}, {1, 1}, {5, 4}, {4, 7}, {3, 5}}) {
+        if (GetParam() == NV12 && width == 1) continue;  // A caller's NV12 needs a pair.
         for (std::uint32_t combination = 0; combination < 16 * 16; ++combination) {
             const auto orientation = [](std::uint32_t bits) {
                 return SmImageOrientation{bits & 3, (bits & 4) != 0, (bits & 8) != 0};
             };
             const SmImageOrientation from = orientation(combination % 16), to = orientation(combination / 16);
-            SCOPED_TRACE(testing::Message() << width << "x" << height << " from " << combination % 16 << " to "
-                                            << combination / 16);
+            SCOPED_TRACE(testing::Message()
+                         << width << "x" << height << " from " << combination % 16 << " to " << combination / 16);
             CmGuardedImage input(width, height, GetParam());
             input.image.GetAttributes().orientation = from;
             CmImage output, itself(input.image);
@@ -92,9 +98,11 @@ TEST_P(CmOrientations, AllLeadIntoEachOther) {
             ASSERT_EQ(Show(itself), Show(input.image));
             ASSERT_EQ(itself.GetColorFormat(), output.GetColorFormat());
         }
+    }
 }
 INSTANTIATE_TEST_SUITE_P(, CmOrientations,
-                         testing::Values(Gray, RGB24, BGR32, RGBA, YCbCr420_Planar, YCbCr422_Planar, YCbCr444_Planar),
+                         testing::Values(Gray, RGB24, BGR32, RGBA, YCbCr420_Planar, YCbCr422_Planar, YCbCr444_Planar,
+                                         NV12),
                          [](const auto& info) { return "Format" + std::to_string(static_cast<int>(info.param)); });
 
 TEST(NormalizeImageOrientation, TurnsSizesAndRatioAlong) {
@@ -109,7 +117,8 @@ TEST(NormalizeImageOrientation, TurnsSizesAndRatioAlong) {
     EXPECT_DOUBLE_EQ(output.GetAttributes().pixelAspectRatio, 0.8);
     EXPECT_EQ(output.GetDisplayWidth(), 480u);
     EXPECT_EQ(output.GetDisplayHeight(), 800u);
-    EXPECT_EQ(*output.Allocator().GetPlane(0).GetPixelAddress(7, 9), *image.Allocator().GetPlane(0).GetPixelAddress(630, 7));
+    EXPECT_EQ(*output.Allocator().GetPlane(0).GetPixelAddress(7, 9),
+              *image.Allocator().GetPlane(0).GetPixelAddress(630, 7));
 
     attributes.interlacing = InterleavedTopFirst;
     EXPECT_EQ(FailureOf([&] { CmNormalizeImageOrientation().Execute(image); }), "1 Cannot rotate interlaced images");
@@ -127,10 +136,10 @@ TEST(NormalizeImage, MakesPixelsSquareAndNothingElse) {
         const char* size;
         double result;
     } cases[] = {
-        {1.5, Progressive, true, 0, "150x80", 1}, {0.5, Progressive, true, 0, "100x160", 1},
-        {0, Progressive, true, 0, "100x80", 0},   {0, Progressive, true, 1, "80x100", 0},
-        {1.5, Progressive, false, 0, "100x80", 1.5}, {1.5, Progressive, true, 1, "80x150", 1},
-        {1, TopField, true, 0, "100x160", 1},     {1, TopField, false, 0, "100x160", 1},
+        {1.5, Progressive, true, 0, "150x80", 1},       {0.5, Progressive, true, 0, "100x160", 1},
+        {0, Progressive, true, 0, "100x80", 0},         {0, Progressive, true, 1, "80x100", 0},
+        {1.5, Progressive, false, 0, "100x80", 1.5},    {1.5, Progressive, true, 1, "80x150", 1},
+        {1, TopField, true, 0, "100x160", 1},           {1, TopField, false, 0, "100x160", 1},
         {1, InterleavedTopFirst, true, 1, "80x100", 1},
     };
     for (const auto& each : cases) {
@@ -153,7 +162,9 @@ TEST(NormalizeImage, MakesPixelsSquareAndNothingElse) {
     EXPECT_EQ(DataOf(output), DataOf(image));
     for (const double ratio : {1e9, std::numeric_limits<double>::infinity()}) {
         image.GetAttributes().pixelAspectRatio = ratio;
+        image.GetAttributes().orientation.verticalFlip = true;
         EXPECT_EQ(FailureOf([&] { CmNormalizeImage(true, {}).Execute(image); }), "2 Resized width out of range");
+        EXPECT_TRUE(image.GetAttributes().orientation.verticalFlip);
     }
 }
 
@@ -310,7 +321,8 @@ TEST(ImageFileHelpers, SavesABitmap) {
     const NmTesting::CmTemporaryFolder folder;
     const CmImage image = MakePatternImage(3, 2, RGB24);
     CmImageFileHelpers::SaveAsWindowsBitmap(folder / "a.bmp", image);
-    const std::string headers("BM\x4E\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\3\0\0\0\2\0\0\0\1\0\x18\0\0\0\0\0\x18\0\0\0", 38);
+    const std::string headers("BM\x4E\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\3\0\0\0\2\0\0\0\1\0\x18\0\0\0\0\0\x18\0\0\0",
+                              38);
     const std::string pixels("\x0B\x0A\x09\x0E\x0D\x0C\x11\x10\x0F\0\0\0\2\1\0\5\4\3\x08\7\6\0\0\0", 24);
     EXPECT_EQ(NmTesting::ReadText(folder / "a.bmp"), headers + std::string(16, '\0') + pixels);
 

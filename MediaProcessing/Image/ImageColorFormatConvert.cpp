@@ -106,9 +106,9 @@ CmImageColorFormatConvert::CmImageColorFormatConvert(SmColorFormat format, std::
 CmImageColorFormatConvert::CmImageColorFormatConvert(SmColorFormat format, SmSubColorFormat subFormat,
                                                      std::uint64_t alignment)
     : mFormat(format),
-      mSubFormat(!IsYCbCrOrGray(format)                          ? SmSubColorFormat::NotApplicable
+      mSubFormat(!IsYCbCrOrGray(format)                         ? SmSubColorFormat::NotApplicable
                  : subFormat == SmSubColorFormat::NotApplicable ? SmSubColorFormat::BT601
-                                                                 : subFormat),
+                                                                : subFormat),
       mAlignment(alignment),
       mAdjustsSubFormat(IsYCbCrOrGray(format) && subFormat != SmSubColorFormat::NotApplicable) {}
 
@@ -130,8 +130,8 @@ void CmImageColorFormatConvert::Execute(CmImage& image) {
     if (subFormat != SmSubColorFormat::NotApplicable && IsRGB(format))
         NM_THROW(CmIntegrityError, "Sub-color-format must be set to NotApplicable for RGB images", 0);
     if (subFormat == SmSubColorFormat::NotApplicable && IsYCbCrOrGray(format))
-        NM_THROW(CmIntegrityError,
-                 "Sub-color-format must not be set to NotApplicable for YCbCr or Gray scale images", 0);
+        NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr or Gray scale images",
+                 0);
     const bool hasPackedRows = CmImageBufferHelpers::HasPackedRows(image.Allocator(), mAlignment);
     if (hasPackedRows && (IsAsWanted(image) || ConvertInPlace(image))) return;
     CmBaseImageTransformation::Execute(image);
@@ -231,8 +231,8 @@ void CmImageColorFormatConvert::PerformConversionYCbCrToRGB(const CmImage& input
     const NmPixels::SmTarget target = ToPixelRows(output.Allocator().GetWriteablePlane(0), pixel);
     const ImImageMemoryAllocation& planes = input.Allocator();
     for (const SmChromaGroup& group : GetGroups(input, input.GetColorFormat() == SmColorFormat::YCbCr420_Planar)) {
-        const auto source = SelectPlanes<NmPixels::SmSourcePlanes>(
-            planes.GetPlaneCount(), group, [&](std::uint64_t i) { return planes.GetPlane(i); });
+        const auto source = SelectPlanes<NmPixels::SmSourcePlanes>(planes.GetPlaneCount(), group,
+                                                                   [&](std::uint64_t i) { return planes.GetPlane(i); });
         NmPixels::ToPacked(source, GetMatrix(subFormat), SelectRows(target, group.luma), pixel, IsBlueFirst(mFormat));
     }
     output.CopyDescription(input);

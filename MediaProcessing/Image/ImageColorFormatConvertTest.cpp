@@ -143,7 +143,7 @@ void CheckConversion(const CmImage& source, SmColorFormat format, SmSubColorForm
 class CmConvertFormats : public testing::TestWithParam<SmColorFormat> {};
 
 TEST_P(CmConvertFormats, GivesEveryOtherFormat) {
-    static constexpr std::uint64_t sizes[][2] = {{1, 1}, {1, 2}, {2, 1}, {2, 3}, {3, 3},
+    static constexpr std::uint64_t sizes[][2] = {{1, 1}, {1, 2},  {2, 1},   {2, 3}, {3, 3},
                                                  {5, 7}, {67, 8}, {40, 13}, {9, 22}};
     for (const auto& [width, height] : sizes)
         for (const SmInterlacing interlacing : {Progressive, InterleavedTopFirst, SeparateBottomFirst, TopField}) {
@@ -258,9 +258,12 @@ TEST(ImageColorFormatConvert, RefusesWhatContradictsItself) {
     EXPECT_EQ(convert(RGB24, 2, Gray, 0, true), "0 Sub-color-format must be set to NotApplicable for RGB images");
     EXPECT_EQ(convert(Gray, 0, RGB24, 0, true),
               "0 Sub-color-format must not be set to NotApplicable for YCbCr or Gray scale images");
-    EXPECT_EQ(convert(RGB24, 2, BGR24, 0, false), "0 Sub-color-format must be set to NotApplicable for RGB/BGR image types");
-    EXPECT_EQ(convert(RGB24, 2, Gray, 0, false), "0 Sub-color-format must be set to NotApplicable for RGB/BGR image types");
-    EXPECT_EQ(convert(Gray, 0, RGB24, 0, false), "0 Sub-color-format must not be set to NotApplicable for YCbCr images");
+    EXPECT_EQ(convert(RGB24, 2, BGR24, 0, false),
+              "0 Sub-color-format must be set to NotApplicable for RGB/BGR image types");
+    EXPECT_EQ(convert(RGB24, 2, Gray, 0, false),
+              "0 Sub-color-format must be set to NotApplicable for RGB/BGR image types");
+    EXPECT_EQ(convert(Gray, 0, RGB24, 0, false),
+              "0 Sub-color-format must not be set to NotApplicable for YCbCr images");
     EXPECT_EQ(convert(Gray, 0, YCbCr420_Planar, 0, false),
               "0 Sub-color-format must not be set to NotApplicable for YCbCr images");
     EXPECT_EQ(convert(NV12, 2, RGB24, 0, false), "0 Unable to convert from color format 10 to color format 1\n");

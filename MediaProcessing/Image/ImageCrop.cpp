@@ -47,8 +47,7 @@ CmImageCrop::CmImageCrop(std::uint64_t x, std::uint64_t y, std::uint64_t width, 
 }
 
 bool CmImageCrop::IsWhole(const CmImage& image) const {
-    return mRegion.x == 0 && mRegion.y == 0 && mRegion.width == image.GetWidth() &&
-           mRegion.height == image.GetHeight();
+    return mRegion.x == 0 && mRegion.y == 0 && mRegion.width == image.GetWidth() && mRegion.height == image.GetHeight();
 }
 
 bool CmImageCrop::SplitsChroma(const CmImage& image) const {

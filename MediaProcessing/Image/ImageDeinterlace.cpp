@@ -40,13 +40,17 @@ void WeaveFields(const CmImage& input, CmImage& output) {
 
 bool CmImageDeinterlace::KeepsPixels(const CmImage& image) const {
     switch (image.GetAttributes().interlacing) {
-        case Progressive: return true;
+        case Progressive:
+            return true;
         case InterleavedTopFirst:
-        case InterleavedBottomFirst: return image.GetColorFormat() != SmColorFormat::YCbCr420_Planar;
+        case InterleavedBottomFirst:
+            return image.GetColorFormat() != SmColorFormat::YCbCr420_Planar;
         case SeparateTopFirst:
-        case SeparateBottomFirst: return image.GetHeight() == 1;
+        case SeparateBottomFirst:
+            return image.GetHeight() == 1;
         case TopField:
-        case BottomField: return mHalvePixelAspectRatio;
+        case BottomField:
+            return mHalvePixelAspectRatio;
     }
     NM_THROW(CmIntegrityError, "Unknown interlacing format", 1);
 }
@@ -98,8 +102,7 @@ void CmImageDeinterlaceCAVT::Execute(const CmImage& input, CmImage& output) {
     output.Allocate(woven.GetWidth(), woven.GetHeight(), woven.GetColorFormat());
     for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i)
         NmPixels::Deinterlace(ToPixelRows(woven.Allocator().GetPlane(i), NmPixels::SmPixel::One),
-                              ToPixelRows(output.Allocator().GetWriteablePlane(i), NmPixels::SmPixel::One),
-                              mThreshold);
+                              ToPixelRows(output.Allocator().GetWriteablePlane(i), NmPixels::SmPixel::One), mThreshold);
     output.CopyDescription(woven);
 }
 

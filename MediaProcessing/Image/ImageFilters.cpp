@@ -46,8 +46,7 @@ void CmWienerFilter::Execute(const CmImage& input, CmImage& output) {
         output = input;
         return;
     }
-    if (!IsYCbCrOrGray(input.GetColorFormat()))
-        return FilterPlanes(input, output, CmImageBufferHelpers::WienerFilter);
+    if (!IsYCbCrOrGray(input.GetColorFormat())) return FilterPlanes(input, output, CmImageBufferHelpers::WienerFilter);
     CmImage converted;
     CmImageColorFormatConvert(SmColorFormat::RGB32, 0).Execute(input, converted);
     FilterPlanes(converted, output, CmImageBufferHelpers::WienerFilter);

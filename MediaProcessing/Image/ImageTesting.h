@@ -50,7 +50,7 @@ inline void FillWithPattern(ImImageMemoryAllocation& allocator, unsigned first =
 
 // A sub colour format that goes with the format.
 inline SmSubColorFormat AnySubFormat(SmColorFormat format) {
-    return IsYCbCrOrGray(format) ? SmSubColorFormat::BT601 : SmSubColorFormat::NotApplicable;
+    return IsRGB(format) ? SmSubColorFormat::NotApplicable : SmSubColorFormat::BT601;
 }
 
 inline CmImage MakePatternImage(std::uint64_t width, std::uint64_t height, SmColorFormat format) {

@@ -13,6 +13,7 @@ namespace {
 // pixels and must stay there.
 SmColorFormat FindMirrorableFormat(const CmImage& image, SmAxis axis) {
     const SmColorFormat format = image.GetColorFormat();
+    if (format == SmColorFormat::NV12) return SmColorFormat::YCbCr420_Planar;
     const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar;
     const bool hasHalfWidth = hasHalfHeight || format == SmColorFormat::YCbCr422_Planar;
     if (axis != SmAxis::Horizontal && hasHalfWidth && image.GetWidth() % 2 != 0) return SmColorFormat::YCbCr444_Planar;

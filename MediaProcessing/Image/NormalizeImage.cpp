@@ -29,9 +29,11 @@ std::unique_ptr<CmImageResize> CmNormalizeImage::CreateAspectRatioResize(const C
 }
 
 void CmNormalizeImage::Execute(CmImage& image) {
-    mDeinterlacer->Execute(image);
-    CmNormalizeImageOrientation(mTarget).Execute(image);
-    if (const auto resize = CreateAspectRatioResize(image)) resize->Execute(image);
+    const CmStandardImageAttributes& attributes = image.GetAttributes();
+    const bool isNormal = attributes.interlacing == SmInterlacing::Progressive && attributes.orientation == mTarget &&
+                          CreateAspectRatioResize(image) == nullptr;
+    // Through another image, so that a step that fails leaves this one as it was.
+    if (!isNormal) CmBaseImageTransformation::Execute(image);
 }
 
 void CmNormalizeImage::Execute(const CmImage& input, CmImage& output) {

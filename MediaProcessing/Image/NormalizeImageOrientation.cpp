@@ -25,10 +25,19 @@ struct SmMove {
 
 SmMove FindMove(SmImageOrientation from, const SmImageOrientation& to) {
     from.Normalize();
-    const bool vertical = from.verticalFlip != to.verticalFlip, horizontal = from.horizontalMirror != to.horizontalMirror;
+    const bool vertical = from.verticalFlip != to.verticalFlip,
+               horizontal = from.horizontalMirror != to.horizontalMirror;
     // The flags count after the quarter turn that is still to come: on its side, a picture is flipped the other way.
     if (to.IsOnItsSide()) return {!from.IsOnItsSide(), horizontal, vertical};
     return {from.IsOnItsSide(), vertical, horizontal};
+}
+
+// The format itself when its chroma samples can be turned one by one.
+SmColorFormat FindTurnableFormat(SmColorFormat format, bool hasOddEdge) {
+    if (format == SmColorFormat::NV12) return SmColorFormat::YCbCr420_Planar;
+    if (format == SmColorFormat::YCbCr422_Planar || (format == SmColorFormat::YCbCr420_Planar && hasOddEdge))
+        return SmColorFormat::YCbCr444_Planar;
+    return format;
 }
 
 // A display size that follows the image goes on following it.
@@ -44,12 +53,12 @@ void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const 
     // Exchanging x and y makes a quarter turn when one side is read or written bottom-up.
     const bool flipSource = target.IsOnItsSide() != move.flipsHorizontally;
     const bool flipDestination = target.IsOnItsSide() == move.flipsVertically;
-    const SmColorFormat format = input.GetColorFormat();
     const bool hasOddEdge =
         (flipSource && input.GetHeight() % 2 != 0) || (flipDestination && input.GetWidth() % 2 != 0);
-    if (format == SmColorFormat::YCbCr422_Planar || (format == SmColorFormat::YCbCr420_Planar && hasOddEdge)) {
+    const SmColorFormat format = FindTurnableFormat(input.GetColorFormat(), hasOddEdge);
+    if (format != input.GetColorFormat()) {
         CmImage converted;
-        CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
+        CmImageColorFormatConvert(format, 0).Execute(input, converted);
         return TurnImage(converted, output, move, target);
     }
     output.ResetIfShared();

@@ -1,4 +1,5 @@
-// Planes as the pixel kernels take them. Private to ImageBufferHelpers and the colour conversion.
+// Planes as the pixel kernels take them. Private to those who call the kernels: ImageBufferHelpers, colour conversion
+// and deinterlacing.
 //
 // Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows.
 #pragma once

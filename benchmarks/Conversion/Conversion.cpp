@@ -74,65 +74,76 @@ struct SmMeasured {
 void MeasureColours(const SmMeasured& measure) {
     const int w = measure.width, h = measure.height;
     CmImage planarImage = MakeNoise(w, h, YCbCr420_Planar), pairsImage = MakeNoise(w, h, NV12);
-    CmImage fourImage = MakeNoise(w, h, BGRA), threeImage = MakeNoise(w, h, BGR24), redFirstImage = MakeNoise(w, h, RGBA);
+    CmImage fourImage = MakeNoise(w, h, BGRA), threeImage = MakeNoise(w, h, BGR24),
+            redFirstImage = MakeNoise(w, h, RGBA);
     const SmPeer planar(planarImage), pairs(pairsImage), four(fourImage), three(threeImage), redFirst(redFirstImage);
     CmImageColorFormatConvert toPlanar(YCbCr420_Planar, 0), toFour(BGRA, 0), toThree(BGR24, 0);
     const auto matrix = NmPixels::SmMatrix::BT601;
     std::uint8_t* const* at = planar.data;
     const int* steps = planar.steps;
 
-    measure("4:2:0 to BGRA", toFour, planarImage,
-            [&] { NmPixels::ToPacked(planar.GetPlanes(), matrix, four.rows[0], SmPixel::Four, true); }, "I420ToARGB", [&] {
-                libyuv::I420ToARGB(at[0], steps[0], at[1], steps[1], at[2], steps[2], four.data[0], four.steps[0], w, h);
-            });
-    measure("4:2:0 to BGR24", toThree, planarImage,
-            [&] { NmPixels::ToPacked(planar.GetPlanes(), matrix, three.rows[0], SmPixel::Three, true); }, "I420ToRGB24",
-            [&] {
-                libyuv::I420ToRGB24(at[0], steps[0], at[1], steps[1], at[2], steps[2], three.data[0], three.steps[0], w, h);
-            });
-    measure("BGRA to 4:2:0", toPlanar, fourImage,
-            [&] { NmPixels::ToPlanar(four.rows[0], SmPixel::Four, true, matrix, planar.GetPlanes()); }, "ARGBToI420", [&] {
-                libyuv::ARGBToI420(four.data[0], four.steps[0], at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
-            });
-    measure("BGR24 to 4:2:0", toPlanar, threeImage,
-            [&] { NmPixels::ToPlanar(three.rows[0], SmPixel::Three, true, matrix, planar.GetPlanes()); }, "RGB24ToI420",
-            [&] {
-                libyuv::RGB24ToI420(three.data[0], three.steps[0], at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
-            });
-    measure("NV12 to 4:2:0", toPlanar, pairsImage,
-            [&] {
-                NmPixels::SmTarget luma = planar.rows[0];
-                NmPixels::Copy(pairs.rows[0], luma);
-                NmPixels::SplitPairs(pairs.rows[1], planar.rows[1], planar.rows[2]);
-            },
-            "NV12ToI420", [&] {
-                libyuv::NV12ToI420(pairs.data[0], pairs.steps[0], pairs.data[1], pairs.steps[1], at[0], steps[0], at[1],
-                                   steps[1], at[2], steps[2], w, h);
-            });
-    measure("RGBA to BGRA", toFour, redFirstImage,
-            [&] {
-                NmPixels::Shuffle(redFirst.rows[0], SmPixel::Four, four.rows[0], SmPixel::Four, true,
-                                  NmPixels::SmFourth::Copy);
-            },
-            "ABGRToARGB", [&] {
-                libyuv::ABGRToARGB(redFirst.data[0], redFirst.steps[0], four.data[0], four.steps[0], w, h);
-            });
+    measure(
+        "4:2:0 to BGRA", toFour, planarImage,
+        [&] { NmPixels::ToPacked(planar.GetPlanes(), matrix, four.rows[0], SmPixel::Four, true); }, "I420ToARGB",
+        [&] {
+            libyuv::I420ToARGB(at[0], steps[0], at[1], steps[1], at[2], steps[2], four.data[0], four.steps[0], w, h);
+        });
+    measure(
+        "4:2:0 to BGR24", toThree, planarImage,
+        [&] { NmPixels::ToPacked(planar.GetPlanes(), matrix, three.rows[0], SmPixel::Three, true); }, "I420ToRGB24",
+        [&] {
+            libyuv::I420ToRGB24(at[0], steps[0], at[1], steps[1], at[2], steps[2], three.data[0], three.steps[0], w, h);
+        });
+    measure(
+        "BGRA to 4:2:0", toPlanar, fourImage,
+        [&] { NmPixels::ToPlanar(four.rows[0], SmPixel::Four, true, matrix, planar.GetPlanes()); }, "ARGBToI420",
+        [&] {
+            libyuv::ARGBToI420(four.data[0], four.steps[0], at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
+        });
+    measure(
+        "BGR24 to 4:2:0", toPlanar, threeImage,
+        [&] { NmPixels::ToPlanar(three.rows[0], SmPixel::Three, true, matrix, planar.GetPlanes()); }, "RGB24ToI420",
+        [&] {
+            libyuv::RGB24ToI420(three.data[0], three.steps[0], at[0], steps[0], at[1], steps[1], at[2], steps[2], w, h);
+        });
+    measure(
+        "NV12 to 4:2:0", toPlanar, pairsImage,
+        [&] {
+            NmPixels::SmTarget luma = planar.rows[0];
+            NmPixels::Copy(pairs.rows[0], luma);
+            NmPixels::SplitPairs(pairs.rows[1], planar.rows[1], planar.rows[2]);
+        },
+        "NV12ToI420",
+        [&] {
+            libyuv::NV12ToI420(pairs.data[0], pairs.steps[0], pairs.data[1], pairs.steps[1], at[0], steps[0], at[1],
+                               steps[1], at[2], steps[2], w, h);
+        });
+    measure(
+        "RGBA to BGRA", toFour, redFirstImage,
+        [&] {
+            NmPixels::Shuffle(redFirst.rows[0], SmPixel::Four, four.rows[0], SmPixel::Four, true,
+                              NmPixels::SmFourth::Copy);
+        },
+        "ABGRToARGB",
+        [&] { libyuv::ABGRToARGB(redFirst.data[0], redFirst.steps[0], four.data[0], four.steps[0], w, h); });
 }
 
 void MeasureRange(const SmMeasured& measure) {
     CmImage input = MakeNoise(measure.width, measure.height, YCbCr420_Planar), kept(input);
     const SmPeer from(input), to(kept);
     CmImageColorFormatConvert toFullRange(YCbCr420_Planar, SmSubColorFormat::JFIF, 0);
-    measure("video to full range", toFullRange, input,
-            [&] {
-                for (int i = 0; i < 3; ++i)
-                    NmPixels::ExpandRange(from.rows[i], to.rows[i],
-                                          i == 0 ? NmPixels::SmSamples::Luma : NmPixels::SmSamples::Chroma);
-            },
-            "memcpy", [&] {
-                for (int i = 0; i < 3; ++i)
-                    std::memcpy(to.data[i], from.data[i], static_cast<std::size_t>(to.steps[i]) * to.rows[i].height);
-            });
+    measure(
+        "video to full range", toFullRange, input,
+        [&] {
+            for (int i = 0; i < 3; ++i)
+                NmPixels::ExpandRange(from.rows[i], to.rows[i],
+                                      i == 0 ? NmPixels::SmSamples::Luma : NmPixels::SmSamples::Chroma);
+        },
+        "memcpy",
+        [&] {
+            for (int i = 0; i < 3; ++i)
+                std::memcpy(to.data[i], from.data[i], static_cast<std::size_t>(to.steps[i]) * to.rows[i].height);
+        });
 }
 
 void MeasureScaling(const SmMeasured& measure) {
@@ -157,12 +168,13 @@ void MeasureScaling(const SmMeasured& measure) {
             sws_getContext(w, h, AV_PIX_FMT_YUV420P, toWidth, toHeight, AV_PIX_FMT_YUV420P, each.peerFlags, nullptr,
                            nullptr, nullptr),
             sws_freeContext);
-        measure(each.name, resize, input,
-                [&] {
-                    for (int i = 0; i < 3; ++i)
-                        NmPixels::Resize(from.rows[i], to.rows[i], SmPixel::One, each.filter, scratch.get());
-                },
-                "swscale", [&] { sws_scale(context.get(), from.data, from.steps, 0, h, to.data, to.steps); });
+        measure(
+            each.name, resize, input,
+            [&] {
+                for (int i = 0; i < 3; ++i)
+                    NmPixels::Resize(from.rows[i], to.rows[i], SmPixel::One, each.filter, scratch.get());
+            },
+            "swscale", [&] { sws_scale(context.get(), from.data, from.steps, 0, h, to.data, to.steps); });
     }
 }
 
@@ -172,31 +184,35 @@ void MeasureTurns(const SmMeasured& measure) {
     input.GetAttributes().orientation.quarterTurns = 1;
     const SmPeer from(input), to(turned), mirror(mirrored);
     CmNormalizeImageOrientation makeUpright;
-    measure("quarter turn of 4:2:0", makeUpright, input,
-            [&] {
-                for (int i = 0; i < 3; ++i) {
-                    NmPixels::SmTarget rows = to.rows[i];
-                    rows.data = rows.Row(rows.height - 1);
-                    rows.step = -rows.step;
-                    NmPixels::Transpose(from.rows[i], rows, SmPixel::One);
-                }
-            },
-            "I420Rotate", [&] {
-                libyuv::I420Rotate(from.data[0], from.steps[0], from.data[1], from.steps[1], from.data[2], from.steps[2],
-                                   to.data[0], to.steps[0], to.data[1], to.steps[1], to.data[2], to.steps[2], w, h,
-                                   libyuv::kRotate270);
-            });
+    measure(
+        "quarter turn of 4:2:0", makeUpright, input,
+        [&] {
+            for (int i = 0; i < 3; ++i) {
+                NmPixels::SmTarget rows = to.rows[i];
+                rows.data = rows.Row(rows.height - 1);
+                rows.step = -rows.step;
+                NmPixels::Transpose(from.rows[i], rows, SmPixel::One);
+            }
+        },
+        "I420Rotate",
+        [&] {
+            libyuv::I420Rotate(from.data[0], from.steps[0], from.data[1], from.steps[1], from.data[2], from.steps[2],
+                               to.data[0], to.steps[0], to.data[1], to.steps[1], to.data[2], to.steps[2], w, h,
+                               libyuv::kRotate270);
+        });
     CmImageFlipHorizontally flip;
-    measure("mirrored 4:2:0", flip, input,
-            [&] {
-                for (int i = 0; i < 3; ++i)
-                    NmPixels::Mirror(from.rows[i], mirror.rows[i], SmPixel::One, NmPixels::SmAxis::Vertical);
-            },
-            "I420Mirror", [&] {
-                libyuv::I420Mirror(from.data[0], from.steps[0], from.data[1], from.steps[1], from.data[2], from.steps[2],
-                                   mirror.data[0], mirror.steps[0], mirror.data[1], mirror.steps[1], mirror.data[2],
-                                   mirror.steps[2], w, h);
-            });
+    measure(
+        "mirrored 4:2:0", flip, input,
+        [&] {
+            for (int i = 0; i < 3; ++i)
+                NmPixels::Mirror(from.rows[i], mirror.rows[i], SmPixel::One, NmPixels::SmAxis::Vertical);
+        },
+        "I420Mirror",
+        [&] {
+            libyuv::I420Mirror(from.data[0], from.steps[0], from.data[1], from.steps[1], from.data[2], from.steps[2],
+                               mirror.data[0], mirror.steps[0], mirror.data[1], mirror.steps[1], mirror.data[2],
+                               mirror.steps[2], w, h);
+        });
 }
 
 }  // namespace
