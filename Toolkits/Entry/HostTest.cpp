@@ -1,0 +1,56 @@
+// The library as a host sees it: public headers and the shared object, nothing else.
+#include <Ostrakit/Ostrakit.h>
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+
+using namespace NmToolkit;
+
+static std::unique_ptr<ImToolkit, void (*)(ImToolkit*)> Create(const std::string& description) {
+    return {CreateInstance(description.c_str()), DeleteInstance};
+}
+
+struct SmDescriptionCase {
+    const char* name;
+    const char* description;
+    bool isToolkit;
+};
+void PrintTo(const SmDescriptionCase& c, std::ostream* out) { *out << c.description; }
+class CmDescription : public testing::TestWithParam<SmDescriptionCase> {};
+
+TEST_P(CmDescription, MakesAToolkitOrNone) {
+    const auto toolkit = Create(GetParam().description);
+    EXPECT_EQ(toolkit != nullptr, GetParam().isToolkit);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmDescription,
+    testing::Values(
+        SmDescriptionCase{"Plain", "<toolkit type='source'><provider>imagefolder</provider></toolkit>", true},
+        SmDescriptionCase{"ProviderIsTrimmedAndLowered",
+                          "<toolkit type='source'><provider>\n ImageFolder\t</provider></toolkit>", true},
+        SmDescriptionCase{"TypeIsNot", "<toolkit type='Source'><provider>imagefolder</provider></toolkit>", false},
+        SmDescriptionCase{"OneLetterMore", "<toolkit type='source'><provider>imagefolders</provider></toolkit>", false},
+        SmDescriptionCase{"NotBuilt", "<toolkit type='renderer'><provider>vr</provider></toolkit>", false},
+        SmDescriptionCase{"NoProvider", "<toolkit type='source'/>", false},
+        SmDescriptionCase{"EmptyProvider", "<toolkit type='source'><provider/></toolkit>", false},
+        SmDescriptionCase{"BlankProvider", "<toolkit type='source'><provider>  </provider></toolkit>", false},
+        SmDescriptionCase{"NoType", "<toolkit><provider>imagefolder</provider></toolkit>", false},
+        SmDescriptionCase{"AnotherRoot", "<tool type='source'><provider>imagefolder</provider></tool>", false},
+        SmDescriptionCase{"NoXml", "toolkit", false}, SmDescriptionCase{"Empty", "", false}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Host, FindsInterfacesAndCatchesErrorsByKind) {
+    const auto toolkit = Create("<toolkit type='source'><provider>imagefolder</provider></toolkit>");
+    auto* live = dynamic_cast<ImLiveSourceToolkit*>(toolkit.get());
+    ASSERT_NE(live, nullptr);
+    EXPECT_EQ(dynamic_cast<ImPlaybackSourceToolkit*>(toolkit.get()), nullptr);
+    try {
+        live->ConnectSimple(0);
+        FAIL();
+    } catch (const ImNotConnectedError& error) {
+        EXPECT_EQ(error.GetTypeName(), "NmToolkit::ImNotConnectedError");
+        EXPECT_NE(dynamic_cast<const ImInvalidArgumentError*>(error.GetInnerError()), nullptr);
+    }
+    DeleteInstance(nullptr);
+}

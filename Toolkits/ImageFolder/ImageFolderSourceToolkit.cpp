@@ -1,0 +1,282 @@
+#include "Toolkits/ImageFolder/ImageFolderSourceToolkit.h"
+
+#include <algorithm>
+#include <limits>
+#include <map>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Primitives/Common/TextEncoding.h"
+#include "Primitives/Error/Error.h"
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Entry/ToolkitCreators.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+
+namespace NmToolkit {
+namespace {
+
+using NmMediaProcessing::CmGenericVideoStreamDataPacket;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+constexpr char OnvifSchema[] = "http://www.onvif.org/ver10/schema";
+
+template <class Value>
+Value ReadSetting(NmXerces::CmXmlDocumentWrapper& document, const std::string& name) {
+    const std::string path = "/toolkit/config/" + name;
+    const auto node = document.SelectSingleNode(path);
+    if (!node) throw CmInvalidArgumentError<2>(path, "Configuration XML did not contain a <" + name + "> node!");
+    Value value;
+    if (!node->GetValue(value)) throw CmInvalidArgumentError<2>(path, "Node <" + name + "> must have a value!");
+    return value;
+}
+
+// Rounded up, so that a wait of that length does not end too early.
+CmTimeSpan Until(std::chrono::steady_clock::time_point time) {
+    const auto rest = time - std::chrono::steady_clock::now();
+    return CmTimeSpan::FromTicks(std::max<std::int64_t>(0, std::chrono::nanoseconds(rest).count() / 100 + 1));
+}
+
+}  // namespace
+
+ImToolkit* CreateImageFolderSourceToolkit(const std::string& description) {
+    return new CmImageFolderSourceToolkit(description);
+}
+
+CmImageFolderSourceToolkit::~CmImageFolderSourceToolkit() {
+    try {
+        StopThread();
+    } catch (const NmError::CmError&) {  // Nobody is left to tell.
+    }
+}
+
+void CmImageFolderSourceToolkit::Break() {
+    const NmThread::CmScopedMutexLock lock(mMutex);
+    mBreak = true;
+    mChanged.Broadcast();
+}
+
+void CmImageFolderSourceToolkit::ConnectSimple(std::uint64_t timeout) {
+    std::set<std::string> provided;
+    Connect({}, provided, timeout);
+}
+
+void CmImageFolderSourceToolkit::Connect(const std::set<std::string>&, std::set<std::string>&, std::uint64_t) {
+    {
+        const NmThread::CmScopedMutexLock lock(mMutex);
+        mBreak = false;
+    }
+    if (mConnected) return;
+    try {
+        ReadConfiguration();
+        InitializeFrames();
+        const auto frames = std::min<std::size_t>(mFrames.size(), std::numeric_limits<std::int32_t>::max());
+        mFramesToReadAhead = std::min(mFramesToReadAhead, static_cast<std::int32_t>(frames));
+        mConnected = true;
+    } catch (const NmError::CmError& error) {
+        Disconnect();
+        throw CmNotConnectedError<0>(error.GetDescription());
+    } catch (const ImToolkitError& error) {
+        Disconnect();
+        throw CmNotConnectedError<0>("Error connecting transfer source toolkit!", error);
+    }
+}
+
+void CmImageFolderSourceToolkit::ReadConfiguration() {
+    const auto document = NmXerces::CmXmlWrapper::LoadXml(mConfiguration);
+    mFolder = NmFile::CmDirectory(ReadSetting<std::string>(*document, "folder"));
+    const auto rate = ReadSetting<std::int32_t>(*document, "frames_per_second");
+    if (rate == 0) throw CmInvalidArgumentError<1>("/toolkit/config/frames_per_second", "0");
+    mFrameInterval = CmTimeSpan::FromMilliseconds(1000 / rate);
+    mFramesToReadAhead = ReadSetting<std::int32_t>(*document, "frames_to_read_ahead");
+}
+
+void CmImageFolderSourceToolkit::InitializeFrames() {
+    std::list<NmFile::CmFile> files;
+    std::list<NmFile::CmDirectory> folders;
+    mFolder.List(files, folders);
+    std::vector<std::string> names;
+    for (const NmFile::CmFile& file : files) names.push_back(file.GetName());
+    std::sort(names.begin(), names.end());  // of a.JPG and a.jpg the same one wins each time
+
+    std::map<std::string, SmFrame> frames;
+    for (const std::string& name : names) {
+        const NmFile::CmFile file(name);
+        SmFrame& frame = frames[file.GetNameWithoutExtension()];
+        const std::string extension = file.GetExtension();
+        if (NmCommon::CompareNoCase(extension, "jpg") == 0) frame.imageFile = name;
+        if (NmCommon::CompareNoCase(extension, "xml") == 0) frame.metadataFile = name;
+    }
+    mFrames.clear();
+    for (const auto& [name, frame] : frames) {
+        if (frame.imageFile.empty())
+            NM_THROW(NmError::CmError,
+                     "Error initialize set of frame! The frame '" + name + "' has no jpg associated with it.");
+        mFrames.push_back(frame);
+    }
+}
+
+void CmImageFolderSourceToolkit::Disconnect() {
+    if (mStarted) StopLiveStream();
+    {
+        const NmThread::CmScopedMutexLock lock(mMutex);
+        mLoaded.clear();
+        ++mStops;
+        mChanged.Broadcast();
+    }
+    mFrames.clear();
+    mConnected = false;
+}
+
+void CmImageFolderSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) {
+    if (!mConnected) throw CmNotConnectedError<1>("Cannot start the live stream when not connected!");
+    try {
+        StopThread();
+        {
+            const NmThread::CmScopedMutexLock lock(mMutex);
+            mLoaded.clear();
+            mError.clear();
+            mStopThread = mBreak = false;
+        }
+        mThread.Run(this);
+        mStarted = true;
+    } catch (const NmError::CmError& error) {
+        throw CmStreamError<2>(error.GetDescription());
+    }
+}
+
+void CmImageFolderSourceToolkit::StopLiveStream() {
+    if (!mConnected) throw CmNotConnectedError<1>("Cannot stop the live stream when no connected!");
+    try {
+        if (mStarted) StopThread();
+    } catch (const NmError::CmError& error) {
+        throw CmToolkitIntegrityError<0>(error.GetDescription());
+    }
+    mStarted = false;
+}
+
+void CmImageFolderSourceToolkit::StopThread() {
+    {
+        const NmThread::CmScopedMutexLock lock(mMutex);
+        mStopThread = true;
+        mBreak = false;
+        ++mStops;
+        mSpaceAvailable.Broadcast();
+        mChanged.Broadcast();
+    }
+    mThread.Join();
+}
+
+bool CmImageFolderSourceToolkit::ReadAheadThreadFunction(void* argument) {
+    auto& toolkit = *static_cast<CmImageFolderSourceToolkit*>(argument);
+    try {
+        toolkit.ReadAhead();
+        return true;
+    } catch (const NmError::CmError& error) {
+        toolkit.RecordError(error.GetDescription());
+    } catch (const ImToolkitError& error) {
+        toolkit.RecordError(error.GetDescription());
+    } catch (const std::exception& error) {
+        toolkit.RecordError(error.what());
+    }
+    return false;
+}
+
+void CmImageFolderSourceToolkit::RecordError(const std::string& text) {
+    const NmThread::CmScopedMutexLock lock(mMutex);
+    mError = text;
+    mChanged.Broadcast();
+}
+
+void CmImageFolderSourceToolkit::ReadAhead() {
+    // Frames carry the time of day, but when one is due goes by a clock that nobody sets.
+    CmTimeStamp time(NmTimeStamp::SmStampKind::Now);
+    CmClock::time_point due = CmClock::now();
+    for (std::size_t next = 0;; next = (next + 1) % mFrames.size()) {
+        {
+            const NmThread::CmScopedMutexLock lock(mMutex);
+            while (!mStopThread && static_cast<std::int64_t>(mLoaded.size()) >= mFramesToReadAhead)
+                mSpaceAvailable.Wait(mMutex);
+            if (mStopThread) return;
+        }
+        std::unique_ptr<ImData> data = LoadFrame(mFrames[next], time);
+        time += mFrameInterval;
+        const NmThread::CmScopedMutexLock lock(mMutex);
+        mLoaded.push_back({std::move(data), due});
+        mChanged.Signal();
+        due += std::chrono::milliseconds(mFrameInterval.GetMilliseconds());
+    }
+}
+
+std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& frame, const CmTimeStamp& time) {
+    const NmFile::CmFile file = mFolder + NmFile::CmFile(frame.imageFile);
+    const auto check = [](bool done, const char* message) {
+        if (!done) NM_THROW(NmError::CmError, message);
+    };
+    if (file.GetState() != 1) NM_THROW(NmError::CmError, "Error finding file '" + file.GetPath() + "'");
+    const std::uint64_t size = file.GetSize();
+    auto packet = std::make_unique<CmGenericVideoStreamDataPacket>(true);
+    check(packet->Allocate(size), "Error pre-allocating data of video stream data packet!");
+    check(packet->SetCodec(NmMediaProcessing::SmVideoCodec::JPEG),
+          "Error setting codec type of video stream data packet!");
+    check(packet->SetSequenceNumber(0), "Error setting sequence number of video stream data packet!");
+    check(packet->SetKeyFrame(true), "Error setting sync flag of video stream data packet!");
+    check(packet->SetBeginTimeStamp(time), "Error setting sync time stamp of video stream data packet!");
+    check(packet->SetEndTimeStamp(time), "Error setting frame time stamp of video stream data packet!");
+    try {
+        if (file.OpenInputFileStream()->Read(packet->GetPayload(), size) != size)
+            NM_THROW(NmError::CmError, "Unexpected end of file");
+    } catch (const NmError::CmError& error) {
+        throw NmError::CmError(NM_LOCATION, "Error loading file '" + file.GetPath() + "'", error);
+    }
+    return mFactory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), time,
+                                                      LoadMetadata(frame, time));
+}
+
+std::unique_ptr<ImPropertySet> CmImageFolderSourceToolkit::LoadMetadata(const SmFrame& frame,
+                                                                        const CmTimeStamp& time) const {
+    if (frame.metadataFile.empty()) return nullptr;
+    const NmFile::CmFile file = mFolder + NmFile::CmFile(frame.metadataFile);
+    if (file.GetState() != 1) return nullptr;
+    const auto document = NmXerces::CmXmlWrapper::Load(file);
+    if (const auto frameTime =
+            document->SelectSingleNode("/MetadataStream/VideoAnalytics/Frame/@UtcTime", {{"", OnvifSchema}}))
+        frameTime->SetValue(time.GetAsRFC3339String(true));
+    auto properties = std::make_unique<CmPropertySet>();
+    properties->SetProperty("Metadata", new CmStringProperty(document->ToString("utf-8")));
+    return properties;
+}
+
+bool CmImageFolderSourceToolkit::MustEndWait(std::uint64_t stopsBefore) {
+    if (std::exchange(mBreak, false)) throw CmBreakError<0>();
+    if (!mError.empty()) throw CmStreamError<0>(NmError::CmError(NM_LOCATION, mError).GetDescription());
+    return mStops != stopsBefore;
+}
+
+std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
+    data = nullptr;
+    try {
+        const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromMilliseconds(timeout));
+        const NmThread::CmScopedMutexLock lock(mMutex);
+        const std::uint64_t stops = mStops;
+        for (bool inTime = true;;) {
+            if (MustEndWait(stops)) return StatusNone;
+            if (mLoaded.empty()) {
+                if (!inTime) return StatusNone;
+                inTime = mChanged.WaitUntil(mMutex, deadline);
+            } else if (CmClock::now() < mLoaded.front().due) {
+                mChanged.WaitUntil(mMutex, NmThread::CmDeadline::ExactlyAfter(Until(mLoaded.front().due)));
+            } else {
+                data = mLoaded.front().data.release();
+                mLoaded.pop_front();
+                mSpaceAvailable.Signal();
+                return StatusSuccess;
+            }
+        }
+    } catch (const NmError::CmError& error) {
+        throw CmStreamError<0>(error.GetDescription());
+    }
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,158 @@
+#include "Toolkits/ImageFolder/ImageFolderSourceToolkit.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+using namespace NmToolkit;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+class CmFolderSource : public testing::Test {
+protected:
+    CmFolderSource() {
+        std::string name = (fs::temp_directory_path() / "frames-XXXXXX").string();
+        mFolder = mkdtemp(name.data());
+    }
+    ~CmFolderSource() override { fs::remove_all(mFolder); }
+
+    void Write(const std::string& name, const std::string& content) {
+        std::ofstream(mFolder / name, std::ios::binary) << content;
+    }
+    std::string Describe(const std::string& rate = "1000", const std::string& ahead = "3") const {
+        return "<toolkit type=\"source\"><provider>imagefolder</provider><config><folder>" + mFolder.string() +
+               "</folder><frames_per_second>" + rate + "</frames_per_second><frames_to_read_ahead>" + ahead +
+               "</frames_to_read_ahead></config></toolkit>";
+    }
+    // What connecting says against it.
+    static std::string WhyNot(const std::string& description) {
+        CmImageFolderSourceToolkit toolkit(description);
+        try {
+            toolkit.ConnectSimple(0);
+        } catch (const CmNotConnectedError<0>& error) {
+            return error.GetDescription();
+        }
+        return "";
+    }
+    static std::unique_ptr<ImData> Next(CmImageFolderSourceToolkit& toolkit, std::int64_t timeout = 10000) {
+        ImData* data = nullptr;
+        const std::uint32_t status = toolkit.GetLiveData(data, timeout);
+        EXPECT_EQ(status, data != nullptr ? StatusSuccess : StatusNone);
+        return std::unique_ptr<ImData>(data);
+    }
+    static std::string BodyOf(const ImData& data) {
+        const auto& media = dynamic_cast<const ImMediaData&>(data);
+        return std::string(media.GetMediaBodyPointer(), media.GetMediaBodyPointer() + media.GetMediaBodySize());
+    }
+
+    fs::path mFolder;
+};
+
+}  // namespace
+
+TEST_F(CmFolderSource, PlaysInTheOrderOfNamesAgainAndAgain) {
+    for (const char* name : {"b.jpg", "a.jpg", "B2.JPG", "frame10.jpg", "frame2.jpg"}) Write(name, name);
+    Write("a.jpeg", "ignored beside a.jpg");
+    fs::create_directory(mFolder / "sub.jpg");
+    CmImageFolderSourceToolkit toolkit(Describe("100"));
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    const auto start = std::chrono::steady_clock::now();
+    std::vector<std::string> bodies;
+    std::int64_t first = 0;
+    for (int i = 0; i < 7; ++i) {
+        const auto data = Next(toolkit);
+        if (i == 0) first = data->GetBeginTimeStamp();
+        EXPECT_EQ(data->GetBeginTimeStamp(), first + i * 10);
+        bodies.push_back(BodyOf(*data));
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(59));
+    EXPECT_THAT(bodies, ElementsAre("B2.JPG", "a.jpg", "b.jpg", "frame10.jpg", "frame2.jpg", "B2.JPG", "a.jpg"));
+}
+
+TEST_F(CmFolderSource, MetadataCarriesTheTimeOfItsFrame) {
+    Write("a.jpg", "a");
+    Write("a.xml",
+          "<tt:MetadataStream xmlns:tt=\"http://www.onvif.org/ver10/schema\"><tt:VideoAnalytics>"
+          "<tt:Frame UtcTime=\"2001-01-01T00:00:00Z\"/></tt:VideoAnalytics></tt:MetadataStream>");
+    CmImageFolderSourceToolkit toolkit(Describe("1"));
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    const auto data = Next(toolkit);
+    const auto* metadata = dynamic_cast<const ImStringProperty*>(data->GetProperty("Metadata"));
+    ASSERT_NE(metadata, nullptr);
+    const std::string time = NmTimeStamp::CmTimeStamp(data->GetBeginTimeStamp()).GetAsRFC3339String(true);
+    EXPECT_THAT(metadata->GetValue(), HasSubstr("UtcTime=\"" + time + "\""));
+}
+
+TEST_F(CmFolderSource, SaysWhyItCannotConnect) {
+    Write("a.jpg", "a");
+    EXPECT_EQ(WhyNot(Describe()), "");
+    EXPECT_THAT(WhyNot("<toolkit/>"), HasSubstr("Configuration XML did not contain a <folder> node!"));
+    EXPECT_THAT(WhyNot("<toolkit>"), HasSubstr("Unable to connect to toolkit!"));
+    EXPECT_THAT(WhyNot(Describe("25fps")), HasSubstr("Unable to connect to toolkit!"));
+    EXPECT_THAT(WhyNot(Describe("0")), HasSubstr("frames_per_second' has invalid value '0'"));
+    Write("readme.txt", "");
+    EXPECT_THAT(WhyNot(Describe()), HasSubstr("The frame 'readme' has no jpg associated with it."));
+    fs::remove_all(mFolder);
+    EXPECT_THAT(WhyNot(Describe()), HasSubstr("Unable to connect to toolkit!"));
+}
+
+TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
+    Write("a.jpg", "a");
+    CmImageFolderSourceToolkit toolkit(Describe("1000", "1"));
+    toolkit.ConnectSimple(0);
+    fs::rename(mFolder / "a.jpg", mFolder / "hidden");
+    toolkit.StartLiveStream({});
+    for (int i = 0; i < 2; ++i) {
+        try {
+            Next(toolkit, -1);
+            FAIL();
+        } catch (const CmStreamError<0>& error) {
+            EXPECT_THAT(error.GetDetails(), HasSubstr("Error finding file '" + (mFolder / "a.jpg").string() + "'"));
+        }
+    }
+    fs::rename(mFolder / "hidden", mFolder / "a.jpg");
+    toolkit.StartLiveStream({});
+    EXPECT_NE(Next(toolkit), nullptr);
+}
+
+TEST_F(CmFolderSource, WaitsEndWhenAskedTo) {
+    Write("a.jpg", "a");
+    CmImageFolderSourceToolkit toolkit(Describe("1", "1"));
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    EXPECT_EQ(BodyOf(*Next(toolkit)), "a");
+    // The next frame is due in a second.
+    std::thread breaker([&] { toolkit.Break(); });
+    EXPECT_THROW(Next(toolkit, -1), CmBreakError<0>);
+    breaker.join();
+    std::thread stopper([&] { toolkit.StopLiveStream(); });
+    Next(toolkit, -1);  // nothing when the stop came during the wait, the frame when it came before
+    stopper.join();
+    toolkit.Disconnect();
+    EXPECT_EQ(Next(toolkit, 0), nullptr);
+    EXPECT_THROW(toolkit.StartLiveStream({}), CmNotConnectedError<1>);
+}
+
+TEST_F(CmFolderSource, EndsWhileItPlays) {
+    Write("a.jpg", "a");
+    CmImageFolderSourceToolkit playing(Describe("100000", "1"));
+    playing.ConnectSimple(0);
+    playing.StartLiveStream({});
+    Next(playing);
+    playing.StartLiveStream({});
+    Next(playing);
+    fs::remove(mFolder / "a.jpg");
+    CmImageFolderSourceToolkit empty(Describe());
+    empty.ConnectSimple(0);
+    empty.StartLiveStream({});
+    EXPECT_EQ(Next(empty, 1), nullptr);
+}
