@@ -103,8 +103,13 @@ TEST_F(CmFileOnDisk, CopiesContentRightsAndTime) {
 }
 
 TEST_F(CmFileOnDisk, CopiesWhatTheSystemMakesUpWhileItIsRead) {
-    CmFile("/proc/self/status").Copy(mPath, false);
-    EXPECT_THAT(ReadText(mPath), testing::HasSubstr("Pid:"));
+    int copies = 0;
+    for (const std::string source : {"/proc/self/cmdline", "/sys/kernel/mm/transparent_hugepage/enabled"}) {
+        if (CmFile(source).GetState() == 0) continue;
+        const std::string copy = mFolder / std::to_string(++copies);
+        CmFile(source).Copy(copy, false);
+        EXPECT_EQ(ReadText(copy), ReadText(source));
+    }
 }
 
 TEST_F(CmFileOnDisk, IsNeverCopiedOntoItself) {

@@ -17,7 +17,8 @@ using NmError::CmSystemError;
 namespace NmFile {
 namespace {
 
-bool CopyThroughBuffer(int source, int target, std::size_t bufferSize) {
+bool CopyThroughBuffer(int source, int target) {
+    constexpr std::size_t bufferSize = 128 << 10;
     const std::unique_ptr<char[]> buffer(new char[bufferSize]);
     for (;;) {
         const ssize_t bytes = CmFileCalls::Get().Read(source, buffer.get(), bufferSize);
@@ -27,21 +28,16 @@ bool CopyThroughBuffer(int source, int target, std::size_t bufferSize) {
 }
 
 bool CopyContent(int source, int target, std::uint64_t size) {
-    CmFileCalls& calls = CmFileCalls::Get();
     std::uint64_t done = 0;
     while (done < size) {
-        const ssize_t bytes = calls.CopyRange(source, target, size - done);
-        if (bytes == 0) return true;  // The file got shorter meanwhile.
-        if (bytes > 0) {
-            done += static_cast<std::uint64_t>(bytes);
-            continue;
-        }
-        // Not between these two file systems.
-        if (errno != EXDEV && errno != EINVAL && errno != EOPNOTSUPP && errno != ENOSYS) return false;
-        break;
+        const ssize_t bytes = CmFileCalls::Get().CopyRange(source, target, size - done);
+        const bool impossible = errno == EXDEV || errno == EINVAL || errno == EOPNOTSUPP || errno == ENOSYS;
+        if (bytes < 0 && !impossible) return false;
+        if (bytes <= 0) break;
+        done += static_cast<std::uint64_t>(bytes);
     }
-    // Files that the system makes up while they are read say that they are empty.
-    return (done > 0 && done == size) || CopyThroughBuffer(source, target, 1 << 20);
+    // Files that the system makes up while they are read tell a wrong size, or cannot be copied inside it.
+    return (done > 0 && done == size) || CopyThroughBuffer(source, target);
 }
 
 // Opens an existing target and empties it, unless it is the source or nobody may write it.
@@ -52,7 +48,7 @@ CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& so
     if (!file || ::fstat(file.Get(), &info) != 0) return CmFileHandle();
     if (IsSameFile(info, source))
         errno = EEXIST;
-    else if (S_ISREG(info.st_mode) && (info.st_mode & 0222) == 0)
+    else if (S_ISREG(info.st_mode) && IsWriteProtected(info))
         errno = EACCES;
     else if (!S_ISREG(info.st_mode) || calls.SetLength(file.Get(), 0) == 0)
         return file;

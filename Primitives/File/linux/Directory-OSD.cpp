@@ -120,7 +120,7 @@ bool CmDirectory::IsWritable() const {
     if (CmFileHandle(CmFileCalls::Get().Open(AT_FDCWD, probe.c_str(), O_WRONLY | O_TMPFILE, 0600))) return true;
     if (errno != EOPNOTSUPP && errno != EISDIR && errno != EINVAL) return false;
     probe += "/.writable-XXXXXX";
-    const CmFileHandle file(::mkstemp(probe.data()));
+    const CmFileHandle file(::mkostemp(probe.data(), O_CLOEXEC));
     return file && CmFileCalls::Get().Remove(AT_FDCWD, probe.c_str(), 0) == 0;
 }
 

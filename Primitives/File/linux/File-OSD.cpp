@@ -77,20 +77,29 @@ void OverwriteAt(int folder, const char* name, const std::string& path, std::uin
     }
 }
 
+// The last step of a move that has made the target: removes the source, or else the target again.
+bool RemoveOrUndo(const char* source, const char* target) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    if (calls.Remove(AT_FDCWD, source, 0) == 0) return true;
+    const int reason = errno;
+    (void)calls.Remove(AT_FDCWD, target, 0);
+    errno = reason;
+    return false;
+}
+
 // For file systems that cannot refuse an existing target themselves. Linking refuses it, too.
 bool MoveInSteps(const char* source, const char* target) {
-    CmFileCalls& calls = CmFileCalls::Get();
     struct stat info;
     if (::lstat(source, &info) != 0) return false;
     if (!S_ISDIR(info.st_mode)) {
-        if (::link(source, target) == 0) return calls.Remove(AT_FDCWD, source, 0) == 0;
+        if (::link(source, target) == 0) return RemoveOrUndo(source, target);
         if (errno == EEXIST) return false;
     }
     if (::lstat(target, &info) == 0) {
         errno = EEXIST;
         return false;
     }
-    return errno == ENOENT && calls.Rename(source, target, 0) == 0;
+    return errno == ENOENT && CmFileCalls::Get().Rename(source, target, 0) == 0;
 }
 
 bool SyncPath(const char* path, int flags) {
@@ -101,14 +110,13 @@ bool SyncPath(const char* path, int flags) {
 // The source goes only when the copy is safely on the other disk.
 void MoveToOtherFileSystem(const std::string& source, const std::string& target, const std::string& targetFolder) {
     CopyFileAt(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), false);
-    CmFileCalls& calls = CmFileCalls::Get();
-    if (SyncPath(target.c_str(), 0) && SyncPath(targetFolder.c_str(), O_DIRECTORY) &&
-        calls.Remove(AT_FDCWD, source.c_str(), 0) == 0)
-        return;
-    const int reason = errno;
-    (void)calls.Remove(AT_FDCWD, target.c_str(), 0);
-    errno = reason;
-    NM_THROW(CmSystemError, "");
+    if (!SyncPath(target.c_str(), 0) || !SyncPath(targetFolder.c_str(), O_DIRECTORY)) {
+        const int reason = errno;
+        (void)CmFileCalls::Get().Remove(AT_FDCWD, target.c_str(), 0);
+        errno = reason;
+        NM_THROW(CmSystemError, "");
+    }
+    if (!RemoveOrUndo(source.c_str(), target.c_str())) NM_THROW(CmSystemError, "");
 }
 
 }  // namespace
@@ -176,8 +184,8 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
         struct stat target;
         if (S_ISDIR(info.st_mode) || (isLink && ::fstatat(folder, name, &target, 0) == 0 && S_ISDIR(target.st_mode)))
             NM_THROW(CmFileError, NotAFile(path), 0);
-        if (!isLink && (info.st_mode & 0222) == 0) {
-            errno = EACCES;  // The system would let root, and the folder's owner, remove it all the same.
+        if (!isLink && IsWriteProtected(info)) {
+            errno = EACCES;
             NM_THROW(CmSystemError, "");
         }
         if (overwritePasses != 0 && S_ISREG(info.st_mode))

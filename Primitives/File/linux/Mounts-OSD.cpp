@@ -92,6 +92,7 @@ std::uint32_t KindOfMount(const SmMount& mount) {
         return SmMountKind::Remote;
     if (isOneOf({"tmpfs", "ramfs"})) return SmMountKind::Memory;
     if (isOneOf({"iso9660", "udf"})) return SmMountKind::CdRom;
+    if (mount.type == "squashfs") return SmMountKind::None;  // an installed program
     const bool onDisk = mount.source.starts_with("/dev/") || isOneOf({"overlay", "btrfs", "zfs", "virtiofs"});
     return onDisk ? SmMountKind::Fixed : SmMountKind::None;
 }

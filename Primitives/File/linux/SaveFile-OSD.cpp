@@ -34,10 +34,7 @@ public:
 
     explicit operator bool() const { return static_cast<bool>(mFile); }
     void Fill(std::string_view content, const struct stat* old) {
-        if (old != nullptr) {
-            (void)!::fchown(mFile.Get(), old->st_uid, old->st_gid);  // only root can, and it clears some rights
-            if (::fchmod(mFile.Get(), old->st_mode & 07777) != 0) NM_THROW(CmSystemError, "");
-        }
+        if (old != nullptr) KeepRights(*old);
         if (!WriteAll(mFile.Get(), content.data(), content.size()) || CmFileCalls::Get().Sync(mFile.Get()) != 0)
             NM_THROW(CmSystemError, "WriteFile");
     }
@@ -48,6 +45,13 @@ public:
     }
 
 private:
+    void KeepRights(const struct stat& old) {
+        // Only root gives files away. Where not even the group can stay, another group must not take over its rights.
+        const bool sameGroup = ::fchown(mFile.Get(), old.st_uid, old.st_gid) == 0 ||
+                               ::fchown(mFile.Get(), static_cast<uid_t>(-1), old.st_gid) == 0;
+        if (::fchmod(mFile.Get(), old.st_mode & (sameGroup ? 0777 : 0707)) != 0) NM_THROW(CmSystemError, "");
+    }
+
     std::string mPath;
     CmFileHandle mFile;
 };

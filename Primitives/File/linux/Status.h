@@ -19,6 +19,9 @@ inline bool IsSameFile(const struct stat& a, const struct stat& b) {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
 
+// Whether nobody may write it. Such a file is not removed, although the system would let its folder's owner do so.
+inline bool IsWriteProtected(const struct stat& info) { return (info.st_mode & 0222) == 0; }
+
 // Cut to whole milliseconds.
 inline NmTimeStamp::CmTimeStamp LastWriteOf(const struct stat& info) {
     return NmTimeStamp::CmTimeStamp(info.st_mtim.tv_sec * std::int64_t{1000} + info.st_mtim.tv_nsec / 1000000);

@@ -115,8 +115,8 @@ void DeleteEntriesAt(int folder, const char* name) {
     VisitEntriesAt(folder, name, SmDetail::WithStatus, O_NOFOLLOW, [](int at, const SmEntry& entry) {
         const bool isFolder = entry.isDirectory && !entry.isLink;
         if (isFolder) DeleteEntriesAt(at, entry.name);
-        if (!isFolder && !entry.isLink && (entry.info.st_mode & 0222) == 0) {
-            errno = EACCES;  // As CmFile::Delete refuses it.
+        if (!isFolder && !entry.isLink && IsWriteProtected(entry.info)) {
+            errno = EACCES;
             NM_THROW(CmSystemError, "");
         }
         if (CmFileCalls::Get().Remove(at, entry.name, isFolder ? AT_REMOVEDIR : 0) != 0) NM_THROW(CmSystemError, "");
@@ -140,7 +140,7 @@ bool CmFileHelpersOS::CopyDirectory(const std::string& source, const std::string
 
 void CmFileHelpersOS::CreateFolder(const std::string& path, bool recursive) {
     const CmDirectory parent(CmDirectory(path).GetParentPath());
-    if (recursive && !parent.GetPath().empty() && parent.GetState() != 1) CreateFolder(parent.GetPath(), true);
+    if (recursive && !parent.GetPath().empty() && parent.GetState() != 1) parent.Make(true);
     MakeFolderAt(AT_FDCWD, SystemPathOfEntry(path).c_str());
 }
 
