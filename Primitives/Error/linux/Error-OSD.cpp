@@ -16,6 +16,7 @@ constexpr SmTranslation translations[] = {
     {EAGAIN, 10035},        // the operation would block
     {ECONNREFUSED, 10061},  // nobody listens at the peer's port
     {ETIMEDOUT, 258},       // a wait ended without its event
+    {ENOTEMPTY, 145},       // a directory still holds something
 };
 
 std::uint32_t CodeOf(int systemErrno) {
