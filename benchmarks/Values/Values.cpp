@@ -2,6 +2,7 @@
 #include <openssl/evp.h>
 #include <time.h>
 
+#include <algorithm>
 #include <boost/lexical_cast.hpp>
 #include <chrono>
 #include <cstdio>
@@ -55,14 +56,16 @@ void MeasureClock() {
             }),
             "std::chrono::system_clock", Repeat(now));
     static std::mutex mutex;
+    static std::chrono::system_clock::time_point latest;
     Compare("current time, 8 threads", ThreadCount * TimesPerThread, OnThreads([] {
                 CmTimeStamp own;
                 own.SetCurrentTime();
                 Keep(own);
             }),
-            "the same under a std::mutex", OnThreads([now] {
+            "the latest time under a std::mutex", OnThreads([] {
                 const std::lock_guard lock(mutex);
-                now();
+                latest = std::max(latest, std::chrono::system_clock::now());
+                Keep(latest);
             }));
 }
 
