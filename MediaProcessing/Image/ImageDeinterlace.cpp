@@ -28,10 +28,12 @@ void WeaveFields(const CmImage& input, CmImage& output) {
     for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
         const auto& target = output.Allocator().GetWriteablePlane(i);
         const auto& source = input.Allocator().GetPlane(i);
-        for (const SmField field : {SmField::Top, SmField::Bottom})
+        for (const SmField field : {SmField::Top, SmField::Bottom}) {
+            const auto rows =
+                CmImageBufferHelpers::GetFieldPlane(source, attributes.interlacing, attributes.orientation, field);
             CmImageBufferHelpers::CopyPlaneContents(
-                CmImageBufferHelpers::GetFieldPlane(source, attributes.interlacing, attributes.orientation, field),
-                CmImageBufferHelpers::GetFieldPlane(target, woven, attributes.orientation, field));
+                rows, CmImageBufferHelpers::GetFieldPlane(target, woven, attributes.orientation, field));
+        }
     }
     output.CopyDescription(input);
 }

@@ -37,10 +37,14 @@ CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(
     const bool isInside = asHigh.width < mWidth;
     const bool takesHeight = mWidth == 0 || (mHeight != 0 && isInside == (mMode < SmMode::Cover));
     SmSize size = takesHeight ? asHigh : byWidth(mWidth);
-    size = {std::max<std::uint64_t>(size.width, 1), std::max<std::uint64_t>(size.height, 1)};
-    if (mMode != SmMode::FitDown || (size.width <= inputWidth && size.height <= inputHeight)) return size;
-    size = byHeight(inputHeight);
-    return size.width <= inputWidth ? size : byWidth(inputWidth);
+    // A width that was rounded up to the rectangle's would ask for more height than there is.
+    if (mMode < SmMode::Cover && mHeight != 0 && size.height <= ImImageMemoryAllocation::MaximumSize)
+        size.height = std::min(size.height, mHeight);
+    if (mMode == SmMode::FitDown && (size.width > inputWidth || size.height > inputHeight)) {
+        size = byHeight(inputHeight);
+        if (size.width > inputWidth) size = byWidth(inputWidth);
+    }
+    return {std::max<std::uint64_t>(size.width, 1), std::max<std::uint64_t>(size.height, 1)};
 }
 
 void CmImageBoundingRectangleResize::Execute(const CmImage& input, CmImage& output) {

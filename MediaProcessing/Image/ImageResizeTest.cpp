@@ -78,15 +78,18 @@ TEST(ImageBoundingRectangleResize, FindsTheSize) {
         {640, 360, 1, 320, 240, SmMode::Cover, "427x240"},
         {360, 640, 1, 320, 240, SmMode::Fit, "135x240"},
         {360, 640, 1, 320, 240, SmMode::Cover, "320x569"},
+        {83, 200, 1, 100, 240, SmMode::Fit, "100x240"},  // 99.6 wide, and 241 high for a width of 100
         {200, 50, 1, 0, 100, SmMode::Fit, "400x100"},
         {200, 50, 1, 0, 100, SmMode::FitDown, "200x50"},
         {200, 50, 1, 100, 0, SmMode::FitDown, "100x25"},
         {720, 576, 16.0 / 15, 1920, 1080, SmMode::FitDown, "720x540"},
         {32767, 1, 1, 100, 100, SmMode::Fit, "100x1"},
+        {18, 1, 2.5, 70, 80, SmMode::FitDown, "18x1"},
         {100, 100, 1e9, 0, 100, SmMode::Fit, "2 Resized width out of range"},
         {100, 100, 0, 100, 0, SmMode::Fit, "2 Resized height out of range"},
         {100, 100, -1, 100, 0, SmMode::Fit, "2 Resized height out of range"},
         {100, 100, nan, 0, 100, SmMode::Fit, "2 Resized width out of range"},
+        {100, 100, nan, 100, 100, SmMode::Fit, "2 Resized height out of range"},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::Message() << each.width << "x" << each.height << " into " << each.boxWidth << "x"

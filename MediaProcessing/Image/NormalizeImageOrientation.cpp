@@ -23,10 +23,15 @@ struct SmMove {
     }
 };
 
-SmMove FindMove(SmImageOrientation from, const SmImageOrientation& to) {
-    from.Normalize();
-    const bool vertical = from.verticalFlip != to.verticalFlip,
-               horizontal = from.horizontalMirror != to.horizontalMirror;
+SmImageOrientation Normalized(SmImageOrientation orientation) {
+    orientation.Normalize();
+    return orientation;
+}
+
+// Between normalised orientations.
+SmMove FindMove(const SmImageOrientation& from, const SmImageOrientation& to) {
+    const bool vertical = from.verticalFlip != to.verticalFlip;
+    const bool horizontal = from.horizontalMirror != to.horizontalMirror;
     // The flags count after the quarter turn that is still to come: on its side, a picture is flipped the other way.
     if (to.IsOnItsSide()) return {!from.IsOnItsSide(), horizontal, vertical};
     return {from.IsOnItsSide(), vertical, horizontal};
@@ -76,11 +81,11 @@ void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const 
 
 }  // namespace
 
-CmNormalizeImageOrientation::CmNormalizeImageOrientation(SmImageOrientation target)
-    : mTarget((target.Normalize(), target)) {}
+CmNormalizeImageOrientation::CmNormalizeImageOrientation(const SmImageOrientation& target)
+    : mTarget(Normalized(target)) {}
 
 void CmNormalizeImageOrientation::Execute(CmImage& image) {
-    const SmMove move = FindMove(image.GetAttributes().orientation, mTarget);
+    const SmMove move = FindMove(Normalized(image.GetAttributes().orientation), mTarget);
     if (move.turns) return CmBaseImageTransformation::Execute(image);
     if (!move.IsNothing()) MirrorImage(image, move.GetAxis());
     image.GetAttributes().orientation = mTarget;
@@ -88,7 +93,7 @@ void CmNormalizeImageOrientation::Execute(CmImage& image) {
 
 void CmNormalizeImageOrientation::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
-    const SmMove move = FindMove(input.GetAttributes().orientation, mTarget);
+    const SmMove move = FindMove(Normalized(input.GetAttributes().orientation), mTarget);
     if (move.turns)
         TurnImage(input, output, move, mTarget);
     else if (move.IsNothing())

@@ -16,7 +16,7 @@ namespace NmMediaProcessing {
 class CmNormalizeImageOrientation : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     // Upright unless said otherwise.
-    explicit CmNormalizeImageOrientation(SmImageOrientation target = {});
+    explicit CmNormalizeImageOrientation(const SmImageOrientation& target = {});
 
     void Execute(CmImage& image) override;
     void Execute(const CmImage& input, CmImage& output) override;
