@@ -15,8 +15,8 @@
 
 #include "Primitives/Error/Error.h"
 #include "Primitives/File/Directory.h"
+#include "Primitives/Log/LogFile.h"
 #include "Primitives/Log/LogFormat.h"
-#include "Primitives/Log/linux/LogFile.h"
 #include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 

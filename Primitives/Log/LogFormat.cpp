@@ -1,12 +1,13 @@
 #include "Primitives/Log/LogFormat.h"
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 
 namespace NmLog {
 namespace {
 
-constexpr std::size_t TimeWidth = 29;
+constexpr std::size_t TimeWidth = 29;  // up to the year 9999
 constexpr std::size_t MillisecondsAt = 20;
 constexpr std::size_t ThreadIdWidth = 6;
 constexpr std::size_t LevelWidth = 11;
@@ -19,17 +20,17 @@ void AppendPadded(std::string& text, std::uint32_t value, std::size_t width, cha
 
 // Busy threads write many lines a second: between them only the milliseconds change.
 void AppendTime(std::string& text, const NmTimeStamp::CmTimeStamp& time) {
-    static thread_local std::int64_t lastSecond = INT64_MIN;
-    static thread_local std::string ofSecond;
-    const std::int64_t second = time.GetAsMilliseconds() / 1000;
-    if (second != lastSecond || ofSecond.empty()) {
-        ofSecond = time.GetAsFormattedString("YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ", false);
-        lastSecond = second;
+    static thread_local std::uint64_t lastSecond = 0;  // since 1601, as the ticks
+    static thread_local std::array<char, TimeWidth> ofSecond;
+    const std::uint64_t milliseconds = time.GetTicks() / NmTimeStamp::CmTimeSpan::TicksPerMillisecond;
+    if (milliseconds / 1000 != lastSecond) {
+        const std::string whole = time.GetAsFormattedString("YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ", false);
+        std::copy_n(whole.begin(), std::min(whole.size(), TimeWidth), ofSecond.begin());
+        lastSecond = milliseconds / 1000;
     }
     const std::size_t start = text.size();
-    text += ofSecond;
-    const std::uint32_t milliseconds = static_cast<std::uint32_t>(time.GetAsMilliseconds() - second * 1000);
-    text.replace(start + MillisecondsAt, 3, std::to_string(1000 + milliseconds), 1, 3);
+    text.append(ofSecond.data(), ofSecond.size());
+    text.replace(start + MillisecondsAt, 3, std::to_string(1000 + milliseconds % 1000), 1, 3);
 }
 
 // Takes a part of the name off its front.

@@ -1,4 +1,4 @@
-#include "Primitives/Log/linux/LogFile.h"
+#include "Primitives/Log/LogFile.h"
 
 #include <fcntl.h>
 #include <pthread.h>
