@@ -165,9 +165,8 @@ void RowPremultipliedOver(std::size_t width, const Byte* first, const Byte* seco
         for (std::size_t x = 0; x < pixels * 4; x += Lanes) {
             const Bytes a = hn::LoadU(d, from[0] + x), b = hn::LoadU(d, from[1] + x);
             const Bytes share = hn::Xor(hn::TableLookupBytes(a, alphaOf), hn::Set(d, 255));
-            const Words even = hn::ShiftRight<8>(divide(hn::Mul(Even(b), Even(share))));
-            const Words odd = hn::And(divide(hn::Mul(Odd(b), Odd(share))), hn::Set(w, 0xFF00));
-            hn::StoreU(hn::SaturatedAdd(a, hn::BitCast(d, hn::Or(even, odd))), d, to[0] + x);
+            const Bytes part = JoinUpper(divide(hn::Mul(Even(b), Even(share))), divide(hn::Mul(Odd(b), Odd(share))));
+            hn::StoreU(hn::SaturatedAdd(a, part), d, to[0] + x);
         }
     });
 }

@@ -58,7 +58,7 @@ HWY_INLINE Words Luma(const SmPlanarFactors& k, Words first, Words middle, Words
 HWY_INLINE Bytes Luma(const SmPlanarFactors& k, const Bytes (&pixels)[4]) {
     const Words even = Luma(k, EvenUp(pixels[0]), EvenUp(pixels[1]), EvenUp(pixels[2]));
     const Words odd = Luma(k, OddUp(pixels[0]), OddUp(pixels[1]), OddUp(pixels[2]));
-    return hn::BitCast(BytesTag(), hn::Or(hn::ShiftRight<8>(even), hn::And(odd, hn::Set(WordsTag(), 0xFF00))));
+    return JoinUpper(even, odd);
 }
 
 // Colours times 128; the result may lie outside of 0 to 255.
@@ -129,7 +129,7 @@ void RowToPlanar(const SmPlanarFactors& k, std::size_t width, const Byte* upper,
 }
 
 template <int PixelBytes>
-void PlaneToPlanar(const SmPlanarFactors& k, const SmSource& source, const SmTargetPlanes& target, SmChroma kind) {
+void PackedToPlanes(const SmPlanarFactors& k, const SmSource& source, const SmTargetPlanes& target, SmChroma kind) {
     const auto convert = kind == None   ? RowToPlanar<PixelBytes, None>
                          : kind == Full ? RowToPlanar<PixelBytes, Full>
                          : kind == Half ? RowToPlanar<PixelBytes, Half>
@@ -155,112 +155,116 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     const SmPlanarFactors factors = GetPlanarFactors(matrix, blueFirst);
     SmTargetPlanes planes = target;
     if (blueFirst) std::swap(planes.cb, planes.cr);
-    const auto convert = pixel == SmPixel::Three ? PlaneToPlanar<3> : PlaneToPlanar<4>;
+    const auto convert = pixel == SmPixel::Three ? PackedToPlanes<3> : PackedToPlanes<4>;
     convert(factors, source, planes, GetChromaKind(target));
 }
 
-// ---- To packed pixels. Factors are in 1/32768 and fit samples times 256 (chroma) and 128 (luma) to results times 64.
-// ----
+// ---- To packed pixels. Results are centred at 0 and times 128 until they are joined. ----
 
 struct SmPackedFactors {
-    std::int16_t luma, black;  // black: times 64, with what rounds the result
-    std::int16_t first, middleFirst, middleLast, last;
+    std::uint16_t luma, offset;                         // luma in 1/32768
+    std::int16_t first, middleFirst, middleLast, last;  // a quarter of chroma's factors, in 1/32768
 };
 
 SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
     const SmCoefficients& k = GetCoefficients(matrix);
     const auto factor = [](double share) { return static_cast<std::int16_t>(std::lround(share / 4 * 32768)); };
-    SmPackedFactors result{factor(k.scale * 2), static_cast<std::int16_t>(std::lround(32 - k.black * k.scale * 64)),
-                           factor(k.redCr),     factor(k.greenCr),
-                           factor(k.greenCb),   factor(k.blueCb)};
-    if (blueFirst) {
-        std::swap(result.first, result.last);
-        std::swap(result.middleFirst, result.middleLast);
-    }
+    SmPackedFactors result;
+    result.luma = static_cast<std::uint16_t>(std::lround(k.scale * 32768));
+    // With a half, which rounds the result.
+    result.offset = static_cast<std::uint16_t>(std::lround((0.5 - 128 - k.black * k.scale) * 128));
+    result.first = factor(blueFirst ? k.blueCb : k.redCr);
+    result.middleFirst = factor(blueFirst ? k.greenCb : k.greenCr);
+    result.middleLast = factor(blueFirst ? k.greenCr : k.greenCb);
+    result.last = factor(blueFirst ? k.redCr : k.blueCb);
     return result;
 }
 
-// What chroma adds to the three bytes of a pixel.
+// What chroma adds to the three bytes of a pixel, halved: a whole one may not fit.
 struct SmShares {
     Shorts first, middle, last;
 };
-HWY_INLINE SmShares Shares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {
+HWY_INLINE SmShares GetShares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {  // both times 256
     const ShortsTag s;
     const Words centre = hn::Set(WordsTag(), 0x8000);
-    const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre)),
-                 last = hn::BitCast(s, hn::Xor(lastChroma, centre));
-    const auto share = [&](Shorts chroma, std::int16_t factor) {
+    const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre));
+    const Shorts last = hn::BitCast(s, hn::Xor(lastChroma, centre));
+    const auto multiply = [&](Shorts chroma, std::int16_t factor) {
         return hn::MulFixedPoint15(chroma, hn::Set(s, factor));
     };
-    return {share(first, k.first), hn::Add(share(first, k.middleFirst), share(last, k.middleLast)),
-            share(last, k.last)};
+    return {multiply(first, k.first), hn::Add(multiply(first, k.middleFirst), multiply(last, k.middleLast)),
+            multiply(last, k.last)};
 }
 
-// Chroma: samples for each pixel (Half also serves a quarter, a row at a time).
+// The colours of pixels at even and at odd places from their luma and the shares of their chroma.
+template <int PixelBytes>
+HWY_INLINE void StoreColours(const SmPackedFactors& k, Bytes luma, const SmShares& even, const SmShares& odd,
+                             Byte* to) {
+    const WordsTag w;
+    const auto scale = [&](Words up) {
+        return hn::BitCast(ShortsTag(), hn::Add(hn::MulHigh(up, hn::Set(w, k.luma)), hn::Set(w, k.offset)));
+    };
+    const Shorts left = scale(EvenUp(luma)), right = scale(OddUp(luma));
+    const auto join = [&](Shorts SmShares::*share) {
+        const auto add = [&](Shorts sum, Shorts half) { return hn::SaturatedAdd(hn::SaturatedAdd(sum, half), half); };
+        return JoinCentred(add(left, even.*share), add(right, odd.*share));
+    };
+    const Bytes pixels[4] = {join(&SmShares::first), join(&SmShares::middle), join(&SmShares::last),
+                             hn::Set(BytesTag(), 255)};
+    StorePixels<PixelBytes>(pixels, to);
+}
+
+// One row of pixels or, with a quarter of the chroma samples, two; an odd last row is passed twice.
 template <int PixelBytes, SmChroma Kind>
-void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* luma, const Byte* firstChroma,
-                 const Byte* lastChroma, Byte* packed) {
-    constexpr std::size_t sharedBy = Kind == Half ? 2 : 1;
-    const SmFrom sources[] = {{luma, 1}, {firstChroma, 1, sharedBy}, {lastChroma, 1, sharedBy}};
-    const SmTo targets[] = {{packed, PixelBytes}};
+void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* upperLuma, const Byte* lowerLuma,
+                 const Byte* firstChroma, const Byte* lastChroma, Byte* upper, Byte* lower) {
+    constexpr std::size_t sharedBy = Kind == Full || Kind == None ? 1 : 2;
+    const SmFrom sources[] = {{upperLuma, 1}, {lowerLuma, 1}, {firstChroma, 1, sharedBy}, {lastChroma, 1, sharedBy}};
+    const SmTo targets[] = {{upper, PixelBytes}, {lower, Kind == Quarter ? PixelBytes : 0}};
     ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
         const BytesTag d;
-        const WordsTag w;
-        const ShortsTag s;
-        const auto bright = [&](Words up) {
-            const Shorts scaled = hn::MulFixedPoint15(hn::BitCast(s, hn::ShiftRight<1>(up)), hn::Set(s, k.luma));
-            return hn::Add(scaled, hn::Set(s, k.black));
-        };
-        const auto join = [&](Shorts even, Shorts odd) {
-            const auto clamp = [&](Shorts sum) {
-                return hn::BitCast(w, hn::Min(hn::Max(sum, hn::Zero(s)), hn::Set(s, 255 * 64 + 63)));
-            };
-            const Words upper = hn::And(hn::ShiftLeft<2>(clamp(odd)), hn::Set(w, 0xFF00));
-            return hn::BitCast(d, hn::Or(hn::ShiftRight<6>(clamp(even)), upper));
-        };
         for (std::size_t x = 0; x < pixels; x += Lanes) {
-            const Bytes y = hn::LoadU(d, from[0] + x);
-            const Shorts even = bright(EvenUp(y)), odd = bright(OddUp(y));
-            Bytes pixel[4];
-            if constexpr (Kind == None) {
-                pixel[0] = pixel[1] = pixel[2] = join(even, odd);
-            } else {
-                SmShares left, right;
-                if constexpr (Kind == Half) {
+            const Shorts zero = hn::Zero(ShortsTag());
+            SmShares even{zero, zero, zero}, odd = even;
+            if constexpr (Kind == Full) {
+                const Bytes first = hn::LoadU(d, from[2] + x), last = hn::LoadU(d, from[3] + x);
+                even = GetShares(k, EvenUp(first), EvenUp(last));
+                odd = GetShares(k, OddUp(first), OddUp(last));
+            } else if constexpr (Kind != None) {
+                const auto load = [&](const Byte* at) {
                     const hn::Half<BytesTag> half;
-                    const auto load = [&](const Byte* at) {
-                        return hn::ShiftLeft<8>(hn::PromoteTo(w, hn::LoadU(half, at + x / 2)));
-                    };
-                    left = right = Shares(k, load(from[1]), load(from[2]));
-                } else {
-                    const Bytes first = hn::LoadU(d, from[1] + x), last = hn::LoadU(d, from[2] + x);
-                    left = Shares(k, EvenUp(first), EvenUp(last));
-                    right = Shares(k, OddUp(first), OddUp(last));
-                }
-                pixel[0] = join(hn::SaturatedAdd(even, left.first), hn::SaturatedAdd(odd, right.first));
-                pixel[1] = join(hn::SaturatedAdd(even, left.middle), hn::SaturatedAdd(odd, right.middle));
-                pixel[2] = join(hn::SaturatedAdd(even, left.last), hn::SaturatedAdd(odd, right.last));
+                    return hn::ShiftLeft<8>(hn::PromoteTo(WordsTag(), hn::LoadU(half, at + x / 2)));
+                };
+                even = odd = GetShares(k, load(from[2]), load(from[3]));
             }
-            if constexpr (PixelBytes == 4) pixel[3] = hn::Set(d, 255);
-            StorePixels<PixelBytes>(pixel, to[0] + x * PixelBytes);
+            StoreColours<PixelBytes>(k, hn::LoadU(d, from[0] + x), even, odd, to[0] + x * PixelBytes);
+            if constexpr (Kind == Quarter)
+                StoreColours<PixelBytes>(k, hn::LoadU(d, from[1] + x), even, odd, to[1] + x * PixelBytes);
         }
     });
 }
 
+template <int PixelBytes>
+void PlanesToPacked(const SmPackedFactors& k, const SmSourcePlanes& source, const SmTarget& target, SmChroma kind) {
+    const auto convert = kind == None   ? RowToPacked<PixelBytes, None>
+                         : kind == Full ? RowToPacked<PixelBytes, Full>
+                         : kind == Half ? RowToPacked<PixelBytes, Half>
+                                        : RowToPacked<PixelBytes, Quarter>;
+    const std::uint32_t rows = kind == Quarter ? 2 : 1;
+    for (std::uint32_t y = 0; y < target.height; y += rows) {
+        const std::uint32_t below = std::min(y + rows, target.height) - 1;
+        const Byte *luma = source.y.Row(y), *first = kind == None ? luma : source.cr.Row(y / rows);
+        const Byte* last = kind == None ? luma : source.cb.Row(y / rows);
+        convert(k, target.width, luma, source.y.Row(below), first, last, target.Row(y), target.Row(below));
+    }
+}
+
 void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel, bool blueFirst) {
     const SmPackedFactors factors = GetPackedFactors(matrix, blueFirst);
-    const SmChroma kind = GetChromaKind(source);
-    const bool three = pixel == SmPixel::Three;
-    const auto convert = kind == None   ? (three ? RowToPacked<3, None> : RowToPacked<4, None>)
-                         : kind == Full ? (three ? RowToPacked<3, Full> : RowToPacked<4, Full>)
-                                        : (three ? RowToPacked<3, Half> : RowToPacked<4, Half>);
-    const SmSource &first = blueFirst ? source.cb : source.cr, &last = blueFirst ? source.cr : source.cb;
-    for (std::uint32_t y = 0; y < target.height; ++y) {
-        const std::uint32_t below = kind == Quarter ? y / 2 : y;
-        const Byte* luma = source.y.Row(y);
-        convert(factors, target.width, luma, kind == None ? luma : first.Row(below),
-                kind == None ? luma : last.Row(below), target.Row(y));
-    }
+    SmSourcePlanes planes = source;
+    if (blueFirst) std::swap(planes.cb, planes.cr);
+    const auto convert = pixel == SmPixel::Three ? PlanesToPacked<3> : PlanesToPacked<4>;
+    convert(factors, planes, target, GetChromaKind(source));
 }
 
 #endif

@@ -38,6 +38,18 @@ HWY_INLINE Words EvenUp(Bytes bytes) { return hn::ShiftLeft<8>(hn::BitCast(Words
 HWY_INLINE Words OddUp(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0xFF00)); }
 // Puts words below 256 together again.
 HWY_INLINE Bytes Join(Words even, Words odd) { return hn::BitCast(BytesTag(), hn::Or(even, hn::ShiftLeft<8>(odd))); }
+// The same for the upper bytes of any words.
+HWY_INLINE Bytes JoinUpper(Words even, Words odd) {
+    const WordsTag d;
+    return hn::BitCast(BytesTag(), hn::Or(hn::ShiftRight<8>(even), hn::And(odd, hn::Set(d, 0xFF00))));
+}
+// Sums of samples that were centred at 0 and count 128 times. Those beyond the range of samples end at its limits.
+HWY_INLINE Bytes JoinCentred(Shorts even, Shorts odd) {
+    const WordsTag d;
+    const Words evenUp = hn::BitCast(d, hn::SaturatedAdd(even, even)),
+                oddUp = hn::BitCast(d, hn::SaturatedAdd(odd, odd));
+    return hn::Xor(JoinUpper(evenUp, oddUp), hn::Set(BytesTag(), 0x80));
+}
 
 // Pixels of 1, 3 or 4 bytes, a vector for each channel.
 template <int PixelBytes>

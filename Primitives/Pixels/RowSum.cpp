@@ -66,11 +66,7 @@ void SumFew(const SmRowSum& rows, Byte* target, std::size_t bytes) {
             even = hn::Add(even, hn::MulFixedPoint15(hn::BitCast(s, EvenUp(samples)), weights[tap]));
             odd = hn::Add(odd, hn::MulFixedPoint15(hn::BitCast(s, OddUp(samples)), weights[tap]));
         }
-        // Doubled, a sum beyond the range of samples ends at the limits of a word.
-        const Words evenUp = hn::BitCast(WordsTag(), hn::SaturatedAdd(even, even));
-        const Words oddUp = hn::BitCast(WordsTag(), hn::SaturatedAdd(odd, odd));
-        const Words both = hn::Or(hn::ShiftRight<8>(evenUp), hn::And(oddUp, hn::Set(WordsTag(), 0xFF00)));
-        hn::StoreU(hn::Xor(hn::BitCast(d, both), centre), d, target + x);
+        hn::StoreU(JoinCentred(even, odd), d, target + x);
     });
 }
 

@@ -16,7 +16,7 @@ using namespace NmPixels;
 
 namespace {
 
-// A picture of up to three planes, rows without padding.
+// A picture of up to three planes, rows without padding; aligned as those of images are.
 struct SmPicture {
     std::vector<std::uint8_t> memory;
     SmTargetPlanes planes;
@@ -32,7 +32,8 @@ struct SmPicture {
         for (std::uint8_t& each : memory)
             each = static_cast<std::uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
         const auto w = static_cast<std::uint32_t>(width), h = static_cast<std::uint32_t>(height);
-        planes.y = {memory.data(), static_cast<std::ptrdiff_t>(w) * bytes, w, h};
+        std::uint8_t* const first = memory.data() + -reinterpret_cast<std::uintptr_t>(memory.data()) % 64;
+        planes.y = {first, static_cast<std::ptrdiff_t>(w) * bytes, w, h};
         if (chroma) {
             const std::uint32_t halfWidth = (w + 1) / 2, halfHeight = (h + 1) / 2;
             planes.cb = {planes.y.Row(h), halfWidth, halfWidth, halfHeight};
