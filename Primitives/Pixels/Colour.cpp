@@ -1,4 +1,4 @@
-// Between RGB and YCbCr. Words hold samples times 64, 128 or 256, so that what the processor cuts off while it
+// Between RGB and YCbCr. Words hold samples times 128 or 256, so that what the processor cuts off while it
 // multiplies is far below the rounding of the result.
 //
 // The order of red and blue costs nothing: each of the two has the chroma plane that it counts for, Cr and Cb. So the

@@ -81,14 +81,18 @@ HWY_INLINE void ForGroups(const SmSource& source, const SmTarget& target, std::s
             const Byte* rows[3] = {source.Row(y - 1) + x, source.Row(y) + x, source.Row(y + 1) + x};
             Byte* to = target.Row(y) + x;
             const std::size_t samples = std::min(Group, end - x);
-            Byte buffers[4][Group + 8] = {};
-            const bool isWhole = samples == Group;
-            for (int i = 0; i < 3 && !isWhole; ++i) {
+            if (samples == Group) {
+                work(rows, to, samples);
+                continue;
+            }
+            Byte buffers[3][Group + 8], result[Group];
+            for (int i = 0; i < 3; ++i) {
                 std::memcpy(buffers[i], rows[i] - bytes, samples + 2 * bytes);
                 rows[i] = buffers[i] + bytes;
             }
-            work(rows, isWhole ? to : buffers[3], samples);
-            if (!isWhole) std::memcpy(to, buffers[3], samples);
+            std::memcpy(result, to, samples);
+            work(rows, result, samples);
+            std::memcpy(to, result, samples);
         }
 }
 

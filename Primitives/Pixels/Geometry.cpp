@@ -124,12 +124,13 @@ HWY_INLINE void StoreBlocks(D d, hn::Vec<D> vector, Byte* to, std::ptrdiff_t ste
     }
 }
 
-// Turns `Side` vectors of `Side` samples in every 16 bytes.
+// Turns the square of samples that lies in the same 16 bytes of all vectors.
 template <class Sample, class V>
 HWY_INLINE void TurnBlocks(V (&rows)[16 / sizeof(Sample)]) {
     constexpr int side = 16 / sizeof(Sample);
-    const hn::Repartition<Sample, hn::DFromV<V> > d;
-    const hn::DFromV<V> bytes;
+    using D = hn::DFromV<V>;
+    const D bytes;
+    const hn::Repartition<Sample, D> d;
     for (int done = 1; done < side; done *= 2) {
         V next[side];
         for (int i = 0; i < side / 2; ++i) {
@@ -159,8 +160,8 @@ void TransposeBlocks(const SmSource& source, const SmTarget& target) {
     }
 }
 
-// Pixels of three bytes, four by four, widened to four bytes meanwhile. Loads and stores are of 16 bytes where 12 are
-// meant. Those at the end of a row reach back instead of beyond, so a source needs 6 columns and a target too.
+// Pixels of three bytes, four by four, widened to four bytes meanwhile. Loads are of 16 bytes where 12 are meant; at
+// the end of a row they reach back instead of beyond, so a source needs 6 columns.
 void TransposeThree(const SmSource& source, const SmTarget& target) {
     using D = hn::Full128<std::uint8_t>;
     const D d;

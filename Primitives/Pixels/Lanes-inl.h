@@ -68,9 +68,9 @@ HWY_INLINE void StorePixels(const Bytes (&channels)[4], Byte* to) {
 }
 
 // A row that a kernel reads or writes: bytes for each pixel, or for each two that share a sample.
-template <class Pointer>
+template <class Sample>
 struct SmRun {
-    Pointer* data;
+    Sample* data;
     std::size_t bytes;
     std::size_t sharedBy = 1;
 

@@ -35,7 +35,7 @@ enum class SmPixel {
     One,          // one byte
     Three,        // three bytes
     Four,         // four bytes, which all take part
-    ThreeOfFour,  // four bytes, of which the fourth is neither looked at nor written
+    ThreeOfFour,  // four bytes, of which the fourth is neither looked at nor written where nothing else is said
 };
 constexpr std::uint32_t BytesPerPixel(SmPixel pixel) {
     return pixel == SmPixel::One ? 1 : pixel == SmPixel::Three ? 3 : 4;
@@ -142,8 +142,9 @@ void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFil
 void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept;
 // Adaptive 3x3 noise filter; the noise of each channel is estimated from the picture.
 void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept;
-// Two interleaved fields of one-byte samples become one picture: the top field's rows stay; those of the bottom field
-// are replaced from their neighbours where they differ from them by more than the threshold, that is, in motion.
+// Two interleaved fields of one-byte samples become one picture. The top field's rows stay. In those of the bottom
+// field the mean of the rows above and below replaces what moved: where the fields differ by more than the threshold
+// like the teeth of a comb.
 void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold) noexcept;
 
 // ---- Colour ----
