@@ -1,0 +1,44 @@
+#include "Toolkits/Framework/Playback/ImageAdapter.h"
+
+#include <vector>
+
+#include "MediaProcessing/Image/StaticImageAllocator.h"
+#include "Primitives/Error/Error.h"
+#include "Toolkits/Framework/Data/ImageData.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+
+std::unique_ptr<CmImage> ViewOf(const ImImage& picture) {
+    const auto format = static_cast<SmColorFormat>(picture.GetColorFormat());
+    std::vector<CmStaticImageAllocator::SmPlaneMemory> planes(
+        GetImageLayout(format, picture.GetWidth(), picture.GetHeight()).planeCount);
+    for (std::size_t i = 0; i < planes.size(); ++i)
+        // Whoever writes to the image gets what the data object allows; consumers only read.
+        planes[i] = {picture.GetPlaneRowStride(i), const_cast<std::uint8_t*>(picture.GetPlaneData(i))};
+    auto image = std::make_unique<CmImage>(
+        std::make_unique<CmStaticImageAllocator>(picture.GetWidth(), picture.GetHeight(), format, planes));
+    image->GetAttributes().pixelAspectRatio = picture.GetPixelAspectRatio();
+    image->GetAttributes().subColorFormat = static_cast<SmSubColorFormat>(picture.GetColorSpaceDetail());
+    image->GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(picture.GetBeginTimeStamp());
+    return image;
+}
+
+}  // namespace
+
+CmImageAdapter::CmImageAdapter(ImData* data) {
+    if (auto* own = dynamic_cast<CmImageData*>(data)) {
+        mImage = own->GetImage();
+        return;
+    }
+    try {
+        if (const auto* picture = dynamic_cast<const ImImage*>(data)) mOwned = ViewOf(*picture);
+    } catch (const NmError::CmError&) {  // A picture that has no such planes is shown as none.
+    }
+    if (!mOwned) mOwned = std::make_unique<CmImage>();
+    mImage = mOwned.get();
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,448 @@
+#include "Toolkits/Framework/Playback/PlaybackCache.h"
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "Primitives/Error/Error.h"
+#include "Toolkits/Framework/Data/SharedData.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/PropertyKeys.h"
+
+namespace NmToolkit {
+namespace {
+
+using NmThread::CmScopedCriticalSectionLock;
+
+constexpr std::size_t WantedSize = 8;
+constexpr std::uint64_t LargestItemsAhead = 15;
+// A record at the end of a growing recording gets a neighbour some day.
+constexpr std::chrono::milliseconds OpenEndLifetime(100), FrameIntervalLifetime(100);
+
+std::int64_t ReadTime(const ImData& data, const char* name) {
+    const auto* property = dynamic_cast<const ImUTCTimeProperty*>(data.GetProperty(name));
+    return property != nullptr ? property->GetValue() : 0;
+}
+
+SmPlaybackCacheEntry MakeEntry(std::shared_ptr<ImData> data) {
+    SmPlaybackCacheEntry entry;
+    if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(data.get()))
+        entry.itemCount = std::max<std::size_t>(1, vector->GetMediaDataVector().size());
+    entry.cachedAt = std::chrono::steady_clock::now();
+    entry.next = ReadTime(*data, PropertyKeys::NextBeginTime);
+    entry.previous = ReadTime(*data, PropertyKeys::PreviousBeginTime);
+    entry.data = std::move(data);
+    return entry;
+}
+
+}  // namespace
+
+CmPlaybackCache::CmPlaybackCache(ImSourceToolkit* source)
+    : mSource(source),
+      mLive(dynamic_cast<ImLiveSourceToolkit*>(source)),
+      mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)) {
+    if (source == nullptr) throw CmToolkitIntegrityError<0>("Cannot create cache with null source toolkit");
+}
+
+CmPlaybackCache::~CmPlaybackCache() { SetPlaybackRate(0); }
+
+// ---- The source's operations ----
+
+void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                              std::uint64_t timeout) {
+    if (mPlayback == nullptr) return mSource->Connect(requested, provided, timeout);
+    std::set<std::string> withTimes = requested;
+    withTimes.insert({PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime});
+    mSource->Connect(withTimes, provided, timeout);
+    // A source that is connected already reports nothing new.
+    if (provided.empty()) provided = mProvided;
+    for (const char* name : {PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime}) {
+        if (provided.count(name) != 0) continue;
+        mSource->Disconnect();
+        throw CmNotSupportedError<1>("The underlying playback source toolkit does not support the " +
+                                     std::string(name) + " property!");
+    }
+    mProvided = provided;
+}
+
+void CmPlaybackCache::ConnectSimple(std::uint64_t timeout) {
+    std::set<std::string> provided;
+    Connect({}, provided, timeout);
+}
+
+void CmPlaybackCache::Disconnect() {
+    SetPlaybackRate(0);
+    Clear();
+    mProvided.clear();
+    mSource->Disconnect();
+}
+
+void CmPlaybackCache::UpdateConfigurationList(const ConfigurationList& settings) {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    mSource->UpdateConfigurationList(settings);
+}
+
+void CmPlaybackCache::UpdateConfiguration(const std::string& name, const std::string& value) {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    mSource->UpdateConfiguration(name, value);
+}
+
+ImLiveSourceToolkit& CmPlaybackCache::Live() const {
+    if (mLive == nullptr) throw CmNotSupportedError<0>("The underlying source toolkit does not support live!");
+    return *mLive;
+}
+
+void CmPlaybackCache::StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    Live().StartLiveStream(std::move(selection));
+}
+
+// Not under the source's lock: a thread may be waiting for data in there.
+void CmPlaybackCache::UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) {
+    Live().UpdateLiveStreamSelection(std::move(selection));
+}
+
+void CmPlaybackCache::StopLiveStream() {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    Live().StopLiveStream();
+}
+
+std::uint32_t CmPlaybackCache::GetLiveData(ImData*& data, std::int64_t timeout) {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    return Live().GetLiveData(data, timeout);
+}
+
+// ---- Moves ----
+
+std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
+                                          std::int64_t* storedKey) {
+    std::uint64_t generation;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        generation = mGeneration;
+        if (fetchFor == SmFetchFor::Cache) mPositioned = false;
+    }
+    const std::uint32_t status = move();
+    const std::int64_t key = status == StatusSuccess ? FetchCurrentData(fetchFor, generation) : 0;
+    if (storedKey != nullptr) *storedKey = key;
+    return status;
+}
+
+std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) {
+    ImData* raw = nullptr;
+    const std::uint32_t status = mPlayback->GetData(raw);
+    std::shared_ptr<ImData> data(raw);
+    const bool isForUser = fetchFor == SmFetchFor::User;
+    if (status == StatusNone || !data) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (isForUser) mPosition = 0;
+        return 0;
+    }
+    SmPlaybackCacheEntry entry = MakeEntry(std::move(data));
+    const std::int64_t key = entry.data->GetBeginTimeStamp();
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (generation != mGeneration) return 0;
+    if (isForUser) {
+        mPosition = key;
+        mPositioned = true;
+    }
+    std::swap(mEntries[key], entry);  // the old data goes after the lock
+    mWake.Set();
+    return key;
+}
+
+void CmPlaybackCache::Reposition() {
+    std::int64_t position;
+    MoveToMode mode;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mPositioned) return;
+        position = mPosition;
+        mode = mStoredMode;
+    }
+    // The position is where the record begins, so "before" and "after" would name its neighbours.
+    if (mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeAfter) mode = MoveToMode::TimeOrBefore;
+    mPlayback->MoveTo(position, mode);
+}
+
+std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
+    if (mPlayback == nullptr) return StatusNone;
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const std::uint32_t status = MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
+    if (status == StatusNone) Clear();
+    return status;
+}
+
+std::uint32_t CmPlaybackCache::MoveFirst() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveFirst); }
+std::uint32_t CmPlaybackCache::MoveLast() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveLast); }
+
+std::uint32_t CmPlaybackCache::MoveSequence(SourceMove move) {
+    if (mPlayback == nullptr) return StatusNone;
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    Reposition();
+    return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
+}
+
+std::uint32_t CmPlaybackCache::MoveNextSequence() { return MoveSequence(&ImPlaybackSourceToolkit::MoveNextSequence); }
+std::uint32_t CmPlaybackCache::MovePreviousSequence() {
+    return MoveSequence(&ImPlaybackSourceToolkit::MovePreviousSequence);
+}
+
+void CmPlaybackCache::SetCachedPosition(std::int64_t key) {
+    mPositioned = false;
+    mStoredMode = MoveToMode::Time;
+    mPosition = key;
+    mWake.Set();
+}
+
+bool CmPlaybackCache::StepInCache(SmDirection direction) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto current = mEntries.find(mPosition);
+    if (mPosition == 0 || current == mEntries.end()) return false;
+    const std::int64_t key = direction == SmDirection::Forward ? current->second.next : current->second.previous;
+    if (key == 0 || mEntries.count(key) == 0) return false;
+    SetCachedPosition(key);
+    return true;
+}
+
+std::uint32_t CmPlaybackCache::Step(SmDirection direction, SourceMove move) {
+    if (mPlayback == nullptr) return StatusNone;
+    Trim();
+    if (StepInCache(direction)) return StatusSuccess;
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    if (StepInCache(direction)) return StatusSuccess;  // fetched while we waited
+    Reposition();
+    return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
+}
+
+std::uint32_t CmPlaybackCache::MoveNext() { return Step(SmDirection::Forward, &ImPlaybackSourceToolkit::MoveNext); }
+std::uint32_t CmPlaybackCache::MovePrevious() {
+    return Step(SmDirection::Backward, &ImPlaybackSourceToolkit::MovePrevious);
+}
+
+bool CmPlaybackCache::MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto move = FindCachedMove(mEntries, time, mode);
+    if (!move || mEntries.count(move->key) == 0) return false;
+    SetCachedPosition(move->key);
+    status = move->status;
+    return true;
+}
+
+std::uint32_t CmPlaybackCache::MoveTo(std::int64_t time, MoveToMode mode) {
+    if (mPlayback == nullptr) return StatusNone;
+    Trim();
+    std::uint32_t status;
+    if (MoveToInCache(time, mode, status)) return status;
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    if (MoveToInCache(time, mode, status)) return status;
+    SmMoveTarget target;
+    {
+        const CmScopedCriticalSectionLock cacheLock(mLock);
+        target = AdjustMoveTarget(mEntries, time, mode);
+    }
+    status = MoveSource(SmFetchFor::User, [&] { return mPlayback->MoveTo(target.time, target.mode); });
+    if (status == StatusSuccess) {
+        const CmScopedCriticalSectionLock cacheLock(mLock);
+        mStoredMode = target.mode;
+    }
+    return status;
+}
+
+std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
+    data = nullptr;
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto current = mEntries.find(mPosition);
+    if (mPosition == 0 || current == mEntries.end()) return StatusNone;
+    ++current->second.readCount;
+    data = ShareData(current->second.data).release();
+    return StatusSuccess;
+}
+
+// ---- What the cache holds ----
+
+void CmPlaybackCache::ClearEntries() {
+    ++mGeneration;
+    mPositioned = false;
+    mPosition = 0;
+    mStoredMode = MoveToMode::Time;
+    mEntries.clear();
+    mFrameInterval = 0;
+}
+
+void CmPlaybackCache::Clear() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    ClearEntries();
+}
+
+void CmPlaybackCache::InvalidateTimeRange(std::int64_t a, std::int64_t b) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mEntries.empty()) return;
+    const std::int64_t begin = mEntries.begin()->second.previous, next = mEntries.rbegin()->second.next;
+    const std::int64_t end = next != 0 ? next : std::numeric_limits<std::int64_t>::max();
+    if (end >= std::min(a, b) && begin <= std::max(a, b)) ClearEntries();
+}
+
+// Lets go of what lies far behind the position, seen in the playing direction.
+void CmPlaybackCache::TrimToSize() {
+    const auto current = mEntries.find(mPosition);
+    if (mPosition == 0 || current == mEntries.end()) return;
+    while (mEntries.size() > WantedSize) {
+        auto twoBehind = current;
+        for (int i = 0; i < 2 && twoBehind != mEntries.begin(); ++i) --twoBehind;
+        auto twoAhead = current;
+        for (int i = 0; i < 2 && twoAhead != mEntries.end(); ++i) ++twoAhead;
+        const std::int64_t behind = twoBehind->first - mEntries.begin()->first;
+        const std::int64_t ahead =
+            twoAhead != mEntries.end() ? mEntries.rbegin()->second.data->GetEndTimeStamp() - twoAhead->first : 0;
+        if (behind == 0 && ahead == 0) return;
+        const bool dropFirst = mRate > 0 || (mRate == 0 && behind > ahead);
+        if ((dropFirst ? behind : ahead) <= 0) return;
+        mEntries.erase(dropFirst ? mEntries.begin() : std::prev(mEntries.end()));
+    }
+}
+
+void CmPlaybackCache::Trim() {
+    std::vector<std::int64_t> toRefresh;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        TrimToSize();
+        const CmClock::time_point now = CmClock::now();
+        for (auto entry = mEntries.begin(); entry != mEntries.end();) {
+            const auto& [key, record] = *entry;
+            const bool isOpenEnd = (record.next == 0 && mRate >= 0) || (record.previous == 0 && mRate <= 0);
+            const bool isExpired = isOpenEnd && record.cachedAt + OpenEndLifetime <= now;
+            // What was shown stays until it can be replaced, so that the picture does not vanish.
+            if (isExpired && record.readCount > 0) toRefresh.push_back(key);
+            entry = isExpired && record.readCount == 0 ? mEntries.erase(entry) : std::next(entry);
+        }
+    }
+    for (const std::int64_t key : toRefresh) Refresh(key);
+}
+
+void CmPlaybackCache::Refresh(std::int64_t key) {
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    std::int64_t storedKey;
+    MoveSource(
+        SmFetchFor::Cache, [&] { return mPlayback->MoveTo(key, MoveToMode::Time); }, &storedKey);
+    // Another record in its place: this one is no longer in the recording.
+    const CmScopedCriticalSectionLock cacheLock(mLock);
+    if (storedKey != 0 && storedKey != key && key != mPosition) mEntries.erase(key);
+}
+
+bool CmPlaybackCache::FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
+                                     std::int64_t& key) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto move = FindCachedMove(mEntries, time, mode);
+    if (!move) return false;
+    status = move->status;
+    key = move->key;
+    return true;
+}
+
+bool CmPlaybackCache::FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
+                                         std::int64_t& itemTime) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto item = FindCachedItem(mEntries, time, mode);
+    if (!item) return false;
+    status = StatusSuccess;
+    itemTime = *item;
+    return true;
+}
+
+NmTimeStamp::CmTimeSpan CmPlaybackCache::GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const CmClock::time_point now = CmClock::now();
+    std::int64_t interval = mFrameInterval;
+    if (interval == 0 || now - mFrameIntervalTime > FrameIntervalLifetime) {
+        const SmFrameInterval found = FindFrameInterval(mEntries, at.GetAsMilliseconds());
+        interval = found.milliseconds;
+        if (found.isTypical) {
+            mFrameInterval = interval;
+            mFrameIntervalTime = now;
+        }
+    }
+    return NmTimeStamp::CmTimeSpan::FromMilliseconds(interval);
+}
+
+// ---- Fetching ahead ----
+
+double CmPlaybackCache::GetPlaybackRate() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mRate;
+}
+
+void CmPlaybackCache::SetPlaybackRate(double rate) {
+    const CmScopedCriticalSectionLock threadLock(mThreadLock);
+    if (rate == 0 && mRunning) {
+        mStop.Set();
+        mWake.Set();
+        mThread.Join();  // with neither of the other locks: the thread may need them to end
+        mRunning = false;
+    }
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mRate = rate;
+    }
+    if (rate == 0 || mPlayback == nullptr) return;
+    if (!mRunning) {
+        mStop.Reset();
+        mThread.Run(this);
+        mRunning = true;
+    }
+    mWake.Set();
+}
+
+bool CmPlaybackCache::FillThreadFunction(void* argument) {
+    auto& cache = *static_cast<CmPlaybackCache*>(argument);
+    while (!cache.mStop.IsSet()) {
+        cache.mWake.Wait();
+        if (cache.mStop.IsSet()) break;
+        try {
+            cache.Fill();
+        } catch (const NmError::CmError&) {  // The user's own move will show it.
+        } catch (const ImToolkitError&) {
+        } catch (const std::exception&) {
+        }
+    }
+    return false;
+}
+
+// The next record to fetch: behind the chain that begins at the position, unless enough is held already.
+bool CmPlaybackCache::ChooseTarget(SmMoveTarget& target) const {
+    const bool isForward = mRate > 0;
+    const auto neighbour = [&](const SmPlaybackCacheEntry& entry) { return isForward ? entry.next : entry.previous; };
+    auto entry = mEntries.find(mPosition);
+    if (mPosition == 0 || mRate == 0 || entry == mEntries.end()) return false;
+    std::uint64_t itemsAhead = 0;
+    for (;;) {
+        const std::int64_t key = neighbour(entry->second);
+        const auto following = key != 0 ? mEntries.find(key) : mEntries.end();
+        if (following == mEntries.end()) {
+            target = {key, isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore};
+            return key != 0;
+        }
+        itemsAhead += following->second.itemCount;
+        if (itemsAhead > LargestItemsAhead) return false;
+        entry = following;
+    }
+}
+
+void CmPlaybackCache::Fill() {
+    SmMoveTarget target;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mWake.Reset();
+        if (!ChooseTarget(target)) return;
+    }
+    const CmScopedCriticalSectionLock sourceLock(mSourceLock);
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mEntries.count(target.time) != 0) return;
+    }
+    MoveSource(SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target.time, target.mode); });
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,118 @@
+// Stands in front of a source and makes playback smooth: it keeps the records around the position, answers moves from
+// them whenever they prove the answer, and fetches what comes next in the playing direction before it is asked for.
+//
+// A source without playback is passed through: live works, moves find nothing. The source stays its owner's.
+//
+// Threads: one user at a time, beside the cache's own; Break, Clear, InvalidateTimeRange and the Find queries may come
+// from others, and neither they nor moves that are answered from the cache ever wait for the source.
+// Failures: toolkit errors of the source and its own.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <string>
+
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Thread/Thread.h"
+#include "Toolkits/Framework/Playback/ImPlaybackCache.h"
+#include "Toolkits/Framework/Playback/PlaybackCacheEntries.h"
+
+namespace NmToolkit {
+
+class CmPlaybackCache : public ImPlaybackCache {
+public:
+    explicit CmPlaybackCache(ImSourceToolkit* source);
+    ~CmPlaybackCache() override;
+
+    void Break() override { mSource->Break(); }
+    void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                 std::uint64_t timeout) override;
+    void ConnectSimple(std::uint64_t timeout) override;
+    void Disconnect() override;
+    void UpdateConfigurationList(const ConfigurationList& settings) override;
+    void UpdateConfiguration(const std::string& name, const std::string& value) override;
+
+    void StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) override;
+    void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) override;
+    void StopLiveStream() override;
+    std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
+
+    std::uint32_t MoveFirst() override;
+    std::uint32_t MoveLast() override;
+    std::uint32_t MoveNext() override;
+    std::uint32_t MovePrevious() override;
+    std::uint32_t MoveNextSequence() override;
+    std::uint32_t MovePreviousSequence() override;
+    std::uint32_t MoveTo(std::int64_t time, MoveToMode mode) override;
+    std::uint32_t GetData(ImData*& data) override;
+
+    ImSourceToolkit* GetSourceToolkit() const override { return mSource; }
+    void InvalidateTimeRange(std::int64_t a, std::int64_t b) override;
+    void Clear() override;
+    double GetPlaybackRate() const override;
+    void SetPlaybackRate(double rate) override;
+    NmTimeStamp::CmTimeSpan GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) override;
+    [[nodiscard]] bool FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
+                                      std::int64_t& key) const override;
+    [[nodiscard]] bool FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
+                                          std::int64_t& itemTime) const override;
+
+private:
+    using CmClock = std::chrono::steady_clock;
+    using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
+    enum class SmDirection { Forward, Backward };
+    enum class SmFetchFor { User, Cache };  // only the user's own fetch touches the position
+
+    ImLiveSourceToolkit& Live() const;
+    // Calls a move of the source and stores the record that it reaches, under the key answered; 0 when there is none.
+    std::uint32_t MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
+                             std::int64_t* storedKey = nullptr) NM_REQUIRES(mSourceLock);
+    std::int64_t FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) NM_REQUIRES(mSourceLock);
+    // Puts the source's cursor back on the current record, from which the cache may have moved on.
+    void Reposition() NM_REQUIRES(mSourceLock);
+    std::uint32_t MoveToEnd(SourceMove move);
+    std::uint32_t MoveSequence(SourceMove move);
+    std::uint32_t Step(SmDirection direction, SourceMove move);
+    bool StepInCache(SmDirection direction);
+    bool MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status);
+    void SetCachedPosition(std::int64_t key) NM_REQUIRES(mLock);
+    void ClearEntries() NM_REQUIRES(mLock);
+
+    void Trim();
+    void TrimToSize() NM_REQUIRES(mLock);
+    void Refresh(std::int64_t key);
+
+    static bool FillThreadFunction(void* cache);
+    void Fill();
+    bool ChooseTarget(SmMoveTarget& target) const NM_REQUIRES(mLock);
+
+    ImSourceToolkit* const mSource;
+    ImLiveSourceToolkit* const mLive;          // null when the source has no live data
+    ImPlaybackSourceToolkit* const mPlayback;  // null when it has no playback
+    std::set<std::string> mProvided;           // what Connect was granted, until Disconnect
+
+    // Held during every call into the source but Break and those that end a connection. Taken before mLock.
+    NmThread::CmCriticalSection mSourceLock{"CmPlaybackCache source"};
+    bool mPositioned NM_GUARDED_BY(mLock) = false;  // the source's cursor stands on the current record
+
+    // Held only to decide and to store, never during a call into the source.
+    mutable NmThread::CmCriticalSection mLock{"CmPlaybackCache"};
+    CmPlaybackCacheEntries mEntries NM_GUARDED_BY(mLock);
+    std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the key of the current record, 0 for none
+    MoveToMode mStoredMode NM_GUARDED_BY(mLock) = MoveToMode::Time;
+    double mRate NM_GUARDED_BY(mLock) = 0;
+    std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
+    std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;
+    CmClock::time_point mFrameIntervalTime NM_GUARDED_BY(mLock);
+
+    NmThread::CmCriticalSection mThreadLock{"CmPlaybackCache thread"};  // taken before the others
+    bool mRunning NM_GUARDED_BY(mThreadLock) = false;
+    NmThread::CmCondition mStop{false, false};
+    NmThread::CmCondition mWake{false, false};
+    NmThread::CmThread mThread{FillThreadFunction};
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,201 @@
+#include "Toolkits/Framework/Playback/PlaybackCache.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "Testing/RecordedSource.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+using namespace NmToolkit;
+using NmTesting::CmRecordedSource;
+
+namespace {
+
+std::int64_t Current(ImPlaybackSourceToolkit& cache) {
+    ImData* raw = nullptr;
+    const std::uint32_t status = cache.GetData(raw);
+    const std::unique_ptr<ImData> data(raw);
+    EXPECT_EQ(status == StatusSuccess, data != nullptr);
+    return data ? data->GetBeginTimeStamp() : 0;
+}
+
+std::vector<NmTesting::CmFrames> Singles(int count) {
+    std::vector<NmTesting::CmFrames> records;
+    for (int i = 1; i <= count; ++i) records.push_back({i * 100});
+    return records;
+}
+
+// Waits until the cache has fetched ahead as far as it goes.
+void AwaitMoves(const CmRecordedSource& source, int moves) {
+    while (source.moves < moves) std::this_thread::yield();
+}
+
+}  // namespace
+
+TEST(PlaybackCache, StepsThroughHeldRecordsWithoutTheSource) {
+    CmRecordedSource source(Singles(5));
+    CmPlaybackCache cache(&source);
+    EXPECT_EQ(Current(cache), 0);
+    for (std::int64_t expected = 100; expected <= 500; expected += 100) {
+        EXPECT_EQ(expected == 100 ? cache.MoveFirst() : cache.MoveNext(), StatusSuccess);
+        EXPECT_EQ(Current(cache), expected);
+    }
+    EXPECT_EQ(cache.MoveNext(), StatusNone);
+    const int moves = source.moves;
+    for (std::int64_t expected = 400; expected >= 100; expected -= 100) {
+        EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
+        EXPECT_EQ(Current(cache), expected);
+    }
+    EXPECT_EQ(cache.MoveTo(350, MoveToMode::TimeOrBefore), StatusSuccess);
+    EXPECT_EQ(Current(cache), 300);
+    EXPECT_EQ(source.moves, moves);
+}
+
+TEST(PlaybackCache, FetchesAheadUntilItHoldsEnough) {
+    CmRecordedSource source(Singles(100));
+    CmPlaybackCache cache(&source);
+    cache.MoveTo(1000, MoveToMode::Time);
+    cache.SetPlaybackRate(2.0);
+    AwaitMoves(source, 17);  // the user's own, then 16 ahead
+    std::uint32_t status;
+    std::int64_t key = 0;
+    while (!cache.FindCachedTime(2600, MoveToMode::TimeOrBefore, status, key)) std::this_thread::yield();
+    cache.SetPlaybackRate(0);
+    EXPECT_EQ(source.moves, 17);
+    EXPECT_EQ(Current(cache), 1000);
+
+    cache.SetPlaybackRate(-1.0);
+    AwaitMoves(source, 18);
+    while (!cache.FindCachedTime(150, MoveToMode::TimeOrBefore, status, key)) std::this_thread::yield();
+}
+
+TEST(PlaybackCache, TheUsersNextStepIsFromTheUsersRecord) {
+    CmRecordedSource source(Singles(100));
+    CmPlaybackCache cache(&source);
+    cache.MoveTo(1050, MoveToMode::TimeBefore);  // a mode that must not be used to come back
+    EXPECT_EQ(Current(cache), 1000);
+    cache.SetPlaybackRate(1.0);
+    AwaitMoves(source, 10);
+    cache.SetPlaybackRate(0);
+    EXPECT_EQ(cache.MovePreviousSequence(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 900);
+}
+
+TEST(PlaybackCache, AnswersWhileTheSourceIsSlow) {
+    CmRecordedSource source(Singles(100));
+    CmPlaybackCache cache(&source);
+    for (int i = 0; i < 5; ++i) i == 0 ? cache.MoveFirst() : cache.MoveNext();
+    std::atomic<bool> inside{false}, leave{false};
+    source.duringMove = [&] {
+        inside = true;
+        while (!leave) std::this_thread::yield();
+    };
+    cache.SetPlaybackRate(1.0);
+    while (!inside) std::this_thread::yield();
+    // The thread waits in the source; these must not.
+    EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 400);
+    cache.Clear();
+    EXPECT_EQ(Current(cache), 0);
+    leave = true;
+    cache.SetPlaybackRate(0);
+    std::uint32_t status;
+    std::int64_t key;
+    EXPECT_FALSE(cache.FindCachedTime(600, MoveToMode::Time, status, key));  // fetched for what was cleared
+}
+
+TEST(PlaybackCache, SeesAGrowingRecording) {
+    CmRecordedSource source(Singles(2));
+    CmPlaybackCache cache(&source);
+    cache.MoveLast();
+    EXPECT_EQ(Current(cache), 200);
+    source.records.push_back({300});
+    while (cache.MoveNext() == StatusNone || Current(cache) != 300) std::this_thread::yield();
+    // The record that was the last one still stands before it.
+    EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 200);
+}
+
+TEST(PlaybackCache, AFailedRefreshKeepsThePicture) {
+    CmRecordedSource source(Singles(1));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    EXPECT_EQ(Current(cache), 100);
+    source.records.clear();
+    for (const int before = source.moves; source.moves < before + 2;) cache.MoveTo(100, MoveToMode::Time);
+    EXPECT_EQ(Current(cache), 100);
+}
+
+TEST(PlaybackCache, KeepsFewRecordsAroundThePosition) {
+    CmRecordedSource source(Singles(50));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    for (int i = 0; i < 30; ++i) cache.MoveNext();
+    EXPECT_EQ(Current(cache), 3100);
+    std::uint32_t status;
+    std::int64_t key;
+    EXPECT_TRUE(cache.FindCachedTime(3000, MoveToMode::TimeOrBefore, status, key));
+    EXPECT_FALSE(cache.FindCachedTime(1000, MoveToMode::TimeOrBefore, status, key));
+}
+
+TEST(PlaybackCache, InvalidatesWhatOverlaps) {
+    CmRecordedSource source(Singles(9));
+    CmPlaybackCache cache(&source);
+    const auto survives = [&](std::int64_t a, std::int64_t b) {
+        cache.MoveTo(500, MoveToMode::Time);
+        cache.InvalidateTimeRange(a, b);
+        return Current(cache) == 500;
+    };
+    EXPECT_TRUE(survives(100, 300));
+    EXPECT_TRUE(survives(700, 900));
+    EXPECT_FALSE(survives(450, 420));
+    EXPECT_FALSE(survives(600, 900));
+}
+
+TEST(PlaybackCache, NeedsTheNeighboursTimes) {
+    CmRecordedSource source(Singles(1));
+    {
+        CmPlaybackCache cache(&source);
+        std::set<std::string> provided;
+        cache.Connect({}, provided, 0);
+        provided.clear();
+        cache.Connect({}, provided, 0);  // the source reports nothing the second time
+        EXPECT_THAT(provided, testing::SizeIs(2));
+        cache.Disconnect();
+    }
+    source.provides.erase(PropertyKeys::PreviousBeginTime);
+    CmPlaybackCache cache(&source);
+    try {
+        cache.ConnectSimple(0);
+        FAIL();
+    } catch (const CmNotSupportedError<1>& error) {
+        EXPECT_THAT(error.GetMessage(), testing::HasSubstr("does not support the Prev_Begin_Time property!"));
+    }
+    EXPECT_EQ(source.disconnects, 2);
+    ImData* data = nullptr;
+    EXPECT_THROW(cache.GetLiveData(data, 0), CmNotSupportedError<0>);
+    EXPECT_THROW(CmPlaybackCache(nullptr), CmToolkitIntegrityError<0>);
+}
+
+TEST(PlaybackCache, UserAndThreadsMayMeetAnywhere) {
+    CmRecordedSource source(Singles(400));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    std::atomic<bool> stop{false};
+    std::thread other([&] {
+        for (int i = 0; !stop; ++i) {
+            if (i % 64 == 0) cache.InvalidateTimeRange(100 * (i % 400), 100 * (i % 400) + 50);
+            cache.GetFrameInterval(NmTimeStamp::CmTimeStamp(std::int64_t{i % 40000}));
+        }
+    });
+    for (int i = 0; i < 3000; ++i) {
+        if (i % 100 == 0) cache.SetPlaybackRate(i % 300 == 0 ? 0 : i % 200 == 0 ? -1 : 1);
+        const std::int64_t time = 100 * (1 + i % 400);
+        cache.MoveTo(time, MoveToMode::Time);
+        const std::int64_t current = Current(cache);
+        EXPECT_TRUE(current == time || current == 0) << current;  // 0 when it was invalidated meanwhile
+    }
+    stop = true;
+    other.join();
+}

@@ -1,0 +1,194 @@
+#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
+
+namespace NmToolkit {
+namespace {
+
+using NmMediaProcessing::CmGenericByteData;
+using NmMediaProcessing::TimeMatch;
+
+constexpr std::uint64_t NoMask = ~std::uint64_t{0};
+
+bool MatchesTime(const ImData& data, std::int64_t time, TimeMatch match) {
+    switch (match) {
+        case TimeMatch::After:
+            return data.GetBeginTimeStamp() > time;
+        case TimeMatch::Before:
+            return data.GetEndTimeStamp() < time;
+        case TimeMatch::AtOrAfter:
+            return data.GetEndTimeStamp() >= time;
+        case TimeMatch::AtOrBefore:
+            return data.GetBeginTimeStamp() <= time;
+        case TimeMatch::Nearest:
+            return true;
+        case TimeMatch::Exact:
+            return data.GetBeginTimeStamp() == time;
+    }
+    return false;
+}
+
+bool IsGroup(const ImData* data) {
+    const auto* vector = dynamic_cast<const ImMediaDataVector*>(data);
+    return vector != nullptr && vector->GetMediaDataVector().size() >= 2;
+}
+
+// Whether the answer for this time must be one of the pictures in the group.
+bool Covers(const ImData& group, std::int64_t time, TimeMatch match) {
+    const std::int64_t begin = group.GetBeginTimeStamp(), end = group.GetEndTimeStamp();
+    switch (match) {
+        case TimeMatch::After:
+            return begin <= time && time < end;
+        case TimeMatch::Before:
+            return begin < time && time <= end;
+        case TimeMatch::AtOrAfter:
+        case TimeMatch::AtOrBefore:
+        case TimeMatch::Nearest:
+            return begin <= time && time <= end;
+        case TimeMatch::Exact:
+            return false;
+    }
+    return false;
+}
+
+// The picture of the candidate that answers; null when none does.
+const ImMediaData* ChoosePicture(const ImMediaData& candidate, std::int64_t time, TimeMatch match, bool sequenceStart) {
+    const auto* vector = dynamic_cast<const ImMediaDataVector*>(&candidate);
+    if (vector == nullptr) return MatchesTime(candidate, time, match) ? &candidate : nullptr;
+    const auto items = vector->GetMediaDataVector();
+    if (sequenceStart) return !items.empty() && MatchesTime(*items.front(), time, match) ? items.front() : nullptr;
+    const ImMediaData* nearest = nullptr;
+    for (const ImMediaData* item : items) {
+        const auto distance = [&](const ImMediaData& each) { return std::llabs(each.GetBeginTimeStamp() - time); };
+        if (MatchesTime(*item, time, match) && (nearest == nullptr || distance(*item) < distance(*nearest)))
+            nearest = item;
+    }
+    return nearest;
+}
+
+}  // namespace
+
+MoveToMode ToMoveToMode(TimeMatch match) {
+    switch (match) {
+        case TimeMatch::After:
+            return MoveToMode::TimeAfter;
+        case TimeMatch::Before:
+            return MoveToMode::TimeBefore;
+        case TimeMatch::AtOrAfter:
+            return MoveToMode::TimeOrAfter;
+        case TimeMatch::AtOrBefore:
+            return MoveToMode::TimeOrBefore;
+        case TimeMatch::Nearest:
+        case TimeMatch::Exact:
+            return MoveToMode::Time;
+    }
+    throw CmToolkitIntegrityError<0>("Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) +
+                                     ")");
+}
+
+CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
+    : mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)), mCache(dynamic_cast<ImPlaybackCache*>(source)) {
+    if (mPlayback == nullptr) throw CmToolkitIntegrityError<0>("Specified toolkit does not support playback interface");
+}
+
+void CmVideoDataAccessAdapter::Reset() {
+    if (mCache != nullptr) mCache->Clear();
+    mHeld.reset();
+}
+
+CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FetchMediaData(std::int64_t time, TimeMatch match) {
+    ImData* raw = nullptr;
+    if (mPlayback->MoveTo(time, ToMoveToMode(match)) != StatusSuccess || mPlayback->GetData(raw) != StatusSuccess)
+        return nullptr;
+    std::unique_ptr<ImData> data(raw);
+    auto* media = dynamic_cast<ImMediaData*>(raw);
+    if (media != nullptr) data.release();
+    return CmMedia(media);
+}
+
+CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FindCandidate(std::int64_t time, TimeMatch match,
+                                                                          bool sequenceStart) {
+    if (sequenceStart) return FetchMediaData(time, match);
+    if (mHeld && IsGroup(mHeld.get()) && Covers(*mHeld, time, match)) return CmMedia(std::move(mHeld));
+    CmMedia candidate = FetchMediaData(time, match);
+    if (!candidate && (match == TimeMatch::After || match == TimeMatch::Before)) {
+        // Beyond the last record: the answer may lie inside it.
+        candidate = FetchMediaData(time, TimeMatch::Nearest);
+        if (dynamic_cast<const ImMediaDataVector*>(candidate.get()) == nullptr) return nullptr;
+    }
+    if (!candidate) return nullptr;
+    const std::int64_t begin = candidate->GetBeginTimeStamp(), end = candidate->GetEndTimeStamp();
+    if (match == TimeMatch::After && begin > time) {
+        CmMedia before = FetchMediaData(begin, TimeMatch::Before);
+        if (IsGroup(before.get()) && before->GetEndTimeStamp() > time) return before;
+    }
+    if (match == TimeMatch::Before && end < time) {
+        CmMedia after = FetchMediaData(end, TimeMatch::After);
+        if (IsGroup(after.get()) && after->GetBeginTimeStamp() < time) return after;
+    }
+    return candidate;
+}
+
+void CmVideoDataAccessAdapter::RememberMask(const ImMediaData& candidate) {
+    const ImPrivacyMaskProperty* mask = GetPrivacyMaskProperty(candidate);
+    const std::uint64_t id = mMask ? mMask->GetMaskId() : NoMask;
+    if (mask != nullptr && mask->GetMaskId() == id && id != NoMask) return;
+    if (mHeld) {
+        mPreviousMask = mMask;
+        mPreviousMaskSlice = {CmTimeStamp(mHeld->GetBeginTimeStamp()), CmTimeStamp(mHeld->GetEndTimeStamp())};
+    }
+    const std::shared_ptr<const ImProperty> clone(mask != nullptr ? mask->Clone() : nullptr);
+    mMask = std::dynamic_pointer_cast<const ImPrivacyMaskProperty>(clone);
+}
+
+bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                            CmGenericByteData& packet) {
+    const std::int64_t milliseconds = time.GetAsMilliseconds();
+    CmMedia candidate = FindCandidate(milliseconds, match, sequenceStart);
+    if (!candidate) return false;
+    const ImMediaData* picture = ChoosePicture(*candidate, milliseconds, match, sequenceStart);
+    if (picture == nullptr) return false;
+    packet = CmGenericByteData(picture->GetDataPointer(), picture->GetDataSize());
+    RememberMask(*candidate);
+    mHeld = std::move(candidate);
+    return true;
+}
+
+bool CmVideoDataAccessAdapter::HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
+    CmGenericByteData packet;
+    return GetVideoData(time, match, sequenceStart, packet);
+}
+
+bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                                CmTimeStamp& found) {
+    if (mCache != nullptr) {
+        std::uint32_t status;
+        std::int64_t key;
+        const std::int64_t milliseconds = time.GetAsMilliseconds();
+        const MoveToMode mode = ToMoveToMode(match);
+        if (sequenceStart ? mCache->FindCachedTime(milliseconds, mode, status, key)
+                          : mCache->FindCachedItemTime(milliseconds, mode, status, key)) {
+            found = CmTimeStamp(key);
+            return true;
+        }
+    }
+    CmGenericByteData packet;
+    if (!GetVideoData(time, match, sequenceStart, packet)) return false;
+    const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, false, nullptr);
+    if (!video.IsValid()) return false;
+    found = video.firstTimeStamp;
+    return true;
+}
+
+std::shared_ptr<const ImPrivacyMaskProperty> CmVideoDataAccessAdapter::SelectPrivacyMask(
+    const CmTimeStamp& time) const {
+    return mPreviousMaskSlice.Contains(time) ? mPreviousMask : mMask;
+}
+
+}  // namespace NmToolkit
