@@ -1,0 +1,54 @@
+// Writes text on every frame: white letters with a black shadow, which are readable on any picture.
+//
+// The text is painted once and drawn on the frames that follow, until it changes or the frames do. It wraps at the
+// width of the frame. With ScaleWithImage, a line is as high as the frame times the scaling factor, but at least 12
+// pixels.
+//
+// Threads: as ImImageTransformation; overlays of different threads paint side by side. Failures: those of the placement
+// and of drawing on the frame's format.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "MediaProcessing/Image/BaseOverlayTransformation.h"
+
+namespace NmMediaProcessing {
+
+// What of it depends on the system: painting the text.
+class CmTextOverlayOS : public CmBaseOverlayTransformation {
+public:
+    explicit CmTextOverlayOS(const SmOverlayPlacement& placement) : CmBaseOverlayTransformation(placement) {}
+
+protected:
+    // Makes the overlay that draws the text on such a frame, unless the one there is still does.
+    void UpdateImageOverlay(const CmImage& target, const std::string& text, const std::string& fontFace,
+                            std::unique_ptr<ImImageOverlayTransformation>& overlay);
+
+private:
+    std::uint32_t GetFontHeight(const CmImage& target) const;
+    void PaintText(const std::string& text, const std::string& fontFace);
+
+    CmImage mCanvas;                                // as large as the largest text needed so far
+    std::uint32_t mFontHeight = 0, mWrapWidth = 0;  // that it was painted with
+};
+
+class CmTextOverlay : public CmTextOverlayOS {
+public:
+    // The text is UTF-8. An empty one leaves frames as they are; an empty face stands for the system's usual one.
+    CmTextOverlay(const std::string& text, const SmOverlayPlacement& placement, const std::string& fontFace);
+
+    void SetText(const std::string& text);
+
+    void Execute(CmImage& image) override;
+    void Execute(const CmImage& input, CmImage& output) override;
+    std::unique_ptr<ImImageOverlayTransformation> CloneOverlay() const override;
+
+private:
+    std::string mText;
+    const std::string mFontFace;
+    std::unique_ptr<ImImageOverlayTransformation> mOverlay;
+};
+
+}  // namespace NmMediaProcessing
