@@ -10,7 +10,6 @@
 
 #include "Primitives/Common/Streams.h"
 #include "Primitives/HTTP/HTTPBuffer.h"
-#include "Primitives/HTTP/HTTPMessageHeaders.h"
 
 namespace NmHTTP {
 
@@ -32,11 +31,11 @@ public:
     // Includes the last one, of length 0.
     const std::list<CmHTTPChunk>& GetChunks() const { return mChunks; }
     std::list<CmHTTPChunk>& GetChunks() { return mChunks; }
-    const std::list<SmMessageHeader>& GetTrailerHeaders() const { return mTrailer.GetHeaders(); }
+    const std::list<SmMessageHeader>& GetTrailerHeaders() const { return mTrailerHeaders; }
 
 private:
     std::list<CmHTTPChunk> mChunks;
-    CmHTTPMessageHeaders mTrailer;
+    std::list<SmMessageHeader> mTrailerHeaders;
 };
 
 }  // namespace NmHTTP

@@ -13,6 +13,9 @@
 
 namespace NmHTTP {
 
+// Replaces the list by the headers read, up to and including the empty line. Throws code 0.
+void ReceiveHeaderBlock(CmHTTPParser& parser, std::list<SmMessageHeader>& headers);
+
 class CmHTTPMessageHeaders {
 public:
     // Both include the empty line that ends the headers. After a failure the headers before the bad one are there.

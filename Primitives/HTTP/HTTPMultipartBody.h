@@ -53,6 +53,10 @@ public:
     static bool IsValidBoundary(const std::string& boundary);
 
 private:
+    // False for the closing one.
+    bool MatchDelimiter(CmHTTPParser& parser);
+    static void ReceivePartHeaders(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part);
+
     std::string mBoundary, mType;
     bool mIsFinished = false;
     bool mIsFirstPart = true;

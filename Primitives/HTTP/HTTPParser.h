@@ -80,14 +80,28 @@ public:
     void MatchLineEnd();
 
 private:
-    std::uint8_t Peek() { return mIsPending ? mOctet : GetNextOctet(); }
+    std::uint8_t Peek() {
+        if (mNext == mFill) Fill();
+        mIsPending = true;
+        return mBuffer[mNext];
+    }
+    void Fill();
+    std::uint8_t Consume(SmToken* token);
+    void Append(SmToken* token, const std::uint8_t* octets, std::size_t count) const;
+    // Consumes octets for as long as the rule says how many more of those at hand belong to it.
+    template <class Rule>
+    void Take(SmToken* token, Rule rule);
+    std::uint32_t ParseNumber(SmToken* token);
+    void MatchText(const char* text, SmToken* token);
 
     SmHTTPLimits mLimits;
-    bool mIsPending = false;
-    std::uint8_t mOctet = 0;  // the pending one, or the last that was
-    std::size_t mNext = 0;    // the first octet of the buffer that has not been fetched
-    std::size_t mFill = 0;
+    // What was read from the stream and is not consumed yet: the octets from mNext to mFill. Without read-ahead there
+    // is room for the pending one alone.
     std::vector<std::uint8_t> mBuffer;
+    std::size_t mNext = 0;
+    std::size_t mFill = 0;
+    bool mReadsAhead = false;
+    bool mIsPending = false;  // somebody has seen the octet at mNext
     NmCommon::ImInputStream* mStream = nullptr;
 };
 

@@ -1,0 +1,70 @@
+#include "Primitives/HTTP/HTTPChunkedMessageBody.h"
+
+#include <charconv>
+#include <string>
+
+#include "Primitives/HTTP/HTTPMessageHeaders.h"
+#include "Primitives/HTTP/Sending.h"
+
+namespace NmHTTP {
+namespace {
+
+// Up to this length a chunk goes out in one write with its size line: small writes one after the other would make TCP
+// wait for the peer's acknowledgement.
+constexpr std::size_t LongestCopied = std::size_t{1} << 20;
+
+}  // namespace
+
+void CmHTTPChunk::Receive(CmHTTPParser& parser) {
+    try {
+        SmChunkSize size;
+        parser.ParseChunkSize(&size);
+        while (!parser.IsCR() && !parser.IsLF()) parser.MatchOCTET();  // chunk extensions
+        parser.MatchLineEnd();
+        ReceiveData(parser, size.chunkSize);
+        if (size.chunkSize > 0) parser.MatchLineEnd();
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmHTTPError, "Error receiving chunk!", 10, error);
+    }
+}
+
+void CmHTTPChunk::Send(NmCommon::ImOutputStream& stream) const {
+    try {
+        char digits[16];
+        std::string text(digits, std::to_chars(digits, digits + sizeof(digits), GetLength(), 16).ptr);
+        text += "\r\n";
+        if (GetLength() > LongestCopied) {
+            SendAll(stream, text);
+            SendAll(stream, GetData(), GetLength());
+            text = "\r\n";
+        } else if (GetLength() > 0) {
+            text.append(reinterpret_cast<const char*>(GetData()), GetLength()).append("\r\n");
+        }
+        SendAll(stream, text);
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmHTTPError, "Error sending chunk!", 9, error);
+    }
+}
+
+void CmHTTPChunk::SetData(std::size_t length, std::size_t capacity, std::uint8_t* data, bool takeOwnership) {
+    Adopt(length, capacity, data, takeOwnership);
+}
+
+void CmHTTPChunkedMessageBody::Receive(CmHTTPParser& parser) {
+    mChunks.clear();
+    mTrailerHeaders.clear();
+    try {
+        std::uint64_t octets = 0;
+        do {
+            mChunks.emplace_back().Receive(parser);
+            // Even a tiny chunk costs memory.
+            octets += mChunks.back().GetLength() + sizeof(CmHTTPChunk);
+            if (octets > parser.GetLimits().body) NM_THROW(CmHTTPError, "Error parsing input: too many chunks!", 0);
+        } while (mChunks.back().GetLength() > 0);
+        ReceiveHeaderBlock(parser, mTrailerHeaders);
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmHTTPError, "Error receiving chunked message body!", 12, error);
+    }
+}
+
+}  // namespace NmHTTP
