@@ -307,6 +307,9 @@ TEST_F(CmFileOnDisk, SaveKeepsLinksAndRights) {
     EXPECT_EQ(ReadText(mPath), "new");
     EXPECT_TRUE(fs::is_symlink(mOther));
     EXPECT_EQ(fs::status(mPath).permissions(), fs::perms(0640));
+    ::chmod(mPath.c_str(), 0444);
+    EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mPath, "newer"); }), "15 system");
+    EXPECT_EQ(ReadText(mPath), "new");
     CmFileHelpers::SaveFile(mFolder / "created", "");
     EXPECT_EQ(CmFile(mFolder / "created").GetState(), 1);
     CmFileHelpers::SaveFile(std::string("/dev/null"), "gone");

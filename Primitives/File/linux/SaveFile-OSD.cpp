@@ -12,6 +12,7 @@
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/linux/FileCalls.h"
 #include "Primitives/File/linux/FilesAt.h"
+#include "Primitives/File/linux/Status.h"
 
 using NmError::CmError;
 using NmError::CmSystemError;
@@ -68,21 +69,28 @@ void SyncFolderOf(const std::string& path) {
     if (!file || CmFileCalls::Get().Sync(file.Get()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
 }
 
+// The folder belongs to somebody else, or the file is a mount point of its own: it may still be ours to write.
+bool OnlyInPlace(int reason) { return reason == EACCES || reason == EPERM || reason == EROFS || reason == EBUSY; }
+
 // False when this file can only be written in place.
 bool SaveBeside(const std::string& path, std::string_view content) {
     const std::string target = ResolveLinks(path);
     struct stat old;
     const bool exists = ::stat(target.c_str(), &old) == 0;
     if (exists && !S_ISREG(old.st_mode)) return false;
+    if (exists && IsWriteProtected(old)) {
+        errno = EACCES;  // Replacing it needs no right to write it.
+        NM_THROW(CmSystemError, "CreateFile");
+    }
+    if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) NM_THROW(CmSystemError, "CreateFile");
     CmNewFile file(target);
     if (!file) {
-        // The folder belongs to somebody else, the file itself may still be ours to write.
-        if (exists && (errno == EACCES || errno == EPERM || errno == EROFS)) return false;
+        if (exists && OnlyInPlace(errno)) return false;
         NM_THROW(CmSystemError, "CreateFile");
     }
     file.Fill(content, exists ? &old : nullptr);
     if (!file.MoveTo(target)) {
-        if (errno == EBUSY) return false;  // The file is a mount point of its own.
+        if (exists && OnlyInPlace(errno)) return false;
         NM_THROW(CmSystemError, "MoveFile");
     }
     SyncFolderOf(target);
