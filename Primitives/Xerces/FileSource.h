@@ -4,6 +4,9 @@
 #include <xercesc/sax/InputSource.hpp>
 #include <xercesc/util/BinInputStream.hpp>
 
+#include <algorithm>
+#include <exception>
+
 #include "Primitives/File/File.h"
 #include "Primitives/Xerces/XmlString.h"
 
@@ -15,24 +18,45 @@ public:
     explicit CmFileSource(const NmFile::CmFile& file) : mStream(file.OpenInputFileStream()) {
         setSystemId(CmXmlString(file.GetPath()).GetXmlCh());
     }
-    // For one parse: a second stream would go on where the first stopped.
-    xercesc::BinInputStream* makeStream() const override { return new CmStream(mStream); }
+
+    // Runs one parse of this source. When reading fails, that error comes out and not what the parser makes of it.
+    template <class Parse>
+    auto Read(Parse&& parse) {
+        try {
+            return parse(*this);
+        } catch (...) {
+            if (mReadError) std::rethrow_exception(mReadError);
+            throw;
+        }
+    }
+
+    xercesc::BinInputStream* makeStream() const override { return new CmStream(*this); }
 
 private:
-    using CmFileStream = NmCountedPtr::CmCountedPtrTSFast<NmFile::ImInputFileStream>;
-
     class CmStream : public xercesc::BinInputStream {
     public:
-        explicit CmStream(const CmFileStream& stream) : mStream(stream) {}
-        XMLFilePos curPos() const override { return mStream->GetStreamOffset(); }
-        XMLSize_t readBytes(XMLByte* bytes, XMLSize_t count) override { return mStream->Read(bytes, count); }
+        explicit CmStream(const CmFileSource& source) : mSource(source) {}
+        XMLFilePos curPos() const override { return mPosition; }
+        XMLSize_t readBytes(XMLByte* bytes, XMLSize_t count) override {
+            try {
+                const std::size_t length = mSource.mStream->Read(bytes, count);
+                mPosition += length;
+                return length;
+            } catch (const NmError::CmError&) {
+                // The parser would leak if this went through it. Zeros are an error in every encoding.
+                mSource.mReadError = std::current_exception();
+                return static_cast<XMLSize_t>(std::fill_n(bytes, std::min<XMLSize_t>(count, 4), XMLByte{0}) - bytes);
+            }
+        }
         const XMLCh* getContentType() const override { return nullptr; }
 
     private:
-        CmFileStream mStream;
+        const CmFileSource& mSource;
+        XMLFilePos mPosition = 0;
     };
 
-    CmFileStream mStream;
+    NmCountedPtr::CmCountedPtrTSFast<NmFile::ImInputFileStream> mStream;
+    mutable std::exception_ptr mReadError;
 };
 
 }  // namespace NmXerces

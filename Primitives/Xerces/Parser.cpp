@@ -138,8 +138,8 @@ boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::LoadXml(const std::string&
 boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::Load(const NmFile::CmFile& file) {
     CmLibraryInitializer::Request();
     try {
-        CmFileSource source(file);
-        return Parse(source, NM_LOCATION, 2);
+        const std::string& location = NM_LOCATION;
+        return CmFileSource(file).Read([&](xercesc::InputSource& source) { return Parse(source, location, 2); });
     } catch (const NmFile::CmFileError& error) {
         NM_THROW(CmXmlError, "Failed to load file '" + file.GetPath() + "'!", 2, error);
     }

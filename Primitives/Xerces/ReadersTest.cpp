@@ -111,4 +111,5 @@ TEST(SaxReader, KeepsErrorsApart) {
     EXPECT_EQ(MessageOf("<odd/>"), "Error parsing start element of bank cache file!");
     CmWriter writer;
     EXPECT_THROW(ReadFileOrString(std::string("/none"), writer), NmFile::CmFileError);
+    EXPECT_THROW(ReadFileOrString(std::string("/proc/self/mem"), writer), NmFile::CmFileError);  // cannot be read
 }

@@ -102,7 +102,7 @@ void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSax
         reader->setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
         reader->setProperty(XMLUni::fgXercesSecurityManager, &expansions);
         if (text.empty())
-            reader->parse(CmFileSource(file));
+            CmFileSource(file).Read([&](const xercesc::InputSource& source) { reader->parse(source); });
         else
             reader->parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
                                                      u"cache (in memory)"));

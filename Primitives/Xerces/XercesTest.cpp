@@ -276,16 +276,17 @@ TEST(XmlFile, IsLoadedAsSaved) {
 TEST(XmlFile, FailsWithItsReason) {
     const NmTesting::CmTemporaryFolder folder;
     const std::string bad = folder / "bad.xml", none = folder / "none.xml";
-    try {
-        CmXmlWrapper::Load(none);
-        FAIL();
-    } catch (const CmXmlError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 2u);
-        EXPECT_EQ(error.what(), "Failed to load file '" + none + "'!");
-        EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
+    for (const std::string& path : {none, std::string("/proc/self/mem")}) {  // the second opens but cannot be read
+        SCOPED_TRACE(path);
+        try {
+            CmXmlWrapper::Load(path);
+            ADD_FAILURE();
+        } catch (const CmXmlError& error) {
+            EXPECT_EQ(error.GetErrorCode(), 2u);
+            EXPECT_EQ(error.what(), "Failed to load file '" + path + "'!");
+            EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
+        }
     }
-    // A read that fails throws through the parser.
-    EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::Load(std::string("/proc/self/mem")); }), 2u);
     NmTesting::WriteText(bad, "<a>\n<b></a>");
     try {
         CmXmlWrapper::Load(bad);
