@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
 #include "Primitives/CountedPtr/CountedPtr.h"
@@ -25,6 +26,18 @@ public:
     CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* body, std::uint64_t bodySize,
                     CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
                     const NmTimeStamp::CmTimeStamp& end);
+    // The same for who knows the packet's bytes already.
+    CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* data, std::uint64_t size, const std::uint8_t* body,
+                    std::uint64_t bodySize, CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
+                    const NmTimeStamp::CmTimeStamp& end)
+        : mProperties(std::move(properties)),
+          mPacket(std::move(packet)),
+          mData(data),
+          mSize(size),
+          mBody(body),
+          mBodySize(bodySize),
+          mBegin(begin),
+          mEnd(end) {}
     // Without bytes, at 1970-01-01.
     explicit CmMediaData_NEW(CmSharedPropertySet properties);
 

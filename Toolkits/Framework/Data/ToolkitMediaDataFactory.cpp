@@ -1,6 +1,7 @@
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 
 #include <optional>
+#include <type_traits>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -18,9 +19,18 @@ constexpr std::uint32_t BadInput = 3;
 
 enum class SmKind { Video, Audio, MetaData };
 
+// A packet as one look under its lock shows it.
+struct SmPacketView {
+    explicit SmPacketView(const CmGenericByteData& packet) : data(packet.GetData(length, type)) {}
+    std::uint64_t length = 0;
+    std::uint32_t type = 0;
+    const std::uint8_t* data;
+};
+
 // A stream packet and what its data object says of it. Where the body begins only the packet's own class knows.
 struct SmStreamPacket {
     CmSharedPacket packet;
+    SmPacketView view;
     SmKind kind;
     CmTimeStamp time;
     const std::uint8_t* body;
@@ -47,8 +57,8 @@ CmSharedPacket TakeOver(CmMediaDataFactory::Bytes bytes, std::uint64_t size) {
 }
 
 // The first video packet of a multi packet, else its first audio packet, else its first metadata packet.
-CmSharedPacket ChooseFrom(const CmGenericByteData& packet) {
-    const CmGenericByteDataMultiPacket multi(packet.GetData(), packet.GetLength(), SmAttach::OneThread);
+CmSharedPacket ChooseFrom(const SmPacketView& view) {
+    const CmGenericByteDataMultiPacket multi(view.data, view.length, SmAttach::OneThread);
     void* data = nullptr;
     std::uint64_t length = 0;
     if (!multi.FindVideoPacket(data, length) && !multi.FindAudioPacket(data, length) &&
@@ -57,40 +67,44 @@ CmSharedPacket ChooseFrom(const CmGenericByteData& packet) {
     return Copy(static_cast<const std::uint8_t*>(data), length);
 }
 
+template <class Packet>
+SmStreamPacket DescribeAs(SmKind kind, CmSharedPacket packet, const SmPacketView& view) {
+    const Packet stream(view.data, view.length, SmAttach::OneThread);
+    if constexpr (std::is_same_v<Packet, CmGenericVideoStreamDataPacket>)
+        return {
+            std::move(packet),  view, kind, stream.GetEndTimeStamp(), stream.GetPayload(), stream.GetPayloadLength(),
+            stream.IsKeyFrame()};
+    else
+        return {std::move(packet), view, kind, stream.GetTimeStamp(), stream.GetPayload(), stream.GetPayloadLength()};
+}
+
 // Nothing for blocks, bare pictures and types that are no media.
-std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
-    if (packet && packet->IsMultiPacket() && !packet->IsEmpty()) packet = ChooseFrom(*packet);
-    if (!packet || packet->IsEmpty()) return std::nullopt;
-    const std::uint8_t* data = packet->GetData();
-    const std::uint64_t length = packet->GetLength();
-    switch (packet->GetDataType()) {
-        case SmPacketType::VideoStream: {
-            const CmGenericVideoStreamDataPacket video(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet,
-                                  SmKind::Video,
-                                  video.GetEndTimeStamp(),
-                                  video.GetPayload(),
-                                  video.GetPayloadLength(),
-                                  video.IsKeyFrame()};
-        }
-        case SmPacketType::AudioStream: {
-            const CmGenericAudioStreamDataPacket audio(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet, SmKind::Audio, audio.GetTimeStamp(), audio.GetPayload(),
-                                  audio.GetPayloadLength()};
-        }
-        case SmPacketType::MetaDataStream: {
-            const CmGenericMetaDataStreamPacket metadata(data, length, SmAttach::OneThread);
-            return SmStreamPacket{packet, SmKind::MetaData, metadata.GetTimeStamp(), metadata.GetPayload(),
-                                  metadata.GetPayloadLength()};
-        }
+std::optional<SmStreamPacket> Describe(CmSharedPacket packet, SmPacketView view) {
+    if (view.data != nullptr && view.type == SmPacketType::Multi) {
+        packet = ChooseFrom(view);
+        if (packet) view = SmPacketView(*packet);
+    }
+    if (!packet || view.data == nullptr) return std::nullopt;
+    switch (view.type) {
+        case SmPacketType::VideoStream:
+            return DescribeAs<CmGenericVideoStreamDataPacket>(SmKind::Video, std::move(packet), view);
+        case SmPacketType::AudioStream:
+            return DescribeAs<CmGenericAudioStreamDataPacket>(SmKind::Audio, std::move(packet), view);
+        case SmPacketType::MetaDataStream:
+            return DescribeAs<CmGenericMetaDataStreamPacket>(SmKind::MetaData, std::move(packet), view);
         default:
             return std::nullopt;
     }
 }
 
+std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
+    const SmPacketView view(*packet);
+    return Describe(std::move(packet), view);
+}
+
 std::unique_ptr<CmMediaData_NEW> MakeItem(const SmStreamPacket& stream, CmSharedPropertySet properties) {
-    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.body, stream.bodySize, std::move(properties),
-                                             stream.time, stream.time);
+    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.view.data, stream.view.length, stream.body,
+                                             stream.bodySize, std::move(properties), stream.time, stream.time);
 }
 
 std::unique_ptr<ImData> MakeEmptyVector(const CmMediaDataFactory::SubProperties& subProperties,
@@ -110,9 +124,19 @@ void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::siz
 }
 
 // What a packet becomes before its streams are looked at: itself, or the packets of the block that it is.
-bool SplitIfBlock(const CmGenericByteData& packet, const CmTimeStamp& time, bool single,
+bool SplitIfBlock(const CmGenericByteData& packet, const SmPacketView& view, const CmTimeStamp& time, bool single,
                   std::vector<CmSharedPacket>& packets) {
-    return !packet.IsBlock() || SplitVideoBlock(packet, time, single, packets);
+    return !SmPacketType::IsBlock(view.type) || SplitVideoBlock(packet, time, single, packets);
+}
+
+// An item from a packet that owns its bytes.
+std::unique_ptr<ImData> CreateItem(const CmSharedPacket& packet, const CmTimeStamp& time,
+                                   CmMediaDataFactory::Properties properties) {
+    const SmPacketView view(*packet);
+    std::vector<CmSharedPacket> split;
+    if (view.data == nullptr || !SplitIfBlock(*packet, view, time, true, split)) return nullptr;
+    const auto stream = split.empty() ? Describe(packet, view) : Describe(OwnCopy(split.front()));
+    return stream ? MakeItem(*stream, CmSharedPropertySet(properties.release())) : nullptr;
 }
 
 }  // namespace
@@ -121,16 +145,16 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(const std::uin
                                                                   const CmTimeStamp& time, Properties properties) {
     if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
-    CmSharedPacket packet = Copy(bytes, size);
-    return packet ? CreateSingleMediaDataFromByteData(std::move(packet), time, std::move(properties)) : nullptr;
+    const CmSharedPacket packet = Copy(bytes, size);
+    return packet ? CreateItem(packet, time, std::move(properties)) : nullptr;
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, std::uint64_t size,
                                                                   const CmTimeStamp& time, Properties properties) {
     if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
-    CmSharedPacket packet = TakeOver(std::move(bytes), size);
-    return packet ? CreateSingleMediaDataFromByteData(std::move(packet), time, std::move(properties)) : nullptr;
+    const CmSharedPacket packet = TakeOver(std::move(bytes), size);
+    return packet ? CreateItem(packet, time, std::move(properties)) : nullptr;
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSharedByteBuffer& buffer,
@@ -142,14 +166,9 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSh
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaDataFromByteData(CmSharedPacket packet,
                                                                               const CmTimeStamp& time,
                                                                               Properties properties) {
-    CmSharedPropertySet shared(properties.release());
-    if (!packet) return std::make_unique<CmMediaData_NEW>(std::move(shared));
+    if (!packet) return std::make_unique<CmMediaData_NEW>(CmSharedPropertySet(properties.release()));
     if (packet->IsEmpty()) return nullptr;
-    packet = OwnCopy(std::move(packet));
-    std::vector<CmSharedPacket> split;
-    if (!SplitIfBlock(*packet, time, true, split)) return nullptr;
-    const auto stream = Describe(split.empty() ? std::move(packet) : OwnCopy(split.front()));
-    return stream ? MakeItem(*stream, std::move(shared)) : nullptr;
+    return CreateItem(OwnCopy(std::move(packet)), time, std::move(properties));
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<ByteRange>& ranges,
@@ -193,9 +212,9 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<Cm
     CheckCount(subProperties, packets.size());
     if (packets.size() > 1)
         return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
-    if (packets.front()->IsEmpty()) return nullptr;
+    const SmPacketView view(*packets.front());
     std::vector<CmSharedPacket> split;
-    if (!SplitIfBlock(*packets.front(), time, false, split)) return nullptr;
+    if (view.data == nullptr || !SplitIfBlock(*packets.front(), view, time, false, split)) return nullptr;
     if (split.empty()) return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
     return CreateVector(split, packets.front(), std::move(subProperties), std::move(properties));
 }

@@ -1,5 +1,7 @@
 #include "Toolkits/Framework/Live/LiveDataQueue.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
@@ -10,33 +12,40 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 
+CmLiveDataQueue::SmShape CmLiveDataQueue::ShapeOf(const ImData& data) {
+    const std::type_info* const type = &typeid(data);
+    if (type != mLastType) {
+        const bool isMedia = dynamic_cast<const ImMediaData*>(&data) && !dynamic_cast<const ImImage*>(&data);
+        const bool isVector = isMedia && dynamic_cast<const ImMediaDataVector*>(&data);
+        mLastShape = isVector ? SmShape::Vector : isMedia ? SmShape::Media : SmShape::Other;
+        mLastType = type;
+    }
+    return mLastShape;
+}
+
 // Of a vector the first element is asked: for its own bytes it would have to copy the whole group of pictures.
 CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMediaBytes) {
-    const auto* media = dynamic_cast<const ImMediaData*>(&data);
-    if (media == nullptr || dynamic_cast<const ImImage*>(media) != nullptr) return SmKind::Other;
-    if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(media)) {
-        const auto elements = vector->GetMediaDataVector();
+    const SmShape shape = ShapeOf(data);
+    if (shape == SmShape::Other) return SmKind::Other;
+    if (shape == SmShape::Vector) {
+        const auto elements = static_cast<const ImMediaDataVector&>(data).GetMediaDataVector();
         const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes);
         hasMediaBytes = kind != SmKind::Other;  // only video has a joined form
         return kind;
     }
-    const std::uint64_t size = media->GetDataSize();
+    const std::uint64_t size = data.GetDataSize();
     if (size == 0) return SmKind::Other;
     hasMediaBytes = true;
-    const void* bytes = media->GetDataPointer();
-    CmGenericByteData packet(bytes, size, SmAttach::OneThread);
+    const void* const bytes = data.GetDataPointer();
+    const CmGenericVideoStreamDataPacket packet(bytes, size, SmAttach::OneThread);
+    if (packet.GetDataType() == SmPacketType::VideoStream)
+        return packet.IsKeyFrame() ? SmKind::VideoKeyFrame : SmKind::Video;
     if (packet.IsBlock()) return SmKind::VideoKeyFrame;  // a block begins with one
     void* video = nullptr;
     std::uint64_t videoSize = 0;
-    if (packet.IsMultiPacket()) {
-        if (!CmGenericByteDataMultiPacket(bytes, size, SmAttach::OneThread).FindVideoPacket(video, videoSize))
-            return SmKind::Other;
-    } else if (packet.GetDataType() == SmPacketType::VideoStream) {
-        video = const_cast<void*>(bytes);
-        videoSize = size;
-    } else {
+    if (!packet.IsMultiPacket() ||
+        !CmGenericByteDataMultiPacket(bytes, size, SmAttach::OneThread).FindVideoPacket(video, videoSize))
         return SmKind::Other;
-    }
     const bool isKeyFrame = CmGenericVideoStreamDataPacket(video, videoSize, SmAttach::OneThread).IsKeyFrame();
     return isKeyFrame ? SmKind::VideoKeyFrame : SmKind::Video;
 }
@@ -44,39 +53,51 @@ CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMed
 void CmLiveDataQueue::Push(const CmSharedData& data) {
     bool hasMediaBytes = false;
     const SmKind kind = KindOf(*data, hasMediaBytes);
-    const NmThread::CmScopedMutexLock lock(mMutex);
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mMediaSeen = mMediaSeen || hasMediaBytes;
     mEntries.push_back({kind, data});
     Trim();
-    mDataArrived.Signal();
+    if (mWaiting > 0) mDataArrived.Set();
 }
 
 void CmLiveDataQueue::Trim() {
-    const auto newest = std::prev(mEntries.end());
+    const auto keepNewest = [&]()
+                                NM_REQUIRES(mSection) { mEntries.erase(mEntries.begin(), std::prev(mEntries.end())); };
     if (mEntries.size() > mLimit) {
         if (!mMediaSeen) {
             while (mEntries.size() > mLimit) mEntries.pop_front();
-        } else if (newest->kind == SmKind::VideoKeyFrame) {
-            for (auto entry = mEntries.begin(); entry != newest;)
-                entry = entry->kind != SmKind::Other ? mEntries.erase(entry) : std::next(entry);
-            if (mEntries.size() - 1 > mLimit) mEntries.erase(mEntries.begin(), newest);
+        } else if (mEntries.back().kind == SmKind::VideoKeyFrame) {
+            const auto newest = std::prev(mEntries.end());
+            mEntries.erase(std::remove_if(mEntries.begin(), newest,
+                                          [](const SmEntry& entry) { return entry.kind != SmKind::Other; }),
+                           newest);
+            if (mEntries.size() - 1 > mLimit) keepNewest();
         }
     }
-    if (mEntries.size() > HardLimit) mEntries.erase(mEntries.begin(), std::prev(mEntries.end()));
+    if (mEntries.size() > HardLimit) keepNewest();
 }
 
 bool CmLiveDataQueue::TakeBreak() { return std::exchange(mBreak, false); }
 
 bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout) {
-    const NmThread::CmScopedMutexLock lock(mMutex);
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
     if (TakeBreak()) return false;
     if (mEntries.empty()) {
         const auto deadline = NmThread::CmDeadline::Within(timeout);
-        while (mEntries.empty()) {
-            const bool inTime = mDataArrived.WaitUntil(mMutex, deadline);
-            if (TakeBreak()) return false;
-            if (!inTime && mEntries.empty()) return false;
+        ++mWaiting;
+        bool isOver = false, isBroken = false;
+        while (mEntries.empty() && !isOver && !isBroken) {
+            isOver = deadline.IsOver();
+            if (!isOver) {
+                const NmThread::CmScopedCriticalSectionLock unlock(mSection, NmThread::SmInverse::Unlock);
+                mDataArrived.Wait(deadline.GetRemaining());
+            }
+            isBroken = TakeBreak();
         }
+        --mWaiting;
+        // The event lets one thread through for several entries that came together.
+        if (mWaiting > 0 && (isBroken ? !mEntries.empty() : mEntries.size() > 1)) mDataArrived.Set();
+        if (isBroken || mEntries.empty()) return false;
     }
     data = std::move(mEntries.front().data);
     mEntries.pop_front();
@@ -84,18 +105,18 @@ bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeS
 }
 
 void CmLiveDataQueue::Break() {
-    const NmThread::CmScopedMutexLock lock(mMutex);
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mBreak = true;
-    mDataArrived.Broadcast();
+    if (mWaiting > 0) mDataArrived.Set();
 }
 
 void CmLiveDataQueue::ClearBreak() {
-    const NmThread::CmScopedMutexLock lock(mMutex);
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mBreak = false;
 }
 
 void CmLiveDataQueue::Clear() {
-    const NmThread::CmScopedMutexLock lock(mMutex);
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mEntries.clear();
     mMediaSeen = false;
 }

@@ -8,11 +8,12 @@
 #include <Ostrakit/Data.h>
 
 #include <cstdint>
-#include <list>
+#include <deque>
+#include <typeinfo>
 
 #include "Primitives/CountedPtr/CountedPtr.h"
-#include "Primitives/Thread/ConditionVariable.h"
-#include "Primitives/Thread/Mutex.h"
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmToolkit {
@@ -37,19 +38,26 @@ private:
         CmSharedData data;
     };
 
-    static SmKind KindOf(const ImData& data, bool& hasMediaBytes);
-    void Trim() NM_REQUIRES(mMutex);
-    bool TakeBreak() NM_REQUIRES(mMutex);
+    enum class SmShape { Other, Media, Vector };
+
+    SmShape ShapeOf(const ImData& data);
+    SmKind KindOf(const ImData& data, bool& hasMediaBytes);
+    void Trim() NM_REQUIRES(mSection);
+    bool TakeBreak() NM_REQUIRES(mSection);
 
     static constexpr std::uint64_t HardLimit = 1000;
 
     const std::uint64_t mLimit;
-    NmThread::CmMutex mMutex;
-    NmThread::CmConditionVariable mDataArrived;
-    std::list<SmEntry> mEntries NM_GUARDED_BY(mMutex);
-    bool mBreak NM_GUARDED_BY(mMutex) = false;
+    // Of the thread that pushes: a stream's packets are nearly always of one class.
+    const std::type_info* mLastType = nullptr;
+    SmShape mLastShape = SmShape::Other;
+    NmThread::CmCriticalSection mSection{"CmLiveDataQueue"};
+    NmThread::CmCondition mDataArrived{false, true};  // lets one waiter look; who leaves something passes it on
+    std::uint32_t mWaiting NM_GUARDED_BY(mSection) = 0;
+    std::deque<SmEntry> mEntries NM_GUARDED_BY(mSection);
+    bool mBreak NM_GUARDED_BY(mSection) = false;
     // Until media flows there are no key frames to wait for, and the oldest entries go.
-    bool mMediaSeen NM_GUARDED_BY(mMutex) = false;
+    bool mMediaSeen NM_GUARDED_BY(mSection) = false;
 };
 
 }  // namespace NmToolkit

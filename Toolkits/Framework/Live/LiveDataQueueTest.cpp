@@ -38,8 +38,9 @@ SharedData Make(char kind, std::int64_t time) {
         auto packet = std::make_unique<NmMediaProcessing::CmGenericAudioStreamDataPacket>(true);
         EXPECT_TRUE(packet->Allocate(1));
         packet->SetTimeStamp(CmTimeStamp(time));
-        return SharedData(factory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), CmTimeStamp(),
-                                                                    nullptr).release());
+        return SharedData(
+            factory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), CmTimeStamp(), nullptr)
+                .release());
     }
     if (kind == 'm') return SharedData(new CmMediaData_NEW(CmSharedPropertySet()));
     return SharedData(new CmEventData("event", CmTimeStamp(time), nullptr));
@@ -64,17 +65,17 @@ TEST_P(CmLiveQueue, KeepsWhatCanStillBeShown) {
         left += c.pushed[static_cast<std::size_t>(data->GetBeginTimeStamp())];
     EXPECT_EQ(left, c.left);
 }
-INSTANTIATE_TEST_SUITE_P(, CmLiveQueue, testing::Values(
-    SmQueueCase{"KeyFrameReplacesKeyFrame", 1, "KK", "K"},
-    SmQueueCase{"SideInformationSurvives", 1, "KeK", "eK"},
-    SmQueueCase{"NothingGoesBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
-    SmQueueCase{"KeyFrameMakesOlderVideoWorthless", 2, "KvavvK", "aK"},
-    SmQueueCase{"VectorsCountAsTheirFirstElement", 1, "KvV", "V"},
-    SmQueueCase{"TooMuchSideInformationGoesToo", 1, "KeeeK", "K"},
-    SmQueueCase{"WithinTheLimitNothingGoes", 3, "KvK", "KvK"},
-    SmQueueCase{"BeforeMediaTheOldestGo", 2, "mee", "ee"},
-    SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, CmLiveQueue,
+                         testing::Values(SmQueueCase{"KeyFrameReplacesKeyFrame", 1, "KK", "K"},
+                                         SmQueueCase{"SideInformationSurvives", 1, "KeK", "eK"},
+                                         SmQueueCase{"NothingGoesBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
+                                         SmQueueCase{"KeyFrameMakesOlderVideoWorthless", 2, "KvavvK", "aK"},
+                                         SmQueueCase{"VectorsCountAsTheirFirstElement", 1, "KvV", "V"},
+                                         SmQueueCase{"TooMuchSideInformationGoesToo", 1, "KeeeK", "K"},
+                                         SmQueueCase{"WithinTheLimitNothingGoes", 3, "KvK", "KvK"},
+                                         SmQueueCase{"BeforeMediaTheOldestGo", 2, "mee", "ee"},
+                                         SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(LiveDataQueue, ABreakEndsOneWait) {
     CmLiveDataQueue queue(5);
