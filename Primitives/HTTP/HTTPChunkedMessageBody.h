@@ -28,7 +28,7 @@ class CmHTTPChunkedMessageBody {
 public:
     void Receive(CmHTTPParser& parser);
 
-    // Includes the last one, of length 0.
+    // The last one, of length 0, included. Buffers may be taken out of them.
     const std::list<CmHTTPChunk>& GetChunks() const { return mChunks; }
     std::list<CmHTTPChunk>& GetChunks() { return mChunks; }
     const std::list<SmMessageHeader>& GetTrailerHeaders() const { return mTrailerHeaders; }

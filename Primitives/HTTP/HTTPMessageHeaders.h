@@ -18,7 +18,7 @@ void ReceiveHeaderBlock(CmHTTPParser& parser, std::list<SmMessageHeader>& header
 
 class CmHTTPMessageHeaders {
 public:
-    // Both include the empty line that ends the headers. After a failure the headers before the bad one are there.
+    // Both include the empty line that ends the headers. After a failure what was read so far is there.
     void Receive(CmHTTPParser& parser);
     void Send(NmCommon::ImOutputStream& stream) const;
 

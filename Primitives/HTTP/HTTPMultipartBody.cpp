@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <limits>
-#include <list>
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/HTTP/HTTPMessageBody.h"

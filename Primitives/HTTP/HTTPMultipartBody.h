@@ -17,9 +17,10 @@ namespace NmHTTP {
 
 class CmHTTPMultipartBodyDataPart {
 public:
-    // Both as "Content-Type" has them, empty without one.
+    // As "Content-Type" has them, empty without one.
     std::string GetType() const { return mType; }
     std::string GetSubtype() const { return mSubtype; }
+    std::string GetParameters() const { return mParameters; }
     // Octets of data that have not been read yet.
     std::uint64_t GetRemainingLength() const { return mRemaining; }
     std::uint64_t GetLength() const { return mRemaining; }
@@ -38,8 +39,10 @@ private:
 
 class CmHTTPMultipartBody {
 public:
+    // Both as ParseContentType finds them.
     CmHTTPMultipartBody(const std::string& boundary, const std::string& type);
     virtual ~CmHTTPMultipartBody() = default;
+    std::string GetType() const { return mType; }
 
     // Skips what was not read of the last part and reads the headers of the next. False once the body has ended, and
     // after a failure.

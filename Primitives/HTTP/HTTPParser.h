@@ -88,7 +88,7 @@ private:
     void Fill();
     std::uint8_t Consume(SmToken* token);
     void Append(SmToken* token, const std::uint8_t* octets, std::size_t count) const;
-    // Consumes octets for as long as the rule says how many more of those at hand belong to it.
+    // Consumes a run of octets, however many reads it spans. The rule finds its end among the octets at hand.
     template <class Rule>
     void Take(SmToken* token, Rule rule);
     std::uint32_t ParseNumber(SmToken* token);

@@ -9,11 +9,6 @@
 namespace NmHTTP {
 
 struct SmToken {
-    SmToken() = default;
-    SmToken(const SmToken&) = default;
-    SmToken(SmToken&&) = default;
-    SmToken& operator=(const SmToken&) = default;
-    SmToken& operator=(SmToken&&) = default;
     virtual ~SmToken() = default;
     operator const std::string&() const { return text; }
 
