@@ -1,0 +1,34 @@
+#include "MediaProcessing/MotionDetection/DetectorHelpers.h"
+
+#include <string>
+
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+
+void CmDetectorHelpers::ValidateImageCompatibility(const CmImage& a, const CmImage& b) {
+    constexpr std::uint32_t NotSupported = 1, DoNotMatch = 3;
+    const SmColorFormat format = a.GetColorFormat();
+    const SmSubColorFormat subFormat = a.GetAttributes().subColorFormat;
+    if (format != b.GetColorFormat())
+        NM_THROW(NmError::CmIntegrityError, "Image color formats for motion detection must be identical", DoNotMatch);
+    if (subFormat != b.GetAttributes().subColorFormat)
+        NM_THROW(NmError::CmIntegrityError, "Image color sub-formats for motion detection must be identical",
+                 DoNotMatch);
+    if (subFormat == SmSubColorFormat::NotApplicable) {
+        if (!IsRGB(format))
+            NM_THROW(NmError::CmIntegrityError, "Color sub-format not specified for greyscale motion detection",
+                     NotSupported);
+    } else if (!IsYCbCrOrGray(format)) {
+        NM_THROW(NmError::CmIntegrityError,
+                 "Color sub-format " + std::to_string(static_cast<std::uint32_t>(subFormat)) +
+                     " not supported for RGB motion detection",
+                 NotSupported);
+    }
+    if (a.GetWidth() != b.GetWidth() || a.GetHeight() != b.GetHeight())
+        NM_THROW(NmError::CmIntegrityError, "Image dimensions for motion detection must be identical", DoNotMatch);
+    if (!(a.GetAttributes().orientation == b.GetAttributes().orientation))
+        NM_THROW(NmError::CmIntegrityError, "Image orientation for motion detection must be equivalent", DoNotMatch);
+}
+
+}  // namespace NmMediaProcessing

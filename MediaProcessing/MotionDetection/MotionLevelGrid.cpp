@@ -1,0 +1,177 @@
+#include "MediaProcessing/MotionDetection/MotionLevelGrid.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/Image/NormalizeImageOrientation.h"
+#include "MediaProcessing/MotionDetection/DetectorHelpers.h"
+#include "MediaProcessing/MotionDetection/MotionLevelGridFormat.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using CmPlane = ImImageMemoryAllocation::CmPlane;
+
+// How many of the samples differ by at least the threshold.
+std::uint32_t CountGray(const std::uint8_t* a, const std::uint8_t* b, std::uint64_t count, int threshold) {
+    std::uint32_t changed = 0;
+    for (std::uint64_t i = 0; i < count; ++i) changed += std::abs(a[i] - b[i]) >= threshold;
+    return changed;
+}
+
+// The same for pixels of three or four bytes, by the difference of their luminance.
+template <int PixelStride, int Red, int Blue>
+std::uint32_t CountColor(const std::uint8_t* a, const std::uint8_t* b, std::uint64_t count, int threshold) {
+    std::uint32_t changed = 0;
+    for (std::uint64_t i = 0; i < count; ++i, a += PixelStride, b += PixelStride) {
+        const int difference = 299000 * (a[Red] - b[Red]) + 587000 * (a[1] - b[1]) + 114000 * (a[Blue] - b[Blue]);
+        changed += std::abs(difference) / 1000000 >= threshold;
+    }
+    return changed;
+}
+
+using CountFunction = std::uint32_t (*)(const std::uint8_t*, const std::uint8_t*, std::uint64_t, int);
+
+CountFunction ChooseCount(SmColorFormat format) {
+    switch (format) {
+        case SmColorFormat::Gray:
+        case SmColorFormat::YCbCr420_Planar:
+        case SmColorFormat::YCbCr422_Planar:
+        case SmColorFormat::YCbCr444_Planar:
+            return CountGray;
+        case SmColorFormat::RGB24:
+            return CountColor<3, 0, 2>;
+        case SmColorFormat::BGR24:
+            return CountColor<3, 2, 0>;
+        case SmColorFormat::RGB32:
+        case SmColorFormat::RGBA:
+            return CountColor<4, 0, 2>;
+        case SmColorFormat::BGR32:
+        case SmColorFormat::BGRA:
+            return CountColor<4, 2, 0>;
+        default:
+            NM_THROW(NmError::CmIntegrityError,
+                     "Color format " + std::to_string(static_cast<std::uint32_t>(format)) +
+                         " not supported for motion detection",
+                     1);
+    }
+}
+
+// Where a cell begins: the pixels are spread evenly, so that cells differ by one row or column at most.
+constexpr std::uint64_t CellStart(std::uint64_t cell, std::uint64_t pixels, std::uint64_t cells) {
+    return (cell * pixels + cells / 2) / cells;
+}
+
+int GetThreshold(const CmImage& image, double sensitivity) {
+    const int range = image.GetAttributes().subColorFormat == SmSubColorFormat::BT601 ? 219 : 255;
+    return static_cast<int>((1.0 - sensitivity) * range + 1.0);
+}
+
+template <class Counter>
+class CmImplementationMotionLevelGrid : public ImImplementationMotionLevelGrid {
+public:
+    void Update(const CmImage& reference, const CmImage& current, std::uint32_t gridWidth, std::uint32_t gridHeight,
+                double sensitivity) override {
+        mValid = false;
+        CmDetectorHelpers::ValidateImageCompatibility(reference, current);
+        CmNormalizeImageOrientation upright;
+        CmImage before, after;
+        upright.Execute(reference, before);
+        upright.Execute(current, after);
+        mHeader = {MotionLevelGridMagic,
+                   gridWidth,
+                   gridHeight,
+                   static_cast<std::uint32_t>(current.GetWidth()),
+                   static_cast<std::uint32_t>(current.GetHeight()),
+                   static_cast<std::uint32_t>(sensitivity * SensitivityScale),
+                   sizeof(Counter)};
+        mBuffer.resize(sizeof mHeader + std::uint64_t{gridWidth} * gridHeight * sizeof(Counter));
+        const CmImage &constBefore = before, &constAfter = after;
+        CountCells(constBefore.Allocator().GetPlane(0), constAfter.Allocator().GetPlane(0),
+                   ChooseCount(after.GetColorFormat()), GetThreshold(current, sensitivity));
+        mValid = true;
+    }
+
+    const std::vector<std::uint8_t>& Serialize() override {
+        if (!mValid) NM_THROW(NmError::CmIntegrityError, "Cannot serialize invalid motion histogram grid", 1);
+        std::memcpy(mBuffer.data(), &mHeader, sizeof mHeader);
+        return mBuffer;
+    }
+
+private:
+    void CountCells(const CmPlane& before, const CmPlane& after, CountFunction count, int threshold) {
+        std::vector<std::uint32_t> cells(mHeader.gridWidth);
+        std::uint8_t* out = mBuffer.data() + sizeof mHeader;
+        for (std::uint64_t row = 0; row < mHeader.gridHeight; ++row) {
+            cells.assign(cells.size(), 0);
+            const std::uint64_t end = CellStart(row + 1, before.height, mHeader.gridHeight);
+            for (std::uint64_t y = CellStart(row, before.height, mHeader.gridHeight); y < end; ++y) {
+                const std::uint8_t* const a = before.GetData() + y * before.rowStride;
+                const std::uint8_t* const b = after.GetData() + y * after.rowStride;
+                std::uint64_t x = 0;
+                for (std::uint64_t column = 0; column < cells.size(); ++column) {
+                    const std::uint64_t next = CellStart(column + 1, before.width, cells.size());
+                    const std::uint64_t offset = x * before.pixelStride;
+                    cells[column] += count(a + offset, b + offset, next - x, threshold);
+                    x = next;
+                }
+            }
+            for (const std::uint32_t changed : cells) {
+                // Cells of a turned picture can hold more than their counter, which then wraps.
+                const auto counter = static_cast<Counter>(changed);
+                std::memcpy(out, &counter, sizeof counter);
+                out += sizeof counter;
+            }
+        }
+    }
+
+    bool mValid = false;
+    SmMotionLevelGridHeader mHeader{};
+    std::vector<std::uint8_t> mBuffer;
+};
+
+// Bytes for a counter that holds every pixel of the largest cell.
+std::uint32_t ChooseEncoding(const CmImage& image, std::uint64_t gridWidth, std::uint64_t gridHeight) {
+    const std::uint64_t pixels =
+        ((image.GetWidth() - 1 + gridWidth) / gridWidth) * ((image.GetHeight() - 1 + gridHeight) / gridHeight);
+    return pixels < 256 ? 1 : pixels < 65536 ? 2 : 4;
+}
+
+std::unique_ptr<ImImplementationMotionLevelGrid> MakeImplementation(std::uint32_t encoding) {
+    if (encoding == 1) return std::make_unique<CmImplementationMotionLevelGrid<std::uint8_t>>();
+    if (encoding == 2) return std::make_unique<CmImplementationMotionLevelGrid<std::uint16_t>>();
+    return std::make_unique<CmImplementationMotionLevelGrid<std::uint32_t>>();
+}
+
+}  // namespace
+
+CmMotionLevelGrid::CmMotionLevelGrid(std::shared_ptr<ImDataCompressor> compressor)
+    : mCompressor(std::move(compressor)), mImplementation(MakeImplementation(mEncoding)) {}
+
+void CmMotionLevelGrid::Update(const CmImage& reference, const CmImage& current, std::uint64_t gridWidth,
+                               std::uint64_t gridHeight, double sensitivity) {
+    CmDetectorHelpers::ValidateImageCompatibility(reference, current);
+    mBegin = reference.GetAttributes().timeStamp + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+    mEnd = current.GetAttributes().timeStamp;
+    const std::uint32_t encoding = ChooseEncoding(current, gridWidth, gridHeight);
+    if (encoding != mEncoding) {
+        mImplementation = MakeImplementation(encoding);
+        mEncoding = encoding;
+    }
+    mImplementation->Update(reference, current, static_cast<std::uint32_t>(gridWidth),
+                            static_cast<std::uint32_t>(gridHeight), sensitivity);
+}
+
+std::vector<std::uint8_t> CmMotionLevelGrid::Serialize(bool compress) {
+    const std::vector<std::uint8_t>& plain = mImplementation->Serialize();
+    if (!compress) return plain;
+    constexpr std::uint64_t magicLength = sizeof CompressedMotionLevelGridMagic;
+    auto compressed = mCompressor->Compress(magicLength, plain.data() + magicLength, plain.size() - magicLength);
+    std::memcpy(compressed.data(), &CompressedMotionLevelGridMagic, magicLength);
+    return compressed;
+}
+
+}  // namespace NmMediaProcessing
