@@ -6,6 +6,12 @@
 #include "Primitives/Schedule/LocalDay.h"
 
 namespace NmSchedule {
+namespace {
+
+// A clock change can leave nothing of a day's window; then the next scheduled day has its turn.
+constexpr int DaysToTry = 2;
+
+}  // namespace
 
 // The day whose window the time lies in, or else the time's own.
 SmDay CmSchedule::GetStartDay(CmTimeStamp after) const {
@@ -88,10 +94,13 @@ std::optional<NmTimeStamp::CmTimeStamp> CmSchedule::FindOccurrenceInDay(const Sm
 }
 
 NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTime(CmTimeStamp after) const {
-    const SmDay day = GetStartDay(after);
+    SmDay day = GetStartDay(after);
     if (IsScheduledDay(day))
         if (const auto time = FindOccurrenceInDay(day, after)) return *time;
-    if (const auto time = FindOccurrenceInDay(GetNextScheduledDay(day), after)) return *time;
+    for (int i = 0; i < DaysToTry; ++i) {
+        day = GetNextScheduledDay(day);
+        if (const auto time = FindOccurrenceInDay(day, after)) return *time;
+    }
     NM_THROW(NmError::CmError, "Error generating next schedule time!");
 }
 
@@ -105,6 +114,7 @@ NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTimeAfter(CmTimeStamp after)
                                 : mFrequencyType == Weekly ? std::int64_t{7} * mWeeklyEvery
                                                            : 0;
     if (period > 0) day = day.AddDays((lastDay.number - day.number) / period * period);
+    int daysTried = 0;
     for (bool wasReached = false;; wasReached = true) {
         if (day >= lastDay) {
             // The end of a month that stands in for a missing day has its first occurrence only.
@@ -114,7 +124,7 @@ NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTimeAfter(CmTimeStamp after)
                                            : std::nullopt;
             if (time && *time > after) return *time;
         }
-        if (day > lastDay) break;
+        if (day > lastDay && ++daysTried == DaysToTry) break;
         const SmDay next = GetNextScheduledDay(day);
         if (next <= day) break;
         day = next;

@@ -107,6 +107,8 @@ INSTANTIATE_TEST_SUITE_P(, CmNextDeathTest, testing::Values(
     SmNextCase{"SkippedHour", "Europe/Copenhagen", daily + At(2, 30), "2021-03-27T12:00:00Z", "2021-03-28T03:00:00+02:00"},
     SmNextCase{"LaterOnTheShortDay", "Europe/Copenhagen", daily + At(10), "2021-03-27T12:00:00Z", "2021-03-28T10:00:00+02:00"},
     SmNextCase{"LaterOnTheLongDay", "Europe/Copenhagen", daily + At(10), "2021-10-30T12:00:00Z", "2021-10-31T10:00:00+01:00"},
+    SmNextCase{"WindowLostInTheClockChange", "Europe/London", daily + Each(hour, 3057, 4379), "2020-03-28T07:00:00Z",
+               "2020-03-30T00:50:57+01:00"},
     // Where the clocks change at midnight.
     SmNextCase{"DayWithoutMidnight", "America/Havana", daily + At(10), "2021-03-13T20:00:00Z", "2021-03-14T10:00:00-04:00"},
     SmNextCase{"SkippedMidnight", "America/Havana", daily + At(0), "2021-03-13T20:00:00Z", "2021-03-14T01:00:00-04:00"},
@@ -125,7 +127,7 @@ TEST(ScheduleDeathTest, FollowsEachOccurrenceFromTheCreationTime) {
             for (const std::string& frequency :
                  {daily, every2Days, mondayAndWednesday, OnDay(31), OnDay(12, 5), OnThe("third", "friday")})
                 for (const std::string& subday : {At(0), At(3, 30), Each(7 * hour, hour, 23 * hour),
-                                                  Each(5000, 20 * hour, 5 * hour), Each(0, 5 * hour, 6 * hour)}) {
+                                                  Each(5000, 20 * hour, 5 * hour), Each(0, 5 * hour, 6 * hour), Each(hour, 3057, 4379)}) {
                     const CmSchedule schedule = Read(frequency + subday, "2021-01-30T01:30:00Z");
                     CmTimeStamp expected = schedule.GetNextScheduleTime(created);
                     for (CmTimeStamp after = created; after < created + CmTimeSpan(800);

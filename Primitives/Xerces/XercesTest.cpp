@@ -298,6 +298,15 @@ TEST(XmlFile, FailsWithItsReason) {
     }
 }
 
+// Hosts make and delete toolkits from static objects: before main and while the process exits.
+struct SmEarlyAndLate {
+    ~SmEarlyAndLate() { CmXmlWrapper::LoadXml(document->ToString("UTF-8")); }
+    boost::shared_ptr<CmXmlDocumentWrapper> document = CmXmlWrapper::LoadXml("<a>x</a>");
+};
+static const SmEarlyAndLate earlyAndLate;
+
+TEST(Xml, WorksBeforeAndAfterMain) { EXPECT_EQ(earlyAndLate.document->GetDocumentElement()->GetName(), "a"); }
+
 TEST(Xml, ThreadsWorkOnDocumentsOfTheirOwn) {
     const auto work = [] {
         for (int i = 0; i < 50; ++i) {
