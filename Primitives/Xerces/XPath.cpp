@@ -1,6 +1,7 @@
 #include "Primitives/Xerces/XPath.h"
 
 #include <xercesc/dom/DOM.hpp>
+#include <xercesc/util/XMLUni.hpp>
 
 #include <xalanc/PlatformSupport/PrefixResolver.hpp>
 #include <xalanc/PlatformSupport/XSLException.hpp>
@@ -35,6 +36,7 @@ public:
     std::string Find(const std::string& prefix) const {
         for (const auto& [bound, uri] : mNamespaces)
             if (bound == prefix) return uri;
+        if (prefix == "xml") return ToUtf8(xercesc::XMLUni::fgXMLURIName);
         return ToUtf8(mContext->lookupNamespaceURI(prefix.empty() ? nullptr : CmXmlString(prefix).GetXmlCh()));
     }
 

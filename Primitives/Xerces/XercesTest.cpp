@@ -121,6 +121,7 @@ TEST(Select, KnowsNamespaces) {
     EXPECT_EQ(document->SelectNodes("x:*", {{"x", "urn:o"}}).size(), 1u);
     EXPECT_EQ(document->SelectNodes("m:Frame", {{"m", "urn:o"}}).front()->GetName(), "o:Frame");
     EXPECT_FALSE(document->SelectSingleNode("/Stream/Frame", {{"x", "urn:m"}}));
+    EXPECT_TRUE(CmXmlWrapper::LoadXml("<a xml:lang='da'/>")->SelectSingleNode("@xml:lang"));
     // The document's own default namespace is that of unprefixed names.
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<a xmlns='urn:a'><b/></a>")->SelectSingleNode("/a/b[1]"));
 }

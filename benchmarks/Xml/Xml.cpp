@@ -2,6 +2,7 @@
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/framework/Wrapper4InputSource.hpp>
+#include <xercesc/util/TransService.hpp>
 #include <xercesc/util/XMLString.hpp>
 
 #include <string>
@@ -35,6 +36,45 @@ void ParseDirectly(const std::string& text) {
     parser->release();
 }
 
+std::size_t ReadDevices(const std::string& text) {
+    const auto document = CmXmlWrapper::LoadXml(text);
+    std::size_t bytes = 0;
+    std::string value;
+    for (const auto& device : document->SelectNodes("/toolkit/config/devices/device")) {
+        if (device->GetAttributeValue("id", value)) bytes += value.size();
+        for (const char* name : {"name", "address", "rate"})
+            if (device->SelectSingleNode(name)->GetValue(value)) bytes += value.size();
+    }
+    return bytes;
+}
+
+std::string ToUtf8Directly(const XMLCh* text) {
+    const xercesc::TranscodeToStr utf8(text, "UTF-8");
+    return {reinterpret_cast<const char*>(utf8.str()), utf8.length()};
+}
+
+std::size_t ReadDevicesDirectly(const std::string& text) {
+    auto* const parser = xercesc::DOMImplementationRegistry::getDOMImplementation(u"LS")->createLSParser(
+        xercesc::DOMImplementationLS::MODE_SYNCHRONOUS, nullptr);
+    xercesc::MemBufInputSource source(reinterpret_cast<const XMLByte*>(text.data()), text.size(), "text");
+    const xercesc::Wrapper4InputSource input(&source, false);
+    xercesc::DOMDocument* const document = parser->parse(&input);
+    auto* const found = document->evaluate(u"./config/devices/device", document->getDocumentElement(), nullptr,
+                                           xercesc::DOMXPathResult::ORDERED_NODE_SNAPSHOT_TYPE, nullptr);
+    std::size_t bytes = 0;
+    for (XMLSize_t i = 0; found->snapshotItem(i); ++i) {
+        const auto* const device = static_cast<const xercesc::DOMElement*>(found->getNodeValue());
+        bytes += ToUtf8Directly(device->getAttribute(u"id")).size();
+        for (const XMLCh* name : {u"name", u"address", u"rate"})
+            for (auto* child = device->getFirstElementChild(); child != nullptr; child = child->getNextElementSibling())
+                if (xercesc::XMLString::equals(child->getTagName(), name))
+                    bytes += ToUtf8Directly(child->getTextContent()).size();
+    }
+    found->release();
+    parser->release();
+    return bytes;
+}
+
 // The same walk by hand, names converted on the way.
 std::string ReadDirectly(const xercesc::DOMDocument* document) {
     const xercesc::DOMNode* node = document->getDocumentElement();
@@ -56,11 +96,14 @@ std::string ReadDirectly(const xercesc::DOMDocument* document) {
 
 int main() {
     CmLibraryInitializer::Request();
+    if (ReadDevices(MakeText(9)) != ReadDevicesDirectly(MakeText(9))) return 1;
     for (const int devices : {5, 500}) {
         const std::string text = MakeText(devices);
         const std::string name = "LoadXml, " + std::to_string(devices * 4 + 3) + " elements";
         Compare(name.c_str(), 1, [&] { Keep(CmXmlWrapper::LoadXml(text).get()); }, "DOMLSParser",
                 [&] { ParseDirectly(text); });
+        Compare("  and 4 values of each device", 1, [&] { Keep(ReadDevices(text)); }, "DOMLSParser, evaluate",
+                [&] { Keep(ReadDevicesDirectly(text)); });
     }
 
     const auto document = CmXmlWrapper::LoadXml(MakeText(1500));
