@@ -14,7 +14,9 @@ constexpr std::int64_t TicksPerDay = CmTimeSpan::FromDays(1).GetTicks();
 constexpr std::int64_t TicksPerHour = TicksPerDay / 24;
 
 // What a calendar and clock on the wall show, as ticks since 1601.
-std::int64_t GetLocalTicks(CmTimeStamp stamp) { return static_cast<std::int64_t>((stamp + stamp.GetOffset()).GetTicks()); }
+std::int64_t GetLocalTicks(CmTimeStamp stamp) {
+    return static_cast<std::int64_t>((stamp + stamp.GetOffset()).GetTicks());
+}
 std::int64_t GetLocalHour(CmTimeStamp stamp) { return GetLocalTicks(stamp) / TicksPerHour % 24; }
 
 CmTimeStamp AtHour(const SmDay& day, std::uint16_t hour) {

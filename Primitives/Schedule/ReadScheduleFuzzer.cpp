@@ -33,8 +33,7 @@ void Use(const NmSchedule::CmSchedule& schedule) {
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     NmSchedule::CmSchedule schedule;
     try {
-        const auto document =
-            NmXerces::CmXmlWrapper::LoadXml(std::string(reinterpret_cast<const char*>(data), size));
+        const auto document = NmXerces::CmXmlWrapper::LoadXml(std::string(reinterpret_cast<const char*>(data), size));
         schedule.ReadXML(*document->GetDocumentElement());
         Use(schedule);
     } catch (const NmError::CmError&) {

@@ -71,8 +71,7 @@ SmDay CmSchedule::GetNextScheduledDay(const SmDay& day) const {
     if (next != mWeekdays.end()) return day.AddDays(next - mWeekdays.begin() - day.weekday);
     const auto first = std::find(mWeekdays.begin(), mWeekdays.end(), true);
     if (first == mWeekdays.end())
-        NM_THROW(NmError::CmError,
-                 "Error generating next schedule time, no weekdays are enabled for weekly schedule!");
+        NM_THROW(NmError::CmError, "Error generating next schedule time, no weekdays are enabled for weekly schedule!");
     return day.AddDays(std::int64_t{7} * mWeeklyEvery - day.weekday + (first - mWeekdays.begin()));
 }
 

@@ -22,8 +22,8 @@ using CmWords = std::initializer_list<const char*>;
 constexpr CmWords frequencyTypes = {"daily", "weekly", "monthly"};
 constexpr CmWords monthlyTypes = {"absoluteday", "relativeday"};
 constexpr CmWords relativeOffsets = {"first", "second", "third", "fourth", "last"};
-constexpr CmWords relativeDays = {"monday", "tuesday", "wednesday", "thursday", "friday",
-                                  "saturday", "sunday", "day", "weekday", "weekendday"};
+constexpr CmWords relativeDays = {"monday",   "tuesday", "wednesday", "thursday", "friday",
+                                  "saturday", "sunday",  "day",       "weekday",  "weekendday"};
 constexpr CmWords subdayTypes = {"once", "recurring"};
 
 const char* ToWord(std::uint32_t value, CmWords words) {

@@ -56,23 +56,26 @@ TEST_P(CmHostileXml, IsRefused) {
     CmCounter callback;
     EXPECT_THROW(ReadFileOrString(NmFile::CmFile(), GetParam().text, callback), NmError::CmError);
 }
-INSTANTIATE_TEST_SUITE_P(, CmHostileXml, testing::Values(
-    SmHostileCase{"ExternalEntity", "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", "external"},
-    SmHostileCase{"ExternalParameterEntity", "<!DOCTYPE a [<!ENTITY % e SYSTEM 'file:///etc/passwd'>%e;]><a/>", "entit"},
-    SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", "10000"},
-    SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", "parameter entities"},
-    SmHostileCase{"LongEntity", "<!DOCTYPE a [<!ENTITY e '" + std::string(1001, 'x') + "'>]><a/>", "longer than"},
-    SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
-    SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
-    SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
-    SmHostileCase{"TreeNames", "<a>" + Numbered(10001, "<a", "/>") + "</a>", "different names"},
-    SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(12000, "<a a", "=''/>") + "</a>", "different names"},
-    SmHostileCase{"Nul", std::string("<a>x\0y</a>", 10), "invalid character"},
-    SmHostileCase{"NoUtf8", "<a>\xE6</a>", "invalid byte"}, SmHostileCase{"Blank", " ", "invalid"}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmHostileXml,
+    testing::Values(
+        SmHostileCase{"ExternalEntity", "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", "external"},
+        SmHostileCase{"ExternalParameterEntity", "<!DOCTYPE a [<!ENTITY % e SYSTEM 'file:///etc/passwd'>%e;]><a/>",
+                      "entit"},
+        SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", "10000"},
+        SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", "parameter entities"},
+        SmHostileCase{"LongEntity", "<!DOCTYPE a [<!ENTITY e '" + std::string(1001, 'x') + "'>]><a/>", "longer than"},
+        SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
+        SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
+        SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
+        SmHostileCase{"TreeNames", "<a>" + Numbered(10001, "<a", "/>") + "</a>", "different names"},
+        SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(12000, "<a a", "=''/>") + "</a>", "different names"},
+        SmHostileCase{"Nul", std::string("<a>x\0y</a>", 10), "invalid character"},
+        SmHostileCase{"NoUtf8", "<a>\xE6</a>", "invalid byte"}, SmHostileCase{"Blank", " ", "invalid"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(HostileXml, IsHarmlessWithinTheLimits) {
-    // The deepest tree can be copied, written and searched, also on the small stack of a thread.
+    // The deepest tree can be copied, written and searched.
     const std::string deepest = Repeat(1000, "<a>") + Repeat(1000, "</a>");
     const auto document = CmXmlWrapper::LoadXml(deepest);
     const auto copy = CmXmlWrapper::CreateDocument("b");

@@ -49,7 +49,8 @@ public:
     // For names that the parser has numbered, and for those that it has not.
     const XMLCh* UseName(unsigned int number) const { return number > 10000 ? tooManyNames : nullptr; }
     const XMLCh* UseName(std::u16string_view name) {
-        auto seen = mNames[std::hash<std::u16string_view>()(name) % mNames.size()];  // one place may stand for two names
+        auto seen =
+            mNames[std::hash<std::u16string_view>()(name) % mNames.size()];  // one place may stand for two names
         if (!seen) {
             seen = true;
             ++mNameCount;

@@ -90,8 +90,7 @@ boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::SelectSingleNode(const std
 
 std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlNodeWrapper::SelectNodes(const std::string& expression,
                                                                              const CmXmlNamespaces& namespaces) const {
-    if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error selecting nodes. Invalid DOM tree node given!", 1);
+    if (mNode == nullptr) NM_THROW(NmError::CmIntegrityError, "Error selecting nodes. Invalid DOM tree node given!", 1);
     return SelectAll(mOwner, mNode, expression, namespaces, NM_LOCATION);
 }
 

@@ -12,8 +12,8 @@ void Convert(const std::string& text, T& value, const char* kind, const std::str
     using NmCommon::FromString;  // and, by their argument, those of GUIDs and time stamps
     std::string typeName;
     if (!FromString(value, text, &typeName))
-        throw CmXmlError(location, std::string("Error converting ") + kind + " value '" + text + "' to type " +
-                                       typeName + "!", 11);
+        throw CmXmlError(
+            location, std::string("Error converting ") + kind + " value '" + text + "' to type " + typeName + "!", 11);
 }
 
 template <class T>
@@ -51,12 +51,12 @@ void CmXmlNodeWrapper::SetAttributeValue(const std::string& name, const T& value
 }
 
 // One line for each type that IsXmlReadable and IsXmlWritable name.
-#define NM_READ(T)                                           \
-    template bool CmXmlNodeWrapper::GetValue<T>(T&) const;   \
+#define NM_READ(T)                                         \
+    template bool CmXmlNodeWrapper::GetValue<T>(T&) const; \
     template bool CmXmlNodeWrapper::GetAttributeValue<T>(const std::string&, T&) const
-#define NM_READ_AND_WRITE(T)                                 \
-    NM_READ(T);                                              \
-    template bool CmXmlNodeWrapper::SetValue<T>(const T&);   \
+#define NM_READ_AND_WRITE(T)                               \
+    NM_READ(T);                                            \
+    template bool CmXmlNodeWrapper::SetValue<T>(const T&); \
     template void CmXmlNodeWrapper::SetAttributeValue<T>(const std::string&, const T&)
 
 NM_READ_AND_WRITE(std::int32_t);

@@ -58,8 +58,8 @@ private:
 // Throws what the default prints on std::cerr.
 class CmConstructionContext : public xalanc::XPathConstructionContextDefault {
 public:
-    void problem(eSource, eClassification classification, const xalanc::XalanDOMString& message,
-                 const xalanc::Locator*, const xalanc::XalanNode*) override {
+    void problem(eSource, eClassification classification, const xalanc::XalanDOMString& message, const xalanc::Locator*,
+                 const xalanc::XalanNode*) override {
         if (classification == eError) throw xalanc::XalanXPathException(message, getMemoryManager());
     }
     void problem(eSource source, eClassification classification, const xalanc::XalanDOMString& message,

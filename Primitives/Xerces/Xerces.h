@@ -58,11 +58,11 @@ using CmXmlNamespaces = std::list<std::pair<std::string, std::string>>;
 template <class T, class... Types>
 concept IsOneOf = (std::same_as<T, Types> || ...);
 template <class T>
-concept IsXmlWritable = IsOneOf<T, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, NmCommon::cistring_t,
-                                NmGUID::CmGUID>;
+concept IsXmlWritable =
+    IsOneOf<T, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, NmCommon::cistring_t, NmGUID::CmGUID>;
 template <class T>
-concept IsXmlReadable = IsXmlWritable<T> || IsOneOf<T, short, unsigned short, float, double, bool,
-                                                    NmTimeStamp::CmTimeStamp>;
+concept IsXmlReadable =
+    IsXmlWritable<T> || IsOneOf<T, short, unsigned short, float, double, bool, NmTimeStamp::CmTimeStamp>;
 
 class CmXmlDocumentWrapper;
 
@@ -118,8 +118,7 @@ private:
 
 class CmXmlDocumentWrapper : public boost::enable_shared_from_this<CmXmlDocumentWrapper> {
 public:
-    explicit CmXmlDocumentWrapper(boost::shared_ptr<xercesc::DOMDocument> document)
-        : mDocument(std::move(document)) {}
+    explicit CmXmlDocumentWrapper(boost::shared_ptr<xercesc::DOMDocument> document) : mDocument(std::move(document)) {}
 
     boost::shared_ptr<CmXmlNodeWrapper> GetDocumentElement();
     // As those of the root element: "/toolkit/config" and "config" are the same.

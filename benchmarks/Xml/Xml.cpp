@@ -21,8 +21,8 @@ std::string MakeText(int devices) {
     std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<toolkit type=\"source\"><config><devices>\n";
     for (int i = 0; i < devices; ++i) {
         const std::string n = std::to_string(i);
-        text += "<device id=\"" + n + "\" enabled=\"true\"><name>Entrée &amp; hall " + n + "</name><address>192.0.2." + n +
-                "</address><rate>25</rate></device>\n";
+        text += "<device id=\"" + n + "\" enabled=\"true\"><name>Entrée &amp; hall " + n + "</name><address>192.0.2." +
+                n + "</address><rate>25</rate></device>\n";
     }
     return text + "</devices></config></toolkit>";
 }
@@ -100,21 +100,28 @@ int main() {
     for (const int devices : {5, 500}) {
         const std::string text = MakeText(devices);
         const std::string name = "LoadXml, " + std::to_string(devices * 4 + 3) + " elements";
-        Compare(name.c_str(), 1, [&] { Keep(CmXmlWrapper::LoadXml(text).get()); }, "DOMLSParser",
-                [&] { ParseDirectly(text); });
-        Compare("  and 4 values of each device", 1, [&] { Keep(ReadDevices(text)); }, "DOMLSParser, evaluate",
-                [&] { Keep(ReadDevicesDirectly(text)); });
+        Compare(
+            name.c_str(), 1, [&] { Keep(CmXmlWrapper::LoadXml(text).get()); }, "DOMLSParser",
+            [&] { ParseDirectly(text); });
+        Compare(
+            "  and 4 values of each device", 1, [&] { Keep(ReadDevices(text)); }, "DOMLSParser, evaluate",
+            [&] { Keep(ReadDevicesDirectly(text)); });
     }
 
     const auto document = CmXmlWrapper::LoadXml(MakeText(1500));
     const xercesc::DOMDocument* const dom = document->GetDomDocument();
-    Compare("select a path of 4 and read its value", 1, [&] {
-        std::string value;
-        document->SelectSingleNode("config/devices/device/rate")->GetValue(value);
-        Keep(value.data());
-    }, "by hand with XMLString::transcode", [&] { Keep(ReadDirectly(dom).data()); });
-    Compare("\"//name\" over 6,000 nodes", 1, [&] { Keep(document->SelectNodes("//rate").size()); },
-            "getElementsByTagName", [&] { Keep(dom->getElementsByTagName(u"rate")->getLength()); });
-    Compare("\"//config\" over 6,000 nodes", 1, [&] { Keep(document->SelectNodes("//config").size()); },
-            "getElementsByTagName", [&] { Keep(dom->getElementsByTagName(u"config")->getLength()); });
+    Compare(
+        "select a path of 4 and read its value", 1,
+        [&] {
+            std::string value;
+            document->SelectSingleNode("config/devices/device/rate")->GetValue(value);
+            Keep(value.data());
+        },
+        "by hand with XMLString::transcode", [&] { Keep(ReadDirectly(dom).data()); });
+    Compare(
+        "\"//name\" over 6,000 nodes", 1, [&] { Keep(document->SelectNodes("//rate").size()); }, "getElementsByTagName",
+        [&] { Keep(dom->getElementsByTagName(u"rate")->getLength()); });
+    Compare(
+        "\"//config\" over 6,000 nodes", 1, [&] { Keep(document->SelectNodes("//config").size()); },
+        "getElementsByTagName", [&] { Keep(dom->getElementsByTagName(u"config")->getLength()); });
 }
