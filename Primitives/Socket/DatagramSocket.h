@@ -59,8 +59,9 @@ public:
     std::uint32_t GetLastError() const { return mLastError; }
 
 private:
-    int OpenOne(const addrinfo& address, bool reuseAddress) const;
     void RestrictTo(const std::string& sourceHost, std::uint16_t sourcePort);
+    // As recvfrom; the answer is the datagram's whole length.
+    ssize_t Receive(CmDatagram& datagram, sockaddr_storage& from) const;
 
     bool mOpen = false;
     bool mFiltered = false;

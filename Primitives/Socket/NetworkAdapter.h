@@ -36,6 +36,11 @@ private:
     std::string mNetmask;
 };
 
+// The mask with so many leading one bits, in the form of the entry's family.
+void SetNetmaskFromPrefix(SmAdapterAddress& entry, unsigned length);
+// The address that reaches all hosts of the entry's IPv4 network; an empty one when its texts are no such addresses.
+SmAdapterAddress GetBroadcastAddress(const SmAdapterAddress& entry);
+
 class CmNetworkAdapterInfo;
 
 class CmNetworkAdapterInfoOS {
@@ -62,7 +67,10 @@ public:
     // The scope in which its IPv6 addresses are valid; 0 when it has none.
     std::uint32_t GetIPv6ScopeId() const;
 
-protected:
+private:
+    void AddAddress(const sockaddr& address);
+    void SetNetmasks(const std::vector<unsigned>& prefixLengths);
+
     std::uint32_t mIndex = 0;
     std::string mName;
     std::string mDescription;

@@ -8,9 +8,29 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <utility>
 #include <vector>
 
+#include "Primitives/Socket/Socket.h"
+
 namespace NmSocket {
+
+// A socket in the making: closed at the end unless released.
+class CmNewSocket {
+public:
+    // Not inherited by other programs, and for IPv6 alone where that is its family. Invalid when the system refuses.
+    explicit CmNewSocket(const addrinfo& address);
+    ~CmNewSocket();
+    CmNewSocket(const CmNewSocket&) = delete;
+    CmNewSocket& operator=(const CmNewSocket&) = delete;
+
+    int Get() const { return mDescriptor; }
+    int Release() { return std::exchange(mDescriptor, InvalidDescriptor); }
+    bool SetOption(int level, int option, int value) const;
+
+private:
+    int mDescriptor;
+};
 
 class CmPortSockets {
 public:
@@ -35,6 +55,8 @@ public:
     // The only descriptor; InvalidDescriptor when there are none or two.
     int GetDescriptor() const;
     void GetDescriptors(std::list<int>& descriptors) const;
+    // The descriptor of that family, or InvalidDescriptor.
+    int Find(int family) const;
     // IPv4 first.
     const std::vector<SmSocket>& GetAll() const { return mSockets; }
 

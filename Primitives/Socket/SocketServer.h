@@ -7,9 +7,12 @@
 // server goes on; over code 22 when it was a peer's handshake that failed.
 #pragma once
 
+#include <poll.h>
+
 #include <cstdint>
 #include <list>
 #include <string>
+#include <vector>
 
 #include "Primitives/Socket/Certificate.h"
 #include "Primitives/Socket/PortSockets.h"
@@ -49,22 +52,29 @@ public:
     void ReleaseConnection(CmStreamSocketConnection* connection);
 
 private:
+    // A peer that was accepted and has not finished its handshake.
     struct SmHandshaking {
         CmStreamSocketConnection connection;
         NmThread::CmDeadline deadline;
-        short activity;  // what it waits for
+        short activity;  // what the handshake needs
     };
 
-    int OpenOne(const addrinfo& address, bool reusePort) const;
+    // Waits for any activity until then, or until a handshake is overdue; the answers stand in mPolled.
+    void Poll(const NmThread::CmDeadline& deadline);
+    bool TakeWakeUp();
+    // Both answer null when no connection is complete yet.
+    CmStreamSocketConnection* ContinueHandshakes();
+    CmStreamSocketConnection* AcceptPeer();
 
     bool mOpen = false;
     CmPortSockets mSockets;
-    SmCertificatePtr mCertificate;
+    SmCertificatePtr mCertificate;  // null without TLS
     std::list<CmStreamSocketConnection> mConnections;
     std::list<SmHandshaking> mHandshaking;  // the oldest first
+    std::vector<pollfd> mPolled;            // the wake-up, the sockets, the handshakes in their order
 
-    NmThread::CmCriticalSection mWakeSection{"socket server wake-up"};
-    int mWakeDescriptor NM_GUARDED_BY(mWakeSection) = InvalidDescriptor;
+    NmThread::CmCriticalSection mWakeUpSection{"socket server wake-up"};
+    int mWakeUp NM_GUARDED_BY(mWakeUpSection) = InvalidDescriptor;  // an event that counts
 };
 
 }  // namespace NmSocket

@@ -26,8 +26,6 @@
 
 namespace NmSocket {
 
-class CmStreamSocketServer;
-
 class CmThreadSocketTypes {
 public:
     virtual ~CmThreadSocketTypes() = default;
@@ -38,7 +36,20 @@ class CmThreadSocketError : public NmError::CmCodedError<CmThreadSocketError> {
     using CmCodedError::CmCodedError;
 };
 
-struct SmFinishedConnections;
+class CmStreamSocketServer;
+
+// Where the threads of a server's connections report that they are done.
+struct SmFinishedConnections {
+    explicit SmFinishedConnections(CmStreamSocketServer& listener) : listener(listener) {}
+    // Wakes up the server's thread.
+    void Add(CmStreamSocketConnection* connection);
+    std::list<CmStreamSocketConnection*> TakeAll();
+
+    CmStreamSocketServer& listener;
+    NmThread::CmCondition changed{false, true};
+    NmThread::CmMutex mutex;
+    std::list<CmStreamSocketConnection*> connections NM_GUARDED_BY(mutex);
+};
 
 class CmThreadSocketConnection : public NmThread::CmThread,
                                  public CmThreadSocketTypes,
@@ -75,7 +86,8 @@ public:
 
     // For the server: begins to serve. Throws code 2.
     virtual void Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner);
-    // Serving ends after the present hook. Does not wait.
+    // Serving ends after the hook that runs, or at once when the connection waits for something to read. Returns
+    // without waiting for that.
     virtual void Stop();
 
 protected:
@@ -94,6 +106,7 @@ private:
     // Bytes between two positions of a block of memory.
     struct SmBuffer {
         explicit SmBuffer(std::size_t capacity);
+        // What is held stays, even if it is more than the capacity.
         void Resize(std::size_t newCapacity);
         std::size_t GetHeld() const { return fill - position; }
 
@@ -103,9 +116,11 @@ private:
         std::size_t fill = 0;
     };
 
+    // False when the peer does not take all of it now.
     bool SendBuffered(std::uint32_t mode);
 
     std::atomic<bool> mStop{false};
+    std::atomic<bool> mIdle{false};  // between hooks
     std::atomic<bool> mWaitForRead{false};
     std::atomic<bool> mWaitForWrite{false};
     std::atomic<bool> mWaitForException{false};

@@ -7,7 +7,6 @@
 // Failures: CmThreadSocketError.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <string>
 
@@ -34,6 +33,11 @@ protected:
     bool ThreadFunction(void* argument) override;
 
 private:
+    class CmServing;
+
+    // Null when there is none yet, after a pause where the listener failed.
+    CmStreamSocketConnection* Listen();
+
     bool mStopped = true;
     NmThread::CmCondition mStopping{false, false};
     CmStreamSocketServer mListener;

@@ -1,0 +1,186 @@
+#include "Primitives/Socket/ThreadSocketConnection.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "Primitives/Socket/SocketServer.h"
+
+using NmError::CmError;
+using NmThread::CmScopedMutexLock;
+using NmTimeStamp::CmTimeSpan;
+
+namespace NmSocket {
+
+static constexpr CmTimeSpan LongestWait = CmTimeSpan::FromSeconds(2);
+
+void SmFinishedConnections::Add(CmStreamSocketConnection* connection) {
+    bool first;
+    {
+        const CmScopedMutexLock lock(mutex);
+        first = connections.empty();
+        connections.push_back(connection);
+    }
+    if (!first) return;
+    changed.Set();
+    listener.Cancel();
+}
+
+std::list<CmStreamSocketConnection*> SmFinishedConnections::TakeAll() {
+    const CmScopedMutexLock lock(mutex);
+    return std::exchange(connections, {});
+}
+
+CmThreadSocketConnection::SmBuffer::SmBuffer(std::size_t capacity)
+    : capacity(capacity), data(std::make_unique_for_overwrite<char[]>(capacity)) {}
+
+void CmThreadSocketConnection::SmBuffer::Resize(std::size_t newCapacity) {
+    const std::size_t held = GetHeld();
+    auto newData = std::make_unique_for_overwrite<char[]>(std::max(newCapacity, held));
+    std::copy_n(data.get() + position, held, newData.get());
+    data = std::move(newData);
+    capacity = newCapacity;
+    position = 0;
+    fill = held;
+}
+
+CmThreadSocketConnection::CmThreadSocketConnection(std::size_t readBufferSize, std::size_t writeBufferSize)
+    : mReadBuffer(readBufferSize), mWriteBuffer(writeBufferSize) {}
+
+CmThreadSocketConnection::CmThreadSocketConnection(const CmThreadSocketConnection& other)
+    : ImStreamTypes(),
+      ImInputStream(),
+      ImOutputStream(),
+      CmThread(),
+      CmThreadSocketTypes(),
+      ImInputOutputStream(),
+      mWaitForRead(other.mWaitForRead.load()),
+      mWaitForWrite(other.mWaitForWrite.load()),
+      mWaitForException(other.mWaitForException.load()),
+      mReadBuffer(other.mReadBuffer.capacity),
+      mWriteBuffer(other.mWriteBuffer.capacity) {}
+
+CmThreadSocketConnection::~CmThreadSocketConnection() { mStop = true; }
+
+void CmThreadSocketConnection::SetReadBufferSize(std::size_t size) { mReadBuffer.Resize(size); }
+void CmThreadSocketConnection::SetWriteBufferSize(std::size_t size) { mWriteBuffer.Resize(size); }
+
+std::size_t CmThreadSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {
+    if (count == 0) return 0;
+    if (mReadBuffer.GetHeld() == 0) {
+        if (mReadBuffer.capacity == 0) return mConnection->Read(buffer, count, mode);
+        mReadBuffer.position = mReadBuffer.fill = 0;
+        mReadBuffer.fill = mConnection->Read(mReadBuffer.data.get(), mReadBuffer.capacity, mode);
+    }
+    count = std::min(count, mReadBuffer.GetHeld());
+    std::memcpy(buffer, mReadBuffer.data.get() + mReadBuffer.position, count);
+    mReadBuffer.position += count;
+    return count;
+}
+
+std::size_t CmThreadSocketConnection::Write(const void* data, std::size_t count, std::uint32_t mode) {
+    const char* const bytes = static_cast<const char*>(data);
+    std::size_t done = 0;
+    while (done < count) {
+        if (mWriteBuffer.fill >= mWriteBuffer.capacity) {
+            if (!SendBuffered(mode)) break;
+            if (mWriteBuffer.capacity == 0) return done + mConnection->Write(bytes + done, count - done, mode);
+        }
+        const std::size_t fitting = std::min(count - done, mWriteBuffer.capacity - mWriteBuffer.fill);
+        std::memcpy(mWriteBuffer.data.get() + mWriteBuffer.fill, bytes + done, fitting);
+        mWriteBuffer.fill += fitting;
+        done += fitting;
+    }
+    return done;
+}
+
+bool CmThreadSocketConnection::SendBuffered(std::uint32_t mode) {
+    const std::size_t held = mWriteBuffer.GetHeld();
+    if (held > 0) {
+        const std::size_t sent = mConnection->Write(mWriteBuffer.data.get() + mWriteBuffer.position, held, mode);
+        mWriteBuffer.position += sent;
+        if (sent < held) return false;
+    }
+    mWriteBuffer.position = mWriteBuffer.fill = 0;
+    return true;
+}
+
+void CmThreadSocketConnection::Flush() {
+    SendBuffered(Blocking);
+    mConnection->Flush();
+}
+
+void CmThreadSocketConnection::WaitForActivity(bool& read, bool& write, bool& exception, CmTimeSpan timeout) {
+    if (read && mReadBuffer.GetHeld() > 0)
+        write = exception = false;
+    else
+        mConnection->Wait(read, write, exception, timeout);
+}
+
+void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner) {
+    mStop = false;
+    mReadBuffer.position = mReadBuffer.fill = 0;
+    mWriteBuffer.position = mWriteBuffer.fill = 0;
+    mConnection = &connection;
+    mOwner = &owner;
+    try {
+        Run(nullptr);
+    } catch (const CmError& cause) {
+        NM_THROW(CmThreadSocketError, "Error starting socket connection thread!", 2, cause);
+    }
+}
+
+void CmThreadSocketConnection::Stop() {
+    mStop = true;
+    if (mIdle) shutdown(mConnection->GetDescriptor(), SHUT_RD);
+}
+
+bool CmThreadSocketConnection::ThreadFunction(void*) {
+    bool result = false;
+    try {
+        mConnection->SetMode(NonBlocking);
+        result = Serve();
+    } catch (const CmError&) {
+        try {
+            OnServeEnd();
+        } catch (const CmError&) {
+        }
+    }
+    mOwner->Add(mConnection);
+    return result;
+}
+
+bool CmThreadSocketConnection::Serve() {
+    OnServeStart();
+    for (;;) {
+        // Each of the two tests follows a change of mIdle, so that either this thread or the one that stops it sees
+        // what the other did.
+        mIdle = true;
+        if (mStop) break;
+        bool read = mWaitForRead, write = mWaitForWrite, exception = mWaitForException;
+        WaitForActivity(read, write, exception, LongestWait);
+        mIdle = false;
+        if (mStop) break;
+
+        if (read) ReadyForRead();
+        if (write) {
+            ReadyForWrite();
+            Flush();
+        }
+        if (exception) ExceptionRaised();
+    }
+    return OnServeEnd();
+}
+
+void CmThreadSocketConnection::ReadyForRead() {
+    NM_THROW(NmError::CmIntegrityError, "Error: incoming data is not dealt with!", 1);
+}
+void CmThreadSocketConnection::ReadyForWrite() {
+    NM_THROW(NmError::CmIntegrityError, "Error: outgoing data is not dealt with!", 1);
+}
+void CmThreadSocketConnection::ExceptionRaised() {
+    NM_THROW(NmError::CmIntegrityError, "Error: out-of-band data is not dealt with!", 1);
+}
+
+}  // namespace NmSocket

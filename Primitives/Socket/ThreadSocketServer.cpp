@@ -1,0 +1,134 @@
+#include "Primitives/Socket/ThreadSocketServer.h"
+
+#include <sys/socket.h>
+
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "Primitives/Thread/Deadline.h"
+
+using NmError::CmError;
+using NmTimeStamp::CmTimeSpan;
+
+namespace NmSocket {
+
+static constexpr CmTimeSpan ListenTimeout = CmTimeSpan::FromMinutes(1);
+static constexpr CmTimeSpan Pause = CmTimeSpan::FromMilliseconds(500);
+static constexpr CmTimeSpan Grace = CmTimeSpan::FromSeconds(2);
+
+// The connections that are being served. All of it belongs to the server's thread.
+class CmThreadSocketServer::CmServing {
+public:
+    explicit CmServing(CmStreamSocketServer& listener) : mListener(listener), mFinished(listener) {}
+
+    // False when the connection was refused, by its object or for want of a thread.
+    bool Start(CmStreamSocketConnection& connection, CmThreadSocketConnection& prototype) {
+        try {
+            std::unique_ptr<CmThreadSocketConnection>& serving = mConnections[&connection];
+            serving = prototype.Clone();
+            serving->Start(connection, mFinished);
+            return true;
+        } catch (const CmError& error) {
+            mConnections.erase(&connection);
+            mListener.ReleaseConnection(&connection);
+            error.Print();
+            return false;
+        }
+    }
+
+    void ReleaseFinished() {
+        for (CmStreamSocketConnection* each : mFinished.TakeAll()) Release(each);
+    }
+
+    void StopAll() {
+        const auto deadline = NmThread::CmDeadline::After(Grace);
+        for (const auto& [connection, serving] : mConnections) serving->Stop();
+        do ReleaseFinished();
+        while (!mConnections.empty() && mFinished.changed.WaitUntil(deadline));
+        // The others wait for their peers, which may be for ever.
+        for (const auto& [connection, serving] : mConnections) shutdown(connection->GetDescriptor(), SHUT_RDWR);
+        while (!mConnections.empty()) Release(mConnections.begin()->first);
+    }
+
+private:
+    void Release(CmStreamSocketConnection* connection) {
+        const auto found = mConnections.find(connection);
+        // Before anything of it is destroyed: its thread may still be in a hook.
+        found->second->Join();
+        mConnections.erase(found);
+        mListener.ReleaseConnection(connection);
+    }
+
+    CmStreamSocketServer& mListener;
+    SmFinishedConnections mFinished;
+    std::map<CmStreamSocketConnection*, std::unique_ptr<CmThreadSocketConnection>> mConnections;
+};
+
+CmThreadSocketServer::~CmThreadSocketServer() {
+    try {
+        Stop();
+    } catch (const CmError&) {
+    }
+}
+
+std::uint16_t CmThreadSocketServer::Start(std::uint16_t port, CmThreadSocketConnection& prototype, int addressFamily,
+                                          const std::string& certificate, bool reusePort) {
+    try {
+        if (!mStopped) NM_THROW(NmError::CmIntegrityError, "The socket connection server is running already!", 1);
+        port = mListener.Open(port, addressFamily, certificate, reusePort);
+        mStopping.Reset();
+        mPrototype = &prototype;
+        try {
+            Run(nullptr);
+        } catch (const CmError&) {
+            mListener.Close();
+            throw;
+        }
+        mStopped = false;
+        return port;
+    } catch (const CmError& cause) {
+        NM_THROW(CmThreadSocketError, "Error starting socket connection server!", 0, cause);
+    }
+}
+
+void CmThreadSocketServer::Stop() {
+    if (mStopped) return;
+    try {
+        if (IsRunning(true)) {
+            mStopping.Set();
+            mListener.Cancel();
+            Join();
+        }
+        mListener.Close();
+        mStopped = true;
+    } catch (const CmError& cause) {
+        mStopping.Reset();
+        NM_THROW(CmThreadSocketError, "Error stopping socket connection server!", 1, cause);
+    }
+}
+
+bool CmThreadSocketServer::ThreadFunction(void*) {
+    CmServing serving(mListener);
+    while (!mStopping.IsSet()) {
+        CmStreamSocketConnection* const connection = Listen();
+        if (connection != nullptr && !serving.Start(*connection, *mPrototype)) mStopping.Wait(Pause);
+        serving.ReleaseFinished();
+    }
+    serving.StopAll();
+    return true;
+}
+
+CmStreamSocketConnection* CmThreadSocketServer::Listen() {
+    try {
+        auto activity = CmStreamSocketServer::TimedOut;
+        return mListener.Listen(ListenTimeout, activity);
+    } catch (const CmSocketError& error) {
+        // A peer whose handshake failed must not delay the others.
+        const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
+        if (cause == nullptr || cause->GetErrorCode() != 22) mStopping.Wait(Pause);
+        return nullptr;
+    }
+}
+
+}  // namespace NmSocket
