@@ -63,8 +63,8 @@ TEST_F(CmFolderSource, PlaysInTheOrderOfNamesAgainAndAgain) {
     fs::create_directory(mFolder / "sub.jpg");
     CmImageFolderSourceToolkit toolkit(Describe("100"));
     toolkit.ConnectSimple(0);
-    toolkit.StartLiveStream({});
     const auto start = std::chrono::steady_clock::now();
+    toolkit.StartLiveStream({});
     std::vector<std::string> bodies;
     std::int64_t first = 0;
     for (int i = 0; i < 7; ++i) {
@@ -73,7 +73,7 @@ TEST_F(CmFolderSource, PlaysInTheOrderOfNamesAgainAndAgain) {
         EXPECT_EQ(data->GetBeginTimeStamp(), first + i * 10);
         bodies.push_back(BodyOf(*data));
     }
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(59));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(60));
     EXPECT_THAT(bodies, ElementsAre("B2.JPG", "a.jpg", "b.jpg", "frame10.jpg", "frame2.jpg", "B2.JPG", "a.jpg"));
 }
 
