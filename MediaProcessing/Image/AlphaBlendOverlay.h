@@ -26,17 +26,16 @@ public:
 private:
     // Brings the scaled overlay up to date for a frame.
     void UpdateScaledOverlay(const CmImage& frame);
-    // Whether the frame's pixels can be blended as they are.
-    bool HasLayoutOf(const CmImage& frame) const;
-    // Blends by way of a copy of the covered part in the overlay's format.
+    void Blend(CmImage& image);
+    // By way of a copy of the covered part in the overlay's format.
     void BlendConverted(CmImage& image);
-    void UpdateMask(const SmRectangle& overlay, const SmRectangle& covered, SmColorFormat format);
+    // For an overlay at that place of a part of that size.
+    void UpdateMask(const SmRectangle& overlay, const SmSize& part, SmColorFormat format);
 
     const CmImage mOverlay;
     CmImage mScaledOverlay;
-    // 255 for each sample of a covered part that the overlay changes.
-    CmImage mMask;
-    SmRectangle mMaskedPlace{};  // of the overlay within that part
+    CmImage mMask;  // of the covered part: 0 for the samples that the overlay doesn't change
+    SmRectangle mMaskedPlace{};
 };
 
 }  // namespace NmMediaProcessing

@@ -49,6 +49,8 @@ public:
     };
     struct SmRectangle {
         std::uint64_t x, y, width, height;
+
+        bool operator==(const SmRectangle&) const = default;
     };
     enum class SmQuality { Fast, Standard, High };  // how overlays are scaled
     enum class SmClip { No, ToTarget };

@@ -27,6 +27,7 @@ private:
     // Both bring what was prepared up to date for a frame.
     void UpdateScaledOverlay(const CmImage& frame);
     void UpdateMask(const CmImage& frame);
+    void Draw(CmImage& image);
     // Whether the scaled overlay still shows the key as it was given.
     bool KeepsKey(const CmImage& frame) const;
 

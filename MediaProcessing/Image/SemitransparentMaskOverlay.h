@@ -27,10 +27,10 @@ public:
     std::unique_ptr<ImImageOverlayTransformation> CloneOverlay() const override;
 
 private:
-    void RequireTintable(const CmImage& input) const;
+    // Refuses frames that can't be tinted.
+    NmPixels::SmTint GetTint(const CmImage& frame) const;
     // Input and output are of the same kind, or the same image.
-    void TintPlanes(const CmImage& input, CmImage& output);
-    NmPixels::SmColour GetTint(const CmImage& frame) const;
+    void TintPlanes(const CmImage& input, CmImage& output, const NmPixels::SmTint& tint) const;
 
     const CmImage mMask;
     const std::uint8_t mRed, mGreen, mBlue, mOpacity;

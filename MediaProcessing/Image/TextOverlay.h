@@ -16,7 +16,7 @@
 
 namespace NmMediaProcessing {
 
-// What of it depends on the system: painting the text.
+// Paints the text, which is the part that depends on the system.
 class CmTextOverlayOS : public CmBaseOverlayTransformation {
 public:
     explicit CmTextOverlayOS(const SmOverlayPlacement& placement) : CmBaseOverlayTransformation(placement) {}
@@ -27,11 +27,13 @@ protected:
                             std::unique_ptr<ImImageOverlayTransformation>& overlay);
 
 private:
-    std::uint32_t GetFontHeight(const CmImage& target) const;
-    void PaintText(const std::string& text, const std::string& fontFace);
+    static constexpr std::uint8_t Background = 127;  // of red, green and blue: the key colour
 
-    CmImage mCanvas;                                // as large as the largest text needed so far
-    std::uint32_t mFontHeight = 0, mWrapWidth = 0;  // that it was painted with
+    // The text at the top left of a canvas as large as the largest one needed so far.
+    CmImage PaintText(const std::string& text, const std::string& fontFace);
+
+    std::uint32_t mFontHeight = 0, mWrapWidth = 0;
+    SmSize mCanvasSize{0, 0};
 };
 
 class CmTextOverlay : public CmTextOverlayOS {

@@ -1,0 +1,178 @@
+#include "MediaProcessing/Image/SemitransparentMaskOverlay.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "MediaProcessing/Image/PlaneRows.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+
+using NmError::CmIntegrityError;
+using NmPixels::SmPixel;
+using CmPlane = ImImageMemoryAllocation::CmPlane;
+using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
+
+namespace {
+
+// Weights of red, green and blue, and what is added.
+struct SmChannel {
+    double offset, red, green, blue;
+};
+using SmChannels = SmChannel[3];
+
+constexpr SmChannels RedFirst = {{0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+constexpr SmChannels BlueFirst = {{0, 0, 0, 1}, {0, 0, 1, 0}, {0, 1, 0, 0}};
+constexpr SmChannels JFIF = {
+    {0, 0.299, 0.587, 0.114}, {128, -0.168736, -0.331264, 0.5}, {128, 0.5, -0.418688, -0.081312}};
+constexpr SmChannels BT601 = {
+    {16, 0.256789, 0.504129, 0.097906}, {128, -0.148223, -0.290992, 0.439215}, {128, 0.439215, -0.367789, -0.071426}};
+constexpr SmChannels FullRange = {{0, 0.299, 0.587, 0.114}, {128, -0.169, -0.331, 0.5}, {128, 0.5, -0.419, -0.081}};
+
+// Null for frames that have no tint.
+const SmChannels* FindChannels(const CmImage& frame) {
+    switch (frame.GetColorFormat()) {
+        case SmColorFormat::RGB24:
+        case SmColorFormat::RGB32:
+        case SmColorFormat::RGBA:
+            return &RedFirst;
+        case SmColorFormat::BGR24:
+        case SmColorFormat::BGR32:
+        case SmColorFormat::BGRA:
+            return &BlueFirst;
+        case SmColorFormat::NV12:
+            return nullptr;
+        default:
+            break;
+    }
+    switch (frame.GetAttributes().subColorFormat) {
+        case SmSubColorFormat::JFIF:
+            return &JFIF;
+        case SmSubColorFormat::BT601:
+            return &BT601;
+        case SmSubColorFormat::FullRange:
+            return &FullRange;
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+CmSemitransparentMaskOverlay::CmSemitransparentMaskOverlay(const CmImage& mask, std::uint8_t red, std::uint8_t green,
+                                                           std::uint8_t blue, std::uint8_t opacity)
+    : CmBaseOverlayTransformation(SmOverlayPlacement()),
+      mMask(mask),
+      mRed(red),
+      mGreen(green),
+      mBlue(blue),
+      mOpacity(opacity) {}
+
+std::unique_ptr<ImImageOverlayTransformation> CmSemitransparentMaskOverlay::CloneOverlay() const {
+    return ReleaseClone(std::make_unique<CmSemitransparentMaskOverlay>(mMask, mRed, mGreen, mBlue, mOpacity));
+}
+
+NmPixels::SmTint CmSemitransparentMaskOverlay::GetTint(const CmImage& frame) const {
+    const CmStandardImageAttributes &image = frame.GetAttributes(), &mask = mMask.GetAttributes();
+    if (image.interlacing != SmInterlacing::Progressive || mask.interlacing != SmInterlacing::Progressive)
+        NM_THROW(CmIntegrityError, "Mask cannot be interlaced and cannot be applied to interlaced images", 2);
+    if (!(image.orientation == mask.orientation))
+        NM_THROW(CmIntegrityError, "Image and mask do not agree on orientation", 2);
+    if (!mMask.IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+    const SmChannels* const channels = FindChannels(frame);
+    if (channels == nullptr) NM_THROW(CmIntegrityError, "Mask cannot be applied to the given color format", 2);
+    NmPixels::SmTint tint{(255u - mOpacity) * 65536u / 255u, {0, 0, 0, mOpacity}};
+    for (int i = 0; i < 3; ++i) {
+        const SmChannel& channel = (*channels)[i];
+        const double value = channel.offset + channel.red * mRed + channel.green * mGreen + channel.blue * mBlue;
+        tint.colour[i] = static_cast<std::uint8_t>(value * mOpacity / 255 + 0.499);
+    }
+    return tint;
+}
+
+void CmSemitransparentMaskOverlay::Execute(CmImage& image) {
+    // Shared pixels would be copied first: a new image takes less.
+    if (image.IsShared()) return CmBaseImageTransformation::Execute(image);
+    TintPlanes(image, image, GetTint(image));
+}
+
+void CmSemitransparentMaskOverlay::Execute(const CmImage& input, CmImage& output) {
+    if (&input == &output) return Execute(output);
+    const NmPixels::SmTint tint = GetTint(input);
+    output.ResetIfShared();
+    output.Allocate(input.GetWidth(), input.GetHeight(), input.GetColorFormat());
+    output.CopyDescription(input);
+    TintPlanes(input, output, tint);
+}
+
+namespace {
+
+constexpr std::uint32_t NoCell = UINT32_MAX;
+
+// The mask column of each sample of a row.
+std::vector<std::uint32_t> GetColumns(std::uint32_t width, std::uint32_t cells, bool isPacked) {
+    std::vector<std::uint32_t> columns(width);
+    if (!isPacked) {
+        for (const std::uint32_t group : {8u, 4u, 2u}) {
+            if ((width + group - 1) / group != cells) continue;
+            const std::uint32_t end = width / group * group;
+            for (std::uint32_t x = 0; x < width; ++x) columns[x] = x < end ? x / group : NoCell;
+            return columns;
+        }
+        // Chroma of half the width under a mask as wide as luma.
+        if (width != cells && (width == cells / 2 || width == (cells + 1) / 2)) {
+            for (std::uint32_t x = 0; x < width; ++x) columns[x] = 2 * x;
+            return columns;
+        }
+    }
+    for (std::uint32_t x = 0; x < width; ++x) columns[x] = x * cells / width;
+    return columns;
+}
+
+void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlane& target, SmPixel pixel,
+               const NmPixels::SmTint& tint) {
+    const NmPixels::SmSource from = ToPixelRows(source, pixel);
+    const NmPixels::SmTarget to = ToPixelRows(target, pixel);
+    const auto cellRows = static_cast<std::uint32_t>(mask.height);
+    const std::vector<std::uint32_t> columns =
+        GetColumns(to.width, static_cast<std::uint32_t>(mask.width), pixel != SmPixel::One);
+    std::vector<std::uint8_t> marks(to.width);
+    // All rows under the same cells at once.
+    for (std::uint32_t begin = 0, end; begin < to.height; begin = end) {
+        const std::uint32_t row = begin * cellRows / to.height;
+        end = ((row + 1) * to.height + cellRows - 1) / cellRows;
+        const std::uint8_t* const cells = mask.GetPixelAddress(0, row);
+        std::transform(columns.begin(), columns.end(), marks.begin(), [&](std::uint32_t column) {
+            return column == NoCell ? std::uint8_t{0} : cells[column * mask.pixelStride];
+        });
+        const std::uint32_t rows = end - begin;
+        NmPixels::Tint({from.Row(begin), from.step, from.width, rows}, {marks.data(), 0, to.width, rows},
+                       {to.Row(begin), to.step, to.width, rows}, pixel, tint);
+    }
+}
+
+}  // namespace
+
+void CmSemitransparentMaskOverlay::TintPlanes(const CmImage& input, CmImage& output,
+                                              const NmPixels::SmTint& tint) const {
+    const CmPlane& mask = mMask.Allocator().GetPlane(0);
+    const SmColorFormat format = output.GetColorFormat();
+    for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
+        const CmWriteablePlane& target = output.Allocator().GetWriteablePlane(i);
+        const CmPlane& source = input.Allocator().GetPlane(i);
+        if (IsYCbCrOrGray(format)) {
+            TintPlane(mask, source, target, SmPixel::One, {tint.weight, {tint.colour[i]}});
+            continue;
+        }
+        // The byte without meaning is blended along, alpha is not.
+        const bool hasAlpha = format == SmColorFormat::RGBA || format == SmColorFormat::BGRA;
+        const SmPixel pixel = hasAlpha                  ? SmPixel::ThreeOfFour
+                              : target.pixelStride == 4 ? SmPixel::Four
+                                                        : SmPixel::Three;
+        TintPlane(mask, source, target, pixel, tint);
+    }
+}
+
+}  // namespace NmMediaProcessing

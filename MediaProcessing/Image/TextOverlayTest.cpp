@@ -1,0 +1,119 @@
+#include "MediaProcessing/Image/TextOverlay.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "MediaProcessing/Image/ImageTesting.h"
+
+using namespace NmMediaProcessing;
+using enum SmColorFormat;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr std::uint8_t Blank = 50;
+
+CmImage MakeBlank(std::uint64_t width, std::uint64_t height) {
+    CmImage image;
+    image.Allocate(width, height, Gray);
+    const auto& plane = image.Allocator().GetWriteablePlane(0);
+    std::fill_n(plane.GetData(), plane.GetDataSize(), Blank);
+    image.GetAttributes().subColorFormat = SmSubColorFormat::JFIF;
+    return image;
+}
+
+constexpr std::uint32_t LeftTop = AlignLeft | AlignTop;
+
+Bytes Draw(CmTextOverlay& overlay, CmImage image) {
+    overlay.Execute(image);
+    return BytesOf(image.Allocator().GetPlane(0));
+}
+Bytes Draw(const std::string& text, const CmImage& image, const SmOverlayPlacement& placement) {
+    CmTextOverlay overlay(text, placement, "");
+    return Draw(overlay, image);
+}
+
+std::ptrdiff_t CountWhite(const Bytes& pixels) { return std::count(pixels.begin(), pixels.end(), 255); }
+
+TEST(TextOverlay, DrawsWhiteLettersWithABlackShadowAndNoBackground) {
+    CmTextOverlay overlay(
+        "Gr\xC3\xBC\xC3\x9F"
+        "e \xD0\x96 \xD9\x83 \xFF",
+        SmOverlayPlacement(), "");
+    const CmImage image = MakeBlank(200, 60);
+    CmImage output;
+    overlay.Execute(image, output);
+    const Bytes pixels = BytesOf(output.Allocator().GetPlane(0)), before = BytesOf(image.Allocator().GetPlane(0));
+    EXPECT_EQ(std::count(before.begin(), before.end(), Blank), 200 * 60);
+    for (const std::uint8_t value : {std::uint8_t{0}, std::uint8_t{255}})
+        EXPECT_GT(std::count(pixels.begin(), pixels.end(), value), 100) << int(value);
+    EXPECT_TRUE(std::all_of(pixels.begin(), pixels.end(), [](int v) { return v == 0 || v == 255 || v == Blank; }));
+
+    overlay.SetText("");
+    overlay.Execute(image, output);
+    EXPECT_EQ(BytesOf(output.Allocator().GetPlane(0)), before);
+    EXPECT_EQ(Draw(overlay, image), before);
+}
+
+TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
+    const std::string text = "Two words, one ofwhichistoolongforanyline, and more of them";
+    const auto whiteOf = [&](const CmImage& image, std::uint32_t flags) {
+        return static_cast<double>(CountWhite(Draw(text, image, SmOverlayPlacement(flags))));
+    };
+    const double white = whiteOf(MakeBlank(700, 50), LeftTop);
+    EXPECT_GT(white, 500);
+    // Letters that touch in one line may not do so in another.
+    const double tolerance = white / 50;
+    CmImage narrow = MakeBlank(110, 300), turned = MakeBlank(300, 110);
+    EXPECT_NEAR(whiteOf(narrow, AlignRight), white, tolerance);
+    narrow.GetAttributes().pixelAspectRatio = 0.5;  // The letters become twice as wide.
+    EXPECT_NEAR(whiteOf(narrow, AlignLeft), 2 * white, 2 * tolerance);
+    turned.GetAttributes().orientation.quarterTurns = 1;
+    EXPECT_NEAR(whiteOf(turned, 0), white, tolerance);
+}
+
+TEST(TextOverlay, IsPaintedAnewWhenTextOrFrameChange) {
+    const std::string text = "A line that fills the frame";
+    for (const std::uint32_t flags : {LeftTop, LeftTop | ScaleWithImage}) {
+        SmOverlayPlacement placement(flags);
+        placement.scalingFactor = 0.1;
+        CmTextOverlay overlay("Other", placement, "");
+        Draw(overlay, MakeBlank(300, 200));
+        overlay.SetText(text);
+        for (const auto& [width, height] : {std::pair{300, 200}, {100, 200}, {300, 200}, {300, 400}})
+            EXPECT_EQ(Draw(overlay, MakeBlank(width, height)), Draw(text, MakeBlank(width, height), placement))
+                << width << "x" << height << ", flags " << flags;
+    }
+}
+
+// Fonts have whole sizes, so a line may lack a pixel.
+TEST(TextOverlay, LinesAreAsHighAsAskedFor) {
+    SmOverlayPlacement placement(LeftTop | ScaleWithImage);
+    placement.scalingFactor = 0.05;
+    for (const auto& [imageHeight, lineHeight] : {std::pair{480, 24}, {1080, 54}, {200, 12}}) {
+        const auto findFirstRow = [&, size = imageHeight](const std::string& text) {
+            const Bytes pixels = Draw(text, MakeBlank(size, size), placement);
+            return (std::find(pixels.begin(), pixels.end(), 255) - pixels.begin()) / size;
+        };
+        EXPECT_NEAR(findFirstRow("\nH") - findFirstRow("H"), lineHeight - 0.5, 0.5) << imageHeight;
+    }
+}
+
+TEST(TextOverlay, ThreadsPaintSideBySide) {
+    const CmImage image = MakeBlank(300, 50);
+    const auto textOf = [](int i) { return "Camera " + std::to_string(i); };
+    std::vector<Bytes> expected;
+    for (int i = 0; i < 8; ++i) expected.push_back(Draw(textOf(i), image, SmOverlayPlacement()));
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&, i, own = CmImage(image)] {
+            for (int k = 0; k < 20; ++k) EXPECT_EQ(Draw(textOf(i), own, SmOverlayPlacement()), expected[i]);
+        });
+}
+
+}  // namespace
