@@ -31,9 +31,16 @@ public:
     CmEventState(const CmEventState&) = delete;
     CmEventState& operator=(const CmEventState&) = delete;
 
-    void Set();
+    void Set() {
+        std::uint64_t state = mState.load(std::memory_order_acquire);
+        if (!IsAlone(state) || !mState.compare_exchange_strong(state, state | SetBit)) SetForOthers();
+    }
     // True when it was set.
-    bool Reset();
+    bool Reset() {
+        std::uint64_t state = mState.load(std::memory_order_acquire);
+        if (!IsAlone(state) || !mState.compare_exchange_strong(state, state & ~SetBit)) return ResetForOthers();
+        return (state & SetBit) != 0;
+    }
     // Whether a wait would end now; it counts as that wait.
     bool Take() { return mAutoReset ? Reset() : (mState.load(std::memory_order_acquire) & SetBit) != 0; }
     // False when the deadline passed.
@@ -49,6 +56,10 @@ private:
     static constexpr std::uint64_t SetBit = 1, MirroredBit = 2, OneRelease = 4, ReleasesMask = 0xFFFFFFFC,
                                    OneWaiter = std::uint64_t{1} << 32;
 
+    // Nobody waits and no mirror follows: a change of the set bit is all there is to do.
+    static bool IsAlone(std::uint64_t state) { return state < OneWaiter && !(state & MirroredBit); }
+    void SetForOthers();
+    bool ResetForOthers();
     std::uint64_t AfterSet(std::uint64_t state) const;
     // Answers the bits that changed.
     template <class Next>

@@ -38,12 +38,14 @@ protected:
     void Enlist(SmWaiter& waiter);
     // Sleeps until the waiter is woken; false when the deadline passed first, and then it is off the list.
     bool Sleep(SmWaiter& waiter, const CmDeadline& deadline);
-    void SignalOldest();
+    // Takes the oldest waiter off the list, to be woken; null when there is none.
+    SmWaiter* TakeOldest() { return mOldest.load(std::memory_order_acquire) != nullptr ? TakeOldestListed() : nullptr; }
     void SignalAll();
+    static void Wake(SmWaiter& waiter);
 
 private:
+    SmWaiter* TakeOldestListed();
     void TakeOff(SmWaiter& waiter) NM_REQUIRES(mLock);
-    static void Wake(SmWaiter& waiter);
 
 protected:
     CmPlainLock mLock;
@@ -53,6 +55,32 @@ protected:
 
 class CmConditionVariable : public CmConditionVariableOS {
 public:
+    // Wakes what it collected when it goes. Declared before the guard of the mutex, it lets the woken threads find that
+    // free; and it touches neither mutex nor condition variable then, which may be gone.
+    class CmWakeUps {
+    public:
+        CmWakeUps() = default;
+        ~CmWakeUps() {
+            while (mFirst != nullptr) {
+                SmWaiter* const next = mFirst->next;  // read before the waiter goes
+                Wake(*mFirst);
+                mFirst = next;
+            }
+        }
+        CmWakeUps(const CmWakeUps&) = delete;
+        CmWakeUps& operator=(const CmWakeUps&) = delete;
+        // Signals the variable, but later.
+        void Signal(CmConditionVariable& variable) {
+            if (SmWaiter* const waiter = variable.TakeOldest()) {
+                waiter->next = mFirst;
+                mFirst = waiter;
+            }
+        }
+
+    private:
+        SmWaiter* mFirst = nullptr;
+    };
+
     // The caller holds the mutex, once, and holds it again afterwards.
     void Wait(CmMutex& mutex) NM_REQUIRES(mutex);
     // False on time-out. The span counts as for CmCondition.
@@ -62,7 +90,7 @@ public:
 
     // Wakes the thread that has waited longest, if any.
     void Signal() {
-        if (mOldest.load(std::memory_order_acquire) != nullptr) SignalOldest();
+        if (SmWaiter* const waiter = TakeOldest()) Wake(*waiter);
     }
     // Wakes all threads that wait at that moment.
     void Broadcast() {

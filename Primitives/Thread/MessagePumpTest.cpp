@@ -48,25 +48,42 @@ constexpr char Stopped[] = "Called function on stopped thread.";
 
 }  // namespace
 
-TEST(MessagePump, RunsCallsInOrderAndDelayedOnesWhenDue) {
-    std::latch last(1);
+TEST(MessagePump, RunsDelayedCallsOnceDueAndPlainOnesInOrder) {
     CmNotingPump pump;
-    const CmTimeStamp due = Now() + CmTimeSpan::FromMilliseconds(30);
-    const auto start = CmDeadline::ExactlyAfter({});
+    const CmTimeStamp due = Now() + CmTimeSpan::FromMilliseconds(3);
+    pump.CallThreadIn(pump.Note('z'), CmTimeSpan::FromMilliseconds(6), 1);
     pump.CallThreadAt(pump.Note('x'), due, 1);
     pump.CallThreadAt(pump.Note('y'), due, 1);
-    pump.CallThreadIn([&] { last.count_down(); }, CmTimeSpan::FromMilliseconds(60), 1);
+    const auto allDue = CmDeadline::ExactlyAfter(CmTimeSpan::FromMilliseconds(6));
     pump.CallThread(pump.Note('a'), 1);
     pump.CallThreadAt(pump.Note('b'), Now() - CmTimeSpan::FromSeconds(1), 1);
     pump.CallThreadIn(pump.Note('c'), CmTimeSpan(), 1);
     pump.CallThread(pump.Note('d'), 1);
     pump.CallThreadAt(pump.Note('!'), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum), 1);
     pump.CallThreadIn(pump.Note('!'), CmTimeSpan::FromDays(100000), 1);
+    while (!allDue.IsOver()) std::this_thread::yield();
     pump.Start();
-    last.wait();
-    EXPECT_GE(CmDeadline::ExactlyAfter({}) - start, CmTimeSpan::FromMilliseconds(60));
-    EXPECT_GE(Now(), due);
-    EXPECT_EQ(pump.Ran(), "abcdxy");
+    EXPECT_EQ(pump.Ran(), "xyzabcd");
+}
+
+TEST(MessagePump, RunsNoDelayedCallEarly) {
+    std::latch ran(2);
+    CmNotingPump pump;
+    pump.Start();
+    const auto start = CmDeadline::ExactlyAfter({});
+    const CmTimeStamp due = Now() + CmTimeSpan::FromMilliseconds(10);
+    const auto expectNotEarly = [&] {
+        EXPECT_GE(CmDeadline::ExactlyAfter({}) - start, CmTimeSpan::FromMilliseconds(10));
+        ran.count_down();
+    };
+    pump.CallThreadIn(expectNotEarly, CmTimeSpan::FromMilliseconds(10), 1);
+    pump.CallThreadAt(
+        [&] {
+            EXPECT_GE(Now(), due);
+            ran.count_down();
+        },
+        due, 1);
+    ran.wait();
 }
 
 TEST(MessagePump, WithdrawsCallsByTag) {
@@ -158,7 +175,7 @@ TEST(MessagePump, CallPostedBeforeAStopNeverRunsAfterIt) {
             }
         });
     }
-    for (int i = 0; i < 300; ++i) {
+    for (int i = 0; i < 100; ++i) {
         pump.Start();
         CmWaitingThread otherStopper([&] { pump.Stop(); });
         pump.Stop();

@@ -27,9 +27,10 @@ void CmThreadPool::Start(std::size_t threads) {
 
 void CmThreadPool::Assign(ImThreadPoolTask* task, bool deleteWhenDone) {
     try {
+        CmConditionVariable::CmWakeUps next;
         const CmScopedMutexLock lock(mLock);
         mEntries.push_back({task, deleteWhenDone});
-        mWake.Signal();
+        next.Signal(mWake);
     } catch (const NmError::CmError& error) {
         NM_THROW(CmThreadPoolError, "Error assigning task to thread pool!", 2, error);
     }

@@ -52,9 +52,10 @@ public:
     // False when the queue is full.
     bool Enqueue(const T& item) {
         try {
+            CmWakeUps next;
             const CmScopedMutexLock lock(mMutex);
             if (IsFull()) return false;
-            Append(item);
+            Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
@@ -64,6 +65,7 @@ public:
     // As Enqueue, but the first queued item that equals the new one is replaced by it, in place.
     bool EnqueueUnique(const T& item) {
         try {
+            CmWakeUps next;
             const CmScopedMutexLock lock(mMutex);
             if (IsFull()) return false;
             for (T& queued : mItems) {
@@ -71,7 +73,7 @@ public:
                 queued = item;
                 return true;
             }
-            Append(item);
+            Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
@@ -81,10 +83,11 @@ public:
     // Waits while the queue is full; false when cancelled.
     bool EnqueueBlocking(const T& item) {
         try {
+            CmWakeUps next;
             const CmScopedMutexLock lock(mMutex);
             while (!mCancelled && IsFull()) mNotFull.Wait(mMutex);
             if (mCancelled) return false;
-            Append(item);
+            Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error enqueuing element (blocking)!", 4, error);
@@ -94,9 +97,10 @@ public:
     // False when the queue is empty.
     bool Dequeue(T& out) {
         try {
+            CmWakeUps next;
             const CmScopedMutexLock lock(mMutex);
             if (mItems.empty()) return false;
-            RemoveOldest(out);
+            RemoveOldest(out, next);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error dequeuing element!", 5, error);
@@ -140,37 +144,41 @@ public:
     }
 
 private:
-    // Wakes the next in turn, if anybody waits for what there is now. Whoever was woken and leaves does this on every
-    // way out: with a wake-up kept, the others would sleep beside a full or an empty queue.
+    using CmWakeUps = CmConditionVariable::CmWakeUps;
+
+    // Wakes the next in turn, if anybody waits for what there is now. Whoever was woken does this on every way out of a
+    // change: with a wake-up kept, the others would sleep beside a full or an empty queue.
     class CmPassOn {
     public:
-        explicit CmPassOn(CmThreadQueue& queue) : mQueue(queue) {}
+        CmPassOn(CmThreadQueue& queue, CmWakeUps& next) : mQueue(queue), mNext(next) {}
         ~CmPassOn() NM_NO_LOCK_CHECK {  // stands in functions that hold the lock
-            if (!mQueue.mItems.empty()) mQueue.mNotEmpty.Signal();
-            if (!mQueue.IsFull()) mQueue.mNotFull.Signal();
+            if (!mQueue.mItems.empty()) mNext.Signal(mQueue.mNotEmpty);
+            if (!mQueue.IsFull()) mNext.Signal(mQueue.mNotFull);
         }
 
     private:
         CmThreadQueue& mQueue;
+        CmWakeUps& mNext;
     };
 
     bool IsFull() const NM_REQUIRES(mMutex) { return mItems.size() >= mMaxSize; }
-    void Append(const T& item) NM_REQUIRES(mMutex) {
-        const CmPassOn passOn(*this);
+    void Append(const T& item, CmWakeUps& next) NM_REQUIRES(mMutex) {
+        const CmPassOn passOn(*this, next);
         mItems.push_back(item);
     }
-    void RemoveOldest(T& out) NM_REQUIRES(mMutex) {
-        const CmPassOn passOn(*this);
+    void RemoveOldest(T& out, CmWakeUps& next) NM_REQUIRES(mMutex) {
+        const CmPassOn passOn(*this, next);
         out = std::move(mItems.front());
         mItems.pop_front();
     }
 
     bool DequeueUntil(T& out, const CmDeadline& deadline) {
+        CmWakeUps next;
         const CmScopedMutexLock lock(mMutex);
         bool inTime = true;
         while (!mCancelled && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
         if (mCancelled || mItems.empty()) return false;
-        RemoveOldest(out);
+        RemoveOldest(out, next);
         return true;
     }
 

@@ -57,7 +57,7 @@ std::uint64_t CmEventState::AfterSet(std::uint64_t state) const {
     return state | SetBit;
 }
 
-void CmEventState::Set() {
+void CmEventState::SetForOthers() {
     const void* const word = &mState;
     const int wakes = mAutoReset ? 1 : INT_MAX;
     const std::uint64_t changed = Change([this](std::uint64_t state) { return AfterSet(state); });
@@ -65,7 +65,7 @@ void CmEventState::Set() {
     if (changed & ReleasesMask) FutexWake(word, wakes);
 }
 
-bool CmEventState::Reset() {
+bool CmEventState::ResetForOthers() {
     return (Change([](std::uint64_t state) { return state & ~SetBit; }) & SetBit) != 0;
 }
 

@@ -46,15 +46,11 @@ bool CmConditionVariableOS::Sleep(SmWaiter& waiter, const CmDeadline& deadline) 
     return true;
 }
 
-void CmConditionVariableOS::SignalOldest() {
-    SmWaiter* oldest;
-    {
-        const CmScopedPlainLock lock(mLock);
-        oldest = mOldest.load(std::memory_order_relaxed);
-        if (oldest == nullptr) return;
-        TakeOff(*oldest);
-    }
-    Wake(*oldest);
+CmConditionVariableOS::SmWaiter* CmConditionVariableOS::TakeOldestListed() {
+    const CmScopedPlainLock lock(mLock);
+    SmWaiter* const oldest = mOldest.load(std::memory_order_relaxed);
+    if (oldest != nullptr) TakeOff(*oldest);
+    return oldest;
 }
 
 void CmConditionVariableOS::SignalAll() {
