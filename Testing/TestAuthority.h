@@ -8,15 +8,14 @@
 #include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
-#include <unistd.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <string>
 #include <vector>
+
+#include "Testing/TemporaryFolder.h"
 
 namespace NmTesting {
 
@@ -105,31 +104,14 @@ private:
     SmX509 mCertificate;
 };
 
-// A file that vanishes with the object.
-class CmTemporaryFile {
-public:
-    explicit CmTemporaryFile(const std::string& content) {
-        std::string path = std::filesystem::temp_directory_path() / "test-XXXXXX";
-        const int descriptor = mkstemp(path.data());
-        if (descriptor < 0) throw std::runtime_error("no temporary file");
-        close(descriptor);
-        mPath = path;
-        std::ofstream(mPath) << content;
-    }
-    ~CmTemporaryFile() { std::filesystem::remove(mPath); }
-    CmTemporaryFile(const CmTemporaryFile&) = delete;
-    CmTemporaryFile& operator=(const CmTemporaryFile&) = delete;
-    const std::string& GetPath() const { return mPath; }
-
-private:
-    std::string mPath;
-};
-
 // The only authority that this process trusts. Ask for it before the process makes its first TLS connection.
 inline const CmTestAuthority& TrustedAuthority() {
     static const CmTestAuthority authority;
-    static const CmTemporaryFile file(authority.GetPEM());
-    [[maybe_unused]] static const int done = setenv("SSL_CERT_FILE", file.GetPath().c_str(), 1);
+    static const CmTemporaryFolder folder;
+    [[maybe_unused]] static const int done = [] {
+        WriteText(folder / "authority.pem", authority.GetPEM());
+        return setenv("SSL_CERT_FILE", (folder / "authority.pem").c_str(), 1);
+    }();
     return authority;
 }
 

@@ -44,6 +44,9 @@ public:
     std::uint32_t GetMode() const { return mMode.load(std::memory_order_relaxed); }
     // Throws NmError::CmSystemError; the mode is then as before.
     void SetMode(std::uint32_t mode);
+    // For waits outside the system's own calls; negative when there is no limit.
+    NmTimeStamp::CmTimeSpan GetReceiveTimeout() const { return NmTimeStamp::CmTimeSpan::FromMilliseconds(mTimeout); }
+    void SetReceiveTimeout(std::int64_t milliseconds) { mTimeout = milliseconds > 0 ? milliseconds : -1; }
 
 private:
     static constexpr std::uint32_t ClosedBit = 0x80000000;
@@ -55,12 +58,12 @@ private:
     const int mDescriptor;
     std::atomic<std::uint32_t> mUses{0};  // and ClosedBit
     std::atomic<std::uint32_t> mMode{1};  // 1 blocking, 2 non-blocking
+    std::atomic<std::int64_t> mTimeout{-1};
 };
 
 // The activity that occurred, as poll tells it; 0 on time-out.
 short WaitForDescriptor(int descriptor, short activity, const NmThread::CmDeadline& deadline);
-// The socket's own limits for a read and a write that wait; negative when there is none.
-NmTimeStamp::CmTimeSpan GetReceiveTimeout(int descriptor);
+// The socket's own limit for a write that waits; negative when there is none.
 NmTimeStamp::CmTimeSpan GetSendTimeout(int descriptor);
 // Waits until the socket takes more bytes. False when the peer took none for the time given.
 bool WaitForProgress(int descriptor, NmTimeStamp::CmTimeSpan timeout);

@@ -40,13 +40,6 @@ std::string GetLastErrorText() {
     return " (WSA socket error code: " + code + ")";
 }
 
-// As recv; when it blocks, EAGAIN is the time-out.
-int ReceiveSecure(CmWinSSLBase& session, int descriptor, void* buffer, int count, bool blocking) {
-    const int received = session.Receive(buffer, count, CmTimeSpan());
-    if (received >= 0 || errno != EAGAIN || !blocking) return received;
-    return session.Receive(buffer, count, GetReceiveTimeout(descriptor));
-}
-
 template <class Value>
 bool SetOption(const CmSharedDescriptor& socket, int level, int option, const Value& value) {
     return setsockopt(socket.Get(), level, option, &value, sizeof value) == 0;
@@ -84,9 +77,10 @@ std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std:
         if (count == 0) return 0;
         const SmUse use(*mSocket);
         CmWinSSLBase* const session = GetSession(use.Get());
-        const auto received = session != nullptr
-                                  ? ReceiveSecure(*session, use.Get(), buffer, WithinInt(count), blocking)
-                                  : ReceivePlain(use.Get(), buffer, count, blocking);
+        const auto received =
+            session != nullptr
+                ? session->Receive(buffer, WithinInt(count), blocking ? mSocket->GetReceiveTimeout() : CmTimeSpan())
+                : ReceivePlain(use.Get(), buffer, count, blocking);
         if (received > 0) return static_cast<std::size_t>(received);
         if (received == 0) NM_THROW(CmSocketError, "Disconnected by other end!", 1);
         if (errno == EAGAIN && !blocking) return 0;
@@ -106,7 +100,7 @@ ssize_t CmStreamSocketConnection::ReceivePlain(int descriptor, void* buffer, std
         if (received >= 0) return received;
         if (errno == EINTR) continue;
         if (errno != EAGAIN || systemWaits || !blocking) return -1;
-        if (WaitForDescriptor(descriptor, POLLIN, CmDeadline::After(GetReceiveTimeout(descriptor))) == 0) {
+        if (WaitForDescriptor(descriptor, POLLIN, CmDeadline::After(mSocket->GetReceiveTimeout())) == 0) {
             errno = EAGAIN;
             return -1;
         }
@@ -198,6 +192,7 @@ void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
     const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};
     if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVTIMEO, limit))
         NM_THROW(CmSocketError, "Error in setting Timeout for receive!", 20);
+    mSocket->SetReceiveTimeout(milliseconds);
     if (!SetOption(*mSocket, SOL_SOCKET, SO_SNDTIMEO, limit))
         NM_THROW(CmSocketError, "Error in setting Timeout for send!", 21);
 }

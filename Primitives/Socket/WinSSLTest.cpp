@@ -14,7 +14,7 @@
 using namespace NmSocket;
 using NmTesting::CmDescriptor;
 using NmTesting::CmProgram;
-using NmTesting::CmTemporaryFile;
+using NmTesting::CmTemporaryFolder;
 using NmTimeStamp::CmTimeSpan;
 
 namespace {
@@ -245,11 +245,12 @@ TEST(ClientSession, OneDeadlineEndsAHandshakeThatDrips) {
 }
 
 TEST(ClientSession, TalksToOpenSSL) {
-    const CmTemporaryFile certificate(authority.Issue({.names = {"localhost"}}));
+    const CmTemporaryFolder folder;
+    NmTesting::WriteText(folder / "server.pem", authority.Issue({.names = {"localhost"}}));
     for (const std::string version : {"-tls1_2", "-tls1_3"}) {
         SCOPED_TRACE(version);
         CmProgram server(
-            {"openssl", "s_server", "-accept", "127.0.0.1:0", "-cert", certificate.GetPath(), version, "-msg"});
+            {"openssl", "s_server", "-accept", "127.0.0.1:0", "-cert", folder / "server.pem", version, "-msg"});
         server.ReadUntil("ACCEPT 127.0.0.1:");
         const auto port = static_cast<std::uint16_t>(std::stoi(server.ReadUntil("\n")));
         CmStreamSocketClient client;
@@ -276,10 +277,11 @@ TEST(ClientSession, TalksToOpenSSL) {
 }
 
 TEST(ServerSession, TalksToOpenSSL) {
-    const CmTemporaryFile trusted(authority.GetPEM());
+    const CmTemporaryFolder folder;
+    NmTesting::WriteText(folder / "authority.pem", authority.GetPEM());
     const NmTesting::CmListener listener;
     CmProgram client({"openssl", "s_client", "-connect", "127.0.0.1:" + std::to_string(listener.GetPort()), "-CAfile",
-                      trusted.GetPath(), "-verify_return_error", "-verify_hostname", "localhost"});
+                      folder / "authority.pem", "-verify_return_error", "-verify_hostname", "localhost"});
     CmStreamSocketConnection connection = AcceptFrom(listener, SmLink::Secure);
     client.Write("hello\n");
     char text[6];

@@ -17,6 +17,7 @@ namespace NmSocket {
 void CloseDescriptor(int descriptor) { close(descriptor); }
 
 void CmSharedDescriptor::Close() {
+    if (mDescriptor == InvalidDescriptor) return;
     const bool first = (mUses.fetch_or(ClosedBit) & ClosedBit) == 0;
     if (first) shutdown(mDescriptor, SHUT_RDWR);
     for (std::uint32_t uses = mUses; uses != ClosedBit; uses = mUses) mUses.wait(uses);
@@ -42,15 +43,14 @@ short WaitForDescriptor(int descriptor, short activity, const CmDeadline& deadli
     }
 }
 
-static CmTimeSpan GetTimeout(int descriptor, int option) {
+CmTimeSpan GetSendTimeout(int descriptor) {
     timeval limit{};
     socklen_t length = sizeof limit;
-    if (getsockopt(descriptor, SOL_SOCKET, option, &limit, &length) != 0 || (limit.tv_sec == 0 && limit.tv_usec == 0))
+    if (getsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &limit, &length) != 0 ||
+        (limit.tv_sec == 0 && limit.tv_usec == 0))
         return CmTimeSpan::FromMilliseconds(-1);
     return CmTimeSpan::FromMilliseconds(limit.tv_sec * 1000 + limit.tv_usec / 1000);
 }
-CmTimeSpan GetReceiveTimeout(int descriptor) { return GetTimeout(descriptor, SO_RCVTIMEO); }
-CmTimeSpan GetSendTimeout(int descriptor) { return GetTimeout(descriptor, SO_SNDTIMEO); }
 
 bool WaitForProgress(int descriptor, CmTimeSpan timeout) {
     // A socket becomes writable only when a third of its buffer is free, which a slow peer may take long to reach.
