@@ -24,7 +24,6 @@ namespace {
 
 constexpr std::size_t MostConnections = 512;
 constexpr int Backlog = 1000;
-constexpr CmTimeSpan HandshakeTimeout = CmTimeSpan::FromSeconds(10);
 
 int OpenOne(const addrinfo& address, bool reusePort) {
     CmNewSocket made(address);
@@ -242,7 +241,7 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
         CmStreamSocketConnection connection(accepted, peer);
         if (mCertificate == nullptr) return &mConnections.emplace_back(connection);
         connection.StartSSLServerSide(mCertificate);
-        mHandshaking.push_back({connection, CmDeadline::After(HandshakeTimeout), POLLIN});
+        mHandshaking.push_back({connection, CmDeadline::After(mHandshakeTimeout), POLLIN});
     }
     return nullptr;
 }

@@ -29,7 +29,9 @@ public:
     // What ended a Listen.
     enum SmActivity : std::uint32_t { WokenUp = 0, TimedOut = 1, NewConnection = 2 };
 
-    CmStreamSocketServer() = default;
+    // A peer has that long for its handshake.
+    explicit CmStreamSocketServer(NmTimeStamp::CmTimeSpan handshakeTimeout = NmTimeStamp::CmTimeSpan::FromSeconds(10))
+        : mHandshakeTimeout(handshakeTimeout) {}
     ~CmStreamSocketServer() override;
     CmStreamSocketServer(const CmStreamSocketServer&) = delete;
     CmStreamSocketServer& operator=(const CmStreamSocketServer&) = delete;
@@ -66,6 +68,7 @@ private:
     CmStreamSocketConnection* ContinueHandshakes();
     CmStreamSocketConnection* AcceptPeer();
 
+    const NmTimeStamp::CmTimeSpan mHandshakeTimeout;
     bool mOpen = false;
     CmPortSockets mSockets;
     SmCertificatePtr mCertificate;  // null without TLS

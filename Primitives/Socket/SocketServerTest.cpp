@@ -1,0 +1,174 @@
+#include "Primitives/Socket/SocketServer.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "Primitives/Socket/ServerPeers.h"
+#include "Testing/Program.h"
+#include "Testing/Threads.h"
+
+using namespace NmSocket;
+using NmTesting::CmDescriptor;
+using NmTesting::ConnectTo;
+using NmTimeStamp::CmTimeSpan;
+
+namespace {
+
+constexpr CmTimeSpan NoLimit = CmTimeSpan::FromMilliseconds(-1);
+constexpr auto WokenUp = CmStreamSocketServer::WokenUp, TimedOut = CmStreamSocketServer::TimedOut,
+               NewConnection = CmStreamSocketServer::NewConnection;
+
+CmStreamSocketServer::SmActivity Listen(CmStreamSocketServer& server, CmTimeSpan timeout) {
+    CmStreamSocketServer::SmActivity activity;
+    const bool connected = server.Listen(timeout, activity) != nullptr;
+    EXPECT_EQ(connected, activity == NewConnection);
+    return activity;
+}
+
+std::future<bool> ConnectOverTLS(std::uint16_t port) {
+    return std::async(std::launch::async, [=] {
+        CmStreamSocketClient client;
+        client.EnableWinSSL(true, true, "localhost");
+        return CodesOf([&] { client.Connect(port, "127.0.0.1", NoLimit); }).empty();
+    });
+}
+
+}  // namespace
+
+TEST(SocketServer, ListensOnOnePortForAllFamilies) {
+    CmStreamSocketServer server;
+    const std::uint16_t port = server.Open(0, AF_UNSPEC, "", false);
+    std::list<int> descriptors;
+    server.GetDescriptors(descriptors);
+    CmStreamSocketClient client;
+    for (const char* host : {"127.0.0.1", "::1"}) {
+        if (descriptors.size() == 1 && host[0] == ':') GTEST_SKIP() << "this host has no IPv6";
+        client.Connect(port, host, NoLimit);
+        CmStreamSocketServer::SmActivity activity;
+        CmStreamSocketConnection* const connection = server.Listen(NoLimit, activity);
+        ASSERT_NE(connection, nullptr);
+        EXPECT_EQ(connection->GetRemoteAddress(), host);
+    }
+    EXPECT_EQ(server.GetDescriptor(), InvalidDescriptor);
+}
+
+TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {
+    CmStreamSocketServer first, second, third;
+    const std::uint16_t port = first.Open(0, AF_INET, "", false);
+    try {
+        second.Open(port, AF_UNSPEC, "", true);
+        ADD_FAILURE();
+    } catch (const CmSocketError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_EQ(error.GetMessage(),
+                  "Error opening stream socket server on port " + std::to_string(port) + " of IPv4!");
+    }
+    EXPECT_EQ(second.GetDescriptor(), InvalidDescriptor);
+    first.Close();
+    second.Open(port, AF_INET, "", true);
+    third.Open(port, AF_INET, "", true);
+}
+
+TEST(SocketServer, EachCancelEndsOneListen) {
+    CmStreamSocketServer server;
+    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{6});
+    server.Open(0, AF_UNSPEC, "", false);
+    EXPECT_EQ(Listen(server, CmTimeSpan()), TimedOut);
+    EXPECT_EQ(Listen(server, CmTimeSpan::FromMilliseconds(20)), TimedOut);
+    server.Cancel();
+    server.Cancel();
+    EXPECT_EQ(Listen(server, NoLimit), WokenUp);
+    EXPECT_EQ(Listen(server, NoLimit), WokenUp);
+    EXPECT_EQ(Listen(server, CmTimeSpan()), TimedOut);
+    NmTesting::CmWaitingThread listening([&] { EXPECT_EQ(Listen(server, NoLimit), WokenUp); });
+    listening.AwaitSleep();
+    server.Cancel();
+    listening.Join();
+    server.Close();
+    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{6});
+}
+
+TEST(SocketServer, FullServerLeavesPeersWaiting) {
+    AllowManyDescriptors();
+    CmStreamSocketServer server, other;
+    const std::uint16_t port = server.Open(0, AF_INET, "", false);
+    std::vector<CmDescriptor> peers;
+    CmStreamSocketServer::SmActivity activity;
+    CmStreamSocketConnection* last = nullptr;
+    for (int i = 0; i < 512; ++i) {
+        peers.push_back(ConnectTo(port));
+        last = server.Listen(NoLimit, activity);
+    }
+    EXPECT_EQ(Listen(server, CmTimeSpan()), TimedOut);
+    const CmDescriptor waiting = ConnectTo(port);
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 5}));
+    other.ReleaseConnection(last);
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 5}));
+    server.ReleaseConnection(last);
+    EXPECT_EQ(ReadToTheEnd(peers.back()), "");
+    EXPECT_EQ(Listen(server, NoLimit), NewConnection);
+}
+
+TEST(SocketServer, PeersThatShakeHandsDelayNobody) {
+    CmStreamSocketServer server;
+    const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
+    const CmDescriptor silent = ConnectTo(port), slow = ConnectTo(port);
+    EXPECT_EQ(send(slow.Get(), "\x16\x03\x01", 3, 0), 3);  // begins a record
+    auto honest = ConnectOverTLS(port);
+    EXPECT_EQ(Listen(server, NoLimit), NewConnection);
+    EXPECT_TRUE(honest.get());
+}
+
+TEST(SocketServer, FailedHandshakesAreReportedAndClosed) {
+    CmStreamSocketServer server(CmTimeSpan::FromMilliseconds(50));
+    const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
+    {
+        const CmDescriptor lying = ConnectTo(port);
+        EXPECT_EQ(send(lying.Get(), "GET / HTTP/1.1\r\n\r\n", 18, 0), 18);
+        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+        ReadToTheEnd(lying);
+    }
+    {
+        const CmDescriptor silent = ConnectTo(port);
+        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+        EXPECT_EQ(ReadToTheEnd(silent), "");
+    }
+    { const CmDescriptor gone = ConnectTo(port); }
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+}
+
+TEST(SocketServer, CertificateOfAnEarlierOpenIsNotKept) {
+    CmStreamSocketServer server;
+    const std::string unknown(40, '0');
+    EXPECT_THROW(server.Open(0, AF_UNSPEC, unknown, false), NmError::CmSystemError);
+    EXPECT_EQ(server.GetDescriptor(), InvalidDescriptor);
+    const std::uint16_t port = server.Open(0, AF_INET, StoredThumbprint(), false);
+    // Not without TLS because of a mistaken name.
+    EXPECT_THROW(server.Open(0, AF_INET, unknown, false), NmError::CmSystemError);
+    auto secure = ConnectOverTLS(port);
+    EXPECT_EQ(Listen(server, NoLimit), NewConnection);
+    EXPECT_TRUE(secure.get());
+    server.Open(0, AF_INET, "", false);
+    const CmDescriptor plain = ConnectTo(port);
+    EXPECT_EQ(Listen(server, NoLimit), NewConnection);
+}
+
+TEST(CertificateStore, HoldsOnlyCertificatesWithASecretKey) {
+    const std::string good = authority.Issue({.names = {"one"}}), open = authority.Issue({.names = {"two"}}),
+                      noKey = authority.GetPEM();
+    StoreCertificate("good.pem", good);
+    StoreCertificate("open.pem", open, std::filesystem::perms::owner_read | std::filesystem::perms::others_read);
+    StoreCertificate("nokey.pem", noKey);
+    StoreCertificate("damaged.pem", good.substr(good.size() / 2));
+    std::filesystem::create_directories(CertificateFolder() / "folder.pem");
+
+    NmTesting::CmProgram openssl(
+        {"openssl", "x509", "-noout", "-fingerprint", "-sha1", "-in", CertificateFolder() / "good.pem"});
+    std::string thumbprint = openssl.ReadAll();
+    thumbprint = thumbprint.substr(thumbprint.find('=') + 1);
+    std::erase_if(thumbprint, [](char c) { return c == ':' || c == '\n'; });
+    ASSERT_NE(FindCertificate(thumbprint), nullptr);
+    EXPECT_EQ(GetCertificateFriendlyName(*FindCertificate(thumbprint)), "");
+    EXPECT_EQ(FindCertificate(ThumbprintOf(open)), nullptr);
+}

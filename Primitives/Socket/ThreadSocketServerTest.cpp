@@ -1,0 +1,302 @@
+#include "Primitives/Socket/ThreadSocketServer.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include "Primitives/Socket/ServerPeers.h"
+#include "Testing/Threads.h"
+
+using namespace NmSocket;
+using NmTesting::CmDescriptor;
+using NmTesting::ConnectTo;
+using NmTimeStamp::CmTimeSpan;
+
+namespace {
+
+constexpr auto Blocking = CmThreadSocketConnection::Blocking, NonBlocking = CmThreadSocketConnection::NonBlocking;
+
+// Answers everything with the same bytes, unless a test has other plans.
+class CmEcho : public CmThreadSocketConnection {
+public:
+    struct SmPlan {
+        std::function<void()> clone = [] {};
+        std::function<void(CmEcho&)> begin = [](CmEcho&) {};
+        std::function<void(CmEcho&)> read = &CmEcho::Answer;
+        std::atomic<int> begun{0}, ended{0};
+    };
+
+    explicit CmEcho(SmPlan& plan, std::size_t bufferSize = 100)
+        : CmThreadSocketConnection(bufferSize, bufferSize), mPlan(plan) {
+        SetWaitForRead(true);
+    }
+    std::unique_ptr<CmThreadSocketConnection> Clone() override {
+        mPlan.clone();
+        return std::make_unique<CmEcho>(*this);
+    }
+
+private:
+    void OnServeStart() override {
+        ++mPlan.begun;
+        mPlan.begin(*this);
+    }
+    void ReadyForRead() override { mPlan.read(*this); }
+    bool OnServeEnd() override {
+        mAfterwards = "still here";
+        return true;
+    }
+    // Runs when the connection has been reported as finished already.
+    void PostThreadFunction(void*) override {
+        EXPECT_EQ(mAfterwards, "still here");
+        ++mPlan.ended;
+    }
+    void Answer() {
+        char bytes[100];
+        const std::size_t count = Read(bytes, sizeof bytes);
+        EXPECT_EQ(Write(bytes, count, Blocking), count);
+        Flush();
+    }
+
+    SmPlan& mPlan;
+    std::string mAfterwards;
+};
+
+class CmEchoServer {
+public:
+    explicit CmEchoServer(SmLink link) : mSecure(link == SmLink::Secure) {}
+
+    void Start(std::size_t bufferSize = 1000) {
+        mPrototype = std::make_unique<CmEcho>(plan, bufferSize);
+        mPort = mServer.Start(0, *mPrototype, AF_INET, mSecure ? StoredThumbprint() : "", false);
+    }
+    std::chrono::milliseconds Stop() {
+        const auto start = std::chrono::steady_clock::now();
+        mServer.Stop();
+        return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+    }
+    CmStreamSocketConnection& Connect(CmStreamSocketClient& client) const {
+        if (mSecure) client.EnableWinSSL(true, true, "localhost");
+        CmStreamSocketConnection& connection = *client.Connect(mPort, "127.0.0.1", CmTimeSpan::FromSeconds(60));
+        connection.SetTimeout(CmTimeSpan::FromSeconds(60));
+        return connection;
+    }
+    CmDescriptor ConnectPlainly() const { return ConnectTo(mPort); }
+    // Whether an honest client gets its answer.
+    bool Serves(const std::string& question = "question") const {
+        std::string answer(question.size(), ' ');
+        const SmCodes codes = CodesOf([&] {
+            CmStreamSocketClient client;
+            CmStreamSocketConnection& connection = Connect(client);
+            connection.Write(question.data(), question.size());
+            for (std::size_t done = 0; done < answer.size();)
+                done += connection.Read(answer.data() + done, answer.size() - done);
+        });
+        return codes.empty() && answer == question;
+    }
+
+    CmEcho::SmPlan plan;
+
+private:
+    const bool mSecure;
+    std::uint16_t mPort = 0;
+    std::unique_ptr<CmEcho> mPrototype;
+    CmThreadSocketServer mServer;
+};
+
+class CmThreadServer : public testing::TestWithParam<SmLink> {
+protected:
+    CmEchoServer mServer{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(, CmThreadServer, testing::Values(SmLink::Plain, SmLink::Secure),
+                         [](const auto& info) { return info.param == SmLink::Plain ? "Plain" : "Secure"; });
+
+}  // namespace
+
+TEST_P(CmThreadServer, ServesHonestPeersAmongHundredsOfOthers) {
+    AllowManyDescriptors();
+    mServer.Start(10);
+    std::vector<CmDescriptor> others;
+    for (int i = 0; i < 480; ++i) {
+        others.push_back(mServer.ConnectPlainly());
+        const int peer = others.back().Get();
+        if (i % 4 == 1) send(peer, "\x16\x03\x01\x02", 4, 0);  // begins a handshake
+        if (i % 4 == 2) send(peer, "no handshake at all", 19, 0);
+        if (i % 4 == 3) {
+            const linger reset{1, 0};
+            setsockopt(peer, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+            send(peer, "?", 1, 0);
+            others.pop_back();
+        }
+    }
+    std::vector<std::future<bool>> honest;
+    for (int i = 0; i < 16; ++i)
+        honest.push_back(std::async(std::launch::async, [&] { return mServer.Serves("longer than its buffers"); }));
+    for (auto& each : honest) EXPECT_TRUE(each.get());
+    // The others hang on.
+    EXPECT_LT(mServer.Stop(), std::chrono::seconds(10));
+    EXPECT_EQ(mServer.plan.begun, mServer.plan.ended);
+}
+
+TEST_P(CmThreadServer, StopsUnderLoadAndStartsAgain) {
+    for (int i = 0; i < 5; ++i) {
+        mServer.Start();
+        std::atomic<bool> stop{false};
+        std::vector<std::thread> clients;
+        for (int j = 0; j < 4; ++j)
+            clients.emplace_back([&] {
+                while (!stop) mServer.Serves();
+            });
+        while (mServer.plan.ended < 10 * i) std::this_thread::yield();
+        mServer.Stop();
+        stop = true;
+        for (std::thread& each : clients) each.join();
+        EXPECT_EQ(mServer.plan.begun, mServer.plan.ended);
+    }
+}
+
+TEST_P(CmThreadServer, FinishedConnectionsAreClosedAtOnce) {
+    mServer.plan.read = [](CmEcho& connection) {
+        connection.Write("bye", 3);
+        connection.Flush();
+        connection.Stop();
+    };
+    mServer.Start();
+    CmStreamSocketClient client;
+    CmStreamSocketConnection& connection = mServer.Connect(client);
+    connection.Write("?", 1);
+    char text[4];
+    for (std::size_t done = 0; done < 3;) done += connection.Read(text + done, 3 - done);
+    EXPECT_EQ(std::string(text, 3), "bye");
+    EXPECT_EQ(CodesOf([&] { connection.Read(text, 1); }), (SmCodes{12, 1}));
+}
+
+TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {
+    const auto waitForEver = [](CmEcho& connection) {
+        char byte;
+        connection.Read(&byte, 1, Blocking);
+        const std::string much(1 << 20, 'x');
+        for (;;) {
+            if (byte == 'w') connection.Write(much.data(), much.size(), Blocking);  // which nobody reads
+            if (byte == 'r') connection.Read(&byte, 1, Blocking);
+        }
+    };
+    CmEchoServer servers[] = {CmEchoServer(SmLink::Plain), CmEchoServer(SmLink::Secure)};
+    CmStreamSocketClient clients[4];
+    std::vector<std::future<std::chrono::milliseconds>> stops;
+    for (int i = 0; i < 2; ++i) {
+        servers[i].plan.read = waitForEver;
+        servers[i].Start(0);
+        servers[i].Connect(clients[2 * i]).Write("r", 1);
+        servers[i].Connect(clients[2 * i + 1]).Write("w", 1);
+        while (servers[i].plan.begun < 2) std::this_thread::yield();
+        stops.push_back(std::async(std::launch::async, [&server = servers[i]] { return server.Stop(); }));
+    }
+    for (auto& each : stops) EXPECT_LT(each.get(), std::chrono::seconds(10));
+    for (const CmEchoServer& each : servers) EXPECT_EQ(each.plan.ended, 2);
+}
+
+TEST(ThreadSocketServer, RefusesWhatItCannotServeAndGoesOn) {
+    CmEchoServer server(SmLink::Plain);
+    std::atomic<bool> refuse{true};
+    server.plan.clone = [&] {
+        if (refuse) NM_THROW(NmError::CmError, "Refused by the test");
+    };
+    server.Start();
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
+    refuse = false;
+    EXPECT_TRUE(server.Serves());
+    {
+        const NmTesting::CmNoNewThreads none;
+        EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
+    }
+    EXPECT_TRUE(server.Serves());
+    const std::string printed = testing::internal::GetCapturedStderr();
+    EXPECT_NE(printed.find("Refused by the test"), printed.npos);
+    EXPECT_NE(printed.find("Error starting socket connection thread!"), printed.npos);
+}
+
+TEST(ThreadSocketServer, OutlivesAShortageOfDescriptors) {
+    CmEchoServer server(SmLink::Plain);
+    server.Start();
+    rlimit before{};
+    getrlimit(RLIMIT_NOFILE, &before);
+    const CmDescriptor spare(dup(STDERR_FILENO));
+    const rlimit none{static_cast<rlim_t>(CmDescriptor(dup(spare.Get())).Get()) + 1, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    const CmDescriptor peer = server.ConnectPlainly();  // has the last one
+    EXPECT_EQ(send(peer.Get(), "?", 1, 0), 1);
+    pollfd answer{peer.Get(), POLLIN, 0};
+    EXPECT_EQ(poll(&answer, 1, 50), 0);
+    setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(poll(&answer, 1, 20'000), 1);
+}
+
+TEST(ThreadSocketServer, BuffersKeepWhatThePeerDoesNotTake) {
+    CmEchoServer server(SmLink::Plain);
+    std::promise<void> done;
+    server.plan.read = [&](CmEcho& connection) {
+        char text[10];
+        EXPECT_EQ(connection.Read(text, 2), 2u);
+        // The other two wait in the buffer, whatever becomes of it.
+        bool read = true, write = true, exception = true;
+        connection.WaitForActivity(read, write, exception, CmTimeSpan::FromSeconds(60));
+        EXPECT_TRUE(read && !write && !exception);
+        connection.SetReadBufferSize(0);
+        EXPECT_EQ(connection.Read(text, 10), 2u);
+        EXPECT_EQ(std::string(text, 2), "34");
+        EXPECT_EQ(connection.Read(text, 10), 0u);
+
+        std::string much(1 << 20, 'x');
+        std::size_t taken = 0;
+        for (std::size_t count; (count = connection.Write(much.data(), much.size(), NonBlocking)) > 0;) taken += count;
+        connection.SetWriteBufferSize(0);
+        much = std::to_string(taken) + "\n";
+        EXPECT_EQ(connection.Write(much.data(), 1, NonBlocking), 0u);
+        done.set_value();
+        EXPECT_EQ(connection.Write(much.data(), much.size(), Blocking), much.size());
+        connection.Stop();
+    };
+    server.Start();
+    const CmDescriptor peer = server.ConnectPlainly();
+    EXPECT_EQ(send(peer.Get(), "1234", 4, 0), 4);
+    done.get_future().wait();
+    const std::string text = ReadToTheEnd(peer);
+    const std::size_t count = text.find_last_of('x') + 1;
+    EXPECT_EQ(text.substr(count), std::to_string(count) + "\n");
+}
+
+TEST(ThreadSocketServer, ConnectionWithoutAWishEndsAtOnce) {
+    CmEchoServer server(SmLink::Plain);
+    server.plan.begin = [](CmEcho& connection) { connection.SetWaitForRead(false); };
+    server.Start();
+    EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
+}
+
+TEST(ThreadSocketServer, StartTellsWhatFailed) {
+    CmEcho::SmPlan plan;
+    CmEcho prototype(plan);
+    CmThreadSocketServer first, second;
+    first.Stop();
+    const std::uint16_t port = first.Start(0, prototype, AF_INET, "", false);
+    const auto codeOf = [&](CmThreadSocketServer& server, std::uint16_t wish, const char* certificate) {
+        try {
+            server.Start(wish, prototype, AF_INET, certificate, false);
+        } catch (const CmThreadSocketError& error) {
+            return static_cast<int>(error.GetErrorCode());
+        }
+        return -1;
+    };
+    EXPECT_EQ(codeOf(first, 0, ""), 0);  // runs, and goes on
+    ConnectTo(port);
+    EXPECT_EQ(codeOf(second, port, ""), 0);
+    EXPECT_EQ(codeOf(second, 0, "unknown"), 0);
+    {
+        const NmTesting::CmNoNewThreads none;
+        EXPECT_EQ(codeOf(second, 0, ""), 0);
+    }
+    EXPECT_EQ(codeOf(second, 0, ""), -1);
+}
