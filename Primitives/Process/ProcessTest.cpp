@@ -1,10 +1,12 @@
 #include "Primitives/Process/Process.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 
 using namespace NmProcess;
 
@@ -12,6 +14,19 @@ TEST(Process, KnowsTheFileThatHoldsThisCode) {
     const NmFile::CmFile module = CmProcess::CurrentModule();
     EXPECT_EQ(module.GetName(), "Process_test");
     EXPECT_EQ(module.GetState(), 1);
+}
+
+TEST(Process, KnowsItsLibraryAfterTheHostHasChangedItsFolder) {
+    const std::filesystem::path start = std::filesystem::current_path();
+    const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::filesystem::current_path(folder);
+    void* const library = ::dlopen("./" MODULE, RTLD_NOW);
+    std::filesystem::current_path("/");
+    ASSERT_NE(library, nullptr) << ::dlerror();
+    std::string path;
+    reinterpret_cast<void (*)(std::string&)>(::dlsym(library, "GetModulePath"))(path);
+    EXPECT_EQ(path, folder / MODULE);
+    std::filesystem::current_path(start);
 }
 
 TEST(Process, SetsTheLimitOfOpenFiles) {

@@ -5,11 +5,25 @@
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 
 #include "Primitives/Process/Process.h"
 
 namespace NmProcess {
+namespace {
+
+// The loader names a library as its host did, which may be by a path relative to the folder of that moment.
+const std::filesystem::path& GetFolderAtLoad() {
+    static const auto* const folder = [] {
+        std::error_code error;
+        return new std::filesystem::path(std::filesystem::current_path(error));
+    }();
+    return *folder;
+}
+[[maybe_unused]] const std::filesystem::path& askedWhileLoading = GetFolderAtLoad();
+
+}  // namespace
 
 NmFile::CmFile CmProcess::CurrentModule() {
     Dl_info info;
@@ -19,8 +33,9 @@ NmFile::CmFile CmProcess::CurrentModule() {
         module == nullptr)
         NM_THROW(CmProcessError, "Failed to get parent module handle!", 3);
     // The program itself has no name in the loader's list.
-    const char* const name = *module->l_name != '\0' ? module->l_name : "/proc/self/exe";
-    const std::unique_ptr<char, decltype(&::free)> path(::realpath(name, nullptr), &::free);
+    const std::filesystem::path name = *module->l_name != '\0' ? module->l_name : "/proc/self/exe";
+    const std::unique_ptr<char, decltype(&::free)> path(::realpath((GetFolderAtLoad() / name).c_str(), nullptr),
+                                                        &::free);
     if (!path)
         NM_THROW(CmProcessError, "Failed to get retrieve an un-truncated module name! 0 characters received.", 3);
     return NmFile::CmFile(std::string(path.get()));
