@@ -10,6 +10,7 @@
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/VolumeName.h"
 #include "Primitives/File/linux/Mounts.h"
+#include "Testing/OrdinaryUser.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmFile;
@@ -112,6 +113,20 @@ TEST_F(CmDirectoryOnDisk, ListsItsOwnEntries) {
     EXPECT_EQ(ErrorsOf([&] { mMissing.GetSize(); }), "3 system");
 }
 
+TEST_F(CmDirectoryOnDisk, WhatMayNotBeLookedAtIsNotTakenForEmpty) {
+    const std::string path = mFolder / "tree/sub";
+    const NmTesting::CmOrdinaryUser user({mFolder.GetPath(), path});
+    ::chmod(path.c_str(), 0444);  // tells the names in it and nothing else
+    std::list<SmFileInfo> infos;
+    std::list<CmDirectory> folders;
+    std::map<std::string, std::uint64_t> sizes;
+    std::set<std::string> names;
+    EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).List(infos, folders); }), "16 system");
+    EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).Index(sizes, names); }), "17 system");
+    EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).GetSize(); }), "3 system");
+    ::chmod(path.c_str(), 0755);
+}
+
 // "sub\..\a" is one name here; taken as a path it would lead to another file.
 TEST_F(CmDirectoryOnDisk, NamesWithBackslashesLeadNowhere) {
     WriteText(mFolder / "tree/sub/..\\a.txt", "evil");
@@ -150,7 +165,7 @@ TEST_F(CmDirectoryOnDisk, IsMadeWithItsParents) {
     deep.Make(true);
     EXPECT_EQ(deep.GetState(), 1);
     EXPECT_EQ(ErrorsOf([&] { deep.Make(true); }), "18 system");
-    CmFileHelpersOS::CreateFolder(mFolder / "p/q", true);
+    CmFileHelpersOS::CreateFolder(mFolder / "p/./q", true);
     EXPECT_EQ(CmDirectory(mFolder / "p/q").GetState(), 1);
 }
 

@@ -68,6 +68,8 @@ public:
     using CmCopyCallback = std::function<bool(bool isDirectory)>;
     static bool CopyDirectory(const std::string& source, const std::string& target, const CmCopyCallback& callback);
     static void CreateFolder(const std::string& path, bool recursive);
+    // Makes it with its parents unless it is there, also when another thread or process makes it at the same time.
+    static void EnsureFolder(const std::string& path);
     static void DeleteDirectory(const std::string& path);
     static void FileCopy(const std::string& sourceDirectory, const std::string& targetDirectory,
                          const std::string& name, bool overwrite);

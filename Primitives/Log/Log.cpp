@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "Primitives/File/FileHelpers.h"
+#include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Log/LogFormat.h"
 
 using NmError::CmError;
@@ -40,10 +40,8 @@ void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix
     mDays.clear();
     mCheckedSecond = NotChecked;
     try {
-        if (directory.GetState() == 1)
-            FindFiles();
-        else
-            NmFile::CmFileHelpers::MakeDirectory(directory.GetPath(), true);
+        NmFile::CmFileHelpersOS::EnsureFolder(directory.GetPath());
+        FindFiles();
     } catch (const CmError& cause) {
         NM_THROW(CmLogError, "Error creating log file directory!", 0, cause);
     }
@@ -106,12 +104,13 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
     std::unique_ptr<CmError> failure;
     const auto isGone = [&](const CmFilesOfDay::value_type& entry) {
         try {
-            if (entry.second.GetState() != 0) entry.second.Delete();
-            return true;
+            entry.second.Delete();
         } catch (const CmError& error) {
+            if (entry.second.GetState() == 0) return true;  // somebody was faster
             failure.reset(error.Clone());
             return false;
         }
+        return true;
     };
     // Today's files stay whatever the greatest age is: they are being written.
     for (auto day = mDays.begin(); day != mDays.end() && day->first < today;) {
@@ -135,12 +134,13 @@ void CmLog::StartFile() {
 }
 
 void CmLog::OpenFile(const CmFile& file) {
-    mFile.Open(file);
-    if (!mFile.IsOpen()) return;
     try {
-        file.ModifyAccessRights(true, true, true, false);
+        // Somebody may have removed it with the files in it.
+        NmFile::CmFileHelpersOS::EnsureFolder(mDirectory.GetPath());
+        mFile.Open(file);
+        if (mFile.IsOpen()) file.ModifyAccessRights(true, true, true, false);
     } catch (const CmError&) {
-        // The file may be another user's, who let us write to it.
+        // The file may be another user's, who let us write to it. Without a file, the next entry tries again.
     }
 }
 

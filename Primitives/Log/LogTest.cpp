@@ -136,11 +136,50 @@ TEST_F(CmLogOnDisk, OldFileThatStaysCostsNoEntry) {
 
 TEST_F(CmLogOnDisk, FileRemovedByHandIsStartedAnew) {
     Open();
-    Add(std::string(90, 'a'));
-    fs::remove(mPath + "/log_2024_03_05-1.log");
-    mNow += CmTimeSpan::FromSeconds(1);
+    for (const std::string& removed : {mPath + "/log_2024_03_05-1.log", mPath}) {
+        Add(std::string(90, 'a'));
+        fs::remove_all(removed);
+        mNow += CmTimeSpan::FromSeconds(1);
+        Add("b");
+        EXPECT_EQ(Read("log_2024_03_05-1.log"), "\r\nb") << removed;
+    }
+}
+
+// Two processes that log to one folder make it, and delete its old files, at the same time.
+TEST_F(CmLogOnDisk, OthersMayBeFaster) {
+    class CmFasterOther : public NmFile::CmFileCalls {
+    public:
+        CmFasterOther() : mReplaced(Replace(*this)) {}
+        ~CmFasterOther() override { Replace(mReplaced); }
+        int MakeFolder(int folder, const char* name) override {
+            (void)CmFileCalls::MakeFolder(folder, name);
+            errno = EEXIST;
+            return -1;
+        }
+        int Remove(int folder, const char* name, int flags) override {
+            (void)CmFileCalls::Remove(folder, name, flags);
+            errno = ENOENT;
+            return -1;
+        }
+
+    private:
+        CmFileCalls& mReplaced;
+    };
+    const CmFasterOther other;
+    Open();
+    Add("a");
+    mNow += CmTimeSpan(39, 12);
     Add("b");
-    EXPECT_EQ(Read("log_2024_03_05-1.log"), "\r\nb");
+    EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_14-1.log"));
+}
+
+TEST_F(CmLogOnDisk, PipeInPlaceOfAFileHoldsNobodyUp) {
+    fs::create_directories(mPath);
+    ASSERT_EQ(::mkfifo((mPath + "/log_2024_03_05-1.log").c_str(), 0600), 0);
+    Open();
+    Add("lost");
+    Add(std::string(101, 'a'));
+    EXPECT_EQ(Read("log_2024_03_05-2.log").size(), 103u);
 }
 
 TEST_F(CmLogOnDisk, FaultyDiskCostsOneEntryOnly) {

@@ -193,15 +193,8 @@ void CmDirectory::Index(std::map<std::string, std::uint64_t>& files, std::set<st
 }
 
 void CmDirectory::Make(bool recursive) const {
-    const CmDirectory parent(GetParentPath());
-    if (recursive && !parent.mPath.empty() && parent.GetState() != 1) {
-        try {
-            parent.Make(true);
-        } catch (const CmFileError&) {
-            // Another thread or process may have made it just now.
-            if (parent.GetState() != 1) throw;
-        }
-    }
+    const std::string parent = GetParentPath();
+    if (recursive && !parent.empty()) CmFileHelpersOS::EnsureFolder(parent);
     try {
         if (CmFileCalls::Get().MakeFolder(AT_FDCWD, SystemPathOfEntry(mPath).c_str()) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {

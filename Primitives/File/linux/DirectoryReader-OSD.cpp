@@ -12,6 +12,16 @@
 using NmError::CmSystemError;
 
 namespace NmFile {
+namespace {
+
+// False when the entry was removed meanwhile. Any other failure must not make it look so.
+bool GetStatus(int folder, const char* name, int flags, struct stat& info) {
+    if (::fstatat(folder, name, &info, flags) == 0) return true;
+    if (errno != ENOENT) NM_THROW(CmSystemError, "Error reading directory entries!");
+    return false;
+}
+
+}  // namespace
 
 CmDirectoryReader::CmDirectoryReader(int folder, const char* path, SmDetail detail, int flags) : mDetail(detail) {
     CmFileHandle handle(CmFileCalls::Get().Open(folder, path, O_RDONLY | O_DIRECTORY | flags, 0));
@@ -39,12 +49,12 @@ bool CmDirectoryReader::Describe(const dirent& found, SmEntry& entry) const {
     const bool kindIsKnown = found.d_type != DT_UNKNOWN && found.d_type != DT_LNK;
     if (entry.isDirectory || (kindIsKnown && mDetail == SmDetail::KindOnly)) return true;
     if (found.d_type == DT_UNKNOWN) {
-        if (::fstatat(GetFolder(), found.d_name, &entry.info, AT_SYMLINK_NOFOLLOW) != 0) return false;
+        if (!GetStatus(GetFolder(), found.d_name, AT_SYMLINK_NOFOLLOW, entry.info)) return false;
         entry.isLink = S_ISLNK(entry.info.st_mode);
     }
     // A link that leads nowhere is a file with the link's own size and time.
     if (::fstatat(GetFolder(), found.d_name, &entry.info, 0) != 0 &&
-        ::fstatat(GetFolder(), found.d_name, &entry.info, AT_SYMLINK_NOFOLLOW) != 0)
+        !GetStatus(GetFolder(), found.d_name, AT_SYMLINK_NOFOLLOW, entry.info))
         return false;
     entry.isDirectory = S_ISDIR(entry.info.st_mode);
     return true;

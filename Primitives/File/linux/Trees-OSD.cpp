@@ -138,9 +138,19 @@ bool CmFileHelpersOS::CopyDirectory(const std::string& source, const std::string
     return CopyDirectoryAt(AT_FDCWD, SystemPath(source).c_str(), 0, AT_FDCWD, SystemPath(target).c_str(), callback);
 }
 
+void CmFileHelpersOS::EnsureFolder(const std::string& path) {
+    const CmDirectory directory(path);
+    if (directory.GetState() == 1) return;
+    try {
+        directory.Make(true);
+    } catch (const CmFileError&) {
+        if (directory.GetState() != 1) throw;
+    }
+}
+
 void CmFileHelpersOS::CreateFolder(const std::string& path, bool recursive) {
-    const CmDirectory parent(CmDirectory(path).GetParentPath());
-    if (recursive && !parent.GetPath().empty() && parent.GetState() != 1) parent.Make(true);
+    const std::string parent = CmDirectory(path).GetParentPath();
+    if (recursive && !parent.empty()) EnsureFolder(parent);
     MakeFolderAt(AT_FDCWD, SystemPathOfEntry(path).c_str());
 }
 

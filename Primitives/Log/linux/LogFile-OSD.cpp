@@ -12,8 +12,9 @@ namespace NmLog {
 
 void CmLogFile::Open(const NmFile::CmFile& file) {
     mPath = file.GetPath();
+    // A pipe of that name, which nobody reads, must not hold up all who report.
     mFile.Reset(NmFile::CmFileCalls::Get().Open(AT_FDCWD, NmFile::SystemPath(mPath).c_str(),
-                                                O_WRONLY | O_APPEND | O_CREAT, 0666));
+                                                O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0666));
     Check();
 }
 
