@@ -48,6 +48,10 @@ public:
         return Strikes() ? Fail() : CmFileCalls::SetLength(file, length);
     }
     int Sync(int file) override { return Strikes() ? Fail() : CmFileCalls::Sync(file); }
+    int Close(int file) override {
+        const int result = CmFileCalls::Close(file);
+        return Strikes() ? Fail() : result;
+    }
     int Rename(const char* source, const char* target, unsigned flags) override {
         return Strikes() ? Fail() : CmFileCalls::Rename(source, target, flags);
     }

@@ -64,7 +64,8 @@ public:
     }
 
     // Gives the file this content so that, whatever fails and whenever the power goes, it holds either all of the old
-    // or all of the new. Access rights stay. What is no regular file (a device, a pipe) is written in place.
+    // or all of the new. Access rights stay. What cannot be replaced is written in place, without that promise: a
+    // device, a pipe, and a file whose folder does not let us make another one.
     static void SaveFile(const CmFile& file, std::string_view content);
 };
 

@@ -8,7 +8,9 @@
 #include "Primitives/File/Directory.h"
 #include "Primitives/File/ErrorChainForTests.h"
 #include "Primitives/File/FileHelpers.h"
+#include "Primitives/File/linux/Status.h"
 #include "Testing/FaultyFiles.h"
+#include "Testing/OrdinaryUser.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmFile;
@@ -130,7 +132,7 @@ TEST_F(CmFileOnDisk, FailedCopyLeavesNothing) {
         done = ErrorsOf([&] { CmFile(mPath).Copy(mOther, false); }) == "none";
         EXPECT_EQ(CmFile(mOther).GetState(), done ? 1 : 0);
     }
-    EXPECT_GT(failAt, 3);
+    EXPECT_GT(failAt, 4) << "closing counts, too";
 }
 
 TEST_F(CmFileOnDisk, MovesOnlyToWhereNothingIs) {
@@ -242,6 +244,11 @@ TEST_F(CmFileOnDisk, TimeStampIsUtcCutToMilliseconds) {
     const timespec times[] = {{1729989000, 123999999}, {1729989000, 123999999}};
     ASSERT_EQ(::utimensat(AT_FDCWD, mPath.c_str(), times, 0), 0);
     EXPECT_EQ(CmFile(mPath).GetTimeStamp().GetAsMilliseconds(), 1729989000123);
+    struct stat info {};
+    for (const std::int64_t second : {INT64_MIN, INT64_MAX}) {
+        info.st_mtim.tv_sec = second;
+        EXPECT_THROW(LastWriteOf(info), NmTimeStamp::CmTimeError);
+    }
 }
 
 TEST_F(CmFileOnDisk, TruncateSetsTheLength) {
@@ -310,9 +317,22 @@ TEST_F(CmFileOnDisk, SaveKeepsLinksAndRights) {
     ::chmod(mPath.c_str(), 0444);
     EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mPath, "newer"); }), "15 system");
     EXPECT_EQ(ReadText(mPath), "new");
-    CmFileHelpers::SaveFile(mFolder / "created", "");
-    EXPECT_EQ(CmFile(mFolder / "created").GetState(), 1);
+    for (const std::string& name : {std::string("created"), std::string(255, 'n')}) {
+        CmFileHelpers::SaveFile(mFolder / name, "");
+        EXPECT_EQ(CmFile(mFolder / name).GetState(), 1);
+    }
+    fs::create_symlink("later", mFolder / "early");
+    CmFileHelpers::SaveFile(mFolder / "early", "new");
+    EXPECT_EQ(ReadText(mFolder / "later"), "new") << "where the link leads";
     CmFileHelpers::SaveFile(std::string("/dev/null"), "gone");
     EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(std::string("/dev/full"), "gone"); }), "15 15 system");
     EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mFolder.GetPath(), "gone"); }), "15 6 system");
+}
+
+TEST_F(CmFileOnDisk, SavesInAFolderThatMayNotBeRead) {
+    const NmTesting::CmOrdinaryUser user({mFolder.GetPath()});
+    ::chmod(mFolder.GetPath().c_str(), 0300);
+    EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mPath, "new"); }), "none");
+    ::chmod(mFolder.GetPath().c_str(), 0700);
+    EXPECT_EQ(ReadText(mPath), "new");
 }

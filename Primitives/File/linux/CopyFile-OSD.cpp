@@ -81,16 +81,19 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
     const bool created = static_cast<bool>(to);
     if (!created && errno == EEXIST && overwrite) to = OpenToReplace(targetFolder, target, info);
     if (!to) NM_THROW(CmSystemError, "");
-    if (!CopyContent(from.Get(), to.Get(), static_cast<std::uint64_t>(info.st_size))) {
+    const bool copied = CopyContent(from.Get(), to.Get(), static_cast<std::uint64_t>(info.st_size));
+    if (copied) {
+        // Some file systems keep neither; the content is what counts.
+        (void)!::fchmod(to.Get(), rights);
+        const timespec times[] = {{0, UTIME_OMIT}, info.st_mtim};
+        (void)!::futimens(to.Get(), times);
+    }
+    if (!copied || calls.Close(to.Release()) != 0) {
         const int reason = errno;
         if (created) (void)calls.Remove(targetFolder, target, 0);
         errno = reason;
         NM_THROW(CmSystemError, "");
     }
-    // Some file systems keep neither; the content is what counts.
-    (void)!::fchmod(to.Get(), rights);
-    const timespec times[] = {{0, UTIME_OMIT}, info.st_mtim};
-    (void)!::futimens(to.Get(), times);
 }
 
 }  // namespace NmFile

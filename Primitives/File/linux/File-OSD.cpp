@@ -102,15 +102,15 @@ bool MoveInSteps(const char* source, const char* target) {
     return errno == ENOENT && CmFileCalls::Get().Rename(source, target, 0) == 0;
 }
 
-bool SyncPath(const char* path, int flags) {
-    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY | flags, 0));
+bool SyncFile(const char* path) {
+    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY, 0));
     return file && CmFileCalls::Get().Sync(file.Get()) == 0;
 }
 
 // The source goes only when the copy is safely on the other disk.
 void MoveToOtherFileSystem(const std::string& source, const std::string& target, const std::string& targetFolder) {
     CopyFileAt(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), false);
-    if (!SyncPath(target.c_str(), 0) || !SyncPath(targetFolder.c_str(), O_DIRECTORY)) {
+    if (!SyncFile(target.c_str()) || !SyncFolder(targetFolder.c_str())) {
         const int reason = errno;
         (void)CmFileCalls::Get().Remove(AT_FDCWD, target.c_str(), 0);
         errno = reason;
@@ -120,6 +120,11 @@ void MoveToOtherFileSystem(const std::string& source, const std::string& target,
 }
 
 }  // namespace
+
+bool SyncFolder(const char* path) {
+    const CmFileHandle folder(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY, 0));
+    return folder ? CmFileCalls::Get().Sync(folder.Get()) == 0 : errno == EACCES;
+}
 
 bool MoveWithoutReplacing(const char* source, const char* target) {
     if (CmFileCalls::Get().Rename(source, target, RENAME_NOREPLACE) == 0) return true;

@@ -52,6 +52,8 @@ int CmFileCalls::Sync(int file) {
     return Uninterrupted([&] { return ::fsync(file); });
 }
 
+int CmFileCalls::Close(int file) { return ::close(file) == 0 || errno == EINTR ? 0 : -1; }
+
 int CmFileCalls::Rename(const char* source, const char* target, unsigned flags) {
     return ::renameat2(AT_FDCWD, source, AT_FDCWD, target, flags);
 }

@@ -27,6 +27,8 @@ public:
     virtual int Allocate(int file, std::uint64_t length);
     virtual int SetLength(int file, std::uint64_t length);
     virtual int Sync(int file);
+    // Closes it in any case. Network disks may tell only here that what was written did not fit.
+    virtual int Close(int file);
     virtual int Rename(const char* source, const char* target, unsigned flags);
     virtual int Remove(int folder, const char* name, int flags);
     virtual int MakeFolder(int folder, const char* name);

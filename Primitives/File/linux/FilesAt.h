@@ -14,6 +14,10 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
 // As CmFile::Delete. The path serves the error messages.
 void DeleteFileAt(int folder, const char* name, const std::string& path, std::uint64_t overwritePasses);
 
+// Brings the names of its entries safely to the disk. False and errno when that fails. A folder that may be changed but
+// not read cannot be asked for it, which is no failure.
+[[nodiscard]] bool SyncFolder(const char* path);
+
 // Writes all of it, however little each call takes. False and errno when one fails.
 [[nodiscard]] bool WriteAll(int file, const char* data, std::size_t count);
 

@@ -24,7 +24,8 @@ namespace {
 class CmNewFile {
 public:
     explicit CmNewFile(const std::string& target) {
-        mPath = target + "." + std::to_string(std::random_device()()) + ".new";
+        // Not named after the target, whose name may be as long as names can be.
+        mPath = target.substr(0, target.rfind('/') + 1) + ".new-" + std::to_string(std::random_device()());
         mFile.Reset(CmFileCalls::Get().Open(AT_FDCWD, mPath.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666));
     }
     ~CmNewFile() {
@@ -65,8 +66,7 @@ std::string ResolveLinks(const std::string& path) {
 void SyncFolderOf(const std::string& path) {
     const std::size_t slash = path.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
-    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, folder.c_str(), O_RDONLY | O_DIRECTORY, 0));
-    if (!file || CmFileCalls::Get().Sync(file.Get()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
+    if (!SyncFolder(folder.c_str())) NM_THROW(CmSystemError, "FlushFileBuffers");
 }
 
 // The folder belongs to somebody else, or the file is a mount point of its own: it may still be ours to write.
@@ -77,7 +77,8 @@ bool SaveBeside(const std::string& path, std::string_view content) {
     const std::string target = ResolveLinks(path);
     struct stat old;
     const bool exists = ::stat(target.c_str(), &old) == 0;
-    if (exists && !S_ISREG(old.st_mode)) return false;
+    // Opening a link that leads nowhere yet makes the file where it leads.
+    if (exists ? !S_ISREG(old.st_mode) : CmFileHelpersOS::IsLink(path)) return false;
     if (exists && IsWriteProtected(old)) {
         errno = EACCES;  // Replacing it needs no right to write it.
         NM_THROW(CmSystemError, "CreateFile");

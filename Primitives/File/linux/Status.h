@@ -3,6 +3,7 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <string>
 
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -22,9 +23,11 @@ inline bool IsSameFile(const struct stat& a, const struct stat& b) {
 // Whether nobody may write it. Such a file is not removed, although the system would let its folder's owner do so.
 inline bool IsWriteProtected(const struct stat& info) { return (info.st_mode & 0222) == 0; }
 
-// Cut to whole milliseconds.
+// Cut to whole milliseconds. Throws CmTimeError for a time that no stamp can hold.
 inline NmTimeStamp::CmTimeStamp LastWriteOf(const struct stat& info) {
-    return NmTimeStamp::CmTimeStamp(info.st_mtim.tv_sec * std::int64_t{1000} + info.st_mtim.tv_nsec / 1000000);
+    constexpr std::int64_t never = std::int64_t{1} << 50;  // beyond every stamp, and still a number in milliseconds
+    const std::int64_t seconds = std::clamp<std::int64_t>(info.st_mtim.tv_sec, -never, never);
+    return NmTimeStamp::CmTimeStamp(seconds * 1000 + info.st_mtim.tv_nsec / 1000000);
 }
 
 // False and errno when it fails, as it does for any existing target.
