@@ -17,6 +17,19 @@ using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
 
+// Whether the attempt that has ended was a success.
+static void CheckConnected(int descriptor) {
+    int error = 0;
+    socklen_t length = sizeof error;
+    if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &length) != 0)
+        NM_THROW(CmError, "Error getting error code of non-blocking connection!");
+    if (error == 0) return;
+    errno = error;
+    const CmSystemError cause(NM_LOCATION, "");
+    const std::string code = std::to_string(cause.GetErrorCode());
+    NM_THROW(CmError, "Establishing connection using non-blocking socket failed! (" + code + ")", cause);
+}
+
 CmStreamSocketClient::~CmStreamSocketClient() {
     try {
         if (mOpen) Close();
@@ -114,18 +127,7 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& 
     }
     const SmAttempt attempt = WaitUntilReady(descriptor, POLLOUT, CmDeadline::After(timeout), cancel);
     if (attempt != SmAttempt::Connected) return attempt;
-    int error = 0;
-    socklen_t length = sizeof error;
-    if (getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &length) != 0)
-        NM_THROW(CmError, "Error getting error code of non-blocking connection!");
-    if (error != 0) {
-        errno = error;
-        const CmSystemError cause(NM_LOCATION, "");
-        NM_THROW(
-            CmError,
-            "Establishing connection using non-blocking socket failed! (" + std::to_string(cause.GetErrorCode()) + ")",
-            cause);
-    }
+    CheckConnected(descriptor);
     return mUseWinSSL ? ShakeHands(connection, host, timeout, cancel) : SmAttempt::Connected;
 }
 
@@ -137,13 +139,13 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketC
     for (;;) {
         const SmHandshake next = connection.ContinueSSLHandshake();
         if (next == SmHandshake::Done) return SmAttempt::Connected;
+        if (next == SmHandshake::Failed) break;
         const short activity = next == SmHandshake::WantsRead ? POLLIN : POLLOUT;
-        const SmAttempt attempt = next == SmHandshake::Failed
-                                      ? SmAttempt::TimedOut
-                                      : WaitUntilReady(connection.GetDescriptor(), activity, deadline, cancel);
+        const SmAttempt attempt = WaitUntilReady(connection.GetDescriptor(), activity, deadline, cancel);
         if (attempt == SmAttempt::Cancelled) return attempt;
-        if (attempt == SmAttempt::TimedOut) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+        if (attempt == SmAttempt::TimedOut) break;
     }
+    NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
 }
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descriptor, short activity,

@@ -34,15 +34,13 @@ int WithinInt(std::size_t count) {
 
 // In the form that the messages of TLS connections have.
 std::string GetLastErrorText() {
-    const int error = errno;
-    const std::string code = std::to_string(CmSystemError(std::string(), std::string()).GetErrorCode());
-    errno = error;
-    return " (WSA socket error code: " + code + ")";
+    return " (WSA socket error code: " + std::to_string(CmSystemError("", "").GetErrorCode()) + ")";
 }
 
 template <class Value>
-bool SetOption(const CmSharedDescriptor& socket, int level, int option, const Value& value) {
-    return setsockopt(socket.Get(), level, option, &value, sizeof value) == 0;
+bool SetOption(CmSharedDescriptor& socket, int level, int option, const Value& value) {
+    const SmUse use(socket);
+    return setsockopt(use.Get(), level, option, &value, sizeof value) == 0;
 }
 
 }  // namespace
@@ -235,19 +233,15 @@ std::uint16_t CmStreamSocketConnection::GetRemotePort() const {
 void CmStreamSocketConnection::InitializeSSL(const std::string& serverName, bool verifyChain, bool verifyHostName,
                                              bool useSSL, std::int64_t timeoutMilliseconds) {
     if (!useSSL) return;
-    const SmUse use(*mSocket);
-    const auto session = std::make_shared<CmWinSSLClient>(use.Get(), serverName);
-    mSession = session;
-    if (!session->Initialize(timeoutMilliseconds, verifyChain, verifyHostName))
-        NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    StartSSLClientSide(serverName, verifyChain, verifyHostName);
+    if (!mSession->FinishHandshake(timeoutMilliseconds)) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
 }
 
 void CmStreamSocketConnection::InitializeSSLServerSideConnection(const SmCertificatePtr& certificate,
                                                                  const std::string&, bool, bool,
                                                                  std::int64_t timeoutMilliseconds) {
-    const auto session = std::make_shared<CmWinSSLServer>(GetDescriptor());
-    mSession = session;
-    if (session->Initialize(certificate, false, timeoutMilliseconds)) return;
+    StartSSLServerSide(certificate);
+    if (mSession->FinishHandshake(timeoutMilliseconds)) return;
     Close();
     NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
 }

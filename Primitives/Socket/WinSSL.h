@@ -48,6 +48,8 @@ public:
 
     // One step of the handshake, without waiting.
     SmHandshake ContinueHandshake();
+    // All of it, within the time given but at least 5 seconds.
+    bool FinishHandshake(std::int64_t timeoutMilliseconds);
 
     // The number of bytes read, 0 when the peer has closed, -1 on failure. When nothing came within the time-out, errno
     // is EAGAIN. Negative is no limit.
@@ -66,8 +68,6 @@ protected:
     explicit CmWinSSLBase(int socket);
     // Replaces any earlier session.
     void Start(SSL* session);
-    // The whole handshake, within the time given but at least 5 seconds.
-    bool FinishHandshake(std::int64_t timeoutMilliseconds);
     // Decides inside the handshake on the certificate that the peer showed; false ends it.
     virtual bool AcceptPeer(X509_STORE_CTX* chain) = 0;
 

@@ -34,7 +34,10 @@ void CmWinSSLClient::Start(bool verifyChain, bool verifyHostName, const SmCertif
     if (session != nullptr) {
         SSL_set_connect_state(session);
         SSL_set_verify(session, SSL_VERIFY_PEER, nullptr);
-        if (!IsAddress(mServerName)) SSL_set_tlsext_host_name(session, mServerName.c_str());
+        if (!IsAddress(mServerName)) {
+            const bool finalDot = mServerName.ends_with('.');  // servers do not know their name with it
+            SSL_set_tlsext_host_name(session, mServerName.substr(0, mServerName.size() - finalDot).c_str());
+        }
         if (clientCertificate != nullptr) {
             STACK_OF(X509)* above = nullptr;
             SSL_CTX_get0_chain_certs(clientCertificate->GetServerContext(), &above);

@@ -126,17 +126,41 @@ TEST_F(CmWire, SendsNothingAfterAStalledWrite) {
     EXPECT_EQ(Take(mServer), "");
 }
 
-TEST_F(CmWire, SessionAnswersTryAgainAndClosed) {
+// It takes longer than the time-out until the socket counts as writable again.
+TEST_F(CmWire, SlowPeerIsNoStall) {
     Establish();
-    CmWinSSLClient unborn(mClient.connection.GetDescriptor(), "localhost");
-    char byte;
-    EXPECT_EQ(unborn.Receive(&byte, 1), -1);
-    EXPECT_EQ(unborn.Send(&byte, 1), -1);
-    EXPECT_FALSE(unborn.IsEstablished());
+    mServer.connection.SetTimeout(CmTimeSpan::FromMilliseconds(500));
+    const std::string much(400'000, 'x');
+    auto written = std::async(std::launch::async, [&] { return mServer.connection.Write(much.data(), much.size()); });
+    char little[8192];
+    while (written.wait_for(std::chrono::milliseconds(30)) == std::future_status::timeout)
+        recv(mServer.wire.Get(), little, sizeof little, MSG_DONTWAIT);
+    EXPECT_EQ(written.get(), much.size());
+}
+
+TEST_F(CmWire, PeerClosesWithANotificationOrWithout) {
+    Establish();
     mServer.connection.Close();
-    Give(mClient, Take(mServer));  // only the notification: the wire stays open
+    Give(mClient, Take(mServer));  // the wire itself stays open
     EXPECT_TRUE(ClientCanRead());
     EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{12, 1}));
+
+    mClient = SmEnd();
+    mServer = SmEnd();
+    Establish();
+    mClient.wire = CmDescriptor();
+    EXPECT_TRUE(ClientCanRead());
+    EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{12, 1}));
+}
+
+TEST_F(CmWire, SessionCarriesNothingBeforeItsHandshake) {
+    CmWinSSLClient session(mClient.connection.GetDescriptor(), "localhost");
+    session.Start(true, true);
+    char byte = 0;
+    EXPECT_EQ(session.Send(&byte, 1), -1);
+    EXPECT_EQ(session.Receive(&byte, 1), -1);
+    EXPECT_FALSE(session.IsEstablished());
+    EXPECT_EQ(Take(mClient), "");
 }
 
 TEST(ExpandingBuffer, IsAQueue) {
