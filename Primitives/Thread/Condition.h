@@ -18,7 +18,7 @@
 
 namespace NmThread {
 
-// Codes of condition variables: 2 waiting. Of events: 5 creating, 9 waiting.
+// Codes: 2 waiting for a condition variable, 9 waiting for an event.
 class CmConditionVariableError : public NmError::CmCodedError<CmConditionVariableError> {
     using CmCodedError::CmCodedError;
 };
@@ -42,7 +42,7 @@ public:
         return (state & SetBit) != 0;
     }
     // Whether a wait would end now; it counts as that wait.
-    bool Take() { return mAutoReset ? Reset() : (mState.load(std::memory_order_acquire) & SetBit) != 0; }
+    bool Take() { return (mState.load(std::memory_order_acquire) & SetBit) && (!mAutoReset || Reset()); }
     // False when the deadline passed.
     bool Wait(const CmDeadline& deadline);
     int GetDescriptor();

@@ -38,16 +38,15 @@ protected:
     void Enlist(SmWaiter& waiter);
     // Sleeps until the waiter is woken; false when the deadline passed first, and then it is off the list.
     bool Sleep(SmWaiter& waiter, const CmDeadline& deadline);
-    // Takes the oldest waiter off the list, to be woken; null when there is none.
+    // Take waiters off the list, to be woken: the oldest, or all as a chain. Null when there is none.
     SmWaiter* TakeOldest() { return mOldest.load(std::memory_order_acquire) != nullptr ? TakeOldestListed() : nullptr; }
-    void SignalAll();
-    static void Wake(SmWaiter& waiter);
+    SmWaiter* TakeAll();
+    static void Wake(SmWaiter* chain);
 
 private:
     SmWaiter* TakeOldestListed();
     void TakeOff(SmWaiter& waiter) NM_REQUIRES(mLock);
 
-protected:
     CmPlainLock mLock;
     std::atomic<SmWaiter*> mOldest{nullptr};  // written under the lock; null lets Signal return without it
     SmWaiter* mNewest NM_GUARDED_BY(mLock) = nullptr;
@@ -60,13 +59,7 @@ public:
     class CmWakeUps {
     public:
         CmWakeUps() = default;
-        ~CmWakeUps() {
-            while (mFirst != nullptr) {
-                SmWaiter* const next = mFirst->next;  // read before the waiter goes
-                Wake(*mFirst);
-                mFirst = next;
-            }
-        }
+        ~CmWakeUps() { Wake(mFirst); }
         CmWakeUps(const CmWakeUps&) = delete;
         CmWakeUps& operator=(const CmWakeUps&) = delete;
         // Signals the variable, but later.
@@ -89,13 +82,9 @@ public:
     bool WaitUntil(CmMutex& mutex, const CmDeadline& deadline) NM_REQUIRES(mutex);
 
     // Wakes the thread that has waited longest, if any.
-    void Signal() {
-        if (SmWaiter* const waiter = TakeOldest()) Wake(*waiter);
-    }
+    void Signal() { Wake(TakeOldest()); }
     // Wakes all threads that wait at that moment.
-    void Broadcast() {
-        if (mOldest.load(std::memory_order_acquire) != nullptr) SignalAll();
-    }
+    void Broadcast() { Wake(TakeAll()); }
 };
 
 }  // namespace NmThread

@@ -80,13 +80,12 @@ void CmMessagePump::DropCalls() {
 }
 
 bool CmMessagePump::Post(Call call, std::uint32_t tag) {
-    {
-        const CmScopedMutexLock lock(mLock);
-        if (mState == SmState::Stopped) return false;
-        if (mState == SmState::Broken) return true;
-        mCalls.push_back({std::move(call), tag});
-    }
-    mWake.Signal();
+    CmConditionVariable::CmWakeUps next;
+    const CmScopedMutexLock lock(mLock);
+    if (mState == SmState::Stopped) return false;
+    if (mState == SmState::Broken) return true;
+    mCalls.push_back({std::move(call), tag});
+    next.Signal(mWake);
     return true;
 }
 
@@ -101,13 +100,14 @@ void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due,
     }
     std::size_t count;
     {
+        CmConditionVariable::CmWakeUps next;
         const CmScopedMutexLock lock(mLock);
         if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
         if (mState == SmState::Broken) return;
         mCallsAt.emplace(due, SmCall{std::move(call), tag});
         count = mCallsAt.size() + mCallsIn.size();
+        next.Signal(mWake);
     }
-    mWake.Signal();
     if (count > 1) WriteDebugLine("m_delayedCallBacks.size() = " + std::to_string(count));
 }
 
@@ -116,13 +116,12 @@ void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay
         if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
         return;
     }
-    {
-        const CmScopedMutexLock lock(mLock);
-        if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
-        if (mState == SmState::Broken) return;
-        mCallsIn.emplace(CmDeadline::ExactlyAfter(delay), SmCall{std::move(call), tag});
-    }
-    mWake.Signal();
+    CmConditionVariable::CmWakeUps next;
+    const CmScopedMutexLock lock(mLock);
+    if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
+    if (mState == SmState::Broken) return;
+    mCallsIn.emplace(CmDeadline::ExactlyAfter(delay), SmCall{std::move(call), tag});
+    next.Signal(mWake);
 }
 
 std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exception_ptr()> call) {

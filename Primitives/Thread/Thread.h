@@ -43,15 +43,6 @@ public:
     CmThread(const CmThread&) = delete;
     CmThread& operator=(const CmThread&) = delete;
 
-protected:
-    // What throws here ends the thread at once and silently; neither of the other two runs then.
-    virtual void PreThreadFunction(void* argument);
-    // Runs after the body, however that ended. What throws here is dropped.
-    virtual void PostThreadFunction(void* argument);
-    // The body. Join returns its result, or false when it threw.
-    virtual bool ThreadFunction(void* argument);
-
-public:
     // The hooks get the argument. Throws code 0 while there is a thread that was not joined.
     void Run(void* argument);
     // Waits for the end of the thread, which must be another one: else code 4. True when there is none.
@@ -63,6 +54,14 @@ public:
     static void Sleep(std::uint32_t milliseconds);
     // Names the calling thread for debuggers, which see the first 15 bytes. Always true.
     static bool SetThreadName(const std::string& name);
+
+protected:
+    // What throws here ends the thread at once and silently; neither of the other two runs then.
+    virtual void PreThreadFunction(void* argument);
+    // Runs after the body, however that ended. What throws here is dropped.
+    virtual void PostThreadFunction(void* argument);
+    // The body. Join returns its result, or false when it threw.
+    virtual bool ThreadFunction(void* argument);
 
 private:
     static void* ThreadProcedure(void* self);

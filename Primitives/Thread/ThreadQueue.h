@@ -1,7 +1,7 @@
 // A bounded first-in first-out queue that hands items from some threads to others.
 //
-// Blocking calls wait for room or for an item. CancelBlocking releases all of them, and every later one answers false
-// at once, items or not, until ContinueBlocking; the calls that never wait go on as before.
+// Blocking calls wait for room or for an item. CancelBlocking releases all of them, even if ContinueBlocking follows at
+// once, and until then every later one answers false, items or not. The calls that never wait go on as before.
 //
 // The queue owns copies of the items; T's equality is needed for EnqueueUnique alone.
 // Threads: any number, in any member; it must not be destroyed while one is inside. Failures: CmThreadQueueError over
@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <utility>
 
@@ -85,8 +86,9 @@ public:
         try {
             CmWakeUps next;
             const CmScopedMutexLock lock(mMutex);
-            while (!mCancelled && IsFull()) mNotFull.Wait(mMutex);
-            if (mCancelled) return false;
+            const std::uint64_t cancels = mCancels;
+            while (!IsCancelled(cancels) && IsFull()) mNotFull.Wait(mMutex);
+            if (IsCancelled(cancels)) return false;
             Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
@@ -127,6 +129,7 @@ public:
         try {
             const CmScopedMutexLock lock(mMutex);
             mCancelled = true;
+            ++mCancels;
             mNotFull.Broadcast();
             mNotEmpty.Broadcast();
         } catch (const NmError::CmError& error) {
@@ -162,6 +165,8 @@ private:
     };
 
     bool IsFull() const NM_REQUIRES(mMutex) { return mItems.size() >= mMaxSize; }
+    // Now, or since there were that many cancels.
+    bool IsCancelled(std::uint64_t cancels) const NM_REQUIRES(mMutex) { return mCancelled || mCancels != cancels; }
     void Append(const T& item, CmWakeUps& next) NM_REQUIRES(mMutex) {
         const CmPassOn passOn(*this, next);
         mItems.push_back(item);
@@ -175,9 +180,10 @@ private:
     bool DequeueUntil(T& out, const CmDeadline& deadline) {
         CmWakeUps next;
         const CmScopedMutexLock lock(mMutex);
+        const std::uint64_t cancels = mCancels;
         bool inTime = true;
-        while (!mCancelled && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
-        if (mCancelled || mItems.empty()) return false;
+        while (!IsCancelled(cancels) && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
+        if (IsCancelled(cancels) || mItems.empty()) return false;
         RemoveOldest(out, next);
         return true;
     }
@@ -186,6 +192,7 @@ private:
     mutable CmMutex mMutex;
     CmConditionVariable mNotEmpty, mNotFull;
     bool mCancelled NM_GUARDED_BY(mMutex) = false;
+    std::uint64_t mCancels NM_GUARDED_BY(mMutex) = 0;
     std::deque<T> mItems NM_GUARDED_BY(mMutex);
 };
 

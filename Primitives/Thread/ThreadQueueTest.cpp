@@ -60,6 +60,11 @@ TEST(ThreadQueue, CancelReleasesEverybodyUntilContinued) {
         for (const auto& thread : threads) thread.AwaitSleep();
         full.CancelBlocking();
         empty.CancelBlocking();
+        if (i == 0) {
+            full.ContinueBlocking();
+            empty.ContinueBlocking();
+            continue;
+        }
         threads.clear();
         int out = 7;
         EXPECT_FALSE(full.DequeueBlocking(out));  // though there is an item

@@ -5,6 +5,7 @@
 #include <latch>
 #include <thread>
 
+#include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Thread/ReadWriteLock.h"
 #include "Primitives/Thread/ThreadTimer.h"
 #include "Testing/Threads.h"
@@ -171,6 +172,18 @@ TEST(ThreadTimer, CallsThePlainFunctionIfThereIsOne) {
     timer.Start(Soon, &calls);
     EXPECT_FALSE(timer.Join());
     EXPECT_EQ(calls, 3);
+}
+
+TEST(DebugLine, GoesToTheFileThatTheEnvironmentNames) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process: the variable is read once
+    const auto write = [](const char* file) {
+        setenv("OSTRAKIT_DEBUG", file, 1);
+        WriteDebugLine("one");
+        WriteDebugLine("two\n");
+        exit(0);
+    };
+    EXPECT_EXIT(write("/dev/stderr"), testing::ExitedWithCode(0), "^one\ntwo\n$");
+    EXPECT_EXIT(write(""), testing::ExitedWithCode(0), "^$");
 }
 
 TEST(ReadWriteLock, CountsReadersNestedOnesToo) {

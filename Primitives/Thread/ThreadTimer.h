@@ -45,13 +45,13 @@ protected:
     virtual bool OnTimer(void* argument);
 
 private:
+    bool HasEnded();
+    NmTimeStamp::CmTimeSpan GetInterval();
+
     const Function mCallback;
     NmTimeStamp::CmTimeSpan mInterval NM_GUARDED_BY(mIntervalLock);
     CmCriticalSection mCall;                   // held from before a call until its answer is known
     bool mEnded NM_GUARDED_BY(mCall) = false;  // by itself
-
-    bool HasEnded();
-    NmTimeStamp::CmTimeSpan GetInterval();
 };
 
 }  // namespace NmThread

@@ -26,10 +26,14 @@ void CmConditionVariableOS::TakeOff(SmWaiter& waiter) {
         mNewest = waiter.previous;
 }
 
-void CmConditionVariableOS::Wake(SmWaiter& waiter) {
-    const void* const word = &waiter.woken;
-    waiter.woken.store(1, std::memory_order_release);
-    FutexWake(word, 1);  // the waiter may have returned already
+void CmConditionVariableOS::Wake(SmWaiter* chain) {
+    while (chain != nullptr) {
+        SmWaiter* const next = chain->next;
+        const void* const word = &chain->woken;
+        chain->woken.store(1, std::memory_order_release);
+        FutexWake(word, 1);  // the waiter may have returned already
+        chain = next;
+    }
 }
 
 bool CmConditionVariableOS::Sleep(SmWaiter& waiter, const CmDeadline& deadline) {
@@ -49,23 +53,19 @@ bool CmConditionVariableOS::Sleep(SmWaiter& waiter, const CmDeadline& deadline) 
 CmConditionVariableOS::SmWaiter* CmConditionVariableOS::TakeOldestListed() {
     const CmScopedPlainLock lock(mLock);
     SmWaiter* const oldest = mOldest.load(std::memory_order_relaxed);
-    if (oldest != nullptr) TakeOff(*oldest);
+    if (oldest != nullptr) {
+        TakeOff(*oldest);
+        oldest->next = nullptr;
+    }
     return oldest;
 }
 
-void CmConditionVariableOS::SignalAll() {
-    SmWaiter* waiter;
-    {
-        const CmScopedPlainLock lock(mLock);
-        waiter = mOldest.exchange(nullptr, std::memory_order_relaxed);
-        mNewest = nullptr;
-        for (SmWaiter* each = waiter; each != nullptr; each = each->next) each->listed = false;
-    }
-    while (waiter != nullptr) {
-        SmWaiter* const next = waiter->next;  // read before the waiter goes
-        Wake(*waiter);
-        waiter = next;
-    }
+CmConditionVariableOS::SmWaiter* CmConditionVariableOS::TakeAll() {
+    const CmScopedPlainLock lock(mLock);
+    SmWaiter* const oldest = mOldest.exchange(nullptr, std::memory_order_relaxed);
+    mNewest = nullptr;
+    for (SmWaiter* each = oldest; each != nullptr; each = each->next) each->listed = false;
+    return oldest;
 }
 
 void CmConditionVariable::Wait(CmMutex& mutex) {
