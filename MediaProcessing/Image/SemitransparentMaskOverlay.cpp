@@ -1,8 +1,6 @@
 #include "MediaProcessing/Image/SemitransparentMaskOverlay.h"
 
-#include <algorithm>
-#include <optional>
-#include <utility>
+#include <cstring>
 #include <vector>
 
 #include "MediaProcessing/Image/PlaneRows.h"
@@ -111,24 +109,30 @@ namespace {
 
 constexpr std::uint32_t NoCell = UINT32_MAX;
 
-// The mask column of each sample of a row.
-std::vector<std::uint32_t> GetColumns(std::uint32_t width, std::uint32_t cells, bool isPacked) {
-    std::vector<std::uint32_t> columns(width);
+// The mask column that a sample of a row belongs to.
+std::uint32_t GetColumn(std::uint32_t x, std::uint32_t width, std::uint32_t cells, bool isPacked) {
     if (!isPacked) {
-        for (const std::uint32_t group : {8u, 4u, 2u}) {
-            if ((width + group - 1) / group != cells) continue;
-            const std::uint32_t end = width / group * group;
-            for (std::uint32_t x = 0; x < width; ++x) columns[x] = x < end ? x / group : NoCell;
-            return columns;
-        }
+        for (const std::uint32_t group : {8u, 4u, 2u})
+            if ((width + group - 1) / group == cells) return x < width / group * group ? x / group : NoCell;
         // Chroma of half the width under a mask as wide as luma.
-        if (width != cells && (width == cells / 2 || width == (cells + 1) / 2)) {
-            for (std::uint32_t x = 0; x < width; ++x) columns[x] = 2 * x;
-            return columns;
-        }
+        if (width != cells && (width == cells / 2 || width == (cells + 1) / 2)) return 2 * x;
     }
-    for (std::uint32_t x = 0; x < width; ++x) columns[x] = x * cells / width;
-    return columns;
+    return x * cells / width;
+}
+
+// Neighbouring samples under the same cell.
+struct SmRun {
+    std::uint32_t begin, end, column;
+};
+
+std::vector<SmRun> FindRuns(std::uint32_t width, std::uint32_t cells, bool isPacked) {
+    std::vector<SmRun> runs;
+    for (std::uint32_t x = 0; x < width; ++x) {
+        const std::uint32_t column = GetColumn(x, width, cells, isPacked);
+        if (runs.empty() || runs.back().column != column) runs.push_back({x, x, column});
+        ++runs.back().end;
+    }
+    return runs;
 }
 
 void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlane& target, SmPixel pixel,
@@ -136,17 +140,20 @@ void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlan
     const NmPixels::SmSource from = ToPixelRows(source, pixel);
     const NmPixels::SmTarget to = ToPixelRows(target, pixel);
     const auto cellRows = static_cast<std::uint32_t>(mask.height);
-    const std::vector<std::uint32_t> columns =
-        GetColumns(to.width, static_cast<std::uint32_t>(mask.width), pixel != SmPixel::One);
-    std::vector<std::uint8_t> marks(to.width);
+    const std::vector<SmRun> runs = FindRuns(to.width, static_cast<std::uint32_t>(mask.width), pixel != SmPixel::One);
+    std::vector<std::uint8_t> marks(to.width + sizeof(std::uint64_t));
     // All rows under the same cells at once.
     for (std::uint32_t begin = 0, end; begin < to.height; begin = end) {
         const std::uint32_t row = begin * cellRows / to.height;
         end = ((row + 1) * to.height + cellRows - 1) / cellRows;
         const std::uint8_t* const cells = mask.GetPixelAddress(0, row);
-        std::transform(columns.begin(), columns.end(), marks.begin(), [&](std::uint32_t column) {
-            return column == NoCell ? std::uint8_t{0} : cells[column * mask.pixelStride];
-        });
+        for (const SmRun& run : runs) {
+            const bool isMarked = run.column != NoCell && cells[run.column * mask.pixelStride] != 0;
+            const std::uint64_t eight = isMarked ? UINT64_MAX : 0;
+            // What is written too far belongs to the next run.
+            for (std::uint32_t x = run.begin; x < run.end; x += sizeof eight)
+                std::memcpy(&marks[x], &eight, sizeof eight);
+        }
         const std::uint32_t rows = end - begin;
         NmPixels::Tint({from.Row(begin), from.step, from.width, rows}, {marks.data(), 0, to.width, rows},
                        {to.Row(begin), to.step, to.width, rows}, pixel, tint);

@@ -5,7 +5,7 @@
 // pixels.
 //
 // Threads: as ImImageTransformation; overlays of different threads paint side by side. Failures: those of the placement
-// and of drawing on the frame's format.
+// and of drawing on the frame's format; NmError::CmIntegrityError of code 1 where no font is installed.
 #pragma once
 
 #include <cstdint>

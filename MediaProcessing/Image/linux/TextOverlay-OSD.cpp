@@ -7,10 +7,12 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <string>
 #include <utility>
 #include <vector>
 
 #include "MediaProcessing/Image/WindowsGDIAllocator.h"
+#include "Primitives/Error/Error.h"
 #include "Primitives/Thread/CriticalSection.h"
 
 namespace NmMediaProcessing {
@@ -91,8 +93,9 @@ CmOwned<PangoFontDescription, pango_font_description_free> CreateTextFont(PangoC
     const double height =
         (pango_font_metrics_get_ascent(metrics.get()) + pango_font_metrics_get_descent(metrics.get())) /
         double{PANGO_SCALE};
+    if (height < 1) NM_THROW(NmError::CmIntegrityError, "No font is installed to paint text with", 1);
     // Glyphs are made for whole sizes and look best in them.
-    if (height > 0) setSize(std::max(1.0, std::floor(lineHeight * lineHeight / height)));
+    setSize(std::max(1.0, std::floor(lineHeight * (lineHeight / height))));
     return font;
 }
 
@@ -141,8 +144,11 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     for (std::uint32_t y = 0; y < canvas.height; ++y) {
         const std::uint8_t *const shadow = covered.data() + y * step, *const letter = shadow + step + 1;
         std::uint8_t* const row = canvas.Row(y);
-        for (std::uint32_t x = 0; x < canvas.width; ++x)
-            std::memset(row + 4 * x, letter[x] >= 128 ? 255 : shadow[x] >= 128 ? 0 : Background, 4);
+        for (std::uint32_t x = 0; x < canvas.width; ++x) {
+            const std::uint32_t value = letter[x] >= 128 ? 255 : shadow[x] >= 128 ? 0 : Background;
+            const std::uint32_t pixel = value * 0x01010101;
+            std::memcpy(row + 4 * x, &pixel, sizeof pixel);
+        }
     }
     CmImage image(std::move(bitmap));
     image.GetAttributes().orientation.verticalFlip = true;
