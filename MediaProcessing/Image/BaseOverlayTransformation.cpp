@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "MediaProcessing/Image/ImageCrop.h"
 #include "MediaProcessing/Image/ImageResize.h"
 #include "MediaProcessing/Image/NormalizeImageOrientation.h"
 #include "MediaProcessing/Image/RoundToSize.h"
@@ -136,12 +135,12 @@ CmImage& CmBaseOverlayTransformation::CreateScaledOverlay(CmImage& result, const
     const SmSize whole = GetActualOverlaySize(target, turned, SmClip::No);
     CmImageResize resize(whole.width, whole.height, false, true);
     if (quality != SmQuality::Standard) resize.AddFlags(quality == SmQuality::Fast ? FastScaling : HighQualityScaling);
-    resize.Execute(turned, result);
     const SmSize kept = GetActualOverlaySize(target, turned, SmClip::ToTarget);
-    const SmAnchors anchors = GetAnchors(mPlacement.flags, result.GetAttributes().orientation);
-    CmImageCrop(GetOffset(whole.width, kept.width, anchors.across), GetOffset(whole.height, kept.height, anchors.down),
-                kept.width, kept.height)
-        .Execute(result);
+    const SmAnchors anchors = GetAnchors(mPlacement.flags, turned.GetAttributes().orientation);
+    resize.ExecutePart(turned,
+                       {GetOffset(whole.width, kept.width, anchors.across),
+                        GetOffset(whole.height, kept.height, anchors.down), kept.width, kept.height},
+                       result);
     result.GetAttributes().pixelAspectRatio = target.GetAttributes().pixelAspectRatio;
     return result;
 }

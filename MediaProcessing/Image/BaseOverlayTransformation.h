@@ -15,6 +15,7 @@
 #include <optional>
 
 #include "MediaProcessing/Image/BaseImageTransformation.h"
+#include "MediaProcessing/Image/ImageCrop.h"
 #include "MediaProcessing/Image/StaticImageAllocator.h"
 
 namespace NmMediaProcessing {
@@ -47,11 +48,7 @@ public:
 
         bool operator==(const SmSize&) const = default;
     };
-    struct SmRectangle {
-        std::uint64_t x, y, width, height;
-
-        bool operator==(const SmRectangle&) const = default;
-    };
+    using SmRectangle = CmImageCrop::SmRectangle;
     enum class SmQuality { Fast, Standard, High };  // how overlays are scaled
     enum class SmClip { No, ToTarget };
 

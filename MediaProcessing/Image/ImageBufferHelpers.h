@@ -91,11 +91,11 @@ public:
     // The scratch memory that Resize needs for these planes, filter and switch. The channel factor is 1.
     static std::uint64_t GetResizeBufferSize(const CmPlane& source, const CmPlane& destination,
                                              std::uint64_t channelFactor, NmPixels::SmFilter interpolation,
-                                             bool superSampling);
-    // Scales the whole source to the whole destination. With super sampling, which only reduces, the interpolation is
-    // not looked at.
+                                             bool superSampling, const NmPixels::SmPart& part = {});
+    // Scales the whole source to the destination, which may be a part of the scaled plane. With super sampling, which
+    // only reduces, the interpolation is not looked at.
     static void Resize(const CmPlane& source, const CmWriteablePlane& destination, NmPixels::SmFilter interpolation,
-                       bool superSampling, std::uint8_t* scratch);
+                       bool superSampling, std::uint8_t* scratch, const NmPixels::SmPart& part = {});
     // Both copy the outermost pixels, and the whole of a plane below 3x3.
     static void MedianFilter(const CmPlane& source, const CmWriteablePlane& destination);
     static void WienerFilter(const CmPlane& source, const CmWriteablePlane& destination);

@@ -37,15 +37,16 @@ NmPixels::SmSize GetSize(const ImImageMemoryAllocation::CmPlane& plane) {
 
 std::uint64_t CmImageBufferHelpers::GetResizeBufferSize(const CmPlane& source, const CmPlane& destination,
                                                         std::uint64_t channelFactor, NmPixels::SmFilter interpolation,
-                                                        bool superSampling) {
+                                                        bool superSampling, const NmPixels::SmPart& part) {
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
     // Pixels that can't be resized get a size as well: Resize says what is wrong with them.
     const auto pixel = GetResizedPixelKind(source).value_or(NmPixels::SmPixel::Four);
-    return NmPixels::ResizeScratch(GetSize(source), GetSize(destination), pixel, filter) * channelFactor;
+    return NmPixels::ResizeScratch(GetSize(source), GetSize(destination), pixel, filter, part) * channelFactor;
 }
 
 void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane& destination,
-                                  NmPixels::SmFilter interpolation, bool superSampling, std::uint8_t* scratch) {
+                                  NmPixels::SmFilter interpolation, bool superSampling, std::uint8_t* scratch,
+                                  const NmPixels::SmPart& part) {
     if (source.bytesPerPixel != destination.bytesPerPixel)
         NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
     if (source.pixelStride != destination.pixelStride)
@@ -57,9 +58,11 @@ void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane&
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
     const NmPixels::SmSource from = ToPixelRows(source, *pixel);
     const NmPixels::SmTarget to = ToPixelRows(destination, *pixel);
-    if (superSampling && (to.width > from.width || to.height > from.height)) NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
+    const NmPixels::SmSize whole = part.whole.width == 0 ? NmPixels::SmSize{to.width, to.height} : part.whole;
+    if (superSampling && (whole.width > from.width || whole.height > from.height))
+        NmIPP::ThrowIPPStatus(NmPixels::WrongSize);
     if (scratch == nullptr) NmIPP::ThrowIPPStatus(NmPixels::NullPointer);
-    NmPixels::Resize(from, to, *pixel, filter, scratch);
+    NmPixels::Resize(from, to, *pixel, filter, scratch, part);
 }
 
 void CmImageBufferHelpers::MedianFilter(const CmPlane& source, const CmWriteablePlane& destination) {

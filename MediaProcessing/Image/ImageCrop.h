@@ -18,6 +18,8 @@ class CmImageCrop : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     struct SmRectangle {
         std::uint64_t x, y, width, height;
+
+        bool operator==(const SmRectangle&) const = default;
     };
 
     CmImageCrop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height);

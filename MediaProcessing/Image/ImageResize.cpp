@@ -21,13 +21,17 @@ SmFilter ChooseFilter(std::uint32_t flags, bool reducesBothSides) {
     return reducesBothSides ? SmFilter::Area : SmFilter::Lanczos;
 }
 
+bool IsSubsampled(const CmImage& image) {
+    const SmColorFormat format = image.GetColorFormat();
+    return format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar;
+}
+
 // Whether chroma of half the size would be scaled by another factor than luma.
 bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t height) {
     const bool isOddWide = input.GetWidth() % 2 != 0 || width % 2 != 0;
     const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;
-    const SmColorFormat format = input.GetColorFormat();
-    return (format == SmColorFormat::YCbCr420_Planar && (isOddWide || isOddHigh)) ||
-           (format == SmColorFormat::YCbCr422_Planar && isOddWide);
+    return IsSubsampled(input) &&
+           (isOddWide || (isOddHigh && input.GetColorFormat() == SmColorFormat::YCbCr420_Planar));
 }
 
 }  // namespace
@@ -43,41 +47,55 @@ void CmImageResize::Execute(CmImage& image) {
 }
 
 void CmImageResize::Execute(const CmImage& input, CmImage& output) {
+    if (&input == &output) return Execute(output);
+    ExecutePart(input, GetWhole(input), output);
+}
+
+CmImageCrop::SmRectangle CmImageResize::GetWhole(const CmImage& input) const {
+    const bool keepsSize = !mAllowUpscaling && mWidth * mHeight > input.GetWidth() * input.GetHeight();
+    return {0, 0, keepsSize ? input.GetWidth() : mWidth, keepsSize ? input.GetHeight() : mHeight};
+}
+
+void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRectangle& part, CmImage& output) {
     const std::uint64_t inputWidth = input.GetWidth(), inputHeight = input.GetHeight();
-    const bool keepsSize = !mAllowUpscaling && mWidth * mHeight > inputWidth * inputHeight;
-    const std::uint64_t width = keepsSize ? inputWidth : mWidth, height = keepsSize ? inputHeight : mHeight;
+    const CmImageCrop::SmRectangle whole = GetWhole(input);
+    const std::uint64_t width = whole.width, height = whole.height;
     if (!input.IsValid() || inputWidth == 0 || inputHeight == 0)
         NM_THROW(CmIntegrityError, "Cannot resize invalid image with width and/or height of 0", 1);
     const SmInterlacing interlacing = input.GetAttributes().interlacing;
     if (inputHeight != height &&
         (interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst))
         NM_THROW(CmIntegrityError, "Cannot resize interleaved images vertically", 1);
-    if (&input == &output) return Execute(output);
-    if (inputWidth == width && inputHeight == height) {
-        output = input;
-        return;
-    }
-    if ((GetFlags() & HighQualityScaling) && HasUnevenChroma(input, width, height)) {
+    if (inputWidth == width && inputHeight == height)
+        return CmImageCrop(part.x, part.y, part.width, part.height).Execute(input, output);
+    const bool isWhole = part == whole;
+    if (isWhole ? (GetFlags() & HighQualityScaling) && HasUnevenChroma(input, width, height) : IsSubsampled(input)) {
         CmImage converted;
         CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
-        return Execute(converted, output);
+        return ExecutePart(converted, part, output);
     }
 
     const std::uint64_t alignment = output.GetAlignment();
     output.ResetIfShared();
-    output.Allocate(width, height, input.GetColorFormat(), alignment);
+    output.Allocate(part.width, part.height, input.GetColorFormat(), alignment);
     const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);
     const bool superSampling = filter == SmFilter::Area;
     const ImImageMemoryAllocation& source = input.Allocator();
     ImImageMemoryAllocation& target = output.Allocator();
+    NmPixels::SmPart planePart;
+    if (!isWhole)
+        planePart = {{static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)},
+                     static_cast<std::uint32_t>(part.x),
+                     static_cast<std::uint32_t>(part.y)};
     std::uint64_t scratchSize = 0;
     for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i)
-        scratchSize = std::max(scratchSize, CmImageBufferHelpers::GetResizeBufferSize(
-                                                source.GetPlane(i), target.GetPlane(i), 1, filter, superSampling));
+        scratchSize =
+            std::max(scratchSize, CmImageBufferHelpers::GetResizeBufferSize(source.GetPlane(i), target.GetPlane(i), 1,
+                                                                            filter, superSampling, planePart));
     std::uint8_t* const scratch = GetScratchBuffer(scratchSize);
     for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i) {
         const auto& plane = target.GetWriteablePlane(i);
-        CmImageBufferHelpers::Resize(source.GetPlane(i), plane, filter, superSampling, scratch);
+        CmImageBufferHelpers::Resize(source.GetPlane(i), plane, filter, superSampling, scratch, planePart);
     }
     output.CopyDescription(input);
     if (mKeepPixelAspectRatio) return;

@@ -12,6 +12,7 @@
 #include <memory>
 
 #include "MediaProcessing/Image/BaseImageTransformation.h"
+#include "MediaProcessing/Image/ImageCrop.h"
 
 namespace NmMediaProcessing {
 
@@ -23,9 +24,14 @@ public:
 
     void Execute(CmImage& image) override;
     void Execute(const CmImage& input, CmImage& output) override;
+    // Makes only that part of the scaled image, which may be much larger. Images with subsampled chroma come out as
+    // YCbCr444_Planar unless the part is all of it.
+    void ExecutePart(const CmImage& input, const CmImageCrop::SmRectangle& part, CmImage& output);
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
+    CmImageCrop::SmRectangle GetWhole(const CmImage& input) const;
+
     const std::uint64_t mWidth, mHeight;
     const bool mKeepPixelAspectRatio, mAllowUpscaling;
 };

@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 #include <string>
+#include <vector>
 
 #include "MediaProcessing/Image/BaseOverlayTransformation.h"
 #include "MediaProcessing/Image/ColorKeyOverlay.h"
@@ -123,6 +125,23 @@ TEST(OverlayPlacement, AShapeOfPixelsMattersByWholePixels) {
     EXPECT_TRUE(matches(0.996));
     EXPECT_FALSE(matches(1.03));
     EXPECT_FALSE(matches(0.97));
+}
+
+// The whole picture would take 3 GB.
+TEST(OverlayPlacement, ScalesOnlyThePartThatStays) {
+    CmImage overlay = MakePatternImage(2, 2, BGRA);
+    const auto& pixels = overlay.Allocator().GetWriteablePlane(0);
+    for (std::uint64_t y = 0; y < 2; ++y)
+        for (std::uint64_t x = 0; x < 2; ++x) std::fill_n(pixels.GetPixelAddress(x, y), 4, 50 * (1 + x + 2 * y));
+    const auto cornersOf = [&](std::uint32_t flags) {
+        CmImage frame = MakePatternImage(640, 480, BGRA);
+        CmColorKeyOverlay(overlay, Place(flags | Stretch, 50), {}).Execute(frame);
+        const auto& drawn = frame.Allocator().GetPlane(0);
+        return std::vector<int>{*drawn.GetPixelAddress(0, 0), *drawn.GetPixelAddress(320, 239),
+                                *drawn.GetPixelAddress(319, 240), *drawn.GetPixelAddress(639, 479)};
+    };
+    EXPECT_EQ(cornersOf(0), (std::vector<int>{50, 100, 150, 200}));
+    EXPECT_EQ(cornersOf(AlignRight | AlignTop), (std::vector<int>{100, 100, 100, 100}));
 }
 
 // Drawn on a frame in any orientation, an overlay is shown as on the upright frame.

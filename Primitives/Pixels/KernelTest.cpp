@@ -4,6 +4,7 @@
 #include <hwy/targets.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -397,6 +398,33 @@ TEST(Resize, KeepsEvenAreasAsTheyAre) {
                    scratch.data());
             ASSERT_EQ(target, std::vector<Byte>(target.size(), 201)) << static_cast<int>(filter) << " to " << width;
         }
+}
+
+TEST(Resize, MakesAnyPartOfTheWhole) {
+    std::mt19937 random(1);
+    const auto pick = [&](std::uint32_t count) { return static_cast<std::uint32_t>(random() % count); };
+    for (int round = 0; round < 2000; ++round) {
+        const SmPixel pixel = std::array{SmPixel::One, SmPixel::Three, SmPixel::Four}[pick(3)];
+        const auto filter = std::array{SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos}[pick(4)];
+        const std::uint32_t bytes = BytesPerPixel(pixel);
+        const SmSize from{1 + pick(90), 1 + pick(90)}, whole{pick(4) == 0 ? from.width : 1 + pick(150), 1 + pick(90)};
+        const SmPart part{whole, pick(whole.width), pick(whole.height)};
+        const SmSize to{1 + pick(whole.width - part.x), 1 + pick(whole.height - part.y)};
+        std::vector<Byte> source(std::size_t{from.width} * from.height * bytes);
+        for (Byte& value : source) value = static_cast<Byte>(random());
+        const auto resize = [&](SmSize size, const SmPart& wanted) {
+            std::vector<Byte> result(std::size_t{size.width} * size.height * bytes);
+            std::vector<Byte> scratch(ResizeScratch(from, size, pixel, filter, wanted));
+            Resize(SmSource{source.data(), from.width * bytes, from.width, from.height},
+                   {result.data(), size.width * bytes, size.width, size.height}, pixel, filter, scratch.data(), wanted);
+            return result;
+        };
+        const std::vector<Byte> all = resize(whole, {}), some = resize(to, part);
+        for (std::uint32_t y = 0; y < to.height; ++y)
+            for (std::uint32_t i = 0; i < to.width * bytes; ++i)
+                ASSERT_NEAR(some[y * to.width * bytes + i], all[((y + part.y) * whole.width + part.x) * bytes + i], 1)
+                    << "round " << round;
+    }
 }
 
 TEST(Deinterlace, ReplacesCombsAndKeepsLines) {

@@ -130,11 +130,16 @@ enum class SmFilter {
     Area = 8,  // mean of the area that a target pixel covers; for reductions
     Lanczos = 16,
 };
+// For a target that is only a part of the resized picture: where it begins there. Without a size it is the whole.
+struct SmPart {
+    SmSize whole{0, 0};
+    std::uint32_t x = 0, y = 0;
+};
 // Bytes of scratch memory that Resize needs for these sizes.
-std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter) noexcept;
-// Scales the whole source to the whole target, edges repeated. Never in place.
-void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter,
-            std::uint8_t* scratch) noexcept;
+std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter, const SmPart& part = {}) noexcept;
+// Scales the whole source to the target, edges repeated. Never in place.
+void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter, std::uint8_t* scratch,
+            const SmPart& part = {}) noexcept;
 
 // ---- Filters. The outermost pixels are copied, and so is the whole of a picture below 3x3. Never in place. ----
 

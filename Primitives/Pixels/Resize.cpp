@@ -16,9 +16,12 @@ namespace {
 struct SmSides {
     CmResizeSide columns, rows;
 
-    SmSides(SmSize from, SmSize to, SmFilter filter, CmScratch& scratch)
-        : columns(from.width, to.width, filter, scratch), rows(from.height, to.height, filter, scratch) {}
+    SmSides(SmSize from, SmSize to, const SmPart& part, SmFilter filter, CmScratch& scratch)
+        : columns(from.width, part.whole.width, part.x, to.width, filter, scratch),
+          rows(from.height, part.whole.height, part.y, to.height, filter, scratch) {}
 };
+
+SmPart Complete(const SmPart& part, SmSize to) { return part.whole.width == 0 ? SmPart{to, 0, 0} : part; }
 
 // The rows that make one sum; `rows` begins with the source's row number `begin`.
 SmRowSum GetSum(const CmResizeSide& side, std::uint32_t index, const std::uint8_t* rows, std::ptrdiff_t step,
@@ -42,14 +45,15 @@ bool CanPick(std::uint32_t from, std::uint32_t to, std::uint32_t bytes) {
 
 class CmPickedColumns {
 public:
-    CmPickedColumns(SmSize from, SmSize to, SmPixel pixel, const CmResizeSide& columns, CmScratch& scratch)
+    CmPickedColumns(SmSize from, SmSize to, SmSize whole, SmPixel pixel, const CmResizeSide& columns,
+                    CmScratch& scratch)
         : mColumns(columns), mBytes(BytesPerPixel(pixel)), mRowBytes(std::size_t{to.width} * mBytes) {
         mStride = (mRowBytes + 63) / 64 * 64;
         mOffsets = scratch.Take<std::uint32_t>(mStride / 8);
         mPlaces = scratch.Take<std::uint8_t>(mStride * 2);
         mWeights = scratch.Take<std::int16_t>(mStride * columns.GetTaps());
         mRow = scratch.Take<std::uint8_t>(std::size_t{from.width} * mBytes + 64);
-        mTapsAtOnce = static_cast<std::uint32_t>((15 - GetReach(from.width, to.width, mBytes)) / mBytes + 1);
+        mTapsAtOnce = static_cast<std::uint32_t>((15 - GetReach(from.width, whole.width, mBytes)) / mBytes + 1);
     }
 
     void Resize(const SmSource& source, const SmTarget& target, const CmResizeSide& rows) {
@@ -160,32 +164,36 @@ private:
 
 }  // namespace
 
-std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter) noexcept {
+std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter, const SmPart& wanted) noexcept {
+    const SmPart part = Complete(wanted, to);
     CmScratch scratch(nullptr);
-    const SmSides sides(from, to, filter, scratch);
-    if (CanPick(from.width, to.width, BytesPerPixel(pixel)))
-        CmPickedColumns(from, to, pixel, sides.columns, scratch);
+    const SmSides sides(from, to, part, filter, scratch);
+    if (CanPick(from.width, part.whole.width, BytesPerPixel(pixel)))
+        CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch);
     else
         CmTiles(pixel, sides.columns, scratch);
     return scratch.GetSize();
 }
 
-void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter,
-            std::uint8_t* scratchMemory) noexcept {
+void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter, std::uint8_t* scratchMemory,
+            const SmPart& wanted) noexcept {
     const SmSize from{source.width, source.height}, to{target.width, target.height};
+    const SmPart part = Complete(wanted, to);
     const bool isHalf = from.width == 2 * std::uint64_t{to.width} && from.height == 2 * std::uint64_t{to.height};
-    if (isHalf && filter == SmFilter::Area && pixel == SmPixel::One) return ReduceChroma(source, target);
+    const bool isWhole = part.whole.width == to.width && part.whole.height == to.height;
+    if (isHalf && isWhole && filter == SmFilter::Area && pixel == SmPixel::One) return ReduceChroma(source, target);
     CmScratch scratch(scratchMemory);
-    SmSides sides(from, to, filter, scratch);
+    SmSides sides(from, to, part, filter, scratch);
     sides.columns.Prepare();
     sides.rows.Prepare();
     const std::uint32_t bytes = BytesPerPixel(pixel);
-    if (from.width == to.width) {
+    if (from.width == part.whole.width) {
         const RowSum sum = GetRowSum();
+        const std::uint8_t* const first = source.data + std::size_t{part.x} * bytes;
         for (std::uint32_t y = 0; y < to.height; ++y)
-            sum(GetSum(sides.rows, y, source.data, source.step), target.Row(y), std::size_t{to.width} * bytes);
-    } else if (CanPick(from.width, to.width, bytes)) {
-        CmPickedColumns(from, to, pixel, sides.columns, scratch).Resize(source, target, sides.rows);
+            sum(GetSum(sides.rows, y, first, source.step), target.Row(y), std::size_t{to.width} * bytes);
+    } else if (CanPick(from.width, part.whole.width, bytes)) {
+        CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch).Resize(source, target, sides.rows);
     } else {
         CmTiles(pixel, sides.columns, scratch).Resize(source, target, sides.rows);
     }

@@ -7,8 +7,9 @@
 
 namespace NmPixels {
 
-CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, SmFilter filter, CmScratch& scratch)
-    : mFilter(from == to ? SmFilter::Nearest : filter), mFrom(from), mTo(to) {
+CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t begin, std::uint32_t count,
+                           SmFilter filter, CmScratch& scratch)
+    : mFilter(from == to ? SmFilter::Nearest : filter), mFrom(from), mTo(to), mBegin(begin), mCount(count) {
     mStride = mFilter == SmFilter::Nearest ? 1 : mFilter == SmFilter::Linear ? 2 : 6;
     if (mFilter == SmFilter::Area) {
         mStride = (from + to - 1) / to + 1;
@@ -16,19 +17,19 @@ CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, SmFilter filter
         for (std::uint32_t rest = from / to; rest > 1 && mShift < 22; rest /= 2) ++mShift;
     }
     mTaps = std::min(mStride, from);
-    mFirst = scratch.Take<std::int32_t>(to);
-    mWeights = scratch.Take<std::int16_t>(std::size_t{to} * mStride);
+    mFirst = scratch.Take<std::int32_t>(count);
+    mWeights = scratch.Take<std::int16_t>(std::size_t{count} * mStride);
 }
 
 void CmResizeSide::Prepare() {
     // The weights repeat themselves: 1920 samples to 1280 have two sets of them.
     const std::uint32_t common = std::gcd(mFrom, mTo), period = mTo / common;
-    for (std::uint32_t i = 0; i < period; ++i) Compute(i);
-    for (std::uint32_t i = period; i < mTo; ++i) {
+    for (std::uint32_t i = 0; i < std::min(period, mCount); ++i) Compute(i);
+    for (std::uint32_t i = period; i < mCount; ++i) {
         mFirst[i] = mFirst[i - period] + static_cast<std::int32_t>(mFrom / common);
         std::copy_n(WeightsOf(i - period), mStride, WeightsOf(i));
     }
-    for (std::uint32_t i = 0; i < mTo; ++i) KeepInside(i);
+    for (std::uint32_t i = 0; i < mCount; ++i) KeepInside(i);
 }
 
 // The weights are differences of a running sum, so that their own sum is exact.
@@ -73,17 +74,18 @@ void SumLanczos(double share, double (&sums)[6]) {
 
 void CmResizeSide::Compute(std::uint32_t index) {
     std::int16_t* const weights = WeightsOf(index);
-    const double scale = static_cast<double>(mFrom) / mTo, centre = (index + 0.5) * scale - 0.5;
+    const std::uint32_t place = mBegin + index;
+    const double scale = static_cast<double>(mFrom) / mTo, centre = (place + 0.5) * scale - 0.5;
     const double left = std::floor(centre), share = centre - left;
     switch (mFilter) {
         case SmFilter::Nearest:
-            mFirst[index] = static_cast<std::int32_t>((2ull * index + 1) * mFrom / (2ull * mTo));
+            mFirst[index] = static_cast<std::int32_t>((2ull * place + 1) * mFrom / (2ull * mTo));
             return SetWeights(weights, [](std::uint32_t) { return 1.0; });
         case SmFilter::Linear:
             mFirst[index] = static_cast<std::int32_t>(left);
             return SetWeights(weights, [&](std::uint32_t) { return 1 - share; });
         case SmFilter::Area: {
-            const double begin = index * scale, first = std::floor(begin);
+            const double begin = place * scale, first = std::floor(begin);
             mFirst[index] = static_cast<std::int32_t>(first);
             return SetWeights(weights,
                               [&](std::uint32_t tap) { return std::min((first + 1 + tap - begin) / scale, 1.0); });

@@ -34,7 +34,9 @@ private:
 
 class CmResizeSide {
 public:
-    CmResizeSide(std::uint32_t from, std::uint32_t to, SmFilter filter, CmScratch& scratch);
+    // Of a target of length `to`, only `count` samples from `begin` on are made: they have the indices from 0 on.
+    CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t begin, std::uint32_t count, SmFilter filter,
+                 CmScratch& scratch);
     // Computes the weights. Until then only the sizes are known.
     void Prepare();
 
@@ -53,7 +55,7 @@ private:
     void KeepInside(std::uint32_t index);
 
     SmFilter mFilter;
-    std::uint32_t mFrom, mTo;
+    std::uint32_t mFrom, mTo, mBegin, mCount;
     std::uint32_t mStride, mTaps;
     std::uint32_t mShift = 14;
     std::int32_t* mFirst;
