@@ -1,5 +1,5 @@
 // A rolling text log: one file for each local day and each step of size, all in one directory; files older than the
-// greatest age are deleted as new entries come. doc/LogFiles.md shows their names and lines.
+// greatest age are deleted as new entries come. doc/log-files.md shows their names and lines.
 //
 // An entry that the disk does not take is lost without an error, so that a full disk stops nobody who only reports;
 // the next entry tries again.

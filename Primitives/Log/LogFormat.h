@@ -1,4 +1,4 @@
-// The names and lines of log files: doc/LogFiles.md.
+// The names and lines of log files: doc/log-files.md.
 #pragma once
 
 #include <cstdint>
