@@ -427,6 +427,20 @@ TEST(Resize, MakesAnyPartOfTheWhole) {
     }
 }
 
+TEST(Resize, TakesTheSamplesThatItMeets) {
+    const std::vector<Byte> source{10, 250, 30, 200};
+    // By an odd factor, the middle of every stretched sample is the sample itself.
+    for (const SmFilter filter : {SmFilter::Linear, SmFilter::Lanczos})
+        for (std::uint32_t factor = 3; factor < 400; factor += 2) {
+            std::vector<Byte> target(source.size() * factor), met;
+            const SmTarget rows = Row(target);
+            std::vector<Byte> scratch(ResizeScratch({4, 1}, {rows.width, 1}, SmPixel::One, filter));
+            Resize(SmSource{source.data(), 4, 4, 1}, rows, SmPixel::One, filter, scratch.data());
+            for (std::size_t i = 0; i < source.size(); ++i) met.push_back(target[i * factor + factor / 2]);
+            ASSERT_EQ(met, source) << static_cast<int>(filter) << " by " << factor;
+        }
+}
+
 TEST(Deinterlace, ReplacesCombsAndKeepsLines) {
     const auto deinterlace = [](std::vector<Byte> rows) {
         std::vector<Byte> result(rows.size());

@@ -75,8 +75,12 @@ void SumLanczos(double share, double (&sums)[6]) {
 void CmResizeSide::Compute(std::uint32_t index) {
     std::int16_t* const weights = WeightsOf(index);
     const std::uint32_t place = mBegin + index;
-    const double scale = static_cast<double>(mFrom) / mTo, centre = (place + 0.5) * scale - 0.5;
-    const double left = std::floor(centre), share = centre - left;
+    const double scale = static_cast<double>(mFrom) / mTo;
+    // The centre lies at (place + 0.5) * scale - 0.5. In whole numbers, since one that falls on a sample must not end
+    // up just in front of it.
+    const std::int64_t unit = 2 * std::int64_t{mTo}, centre = (2 * std::int64_t{place} + 1) * mFrom - mTo;
+    const std::int64_t left = (centre + unit) / unit - 1;
+    const double share = static_cast<double>(centre - left * unit) / static_cast<double>(unit);
     switch (mFilter) {
         case SmFilter::Nearest:
             mFirst[index] = static_cast<std::int32_t>((2ull * place + 1) * mFrom / (2ull * mTo));
