@@ -153,9 +153,6 @@ CmMotionLevelGrid::CmMotionLevelGrid(std::shared_ptr<ImDataCompressor> compresso
 
 void CmMotionLevelGrid::Update(const CmImage& reference, const CmImage& current, std::uint64_t gridWidth,
                                std::uint64_t gridHeight, double sensitivity) {
-    CmDetectorHelpers::ValidateImageCompatibility(reference, current);
-    mBegin = reference.GetAttributes().timeStamp + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
-    mEnd = current.GetAttributes().timeStamp;
     const std::uint32_t encoding = ChooseEncoding(current, gridWidth, gridHeight);
     if (encoding != mEncoding) {
         mImplementation = MakeImplementation(encoding);
@@ -163,6 +160,8 @@ void CmMotionLevelGrid::Update(const CmImage& reference, const CmImage& current,
     }
     mImplementation->Update(reference, current, static_cast<std::uint32_t>(gridWidth),
                             static_cast<std::uint32_t>(gridHeight), sensitivity);
+    mBegin = reference.GetAttributes().timeStamp + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+    mEnd = current.GetAttributes().timeStamp;
 }
 
 std::vector<std::uint8_t> CmMotionLevelGrid::Serialize(bool compress) {

@@ -174,6 +174,7 @@ TEST(MotionLevelGrid, RefusesImagesThatDoNotGoTogether) {
     CmImage turned = good.second;
     turned.GetAttributes().orientation.Rotate(1);
     EXPECT_EQ(failure(turned), "3 Image orientation for motion detection must be equivalent");
+    EXPECT_EQ(FailureOf([&] { grid.Serialize(false); }), "1 Cannot serialize invalid motion histogram grid");
     const CmImage nv12 = MakePatternImage(8, 8, SmColorFormat::NV12);
     EXPECT_EQ(FailureOf([&] { grid.Update(nv12, nv12, 1, 1, 0.5); }),
               "1 Color sub-format 2 not supported for RGB motion detection");
