@@ -1,5 +1,7 @@
 #include "MediaProcessing/Masking/PrivacyMaskLayout.h"
 
+#include <algorithm>
+#include <optional>
 #include <set>
 #include <stdexcept>
 
@@ -8,44 +10,58 @@ namespace {
 
 using Cells = std::vector<std::vector<std::uint8_t>>;
 
-struct SmFound {
-    std::uint64_t area = 0;
-    SmMaskRectangle rectangle{};
-};
-
-// The largest rectangle of cells that hold the value; of equal ones the first, rows from top to bottom. Each row is
-// taken as a bar chart of how far the value reaches up, and a stack of open bars finds the largest rectangle in it.
-SmFound FindLargest(const Cells& cells, std::uint8_t value) {
+// The first rectangle of this area that ends in the row; the largest area below it is remembered. The row is taken as a
+// bar chart of how far up its cells have the same value, and a stack of open bars finds the rectangles in it.
+std::optional<SmMaskRectangle> FindInRow(const std::vector<std::uint64_t>& heights, std::uint64_t row,
+                                         std::uint64_t area, std::uint64_t& smallerArea) {
     struct SmOpenBar {
         std::uint64_t start, heightBelow;
     };
-    const std::size_t columns = cells.front().size();
-    std::vector<std::uint64_t> heights(columns + 1);  // the last stays 0 and closes every row
     std::vector<SmOpenBar> open;
-    SmFound best;
-    for (std::size_t row = 0; row < cells.size(); ++row) {
-        for (std::size_t column = 0; column < columns; ++column)
-            heights[column] = cells[row][column] == value ? heights[column] + 1 : 0;
-        std::uint64_t height = 0;
-        for (std::size_t column = 0; column <= columns; ++column) {
-            const std::uint64_t next = heights[column];
-            if (next > height) {
-                open.push_back({column, height});
-            } else if (next < height) {
-                SmOpenBar bar;
-                do {
-                    bar = open.back();
-                    open.pop_back();
-                    const std::uint64_t area = (column - bar.start) * height;
-                    if (area > best.area) best = {area, {bar.start, row, column - 1, row - height + 1}};
-                    height = bar.heightBelow;
-                } while (next < height);
-                if (next != height) open.push_back(bar);
-            }
-            height = next;
+    std::uint64_t height = 0;
+    for (std::uint64_t column = 0; column < heights.size(); ++column) {
+        const std::uint64_t next = heights[column];
+        if (next > height) {
+            open.push_back({column, height});
+        } else if (next < height) {
+            SmOpenBar bar;
+            do {
+                bar = open.back();
+                open.pop_back();
+                const std::uint64_t found = (column - bar.start) * height;
+                if (found == area) return SmMaskRectangle{bar.start, row, column - 1, row - height + 1};
+                smallerArea = std::max(smallerArea, found);
+                height = bar.heightBelow;
+            } while (next < height);
+            if (next != height) open.push_back(bar);
         }
+        height = next;
     }
-    return best;
+    return std::nullopt;
+}
+
+// Takes all cells of the value out, the largest rectangle first, of equal ones the first from the top.
+std::vector<SmMaskRectangle> TakeRectangles(Cells& cells, std::uint8_t value) {
+    std::vector<SmMaskRectangle> rectangles;
+    std::uint64_t area = 0;  // Each round takes the rectangles of one area; the first only finds the largest.
+    do {
+        std::uint64_t smallerArea = 0;
+        std::vector<std::uint64_t> heights(cells.front().size() + 1);  // The last stays 0 and closes every row.
+        for (std::uint64_t row = 0; row < cells.size(); ++row) {
+            for (std::size_t column = 0; column < cells[row].size(); ++column)
+                heights[column] = cells[row][column] == value ? heights[column] + 1 : 0;
+            while (const auto found = FindInRow(heights, row, area, smallerArea)) {
+                rectangles.push_back(*found);
+                for (std::uint64_t taken = found->top; taken <= row; ++taken)
+                    std::fill_n(cells[taken].begin() + static_cast<std::ptrdiff_t>(found->left),
+                                found->right - found->left + 1, std::uint8_t{0});
+                std::fill_n(heights.begin() + static_cast<std::ptrdiff_t>(found->left), found->right - found->left + 1,
+                            std::uint64_t{0});
+            }
+        }
+        area = smallerArea;
+    } while (area != 0);
+    return rectangles;
 }
 
 }  // namespace
@@ -61,13 +77,7 @@ CmPrivacyMaskLayout::CmPrivacyMaskLayout(const CmPrivacyMaskGridDefinition& grid
     for (const std::uint8_t selector : selectors) {
         if (!grid.HasMethod(selector))
             throw std::logic_error("Grid definition is supposed to contain a method for each selector in the grid");
-        std::vector<SmMaskRectangle>& areas = mAreas[grid.GetMethod(selector)];
-        for (SmFound found; (found = FindLargest(cells, selector)).area != 0;) {
-            areas.push_back(found.rectangle);
-            for (std::uint64_t row = found.rectangle.top; row <= found.rectangle.bottom; ++row)
-                for (std::uint64_t column = found.rectangle.left; column <= found.rectangle.right; ++column)
-                    cells[row][column] = 0;
-        }
+        mAreas[grid.GetMethod(selector)] = TakeRectangles(cells, selector);
     }
 }
 

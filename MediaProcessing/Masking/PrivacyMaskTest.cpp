@@ -82,3 +82,12 @@ TEST(PrivacyMaskLayout, CoversEveryCellOnce) {
         for (const std::string& row : rows) EXPECT_EQ(row.find_first_not_of('0'), std::string::npos);
     }
 }
+
+TEST(PrivacyMaskLayout, ScatteredCellsDoNotTakeForever) {
+    std::vector<std::string> rows;  // Masks of servers come in sizes like this, too.
+    for (int row = 0; row < 700; ++row) {
+        rows.emplace_back();
+        for (int column = 0; column < 700; ++column) rows.back() += (row + column) % 2 == 0 ? '0' : '1';
+    }
+    EXPECT_EQ(CmPrivacyMaskLayout(MakeGrid(rows)).GetAreas(1).size(), 245000u);
+}
