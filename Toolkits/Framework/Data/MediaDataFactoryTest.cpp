@@ -171,6 +171,8 @@ TEST(MediaDataFactory, WhatIsNoUsablePacketGivesNull) {
     const std::uint8_t bytes[5] = {};
     EXPECT_EQ(factory.CreateSingleMediaData(bytes, 5, CmTimeStamp(), With("a", 1)), nullptr);
     EXPECT_EQ(factory.CreateSingleMediaData(std::make_unique<std::uint8_t[]>(5), 5, CmTimeStamp(), nullptr), nullptr);
+    const std::uint8_t videoWithoutItsHeader[] = {0, 0x10, 0, 0, 0, 8, 0, 10};
+    EXPECT_EQ(factory.CreateSingleMediaData(videoWithoutItsHeader, 8, CmTimeStamp(), nullptr), nullptr);
     EXPECT_EQ(factory.CreateMediaData({MakeAudio(1, true), MakeMetaData(2, true)}, CmTimeStamp(), {}, nullptr),
               nullptr);
     EXPECT_EQ(factory.CreateMediaData({MakeVideo(1, true), MakeBlock()}, CmTimeStamp(), {}, nullptr), nullptr);

@@ -261,7 +261,7 @@ std::unique_ptr<ImData> MakeData(SmDataKind kind, const std::uint8_t* bytes, std
     if (kind == Media)
         return CmMediaDataFactory().CreateSingleMediaData(bytes, size, CmTimeStamp(), std::move(properties));
     const NmMediaProcessing::CmGenericMetaDataStreamPacket packet(bytes, size);
-    return packet.IsEmpty() ? nullptr : std::make_unique<CmEventData>(packet, std::move(properties));
+    return packet.IsMetadataPacket() ? std::make_unique<CmEventData>(packet, std::move(properties)) : nullptr;
 }
 
 std::uint64_t GetChunkSize(std::uint64_t recordSize) {

@@ -113,6 +113,8 @@ TEST(ToolkitDataSerializer, LengthsFromOutsideAreNotBelieved) {
     EXPECT_FALSE(Read({9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, data));
     EXPECT_TRUE(Read({3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 1, 2, 3, 4, 5}, data));  // five bytes are no packet
     EXPECT_EQ(data, nullptr);
+    EXPECT_TRUE(Read({1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7, 0, 0x40, 0, 0, 0, 7, 'e'}, data));  // no metadata packet
+    EXPECT_EQ(data, nullptr);
 }
 
 TEST(ToolkitDataSerializer, RefusesWhatTheFormatCannotSay) {

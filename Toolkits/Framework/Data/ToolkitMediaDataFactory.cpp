@@ -68,17 +68,21 @@ CmSharedPacket ChooseFrom(const SmPacketView& view) {
 }
 
 template <class Packet>
-SmStreamPacket DescribeAs(SmKind kind, CmSharedPacket packet, const SmPacketView& view) {
+std::optional<SmStreamPacket> DescribeAs(SmKind kind, CmSharedPacket packet, const SmPacketView& view) {
     const Packet stream(view.data, view.length, SmAttach::OneThread);
-    if constexpr (std::is_same_v<Packet, CmGenericVideoStreamDataPacket>)
-        return {
-            std::move(packet),  view, kind, stream.GetEndTimeStamp(), stream.GetPayload(), stream.GetPayloadLength(),
-            stream.IsKeyFrame()};
-    else
-        return {std::move(packet), view, kind, stream.GetTimeStamp(), stream.GetPayload(), stream.GetPayloadLength()};
+    const std::uint8_t* const body = stream.GetPayload();
+    if (body == nullptr) return std::nullopt;
+    SmStreamPacket described{std::move(packet), view, kind, {}, body, stream.GetPayloadLength()};
+    if constexpr (std::is_same_v<Packet, CmGenericVideoStreamDataPacket>) {
+        described.time = stream.GetEndTimeStamp();
+        described.isKeyFrame = stream.IsKeyFrame();
+    } else {
+        described.time = stream.GetTimeStamp();
+    }
+    return described;
 }
 
-// Nothing for blocks, bare pictures and types that are no media.
+// Nothing for blocks, bare pictures, types that are no media and packets that end within the header of their type.
 std::optional<SmStreamPacket> Describe(CmSharedPacket packet, SmPacketView view) {
     if (view.data != nullptr && view.type == SmPacketType::Multi) {
         packet = ChooseFrom(view);
