@@ -250,7 +250,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
         kind = stream->kind;
         end = stream->time;
         lastItemProperties = itemProperties;
-        items.emplace_back(MakeItem(*stream, std::move(itemProperties)).release());
+        items.push_back(CmSharedMediaElement(MakeItem(*stream, std::move(itemProperties)).release()));
     }
     if (items.empty()) return nullptr;
     if (splitBlock && !mOriginalDataPropertyName.empty() && !splitBlock->IsPlainJPEG())
@@ -272,7 +272,7 @@ CmMediaDataFactory::Properties CmMediaDataFactory::AddOriginalData(CmSharedPacke
     const CmSharedPropertySet clone(properties ? properties->Clone() : nullptr);
     auto data =
         std::make_unique<CmMediaData_NEW>(block, block->GetPayload(), block->GetPayloadLength(), clone, begin, end);
-    auto wrapper = std::make_unique<CmPropertySetWrapper>(properties.release());
+    std::unique_ptr<CmPropertySetWrapper> wrapper(new CmPropertySetWrapper(properties.release()));
     wrapper->SetProperty(mOriginalDataPropertyName, new CmDataProperty(data.release()));
     return wrapper;
 }
