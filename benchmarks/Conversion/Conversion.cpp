@@ -15,26 +15,14 @@ extern "C" {
 #include "MediaProcessing/Image/NormalizeImageOrientation.h"
 #include "Primitives/Pixels/Pixels.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Frames.h"
 
 using namespace NmMediaProcessing;
 using enum SmColorFormat;
+using NmMeasure::MakeNoise;
 using NmPixels::SmPixel;
 
 namespace {
-
-CmImage MakeNoise(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
-    CmImage image;
-    image.Allocate(width, height, format);
-    std::uint32_t noise = 1;
-    for (std::uint64_t i = 0; i < image.Allocator().GetPlaneCount(); ++i) {
-        const auto& plane = image.Allocator().GetWriteablePlane(i);
-        for (std::uint64_t k = 0; k < plane.GetDataSize(); ++k)
-            plane.GetData()[k] = static_cast<std::uint8_t>((noise = noise * 1664525 + 1013904223) >> 24);
-    }
-    image.GetAttributes().subColorFormat =
-        IsYCbCrOrGray(format) ? SmSubColorFormat::BT601 : SmSubColorFormat::NotApplicable;
-    return image;
-}
 
 // A picture as the peers and the bare kernels take it.
 struct SmPeer {

@@ -13,25 +13,13 @@
 #include "MediaProcessing/Image/SemitransparentMaskOverlay.h"
 #include "MediaProcessing/Image/TextOverlay.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Frames.h"
 
 using namespace NmMediaProcessing;
 using enum SmColorFormat;
+using NmMeasure::MakeNoise;
 
 namespace {
-
-CmImage MakeFrame(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
-    CmImage image;
-    image.Allocate(width, height, format);
-    std::uint32_t noise = 1;
-    for (std::uint64_t i = 0; i < image.Allocator().GetPlaneCount(); ++i) {
-        const auto& plane = image.Allocator().GetWriteablePlane(i);
-        for (std::uint64_t k = 0; k < plane.GetDataSize(); ++k)
-            plane.GetData()[k] = static_cast<std::uint8_t>((noise = noise * 1664525 + 1013904223) >> 25);
-    }
-    image.GetAttributes().subColorFormat =
-        IsYCbCrOrGray(format) ? SmSubColorFormat::BT601 : SmSubColorFormat::NotApplicable;
-    return image;
-}
 
 struct SmPlane {
     std::uint8_t* data;
@@ -49,10 +37,10 @@ struct SmPlane {
 constexpr int LogoWidth = 200, LogoHeight = 100;
 
 void MeasureLogos() {
-    const CmImage logo = MakeFrame(LogoWidth, LogoHeight, BGRA);
+    const CmImage logo = MakeNoise(LogoWidth, LogoHeight, BGRA);
     const SmOverlayPlacement placement(AlignLeft | AlignTop);
     for (const auto& [format, name] : {std::pair{YCbCr420_Planar, "4:2:0"}, {BGRA, "BGRA"}}) {
-        CmImage small = MakeFrame(640, 360, format), large = MakeFrame(3840, 2160, format);
+        CmImage small = MakeNoise(640, 360, format), large = MakeNoise(3840, 2160, format);
         CmAlphaBlendOverlay blendSmall(logo, placement), blendLarge(logo, placement);
         CmColorKeyOverlay keySmall(logo, placement, {1, 2, 3, 4}), keyLarge(logo, placement, {1, 2, 3, 4});
         NmMeasure::Compare((std::string("logo with alpha, ") + name + ", 3840x2160").c_str(), 1,
@@ -61,7 +49,7 @@ void MeasureLogos() {
                            [&] { keyLarge.Execute(large); }, "640x360", [&] { keySmall.Execute(small); });
     }
 
-    CmImage frame = MakeFrame(1920, 1080, YCbCr420_Planar), part = MakeFrame(LogoWidth, LogoHeight, BGRA),
+    CmImage frame = MakeNoise(1920, 1080, YCbCr420_Planar), part = MakeNoise(LogoWidth, LogoHeight, BGRA),
             picture(logo);
     const SmPlane y(frame, 0), cb(frame, 1), cr(frame, 2), packed(part, 0), overlay(picture, 0);
     CmAlphaBlendOverlay blend(logo, placement);
@@ -81,7 +69,7 @@ void MeasureLogos() {
 
 void MeasureWholeFrames(int width, int height) {
     const std::string size = ", " + std::to_string(width) + "x" + std::to_string(height);
-    CmImage frame = MakeFrame(width, height, BGRA), picture = MakeFrame(width, height, BGRA), kept(frame);
+    CmImage frame = MakeNoise(width, height, BGRA), picture = MakeNoise(width, height, BGRA), kept(frame);
     const SmPlane from(frame, 0), overlay(picture, 0), to(kept, 0);
     CmAlphaBlendOverlay blend(picture, SmOverlayPlacement());
     NmMeasure::Compare(
@@ -95,12 +83,12 @@ void MeasureWholeFrames(int width, int height) {
         [&] { libyuv::ARGBBlend(overlay.data, overlay.step, from.data, from.step, to.data, to.step, width, height); });
 
     // A cell for 16x16 pixels, every second one marked.
-    CmImage mask = MakeFrame(width / 16, (height + 15) / 16, Gray);
+    CmImage mask = MakeNoise(width / 16, (height + 15) / 16, Gray);
     const auto& cells = mask.Allocator().GetWriteablePlane(0);
     for (std::uint64_t y = 0; y < cells.height; ++y)
         for (std::uint64_t x = 0; x < cells.width; ++x) *cells.GetPixelAddress(x, y) = (x + y) % 2;
-    CmImage planar = MakeFrame(width, height, YCbCr420_Planar), colour = MakeFrame(width, height, YCbCr420_Planar),
-            alpha = MakeFrame(width, height, Gray), output = MakeFrame(width, height, YCbCr420_Planar);
+    CmImage planar = MakeNoise(width, height, YCbCr420_Planar), colour = MakeNoise(width, height, YCbCr420_Planar),
+            alpha = MakeNoise(width, height, Gray), output = MakeNoise(width, height, YCbCr420_Planar);
     const SmPlane y(planar, 0), cb(planar, 1), cr(planar, 2), cy(colour, 0), ccb(colour, 1), ccr(colour, 2),
         weights(alpha, 0), oy(output, 0), ocb(output, 1), ocr(output, 2);
     CmSemitransparentMaskOverlay tint(mask, 100, 255, 100, 100);
@@ -121,7 +109,7 @@ void MeasureWholeFrames(int width, int height) {
 // ---- Text ----
 
 void MeasureText() {
-    CmImage frame = MakeFrame(1920, 1080, YCbCr420_Planar);
+    CmImage frame = MakeNoise(1920, 1080, YCbCr420_Planar);
     SmOverlayPlacement placement(AlignLeft | AlignTop | ScaleWithImage);
     placement.scalingFactor = 0.03;
     CmTextOverlay overlay("2026-12-26 07:15:03.000", placement, ""), steady("2026-12-26 07:15:03.000", placement, "");
