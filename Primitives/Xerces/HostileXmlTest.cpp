@@ -1,6 +1,8 @@
 // Texts that would read files, fill the memory, hold the parser or overflow the stack.
 #include <gtest/gtest.h>
 
+#include <xercesc/util/XMLString.hpp>
+
 #include "Primitives/File/File.h"
 #include "Primitives/Xerces/SaxReader.h"
 #include "Primitives/Xerces/Xerces.h"
@@ -27,6 +29,18 @@ std::string EntityBomb(const char* kind, const char* reference) {
 std::string Numbered(int count, const std::string& before, const std::string& after) {
     std::string all;
     for (int i = 0; i < count; ++i) all += before + std::to_string(i) + after;
+    return all;
+}
+
+// Elements whose names the tree keeps in the same list.
+std::string NamesOfOneList(int count) {
+    std::string all;
+    for (int i = 0; count > 0; ++i) {
+        const std::string name = "n" + std::to_string(i);
+        if (xercesc::XMLString::hash(name.c_str(), 257) != 0) continue;
+        all += "<" + name + "/>";
+        --count;
+    }
     return all;
 }
 
@@ -68,8 +82,10 @@ INSTANTIATE_TEST_SUITE_P(
         SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
         SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
         SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
-        SmHostileCase{"TreeNames", "<a>" + Numbered(10001, "<a", "/>") + "</a>", "different names"},
-        SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(12000, "<a a", "=''/>") + "</a>", "different names"},
+        SmHostileCase{"TreeNames", "<a>" + Numbered(26000, "<a", "/>") + "</a>", "different names"},
+        SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(26000, "<a a", "=''/>") + "</a>", "different names"},
+        SmHostileCase{"TreeNamesOfOneList", "<a>" + NamesOfOneList(101) + "</a>", "different names"},
+        SmHostileCase{"TreeQuoteInSystemId", "<!DOCTYPE a SYSTEM '\"'><a/>", "system identifier"},
         SmHostileCase{"Nul", std::string("<a>x\0y</a>", 10), "invalid character"},
         SmHostileCase{"NoUtf8", "<a>\xE6</a>", "invalid byte"}, SmHostileCase{"Blank", " ", "invalid"}),
     [](const auto& info) { return std::string(info.param.name); });

@@ -48,10 +48,17 @@ bool CmXmlNodeWrapper::SetValue(const std::string& value) {
     if (mNode == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Error setting node value. Invalid DOM tree node given!", 1);
     const CmXmlString newValue(value);
-    if (DOMNode* const text = FindText(mNode))
+    DOMNode* const text = FindText(mNode);
+    if (text != nullptr && text->getNodeType() != DOMNode::CDATA_SECTION_NODE) {
         text->setNodeValue(newValue.GetXmlCh());
+        return true;
+    }
+    // Not every value can be written as a CDATA section, so plain text takes its place.
+    DOMNode* const newText = mOwner->GetDomDocument()->createTextNode(newValue.GetXmlCh());
+    if (text != nullptr)
+        mNode->replaceChild(newText, text);
     else
-        mNode->appendChild(mOwner->GetDomDocument()->createTextNode(newValue.GetXmlCh()));
+        mNode->appendChild(newText);
     return true;
 }
 

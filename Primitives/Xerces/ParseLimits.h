@@ -1,7 +1,7 @@
 // What a text may ask of the parser. Without these limits a short one could fill the memory, hold the parser for hours
 // or overflow the stack of whoever walks its tree:
 //  - elements nest up to 1,000 deep, and those open at one time have up to 1,000 attributes together;
-//  - a document uses up to 10,000 different names and namespaces;
+//  - a document uses some 10,000 different names, prefixes and namespaces;
 //  - references expand up to 10,000 entities; 1,000 may be declared, notations among them, of up to 1,000 characters
 //    each;
 //  - nothing declares parameter entities, whose references are not counted, or default attribute values, which multiply
@@ -10,11 +10,12 @@
 #pragma once
 
 #include <xercesc/util/SecurityManager.hpp>
-#include <xercesc/util/XercesDefs.hpp>
+#include <xercesc/util/XMLString.hpp>
 
-#include <bitset>
+#include <algorithm>
+#include <array>
 #include <cstddef>
-#include <functional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -46,26 +47,20 @@ public:
         if (hasDefault) return u"default attribute values are not supported";
         return ++mDeclaredAttributes > 100 ? u"more than 100 attributes are declared" : nullptr;
     }
-    // For names that the parser has numbered, and for those that it has not.
-    const XMLCh* UseName(unsigned int number) const { return number > 10000 ? tooManyNames : nullptr; }
-    const XMLCh* UseName(std::u16string_view name) {
-        auto seen =
-            mNames[std::hash<std::u16string_view>()(name) % mNames.size()];  // one place may stand for two names
-        if (!seen) {
-            seen = true;
-            ++mNameCount;
-        }
-        return UseName(mNameCount);
+    // The parser's tree keeps its names in lists, which it chooses by this hash and searches from the start. So many
+    // names, or fewer that were chosen to share a list, would cost time with their square.
+    const XMLCh* UseName(const XMLCh* name) {
+        std::vector<std::u16string>& list = mNames[xercesc::XMLString::hash(name, mNames.size())];
+        if (std::find(list.begin(), list.end(), std::u16string_view(name)) != list.end()) return nullptr;
+        list.emplace_back(name);
+        return list.size() > 100 ? u"too many different names are used" : nullptr;
     }
 
 private:
-    static constexpr const XMLCh* tooManyNames = u"more than 10000 different names are used";
-
     std::vector<std::size_t> mOpenAttributes;  // of each open element and those around it
     std::size_t mDeclaredEntities = 0;
     std::size_t mDeclaredAttributes = 0;
-    std::bitset<0x10000> mNames;
-    unsigned int mNameCount = 0;
+    std::array<std::vector<std::u16string>, 257> mNames;  // as many lists as the tree has
 };
 
 }  // namespace NmXerces

@@ -12,6 +12,7 @@
 
 #include <boost/smart_ptr/make_shared.hpp>
 #include <new>
+#include <string_view>
 
 #include "Primitives/File/File.h"
 #include "Primitives/GUID/GUID.h"
@@ -54,12 +55,13 @@ public:
                       const xercesc::RefVectorOf<xercesc::XMLAttr>& attributes, const XMLSize_t attributeCount,
                       const bool isEmpty, const bool isRoot) override {
         StopIf(mLimits.OpenElement(attributeCount));
-        // The tree searches names in a table of fixed size, so many names would cost time with their square.
-        StopIf(mLimits.UseName(declaration.getId()));
-        StopIf(mLimits.UseName(uri));
+        for (const XMLCh* name : {declaration.getFullName(), prefix, getScanner()->getURIText(uri)})
+            StopIf(mLimits.UseName(name));
         for (XMLSize_t i = 0; i < attributeCount; ++i) {
-            StopIf(mLimits.UseName(attributes.elementAt(i)->getURIId()));
-            StopIf(mLimits.UseName(attributes.elementAt(i)->getName()));
+            const xercesc::XMLAttr& attribute = *attributes.elementAt(i);
+            for (const XMLCh* name :
+                 {attribute.getQName(), attribute.getPrefix(), getScanner()->getURIText(attribute.getURIId())})
+                StopIf(mLimits.UseName(name));
         }
         DOMLSParserImpl::startElement(declaration, uri, prefix, attributes, attributeCount, isEmpty, isRoot);
     }
@@ -69,6 +71,16 @@ public:
         mLimits.CloseElement();
         DOMLSParserImpl::endElement(declaration, uri, isRoot, prefix);
     }
+    void doctypeDecl(const xercesc::DTDElementDecl& root, const XMLCh* const publicId, const XMLCh* const systemId,
+                     const bool hasInternalSubset, const bool hasExternalSubset) override {
+        // Nobody could read the document again after it was written.
+        if (systemId != nullptr && std::u16string_view(systemId).find(u'"') != std::u16string_view::npos)
+            StopIf(u"a system identifier holds a quote");
+        DOMLSParserImpl::doctypeDecl(root, publicId, systemId, hasInternalSubset, hasExternalSubset);
+    }
+    // The tree does without the text of the declarations, whose quotes would be written wrongly. What they declare is
+    // expanded.
+    void startIntSubset() override {}
     void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
         StopIf(mLimits.DeclareEntity(isParameter, entity.getValueLen()));
         DOMLSParserImpl::entityDecl(entity, isParameter, isIgnored);

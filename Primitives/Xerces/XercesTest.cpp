@@ -207,6 +207,13 @@ TEST(Value, WritesWhatItReads) {
     EXPECT_EQ(value, std::string(3, '?'));
 }
 
+TEST(Value, IsWrittenWhatItReplaces) {
+    const auto document = CmXmlWrapper::LoadXml("<!DOCTYPE a [<!ENTITY e '\"'>]><a><![CDATA[old]]>&e;</a>");
+    document->GetDocumentElement()->SetValue("x]]>y");
+    EXPECT_EQ(CmXmlWrapper::LoadXml(document->ToString("UTF-8"))->GetDocumentElement()->ToString("UTF-8"),
+              "<a>x]]&gt;y\"</a>");
+}
+
 TEST(Value, ReplacesTheFirstTextOnly) {
     const auto document = CmXmlWrapper::LoadXml("<a><b/>x<![CDATA[y]]></a>");
     document->GetDocumentElement()->SetValue("new");
