@@ -1,7 +1,9 @@
 #include "MediaProcessing/MotionDetection/MotionLevelGrid.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 #include <string>
 #include <utility>
 
@@ -15,25 +17,26 @@ namespace {
 
 using CmPlane = ImImageMemoryAllocation::CmPlane;
 
-// How many of the samples differ by at least the threshold.
-std::uint32_t CountGray(const std::uint8_t* a, const std::uint8_t* b, std::uint64_t count, int threshold) {
-    std::uint32_t changed = 0;
-    for (std::uint64_t i = 0; i < count; ++i) changed += std::abs(a[i] - b[i]) >= threshold;
-    return changed;
+// These go through one row of both pictures and add 1 wherever the samples differ by at least the threshold. Their
+// loops are plain, so that the compiler turns them into vector instructions.
+using CountFunction = void (*)(const std::uint8_t*, const std::uint8_t*, int threshold, std::vector<std::uint16_t>&);
+
+void CountGray(const std::uint8_t* a, const std::uint8_t* b, int threshold, std::vector<std::uint16_t>& changed) {
+    const auto greatestStill = static_cast<std::uint8_t>(threshold - 1);  // The threshold goes from 1 to 256.
+    std::uint16_t* const counts = changed.data();
+    for (std::size_t x = 0, width = changed.size(); x < width; ++x)
+        counts[x] += static_cast<std::uint8_t>(std::max(a[x], b[x]) - std::min(a[x], b[x])) > greatestStill;
 }
 
 // The same for pixels of three or four bytes, by the difference of their luminance.
 template <int PixelStride, int Red, int Blue>
-std::uint32_t CountColor(const std::uint8_t* a, const std::uint8_t* b, std::uint64_t count, int threshold) {
-    std::uint32_t changed = 0;
-    for (std::uint64_t i = 0; i < count; ++i, a += PixelStride, b += PixelStride) {
-        const int difference = 299000 * (a[Red] - b[Red]) + 587000 * (a[1] - b[1]) + 114000 * (a[Blue] - b[Blue]);
-        changed += std::abs(difference) / 1000000 >= threshold;
+void CountColor(const std::uint8_t* a, const std::uint8_t* b, int threshold, std::vector<std::uint16_t>& changed) {
+    std::uint16_t* const counts = changed.data();
+    for (std::size_t x = 0, width = changed.size(); x < width; ++x, a += PixelStride, b += PixelStride) {
+        const int difference = 299 * (a[Red] - b[Red]) + 587 * (a[1] - b[1]) + 114 * (a[Blue] - b[Blue]);
+        counts[x] += std::abs(difference) >= threshold * 1000;
     }
-    return changed;
 }
-
-using CountFunction = std::uint32_t (*)(const std::uint8_t*, const std::uint8_t*, std::uint64_t, int);
 
 CountFunction ChooseCount(SmColorFormat format) {
     switch (format) {
@@ -103,27 +106,23 @@ public:
 
 private:
     void CountCells(const CmPlane& before, const CmPlane& after, CountFunction count, int threshold) {
-        std::vector<std::uint32_t> cells(mHeader.gridWidth);
         std::uint8_t* out = mBuffer.data() + sizeof mHeader;
+        std::vector<std::uint16_t> changed;  // In each column of pixels, within a row of cells.
         for (std::uint64_t row = 0; row < mHeader.gridHeight; ++row) {
-            cells.assign(cells.size(), 0);
+            changed.assign(before.width, 0);
             const std::uint64_t end = CellStart(row + 1, before.height, mHeader.gridHeight);
-            for (std::uint64_t y = CellStart(row, before.height, mHeader.gridHeight); y < end; ++y) {
-                const std::uint8_t* const a = before.GetData() + y * before.rowStride;
-                const std::uint8_t* const b = after.GetData() + y * after.rowStride;
-                std::uint64_t x = 0;
-                for (std::uint64_t column = 0; column < cells.size(); ++column) {
-                    const std::uint64_t next = CellStart(column + 1, before.width, cells.size());
-                    const std::uint64_t offset = x * before.pixelStride;
-                    cells[column] += count(a + offset, b + offset, next - x, threshold);
-                    x = next;
-                }
-            }
-            for (const std::uint32_t changed : cells) {
+            for (std::uint64_t y = CellStart(row, before.height, mHeader.gridHeight); y < end; ++y)
+                count(before.GetData() + y * before.rowStride, after.GetData() + y * after.rowStride, threshold,
+                      changed);
+            auto cell = changed.begin();
+            for (std::uint64_t column = 1; column <= mHeader.gridWidth; ++column) {
+                const auto next =
+                    changed.begin() + static_cast<std::ptrdiff_t>(CellStart(column, before.width, mHeader.gridWidth));
                 // Cells of a turned picture can hold more than their counter, which then wraps.
-                const auto counter = static_cast<Counter>(changed);
+                const auto counter = static_cast<Counter>(std::accumulate(cell, next, std::uint32_t{0}));
                 std::memcpy(out, &counter, sizeof counter);
                 out += sizeof counter;
+                cell = next;
             }
         }
     }
