@@ -15,6 +15,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Framework/Properties/PropertyKeys.h"
 
@@ -57,10 +58,12 @@ public:
     std::vector<CmFrames> records;  // in order, apart from each other
     std::set<std::string> provides{NmToolkit::PropertyKeys::NextBeginTime, NmToolkit::PropertyKeys::PreviousBeginTime};
     std::function<void()> duringMove;  // called inside each move
-    std::atomic<int> moves{0};
+    bool failsToRead = false;          // moves still work
+    std::atomic<bool> breaks{false};   // asked to, and nobody has answered yet
+    std::atomic<int> moves{0}, reads{0};
     std::atomic<int> disconnects{0};
 
-    void Break() override {}
+    void Break() override { breaks = true; }
     void Connect(const std::set<std::string>&, std::set<std::string>& provided, std::uint64_t) override {
         provided = mConnected ? std::set<std::string>() : provides;
         mConnected = true;
@@ -82,6 +85,8 @@ public:
     std::uint32_t MoveTo(std::int64_t time, NmToolkit::MoveToMode mode) override { return Go(Find(time, mode)); }
     std::uint32_t GetData(NmToolkit::ImData*& data) override {
         data = nullptr;
+        ++reads;
+        if (failsToRead) throw NmToolkit::CmStreamError<0>();
         if (mCursor < 0) return NmToolkit::StatusNone;
         const auto begin = [&](int i) {
             return i < 0 || i >= Count() ? 0 : records[static_cast<std::size_t>(i)].front();

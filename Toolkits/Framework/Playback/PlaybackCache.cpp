@@ -119,12 +119,17 @@ std::uint32_t CmPlaybackCache::GetLiveData(ImData*& data, std::int64_t timeout) 
 std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
                                           std::int64_t* storedKey) {
     std::uint64_t generation;
+    bool wasPositioned;
     {
         const CmScopedCriticalSectionLock lock(mLock);
         generation = mGeneration;
-        if (fetchFor == SmFetchFor::Cache) mPositioned = false;
+        wasPositioned = std::exchange(mPositioned, false);  // the move or the reading may fail
     }
     const std::uint32_t status = move();
+    if (status == StatusNone && fetchFor == SmFetchFor::User) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mPositioned = wasPositioned && generation == mGeneration;
+    }
     const std::int64_t key = status == StatusSuccess ? FetchCurrentData(fetchFor, generation) : 0;
     if (storedKey != nullptr) *storedKey = key;
     return status;
@@ -147,9 +152,9 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     if (isForUser) {
         mPosition = key;
         mPositioned = true;
+        mWake.Set();
     }
     std::swap(mEntries[key], entry);  // the old data goes after the lock
-    mWake.Set();
     return key;
 }
 
@@ -158,7 +163,7 @@ void CmPlaybackCache::Reposition() {
     MoveToMode mode;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        if (mPositioned) return;
+        if (mPositioned || mPosition == 0) return;
         position = mPosition;
         mode = mStoredMode;
     }
@@ -201,8 +206,11 @@ bool CmPlaybackCache::StepInCache(SmDirection direction) {
     const CmScopedCriticalSectionLock lock(mLock);
     const auto current = mEntries.find(mPosition);
     if (mPosition == 0 || current == mEntries.end()) return false;
-    const std::int64_t key = direction == SmDirection::Forward ? current->second.next : current->second.previous;
-    if (key == 0 || mEntries.count(key) == 0) return false;
+    const bool isForward = direction == SmDirection::Forward;
+    const std::int64_t key = isForward ? current->second.next : current->second.previous;
+    // Of records that begin at one time only one is held: the source knows where the others are.
+    const bool leadsOn = isForward ? key > mPosition : key < mPosition;
+    if (key == 0 || !leadsOn || mEntries.count(key) == 0) return false;
     SetCachedPosition(key);
     return true;
 }
@@ -314,9 +322,10 @@ void CmPlaybackCache::Trim() {
             const auto& [key, record] = *entry;
             const bool isOpenEnd = (record.next == 0 && mRate >= 0) || (record.previous == 0 && mRate <= 0);
             const bool isExpired = isOpenEnd && record.cachedAt + OpenEndLifetime <= now;
-            // What was shown stays until it can be replaced, so that the picture does not vanish.
-            if (isExpired && record.readCount > 0) toRefresh.push_back(key);
-            entry = isExpired && record.readCount == 0 ? mEntries.erase(entry) : std::next(entry);
+            // What is or was shown stays until it can be replaced, so that the picture does not vanish.
+            const bool isShown = record.readCount > 0 || key == mPosition;
+            if (isExpired && isShown) toRefresh.push_back(key);
+            entry = isExpired && !isShown ? mEntries.erase(entry) : std::next(entry);
         }
     }
     for (const std::int64_t key : toRefresh) Refresh(key);
@@ -442,7 +451,15 @@ void CmPlaybackCache::Fill() {
         const CmScopedCriticalSectionLock lock(mLock);
         if (mEntries.count(target.time) != 0) return;
     }
-    MoveSource(SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target.time, target.mode); });
+    try {
+        std::int64_t storedKey;
+        MoveSource(
+            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target.time, target.mode); }, &storedKey);
+        // Records may name neighbours that are gone, and asking for such a one again would never end.
+        if (storedKey == target.time) mWake.Set();
+    } catch (const ImBreakError&) {
+        mSource->Break();  // for the user, who waits for us to leave the source or comes next
+    }
 }
 
 }  // namespace NmToolkit

@@ -127,6 +127,74 @@ TEST(PlaybackCache, AFailedRefreshKeepsThePicture) {
     EXPECT_EQ(Current(cache), 100);
 }
 
+TEST(PlaybackCache, ARecordThatIsGoneIsNotAskedForWithoutEnd) {
+    CmRecordedSource source(Singles(3));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    source.records.erase(source.records.begin() + 1);  // the first one still names it
+    cache.SetPlaybackRate(1.0);
+    AwaitMoves(source, 2);
+    for (int i = 0; i < 10000 && source.moves < 100; ++i) std::this_thread::yield();
+    cache.SetPlaybackRate(0);
+    EXPECT_LT(source.moves, 5);
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 300);
+}
+
+TEST(PlaybackCache, PassesRecordsOfOneTime) {
+    CmRecordedSource source({{100}, {100}, {200}});
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 200);
+}
+
+TEST(PlaybackCache, TheCurrentRecordStaysHoweverOftenItsEndIsTried) {
+    CmRecordedSource source(Singles(1));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    EXPECT_EQ(Current(cache), 100);
+    // Now and then the record is read again, to see whether it has a neighbour now.
+    std::uint32_t status;
+    std::int64_t key;
+    while (source.reads < 3 && cache.FindCachedTime(100, MoveToMode::Time, status, key)) cache.MoveNext();
+    EXPECT_EQ(Current(cache), 100);
+}
+
+TEST(PlaybackCache, AFailedMoveDoesNotMisplaceTheNextStep) {
+    CmRecordedSource source(Singles(9));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    source.failsToRead = true;
+    EXPECT_THROW(cache.MoveTo(500, MoveToMode::Time), ImStreamError);
+    source.failsToRead = false;
+    EXPECT_EQ(Current(cache), 100);
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 200);
+    cache.Clear();  // without a current record the source goes on from where it stands
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 300);
+}
+
+TEST(PlaybackCache, ABreakThatMeetsTheCachesOwnCallReachesTheUser) {
+    CmRecordedSource source(Singles(100));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    std::atomic<int> inside{0};
+    source.duringMove = [&] {
+        ++inside;
+        while (!source.breaks.exchange(false)) std::this_thread::yield();
+        throw CmBreakError<0>();
+    };
+    cache.SetPlaybackRate(1.0);
+    while (inside < 1) std::this_thread::yield();
+    std::thread breaker([&] { cache.Break(); });
+    EXPECT_THROW(cache.MoveTo(5000, MoveToMode::Time), CmBreakError<0>);
+    breaker.join();
+    cache.Break();  // the cache's own thread may have gone in again
+    cache.SetPlaybackRate(0);
+}
+
 TEST(PlaybackCache, KeepsFewRecordsAroundThePosition) {
     CmRecordedSource source(Singles(50));
     CmPlaybackCache cache(&source);
