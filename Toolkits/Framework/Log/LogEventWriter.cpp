@@ -1,5 +1,7 @@
 #include "Toolkits/Framework/Log/LogEventWriter.h"
 
+#include <algorithm>
+
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Data/EventData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -44,8 +46,15 @@ ImToolkit* CreateLogSinkToolkit(const CmNode& element) {
     return SinkFactory().CreateToolkit(document->ToString("UTF-8"));
 }
 
+// XML cannot say control characters, and no event shall be lost for one in the name of a device.
+std::string WithoutControls(std::string text) {
+    const auto isControl = [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
+    std::replace_if(text.begin(), text.end(), isControl, ' ');
+    return text;
+}
+
 void AddFields(const CmNode& parent, const CmLogEventWriter::Fields& fields) {
-    for (const auto& [name, value] : fields) parent->AddChild(name)->SetValue(value);
+    for (const auto& [name, value] : fields) parent->AddChild(name)->SetValue(WithoutControls(value));
 }
 
 std::string MakeEntry(const CmLogEventWriter::Fields& fields, const CmLogEventWriter::Fields& variables) {
