@@ -43,7 +43,7 @@ inline std::unique_ptr<NmToolkit::ImData> MakeRecord(const CmFrames& frames, std
         packet->SetKeyFrame(time == frames.front());
         packet->SetBeginTimeStamp(NmTimeStamp::CmTimeStamp(frames.front()));
         packet->SetEndTimeStamp(NmTimeStamp::CmTimeStamp(time));
-        packets.emplace_back(packet.release());
+        packets.push_back(NmToolkit::CmSharedPacket(packet.release()));
     }
     NmToolkit::CmMediaDataFactory factory;
     if (packets.size() == 1)

@@ -6,7 +6,8 @@
 // compared.
 //
 // Threads: any; the data must not change meanwhile. Failures: false or size 0 for what cannot be sent or read; a record
-// that reports an error throws CmStreamError<0> with its text.
+// that reports an error throws CmStreamError<0> with its text. Reading also throws what CmLiveStatusData and
+// CmTimeStamp throw for a status or a time that is none.
 #pragma once
 
 #include <Ostrakit/Data.h>

@@ -230,6 +230,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
     const Properties forLaterPictures(
         splitBlock && !subProperties.empty() && subProperties.front() ? subProperties.front()->Clone() : nullptr);
     std::vector<CmSharedMediaElement> items;
+    items.reserve(packets.size());
     std::optional<SmKind> kind;
     CmTimeStamp begin, end;
     CmSharedPropertySet lastItemProperties;
