@@ -48,6 +48,10 @@ int main(int argumentCount, char** arguments) {
         }
         live->StopLiveStream();
         live->Disconnect();
+        if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
+            std::cerr << "the pictures could not be written\n";
+            return 1;
+        }
     } catch (const ImToolkitError& error) {
         std::cerr << error.GetDescription() << '\n';
         return 1;
