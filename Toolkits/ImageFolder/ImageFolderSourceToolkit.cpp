@@ -21,6 +21,7 @@ using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 constexpr char OnvifSchema[] = "http://www.onvif.org/ver10/schema";
+constexpr std::int64_t NoLimit = 0xFFFFFFFF;  // milliseconds, for a deadline; far longer spans do not fit one
 
 template <class Value>
 Value ReadSetting(NmXerces::CmXmlDocumentWrapper& document, const std::string& name) {
@@ -257,7 +258,7 @@ bool CmImageFolderSourceToolkit::MustEndWait(std::uint64_t stopsBefore) {
 std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
     data = nullptr;
     try {
-        const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromMilliseconds(timeout));
+        const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromMilliseconds(std::min(timeout, NoLimit)));
         const NmThread::CmScopedMutexLock lock(mMutex);
         const std::uint64_t stops = mStops;
         for (bool inTime = true;;) {

@@ -1,5 +1,7 @@
 #include "Toolkits/Framework/Playback/ImageAdapter.h"
 
+#include <Ostrakit/ToolkitError.h>
+
 #include <vector>
 
 #include "MediaProcessing/Image/StaticImageAllocator.h"
@@ -36,6 +38,7 @@ CmImageAdapter::CmImageAdapter(ImData* data) {
     try {
         if (const auto* picture = dynamic_cast<const ImImage*>(data)) mOwned = ViewOf(*picture);
     } catch (const NmError::CmError&) {  // A picture that has no such planes is shown as none.
+    } catch (const ImToolkitError&) {
     }
     if (!mOwned) mOwned = std::make_unique<CmImage>();
     mImage = mOwned.get();

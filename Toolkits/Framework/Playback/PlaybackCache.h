@@ -4,7 +4,8 @@
 // A source without playback is passed through: live works, moves find nothing. The source stays its owner's.
 //
 // Threads: one user at a time, beside the cache's own; Break, Clear, InvalidateTimeRange and the Find queries may come
-// from others, and neither they nor moves that are answered from the cache ever wait for the source.
+// from others, and neither they nor moves that are answered from the cache wait for the source. Only when a record at
+// an end of the recording was shown, a move reads it again now and then, to see whether it has a neighbour now.
 // Failures: toolkit errors of the source and its own.
 #pragma once
 
