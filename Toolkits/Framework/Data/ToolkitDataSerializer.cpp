@@ -259,7 +259,8 @@ std::unique_ptr<ImData> MakeData(SmDataKind kind, const std::uint8_t* bytes, std
     if (kind == LiveStatus)
         return std::make_unique<CmLiveStatusData>(std::string(reinterpret_cast<const char*>(bytes), size));
     if (kind == Media)
-        return CmMediaDataFactory().CreateSingleMediaData(bytes, size, CmTimeStamp(), std::move(properties));
+        return CmMediaDataFactory().CreateSingleMediaData(size != 0 ? bytes : nullptr, size, CmTimeStamp(),
+                                                          std::move(properties));
     const NmMediaProcessing::CmGenericMetaDataStreamPacket packet(bytes, size);
     return packet.IsMetadataPacket() ? std::make_unique<CmEventData>(packet, std::move(properties)) : nullptr;
 }

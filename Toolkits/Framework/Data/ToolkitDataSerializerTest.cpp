@@ -85,6 +85,7 @@ TEST(ToolkitDataSerializer, EveryKindAndPropertyComesBack) {
     const Serializer::Names names{"bool", "bytes", "double", "int32", "int64", "string", "time"};
     std::vector<std::unique_ptr<ImData>> all;
     all.push_back(MakeMedia(EveryProperty()));
+    all.push_back(CmMediaDataFactory().CreateMediaDataFromPacket({}, CmTimeStamp(), EveryProperty()));  // no bytes
     all.push_back(std::make_unique<CmEventData>("event", CmTimeStamp(std::int64_t{7}), EveryProperty()));
     all.push_back(std::make_unique<CmSearchData>(CmTimeStamp(std::int64_t{-5}), CmTimeStamp(std::int64_t{9}), "found",
                                                  std::make_unique<Bytes>(3, 4), EveryProperty()));
