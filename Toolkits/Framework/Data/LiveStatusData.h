@@ -1,6 +1,7 @@
 // The state of a camera and its stream, as the server reports it between the images.
 //
-// Its byte form is the XML document as received (doc/live-status.md). Threads: not changed after construction, so any number may read.
+// Its byte form is the XML document as received (doc/live-status.md). Threads: not changed after construction, so any
+// number may read.
 #pragma once
 
 #include <Ostrakit/Data.h>
