@@ -130,7 +130,7 @@ std::uint64_t CmLog::GetSize(const CmFile& file) const {
 void CmLog::StartFile() {
     SmLogFileName name = mDay;
     name.number = mToday->empty() ? 1 : mToday->rbegin()->first + 1;
-    (*mToday)[name.number] = CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name));
+    mToday->emplace(name.number, CmFile(mDirectory.GetPath(), FormatLogFileName(mPrefix, name)));
 }
 
 void CmLog::OpenFile(const CmFile& file) {
