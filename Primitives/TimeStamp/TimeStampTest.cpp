@@ -135,6 +135,34 @@ TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
     EXPECT_EQ(Utc("4000-01-01T00:00:00Z").GetHour(false), 1u);
 }
 
+// Death tests run first, before this process has learnt its own zone.
+TEST(MachineZoneDeathTest, IsWhatTheEnvironmentTells) {
+    constexpr const char* winter = "2050-01-05T12:00:00Z";
+    constexpr const char* summer = "2050-07-05T12:00:00Z";
+    struct { const char* zone; int winter, summer; } cases[] = {
+        {"Asia/Tokyo", 540, 540}, {"", 0, 0}, {"No Such Time", 0, 0}, {"<+0330>-3:30", 210, 210},
+        {"CET-1CEST,M3.5.0,M10.5.0/3", 60, 120}, {"CET-1CEST", 60, 120}, {"NZST-12NZDT,M9.5.0,M4.1.0/3", 780, 720}};
+    for (const auto& c : cases) {
+        const auto offsetsAreRight = [&] {
+            setenv("TZ", c.zone, 1);
+            return Utc(winter).GetOffset() == CmTimeSpan::FromMinutes(c.winter) &&
+                   Utc(summer).GetOffset() == CmTimeSpan::FromMinutes(c.summer);
+        };
+        EXPECT_EXIT(exit(offsetsAreRight() ? 0 : 1), testing::ExitedWithCode(0), "") << c.zone;
+    }
+}
+
+TEST(MachineZoneDeathTest, TheSmallestStampHasATextEverywhere) {
+    for (const char* zone : {"Europe/London", "America/Los_Angeles", "Asia/Tokyo"}) {
+        const auto survives = [&] {
+            setenv("TZ", zone, 1);
+            const CmTimeStamp least(SmStampKind::Minimum);
+            return Utc(least.GetAsRFC3339String(true).c_str()) == least;
+        };
+        EXPECT_EXIT(exit(survives() ? 0 : 1), testing::ExitedWithCode(0), "") << zone;
+    }
+}
+
 TEST(TimeStamp, NamedZones) {
     const CmTimeStamp stamp = Utc("2021-03-04T05:06:07.089Z");
     struct { const char* zone; std::uint32_t hour, minute; std::int64_t minutes; bool known; } cases[] = {

@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <cwchar>
 #include <string_view>
 #include <utility>
 
@@ -176,9 +177,11 @@ std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone) {
     fields.tm_zone = offset.zone_abbr;
     // A host that set no locale gets the short form instead of English names.
     const bool noLocale = std::strcmp(nl_langinfo(D_T_FMT), "%a %b %e %H:%M:%S %Y") == 0;
-    std::array<char, 256> text;
-    const std::size_t length = std::strftime(text.data(), text.size(), noLocale ? "%m/%d/%y %H:%M:%S" : "%c", &fields);
-    return NmCommon::AnsiToUtf8(std::string(text.data(), length));
+    // Wide characters are the same in every locale, whatever encoding its texts have.
+    std::array<wchar_t, 256> text;
+    const std::size_t length =
+        std::wcsftime(text.data(), text.size(), noLocale ? L"%m/%d/%y %H:%M:%S" : L"%c", &fields);
+    return NmCommon::WideToUtf8(std::wstring(text.data(), length));
 }
 
 CmTimeStamp ReadBuildTime(const char* date, const char* time) {

@@ -94,9 +94,11 @@ absl::TimeZone GetZone(const std::string& name) {
 bool UtcToLocal(const absl::TimeZone& zone, std::uint64_t utcTicks, std::uint64_t& localTicks) {
     if (utcTicks >> 63 != 0) return false;
     const std::int64_t second = static_cast<std::int64_t>(utcTicks) / TicksPerSecond - SecondsTo1970;
-    const std::uint64_t local = utcTicks + static_cast<std::uint64_t>(GetOffsetTicks(zone, second));
-    if (local >> 63 != 0) return false;
-    localTicks = local;
+    const std::int64_t offset = GetOffsetTicks(zone, second);
+    const std::uint64_t local = utcTicks + static_cast<std::uint64_t>(offset);
+    const bool inRange = local >> 63 == 0;
+    if (!inRange && offset > 0) return false;
+    localTicks = inRange ? local : utcTicks;
     return true;
 }
 

@@ -21,6 +21,7 @@ absl::TimeZone GetZone(const std::string& name);
 
 // Offsets count in whole minutes, because the texts that carry them cannot tell seconds. (Before zones were introduced,
 // each town had a time of its own, such as 50 minutes and 20 seconds ahead of UTC.)
+// West of Greenwich the first hours of 1601 come before the calendar begins and keep UTC.
 [[nodiscard]] bool UtcToLocal(const absl::TimeZone& zone, std::uint64_t utcTicks, std::uint64_t& localTicks);
 // Both the hour that a clock change skips and the one that it repeats count as daylight time.
 [[nodiscard]] bool LocalToUtc(const absl::TimeZone& zone, std::uint64_t localTicks, std::uint64_t& utcTicks);

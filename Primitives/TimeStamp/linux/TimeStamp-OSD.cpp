@@ -1,5 +1,7 @@
 // The system's part of time stamps: its clock and its own time zone.
+#include <sys/mman.h>
 #include <time.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -16,22 +18,55 @@ namespace {
 
 constinit CmPerformanceClock performanceClock;
 
+std::string BigEndian(std::int64_t value, int bytes) {
+    std::string text;
+    while (bytes > 0) text += static_cast<char>(value >> 8 * --bytes);
+    return text;
+}
+
+// A zone by the rules that TZ itself tells, such as "CET-1CEST,M3.5.0,M10.5.0/3", for the years from 1950 on. Zones can
+// only be loaded from files, so this puts the rules into one (RFC 8536), which lives in memory. The zone stays UTC for
+// a text that tells no rules.
+absl::TimeZone LoadRules(std::string rules) {
+    constexpr std::int64_t year1950 = -631152000;
+    ::tzset();  // reads the name and the offset of standard time
+    if (::daylight != 0 && rules.find(',') == std::string::npos) rules += ",M3.2.0,M11.1.0";  // the system's default
+    const std::string name = ::tzname[0], header = "TZif2" + std::string(15, '\0');
+    const std::string nothing(24, '\0');  // readers of the first version find no zone
+    const std::string counts =
+        std::string(12, '\0') + BigEndian(1, 4) + BigEndian(1, 4) + BigEndian(std::ssize(name) + 1, 4);
+    const std::string standardTime =
+        BigEndian(year1950, 8) + '\0' + BigEndian(-::timezone, 4) + '\0' + '\0' + name + '\0';
+    const std::string data = header + nothing + header + counts + standardTime + '\n' + rules + '\n';
+    absl::TimeZone zone;
+    const int file = ::memfd_create("zone", MFD_CLOEXEC);
+    if (::write(file, data.data(), data.size()) == static_cast<ssize_t>(data.size()))
+        absl::LoadTimeZone("/proc/self/fd/" + std::to_string(file), &zone);
+    ::close(file);
+    return zone;
+}
+
 class CmMachineZone {
 public:
     absl::TimeZone Get() {
+        if (mFromEnvironment) return mZone.load(std::memory_order_relaxed);
         timespec now;
         clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
         time_t looked = mLooked.load(std::memory_order_relaxed);
         if (looked != now.tv_sec && mLooked.compare_exchange_strong(looked, now.tv_sec, std::memory_order_relaxed))
-            mZone.store(Find(), std::memory_order_relaxed);
+            mZone.store(FindLink(), std::memory_order_relaxed);
         return mZone.load(std::memory_order_relaxed);
     }
 
 private:
-    // TZ where the process was started with one, else the zone that /etc/localtime links to. A file without a link
-    // is read once.
-    absl::TimeZone Find() const {
-        if (mFromEnvironment) return absl::LocalTimeZone();
+    // Where TZ is set, it tells a zone's name or rules of its own. What has no zone data counts as UTC.
+    static absl::TimeZone FindAtStart() {
+        const char* const rules = std::getenv("TZ");
+        const absl::TimeZone zone = absl::LocalTimeZone();
+        return rules != nullptr && zone == absl::UTCTimeZone() ? LoadRules(rules) : zone;
+    }
+    // The zone that /etc/localtime links to. A file without a link is read once.
+    static absl::TimeZone FindLink() {
         constexpr std::string_view folder = "zoneinfo/";
         std::error_code error;
         const std::string path = std::filesystem::read_symlink("/etc/localtime", error).native();
@@ -42,7 +77,7 @@ private:
     }
 
     const bool mFromEnvironment = std::getenv("TZ") != nullptr;
-    std::atomic<absl::TimeZone> mZone{absl::LocalTimeZone()};
+    std::atomic<absl::TimeZone> mZone{FindAtStart()};
     std::atomic<time_t> mLooked{0};
 };
 
