@@ -43,6 +43,7 @@ TEST(Library, FindsFunctionsWhileItIsLoaded) {
     ASSERT_NE(answer, nullptr);
     EXPECT_EQ(answer(), 42);
     EXPECT_EQ(library.LookupFunctionPointer("answer"), nullptr);
+    EXPECT_EQ(library.LookupFunctionPointer("atoi"), nullptr);  // of a library that the plugin needs
     library.Unload();
     EXPECT_FALSE(IsLoaded());
     EXPECT_EQ(library.GetName(), "Plugin.test");
@@ -51,7 +52,9 @@ TEST(Library, FindsFunctionsWhileItIsLoaded) {
 TEST(Library, FailedLoadLeavesNothingLoadedAndSaysWhy) {
     const NmTesting::CmTemporaryFolder folder;
     NmTesting::WriteText(folder / "bad.so", "no library");
-    for (const std::string& path : {folder / "bad.so", folder / "missing.so", std::string()}) {
+    std::filesystem::copy_file(plugin, folder / "cut.so");
+    std::filesystem::resize_file(folder / "cut.so", 3000);
+    for (const std::string& path : {folder / "bad.so", folder / "cut.so", folder / "missing.so", std::string()}) {
         CmLibrary library(true);
         library.LoadEx(plugin);
         EXPECT_EQ(CodeOf([&] { library.LoadEx(path); }), 0) << path;

@@ -1,6 +1,10 @@
 #include <dlfcn.h>
+#include <link.h>
 
 #include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Library/Library.h"
@@ -10,19 +14,52 @@ using NmError::CmSystemError;
 
 namespace NmLibrary {
 
+namespace {
+
+// Whether a library lacks a part that its header tells of. The loader would not notice: the process dies when it
+// touches that part.
+bool IsCutShort(const std::string& path) {
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    std::ifstream file(path, std::ios::binary);
+    const auto read = [&file](std::uint64_t position, auto& record) {
+        return file.seekg(static_cast<std::streamoff>(position)) &&
+               file.read(reinterpret_cast<char*>(&record), sizeof record);
+    };
+    ElfW(Ehdr) header;
+    constexpr unsigned char native = sizeof(void*) == 8 ? ELFCLASS64 : ELFCLASS32;
+    if (!read(0, header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0 || header.e_ident[EI_CLASS] != native)
+        return false;  // the loader tells what is wrong
+    for (std::uint64_t i = 0; i < header.e_phnum; ++i) {
+        ElfW(Phdr) part;
+        if (!read(header.e_phoff + i * sizeof part, part)) return true;
+        if (part.p_type == PT_LOAD && (part.p_offset > size || part.p_filesz > size - part.p_offset)) return true;
+    }
+    return false;
+}
+
+void* Open(const std::string& path) {
+    // The loader takes an empty path for the program itself.
+    errno = ENOENT;
+    if (path.empty()) NM_THROW(CmSystemError, "LoadLibrary failed!");
+    errno = ENOEXEC;
+    if (path.find('/') != std::string::npos && IsCutShort(path))
+        NM_THROW(CmSystemError, "LoadLibrary failed! " + path + ": the file is cut short");
+    errno = 0;
+    void* const module = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (module == nullptr) {
+        if (errno == 0) errno = ENOEXEC;
+        NM_THROW(CmSystemError, std::string("LoadLibrary failed! ") + ::dlerror());
+    }
+    return module;
+}
+
+}  // namespace
+
 void CmLibraryOS::LoadEx(const NmFile::CmFile& file) {
     Free();
     try {
-        const std::string path = NmFile::SystemPath(file.GetPath());
-        errno = 0;
-        // The loader takes an empty path for the program itself.
-        mModule = path.empty() ? nullptr : ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
-        if (mModule == nullptr) {
-            if (errno == 0) errno = path.empty() ? ENOENT : ENOEXEC;
-            const char* const reason = ::dlerror();
-            NM_THROW(CmSystemError, std::string("LoadLibrary failed!") + (reason != nullptr ? " " : "") +
-                                        (reason != nullptr ? reason : ""));
-        }
+        mModule = Open(NmFile::SystemPath(file.GetPath()));
     } catch (const CmError& cause) {
         NM_THROW(CmLibraryError, "Error loading library '" + file.GetPath() + "'!", 0, cause);
     }
@@ -50,7 +87,13 @@ CmLibrary::~CmLibrary() {
 void* CmLibrary::LookupFunctionPointer(const std::string& name) const {
     if (mModule == nullptr)
         NM_THROW(CmLibraryError, "Error looking up function '" + name + "'. The library is not loaded!", 3);
-    return ::dlsym(mModule, name.c_str());
+    void* const found = ::dlsym(mModule, name.c_str());
+    // The loader also answers with functions of the libraries that this one needs.
+    Dl_info info;
+    link_map *wanted = nullptr, *owner = nullptr;
+    ::dlinfo(mModule, RTLD_DI_LINKMAP, &wanted);
+    const bool known = ::dladdr1(found, &info, reinterpret_cast<void**>(&owner), RTLD_DL_LINKMAP) != 0;
+    return known && owner == wanted ? found : nullptr;
 }
 
 }  // namespace NmLibrary
