@@ -1,9 +1,8 @@
 #include <Ostrakit/Ostrakit.h>
 
-#include <algorithm>
-#include <locale>
 #include <string>
 
+#include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Entry/ToolkitCreators.h"
@@ -21,16 +20,6 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
 };
 
-// Providers are compared without the blanks around them and in small letters, types as they are written.
-std::string Normalize(const std::string& provider) {
-    const std::locale locale;
-    const auto isBlank = [&](char c) { return std::isspace(c, locale); };
-    const auto end = std::find_if_not(provider.rbegin(), provider.rend(), isBlank).base();
-    std::string normalized(std::find_if_not(provider.begin(), end, isBlank), end);
-    for (char& c : normalized) c = std::tolower(c, locale);
-    return normalized;
-}
-
 const SmToolkitRow* FindRow(const std::string& description) {
     try {
         const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
@@ -39,9 +28,11 @@ const SmToolkitRow* FindRow(const std::string& description) {
         std::string type, provider;
         if (!root || !root->GetAttributeValue("type", type) || !providerNode || !providerNode->GetValue(provider))
             return nullptr;
-        provider = Normalize(provider);
+        // Providers are compared without the blanks around them and the case of their letters, types as they are
+        // written.
+        NmCommon::Trim(provider);
         for (const SmToolkitRow& row : toolkits)
-            if (row.type == type && row.provider == provider) return &row;
+            if (row.type == type && NmCommon::EqualsNoCase(row.provider, provider)) return &row;
     } catch (const NmXerces::CmXmlError&) {
     }
     return nullptr;
