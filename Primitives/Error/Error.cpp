@@ -52,8 +52,8 @@ void CmError::PrintLine(const std::string& line) const {
 void CmError::Print() const { PrintLine(mLocation + ": " + mMessage); }
 
 std::string CmSystemError::GetDescription() const {
-    return WithNestedDescription(GetLocation() + what() + ": GetLastError() : " +
-                                 std::to_string(static_cast<std::int32_t>(mCode)));
+    return WithNestedDescription(GetLocation() + what() +
+                                 ": GetLastError() : " + std::to_string(static_cast<std::int32_t>(mCode)));
 }
 
 CmErrnoKeeper::CmErrnoKeeper() : mErrno(errno) {}

@@ -87,7 +87,7 @@ public:
     std::uint32_t GetErrorCode() const { return mCode; }
 
 private:
-    CmSystemError(const std::string& location, const std::string& message, int systemErrno);
+    CmSystemError(const std::string& location, const std::string& message, std::uint32_t code);
 
     std::uint32_t mCode;
 };

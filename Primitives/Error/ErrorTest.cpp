@@ -50,7 +50,8 @@ using namespace NmProbe;
 TEST(Location, NamesFunctionFileAndLine) {
     const int line = __LINE__ + 1;
     const std::string here = NM_LOCATION;
-    EXPECT_TRUE(here.ends_with("::TestBody (line Primitives/Error/ErrorTest.cpp, " + std::to_string(line) + ")")) << here;
+    EXPECT_TRUE(here.ends_with("::TestBody (line Primitives/Error/ErrorTest.cpp, " + std::to_string(line) + ")"))
+        << here;
 
     const auto functionOf = [](auto&& work) {
         const std::string location = Catch(work)->GetLocation();
@@ -64,8 +65,9 @@ TEST(Location, NamesFunctionFileAndLine) {
 
 TEST(Location, NameIsCutOutOfWhatTheCompilerSays) {
     EXPECT_EQ(QualifiedFunctionName("int main(int, char**)"), "main");
-    EXPECT_EQ(QualifiedFunctionName("std::map<int, std::string>& NmA::CmB::Get(const std::function<void (int)>&) const"),
-              "NmA::CmB::Get");
+    EXPECT_EQ(
+        QualifiedFunctionName("std::map<int, std::string>& NmA::CmB::Get(const std::function<void (int)>&) const"),
+        "NmA::CmB::Get");
     EXPECT_EQ(QualifiedFunctionName("NmA::CmB::operator bool() const"), "NmA::CmB::operator bool");
     EXPECT_EQ(QualifiedFunctionName("bool NmA::CmB::operator()(int) const"), "NmA::CmB::operator()");
     EXPECT_EQ(QualifiedFunctionName("void NmA::Do(T, U) [with T = int; U = char]"), "NmA::Do");

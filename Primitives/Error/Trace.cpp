@@ -121,8 +121,13 @@ void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEv
                 }
             }
         }
-        for (const CmSession::SmState* session : listeners) session->sink(event, payload);
-    } catch (...) {  // A sink's failure is its own: the traced code must go on.
+        for (const CmSession::SmState* session : listeners) {
+            try {
+                session->sink(event, payload);
+            } catch (...) {  // A sink's failure is its own: the traced code and the other sinks must go on.
+            }
+        }
+    } catch (const std::exception&) {  // no memory for the event
     }
     {
         // Under the lock the session cannot finish its destructor between the two steps.

@@ -5,7 +5,8 @@
 // and after it. The events stand as probes of the provider "ostrakit" in the library file too, for outside tools.
 //
 // Threads: everything here may be called from any thread. A sink runs on the thread that wrote the event, on several
-// at once if they write at once, and gets no events for what it does itself. Failures: none are reported; tracing never disturbs the traced code.
+// at once if they write at once, and gets no events for what it does itself. Failures: none are reported; tracing
+// never disturbs the traced code.
 #pragma once
 
 #include <sys/sdt.h>

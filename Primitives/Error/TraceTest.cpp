@@ -64,6 +64,16 @@ TEST_F(CmPrimitivesTrace, PayloadIsFieldAfterField) {
     EXPECT_EQ(std::string(payloads[1].begin() + 8, payloads[1].end()), std::string("NULL", 5));
 }
 
+TEST_F(CmPrimitivesTrace, AFailingSinkHarmsNeitherOthersNorTheTracedError) {
+    int seen = 0;
+    const CmSession failing(PrimitivesProvider, 4, KeywordErrors, 0,
+                            [](const auto&, const auto&) { NM_THROW(NmError::CmSystemError, "Error in the sink!"); });
+    const CmSession counting(PrimitivesProvider, 4, KeywordErrors, 0, [&](const auto&, const auto&) { ++seen; });
+    NmError::SetSystemErrorCode(10061);
+    EXPECT_EQ(NmError::CmSystemError("L", "m").GetErrorCode(), 10061u);
+    EXPECT_EQ(seen, 1);
+}
+
 TEST(TraceRegistration, CountsItsRequests) {
     int events = 0;
     const CmSession session(PrimitivesProvider, 0, ~0ull, 0, [&](const SmEventDescriptor& event, const auto&) {

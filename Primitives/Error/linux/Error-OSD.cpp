@@ -1,6 +1,7 @@
 // The system's part of errors: codes and texts of failed system calls.
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "Primitives/Error/Error.h"
 
@@ -37,16 +38,20 @@ struct SmPendingCode {
 };
 constinit thread_local SmPendingCode pending;
 
+std::uint32_t TakeCode() {
+    const SmPendingCode taken = std::exchange(pending, {});
+    return taken.set ? taken.code : CodeOf(errno);
+}
+
 }  // namespace
 
 void SetSystemErrorCode(std::uint32_t code) { pending = {true, code}; }
 
 CmSystemError::CmSystemError(const std::string& location, const std::string& message)
-    : CmSystemError(location, message, errno) {}
+    : CmSystemError(location, message, TakeCode()) {}
 
-CmSystemError::CmSystemError(const std::string& location, const std::string& message, int systemErrno)
-    : CmError(location, message), mCode(pending.set ? pending.code : CodeOf(systemErrno)) {
-    pending = {};
+CmSystemError::CmSystemError(const std::string& location, const std::string& message, std::uint32_t code)
+    : CmError(location, message), mCode(code) {
     const char* text = strerrordesc_np(ErrnoOf(mCode));
     AppendToMessage(text != nullptr ? std::string(" : ") + text : " : Further error description unavaliable!");
 }
