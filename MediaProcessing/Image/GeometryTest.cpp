@@ -168,6 +168,18 @@ TEST(NormalizeImage, MakesPixelsSquareAndNothingElse) {
     }
 }
 
+TEST(NormalizeImage, NeedsNoMoreOfACallersMemoryThanTheResultTakes) {
+    CmImage field = MakePatternImage(6, 4, YCbCr420_Planar), output;
+    field.GetAttributes().interlacing = TopField;
+    field.GetAttributes().orientation.quarterTurns = 1;
+    CmNormalizeImage operation(true, {});
+    operation.Execute(field, output);
+    CmGuardedImage callers(8, 6, YCbCr420_Planar, 3);  // Rows that no common alignment explains.
+    operation.Execute(field, callers.image);
+    for (std::uint64_t i = 0; i < 3; ++i)
+        EXPECT_EQ(BytesOf(callers.image.Allocator().GetPlane(i)), BytesOf(output.Allocator().GetPlane(i)));
+}
+
 TEST(ImageFlip, MovesWholePixelsAndLeavesSharedOnesAlone) {
     const CmImage original = MakePatternImage(2, 2, RGB32);
     const Bytes before = LumaOf(original);

@@ -4,6 +4,7 @@
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/StaticImageAllocator.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
@@ -32,6 +33,13 @@ bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t he
     const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;
     return IsSubsampled(input) &&
            (isOddWide || (isOddHigh && input.GetColorFormat() == SmColorFormat::YCbCr420_Planar));
+}
+
+// That of the image as it is. The rows of a caller's memory stay where they are and may follow none.
+std::uint64_t FindAlignment(const CmImage& image) {
+    const bool isCallers =
+        image.IsValid() && dynamic_cast<const CmStaticImageAllocator*>(&image.Allocator()) != nullptr;
+    return isCallers ? 0 : image.GetAlignment();
 }
 
 }  // namespace
@@ -75,7 +83,7 @@ void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRecta
         return ExecutePart(converted, part, output);
     }
 
-    const std::uint64_t alignment = output.GetAlignment();
+    const std::uint64_t alignment = FindAlignment(output);
     output.ResetIfShared();
     output.Allocate(part.width, part.height, input.GetColorFormat(), alignment);
     const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);

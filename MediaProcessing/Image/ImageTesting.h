@@ -61,16 +61,17 @@ inline CmImage MakePatternImage(std::uint64_t width, std::uint64_t height, SmCol
     return image;
 }
 
-// An image of a caller's planes, each of which ends where memory does.
+// An image of a caller's planes, each of which ends where memory does. Its rows may have some bytes between them.
 class CmGuardedImage {
 public:
-    CmGuardedImage(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
+    CmGuardedImage(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t betweenRows = 0) {
         SmImageLayout layout = GetImageLayout(format, width, height);
         if (format == SmColorFormat::NV12) layout.planes[1] = {width / 2, height / 2, 2, 2};
         std::vector<CmStaticImageAllocator::SmPlaneMemory> planes;
         for (std::uint64_t i = 0; i < layout.planeCount; ++i) {
             const SmPlaneLayout& plane = layout.planes[i];
-            const std::uint64_t stride = plane.width * plane.pixelStride, size = stride * plane.height;
+            const std::uint64_t stride = plane.width * plane.pixelStride + betweenRows;
+            const std::uint64_t size = stride * plane.height - betweenRows;
             mMemory.push_back(std::make_unique<NmTesting::CmGuardedMemory>(size));
             planes.push_back({stride, mMemory.back()->GetEnd() - size});
         }

@@ -46,13 +46,18 @@ void CmNormalizeImage::Execute(const CmImage& input, CmImage& output) {
             output = input;
         return;
     }
+    // Not in the output: a caller's memory has room for the result only.
+    CmImage picture;
     if (isProgressive) {
-        CmNormalizeImageOrientation(mTarget).Execute(input, output);
+        CmNormalizeImageOrientation(mTarget).Execute(input, picture);
     } else {
-        mDeinterlacer->Execute(input, output);
-        CmNormalizeImageOrientation(mTarget).Execute(output);
+        mDeinterlacer->Execute(input, picture);
+        CmNormalizeImageOrientation(mTarget).Execute(picture);
     }
-    if (const auto resize = CreateAspectRatioResize(output)) resize->Execute(output);
+    if (const auto resize = CreateAspectRatioResize(picture))
+        resize->Execute(picture, output);
+    else
+        output = picture;
 }
 
 std::unique_ptr<ImImageTransformation> CmNormalizeImage::Clone() const {
