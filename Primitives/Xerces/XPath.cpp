@@ -12,13 +12,12 @@
 #include <xalanc/XPath/XPathFactoryDefault.hpp>
 #include <xalanc/XPath/XPathProcessorImpl.hpp>
 #include <xalanc/XPath/XalanXPathException.hpp>
-#include <xalanc/XercesParserLiaison/XercesDOMSupport.hpp>
-#include <xalanc/XercesParserLiaison/XercesDocumentWrapper.hpp>
-#include <xalanc/XercesParserLiaison/XercesParserLiaison.hpp>
+#include <xalanc/XalanSourceTree/XalanSourceTreeDOMSupport.hpp>
 
 #include <deque>
 #include <string_view>
 
+#include "Primitives/Xerces/XPathTree.h"
 #include "Primitives/Xerces/XmlString.h"
 
 namespace NmXerces {
@@ -68,7 +67,7 @@ public:
     }
 };
 
-std::vector<xercesc::DOMNode*> Evaluate(const xercesc::DOMDocument* document, const xercesc::DOMNode* context,
+std::vector<xercesc::DOMNode*> Evaluate(xercesc::DOMDocument* document, const xercesc::DOMNode* context,
                                         const std::string& expression, const CmNamespaceResolver& resolver) {
     xalanc::XPathFactoryDefault factory;
     xalanc::XPath& compiled = *factory.create();
@@ -77,19 +76,15 @@ std::vector<xercesc::DOMNode*> Evaluate(const xercesc::DOMDocument* document, co
                                            xalanc::XalanDOMString(CmXmlString(expression).GetXmlCh()), resolver,
                                            nullptr, false, false);
 
-    // The engine sees the document through a tree of its own. It is built whole for each selection, since the document
-    // may have changed, and built on demand it takes time with the square of its size.
-    xalanc::XercesParserLiaison liaison;
-    xalanc::XercesDOMSupport support(liaison);
-    const xalanc::XercesDocumentWrapper tree(*xercesc::XMLPlatformUtils::fgMemoryManager, document, false, true, true);
-    xalanc::XalanNode* const start = tree.mapNode(context);
-    if (start == nullptr) NM_THROW(NmError::CmError, "The node is no longer part of its document!");
+    const CmXPathTree tree(document, context);
+    if (tree.GetContext() == nullptr) NM_THROW(NmError::CmError, "The node is no longer part of its document!");
+    xalanc::XalanSourceTreeDOMSupport support;
     xalanc::XPathEvaluator evaluator;
     xalanc::NodeRefList found;
-    evaluator.selectNodeList(found, support, start, compiled, resolver);
+    evaluator.selectNodeList(found, support, tree.GetContext(), compiled, resolver);
     std::vector<xercesc::DOMNode*> nodes;
     for (xalanc::NodeRefList::size_type i = 0; i < found.getLength(); ++i)
-        nodes.push_back(const_cast<xercesc::DOMNode*>(tree.mapNode(found.item(i))));
+        if (xercesc::DOMNode* const node = tree.Find(found.item(i))) nodes.push_back(node);
     return nodes;
 }
 

@@ -23,7 +23,7 @@ const char* const toolkitText = R"(<toolkit type="source">
   <provider>files</provider>
   <config id="" a="1">
     <bank><path>/mnt/"1"</path><x>one</x></bank>
-    <bank kept="yes"><path>/mnt/2</path><x>two</x><deep><x>three</x></deep></bank>
+    <bank kept="yes"><path>/mnt/2</path><x>two</x><deep><x><![CDATA[three]]></x></deep></bank>
     <p:port xmlns:p="urn:p">1</p:port>
     <port xmlns="urn:q">2</port>
   </config>
@@ -80,7 +80,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmSelectCase{"Position", "config/bank[2]/x", "two"},
         SmSelectCase{"AttributeIsThere", "//bank[@kept]/path", "/mnt/2"},
         SmSelectCase{"ChildText", "config/bank[path=\"/mnt/2\"]/x", "two"}, SmSelectCase{"Attribute", "config/@a", "1"},
-        SmSelectCase{"EmptyAttribute", "config/@id", "id"},
+        SmSelectCase{"EmptyAttribute", "config/@id", "id"}, SmSelectCase{"CDataIsText", "//x[text()='three']", "three"},
         SmSelectCase{"ReverseAxis", "//deep/ancestor::bank/preceding-sibling::bank/x | //x", "one two three"}),
     [](const auto& info) { return std::string(info.param.name); });
 
