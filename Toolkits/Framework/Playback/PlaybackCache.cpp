@@ -151,9 +151,9 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     if (generation != mGeneration) return 0;
     if (isForUser) {
         mPosition = key;
-        mPositioned = true;
         mWake.Set();
     }
+    mPositioned = key == mPosition;
     std::swap(mEntries[key], entry);  // the old data goes after the lock
     return key;
 }
@@ -169,7 +169,9 @@ void CmPlaybackCache::Reposition() {
     }
     // The position is where the record begins, so "before" and "after" would name its neighbours.
     if (mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeAfter) mode = MoveToMode::TimeOrBefore;
-    mPlayback->MoveTo(position, mode);
+    if (mPlayback->MoveTo(position, mode) != StatusSuccess) return;
+    const CmScopedCriticalSectionLock lock(mLock);
+    mPositioned = mPosition == position;
 }
 
 std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
