@@ -15,6 +15,8 @@ constexpr char StoppedText[] = "Called function on stopped thread.";
 constexpr std::uint32_t NoTag = 0xFFFFFFFF;
 constexpr NmTimeStamp::CmTimeSpan Longest =
     NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
+// Nothing wakes the pump when the wall clock is set, so it looks at it this often while a call waits for a time.
+constexpr NmTimeStamp::CmTimeSpan ClockInterval = NmTimeStamp::CmTimeSpan::FromSeconds(1);
 
 // The pump whose thread this is.
 constinit thread_local const CmMessagePump* currentPump = nullptr;
@@ -41,19 +43,11 @@ CmMessagePump::~CmMessagePump() {
 }
 
 void CmMessagePump::Start() {
+    if (currentPump == this) Run(nullptr);  // throws: it runs, and a Stop that waits for this call holds the section
     const CmScopedCriticalSectionLock whole(mStartStop);
-    SmState before;
-    {
-        const CmScopedMutexLock lock(mLock);
-        before = std::exchange(mState, SmState::Open);
-    }
-    try {
-        Run(nullptr);
-    } catch (...) {
-        const CmScopedMutexLock lock(mLock);
-        mState = before;
-        throw;
-    }
+    const CmScopedMutexLock lock(mLock);  // the thread waits for it before its first call
+    Run(nullptr);
+    mState = SmState::Open;
 }
 
 void CmMessagePump::Stop() {
@@ -186,7 +180,7 @@ bool CmMessagePump::TakeCall(Call& call) {
             mCalls.pop_front();
             return true;
         }
-        mWake.WaitUntil(mLock, CmDeadline::ExactlyAfter(next));
+        mWake.WaitUntil(mLock, CmDeadline::ExactlyAfter(mCallsAt.empty() ? next : std::min(next, ClockInterval)));
     }
     return false;
 }

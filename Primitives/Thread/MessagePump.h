@@ -35,7 +35,8 @@ public:
     void Stop();
 
     void CallThread(Call call, std::uint32_t tag);
-    // Runs at that time of the wall clock, wherever it is set; what is due already counts as a plain call.
+    // Runs at that time of the wall clock, at most a second late when that is set forward; what is due already counts
+    // as a plain call.
     void CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag);
     void CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag);
     // Runs the call on the pump and waits for it; a call on the pump itself runs in place. Answers what the call

@@ -140,11 +140,21 @@ TEST(MessagePump, BlockingCallAlwaysAnswers) {
     EXPECT_EQ(TextOf(pump.CallThreadBlocking(answer("runs again"))), "runs again");
 }
 
-TEST(MessagePump, CannotStopItself) {
+TEST(MessagePump, CannotStopOrStartItself) {
     CmMessagePump pump;
     pump.Start();
     EXPECT_EQ(TextOf(pump.CallThreadBlocking([&] { return pump.Stop(), nullptr; })), "Error joining thread!");
-    pump.Stop();
+    std::latch stopping(1);
+    pump.CallThread(
+        [&] {
+            stopping.wait();
+            EXPECT_THROW(pump.Start(), CmThreadError);
+        },
+        1);
+    CmWaitingThread stopper([&] { pump.Stop(); });
+    stopper.AwaitSleep();
+    stopping.count_down();
+    stopper.Join();
     EXPECT_THROW(pump.CallThread([] {}, 1), CmThreadError);
     EXPECT_THROW(pump.CallThreadIn([] {}, CmTimeSpan::FromSeconds(1), 1), CmThreadError);
     EXPECT_THROW(pump.CallThreadAt([] {}, Now() + CmTimeSpan::FromSeconds(1), 1), CmThreadError);
