@@ -18,9 +18,6 @@ constexpr NmTimeStamp::CmTimeSpan Longest =
 // Nothing wakes the pump when the wall clock is set, so it looks at it this often while a call waits for a time.
 constexpr NmTimeStamp::CmTimeSpan ClockInterval = NmTimeStamp::CmTimeSpan::FromSeconds(1);
 
-// The pump whose thread this is.
-constinit thread_local const CmMessagePump* currentPump = nullptr;
-
 // How long until a delayed call is due; negative once it is.
 NmTimeStamp::CmTimeSpan TimeUntil(const CmDeadline& due) { return due - CmDeadline::ExactlyAfter({}); }
 NmTimeStamp::CmTimeSpan TimeUntil(const NmTimeStamp::CmTimeStamp& due) {
@@ -43,7 +40,7 @@ CmMessagePump::~CmMessagePump() {
 }
 
 void CmMessagePump::Start() {
-    if (currentPump == this) Run(nullptr);  // throws: it runs, and a Stop that waits for this call holds the section
+    if (IsCurrent()) Run(nullptr);  // throws: it runs, and a Stop that waits for this call holds the section
     const CmScopedCriticalSectionLock whole(mStartStop);
     const CmScopedMutexLock lock(mLock);  // the thread waits for it before its first call
     Run(nullptr);
@@ -51,7 +48,7 @@ void CmMessagePump::Start() {
 }
 
 void CmMessagePump::Stop() {
-    if (currentPump == this) Join();  // throws: a thread cannot wait for itself
+    if (IsCurrent()) Join();  // throws: a thread cannot wait for itself
     const CmScopedCriticalSectionLock whole(mStartStop);
     {
         const CmScopedMutexLock lock(mLock);
@@ -129,7 +126,7 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
             result = std::current_exception();
         }
     };
-    if (currentPump == this) {
+    if (IsCurrent()) {
         run();
         return result;
     }
@@ -186,7 +183,6 @@ bool CmMessagePump::TakeCall(Call& call) {
 }
 
 bool CmMessagePump::ThreadFunction(void*) {
-    currentPump = this;
     try {
         for (Call call; TakeCall(call); call = nullptr)
             if (call) call();

@@ -29,6 +29,12 @@ public:
         return mRan;
     }
 
+protected:
+    // On the pump's thread already, so this may neither queue nor wait.
+    void PreThreadFunction(void*) override {
+        CallThreadBlocking([] { return nullptr; });
+    }
+
 private:
     std::string mRan;
 };

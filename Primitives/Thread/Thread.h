@@ -56,6 +56,9 @@ public:
     static bool SetThreadName(const std::string& name);
 
 protected:
+    // Whether the caller runs on this object's thread.
+    bool IsCurrent() const;
+
     // What throws here ends the thread at once and silently; neither of the other two runs then.
     virtual void PreThreadFunction(void* argument);
     // Runs after the body, however that ended. What throws here is dropped.

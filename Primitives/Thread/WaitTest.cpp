@@ -144,6 +144,8 @@ TEST(MultiWait, FirstReadySourceWinsAndOnlyItIsReset) {
     close(sockets[1]);
     close(sockets[0]);
     EXPECT_THROW(wait(NoTime), NmError::CmSystemError);
+    sockets[0] = -1;
+    EXPECT_THROW(wait(NoTime), NmError::CmSystemError);
 }
 
 TEST(MultiWait, NoSignalIsLostOrDoubledAmongMixedWaiters) {

@@ -1,5 +1,6 @@
 #include <array>
 #include <cerrno>
+#include <limits>
 #include <vector>
 
 #include "Primitives/Error/Error.h"
@@ -13,8 +14,9 @@ std::optional<std::size_t> CmMultiWaitOS::WaitAny(std::span<const SmSource> sour
     pollfd* const entries = many.empty() ? few.data() : many.data();
     for (std::size_t i = 0; i < sources.size(); ++i) {
         const SmSource& source = sources[i];
-        entries[i] = {source.mEvent != nullptr ? source.mEvent->GetDescriptor() : source.mDescriptor, source.mActivity,
-                      0};
+        const int descriptor = source.mEvent != nullptr ? source.mEvent->GetDescriptor() : source.mDescriptor;
+        // One that is negative, as closed sockets have it, would be skipped and never answer; this one is refused.
+        entries[i] = {descriptor >= 0 ? descriptor : std::numeric_limits<int>::max(), source.mActivity, 0};
     }
     for (;;) {
         const int ready = poll(entries, sources.size(), deadline.GetPollTimeout());

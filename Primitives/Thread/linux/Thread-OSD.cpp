@@ -9,6 +9,12 @@
 #include "Primitives/Thread/Thread.h"
 
 namespace NmThread {
+namespace {
+
+// The object whose thread this is.
+constinit thread_local const CmThread* currentThread = nullptr;
+
+}  // namespace
 
 CmThread::~CmThread() {
     try {
@@ -34,6 +40,7 @@ void CmThread::Run(void* argument) {
 
 void* CmThread::ThreadProcedure(void* self) {
     auto* const thread = static_cast<CmThread*>(self);
+    currentThread = thread;
     const bool result = thread->mFunction != nullptr ? thread->RunBody(thread->mFunction) : thread->RunHooks();
     thread->mFinished.Set();
     return result ? self : nullptr;
@@ -65,11 +72,13 @@ bool CmThread::RunBody(Function function) {
 bool CmThread::Join() {
     if (!mStarted) return true;
     void* result = nullptr;
-    errno = pthread_equal(mHandle, pthread_self()) ? EDEADLK : pthread_join(mHandle, &result);
+    errno = IsCurrent() ? EDEADLK : pthread_join(mHandle, &result);
     if (errno != 0) NM_THROW(CmThreadError, "Error joining thread!", 4, NmError::CmSystemError(NM_LOCATION, ""));
     mStarted = false;
     return result != nullptr;
 }
+
+bool CmThread::IsCurrent() const { return currentThread == this; }
 
 bool CmThread::IsRunning(bool startedOnly) { return mStarted && (startedOnly || !mFinished.IsSet()); }
 
