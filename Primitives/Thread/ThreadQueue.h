@@ -11,6 +11,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <optional>
+#include <type_traits>
 #include <utility>
 
 #include "Primitives/Error/Error.h"
@@ -66,15 +68,17 @@ public:
     // As Enqueue, but the first queued item that equals the new one is replaced by it, in place.
     bool EnqueueUnique(const T& item) {
         try {
-            CmWakeUps next;
+            SmAfterwards afterwards;
             const CmScopedMutexLock lock(mMutex);
             if (IsFull()) return false;
             for (T& queued : mItems) {
                 if (!(queued == item)) continue;
-                queued = item;
+                T copy(item);
+                std::swap(queued, copy);
+                afterwards.replaced.emplace(std::move(copy));
                 return true;
             }
-            Append(item, next);
+            Append(item, afterwards.next);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
@@ -99,10 +103,10 @@ public:
     // False when the queue is empty.
     bool Dequeue(T& out) {
         try {
-            CmWakeUps next;
+            SmAfterwards afterwards;
             const CmScopedMutexLock lock(mMutex);
             if (mItems.empty()) return false;
-            RemoveOldest(out, next);
+            RemoveOldest(out, afterwards);
             return true;
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error dequeuing element!", 5, error);
@@ -149,6 +153,13 @@ public:
 private:
     using CmWakeUps = CmConditionVariable::CmWakeUps;
 
+    // What is left to do once the lock is free: wake the next, then destroy what another item took the place of. That
+    // may take long, and may lock what another thread holds while it calls the queue.
+    struct SmAfterwards {
+        std::optional<T> replaced;
+        CmWakeUps next;
+    };
+
     // Wakes the next in turn, if anybody waits for what there is now. Whoever was woken does this on every way out of a
     // change: with a wake-up kept, the others would sleep beside a full or an empty queue.
     class CmPassOn {
@@ -171,20 +182,21 @@ private:
         const CmPassOn passOn(*this, next);
         mItems.push_back(item);
     }
-    void RemoveOldest(T& out, CmWakeUps& next) NM_REQUIRES(mMutex) {
-        const CmPassOn passOn(*this, next);
+    void RemoveOldest(T& out, SmAfterwards& afterwards) NM_REQUIRES(mMutex) {
+        const CmPassOn passOn(*this, afterwards.next);
+        if constexpr (!std::is_trivially_destructible_v<T>) afterwards.replaced.emplace(std::move(out));
         out = std::move(mItems.front());
         mItems.pop_front();
     }
 
     bool DequeueUntil(T& out, const CmDeadline& deadline) {
-        CmWakeUps next;
+        SmAfterwards afterwards;
         const CmScopedMutexLock lock(mMutex);
         const std::uint64_t cancels = mCancels;
         bool inTime = true;
         while (!IsCancelled(cancels) && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
         if (IsCancelled(cancels) || mItems.empty()) return false;
-        RemoveOldest(out, next);
+        RemoveOldest(out, afterwards);
         return true;
     }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <list>
+#include <memory>
 #include <string>
 
 #include "Testing/Threads.h"
@@ -109,6 +110,24 @@ TEST(ThreadQueue, WakeUpIsPassedOnWhenAnItemCannotBeCopied) {
     consumers.clear();
     EXPECT_EQ(got, 1);
     EXPECT_EQ(failed, 1);
+}
+
+// The end of an item may need locks whose holders call the queue.
+TEST(ThreadQueue, ReplacedItemsEndWithoutItsLock) {
+    CmThreadQueue<std::shared_ptr<void>> queue(2);
+    int ended = 0;
+    const auto makeItem = [&] {
+        return std::shared_ptr<void>(&queue, [&](void*) {
+            std::thread([&] { queue.GetSize(); }).join();
+            ++ended;
+        });
+    };
+    std::shared_ptr<void> out = makeItem();
+    queue.EnqueueUnique(makeItem());
+    queue.EnqueueUnique(makeItem());
+    EXPECT_EQ(ended, 1);
+    EXPECT_TRUE(queue.Dequeue(out));
+    EXPECT_EQ(ended, 2);
 }
 
 // Small bound, many threads, and time-outs that fall together with wake-ups: nobody may sleep beside work.
