@@ -13,17 +13,6 @@ using NmError::CmIntegrityError;
 using NmPixels::SmComposition;
 using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
-namespace {
-
-bool HasAlpha(SmColorFormat format) { return format == SmColorFormat::RGBA || format == SmColorFormat::BGRA; }
-
-bool HasFormatOf(const CmImage& image, const CmImage& other) {
-    return image.GetColorFormat() == other.GetColorFormat() &&
-           image.GetAttributes().subColorFormat == other.GetAttributes().subColorFormat;
-}
-
-}  // namespace
-
 CmAlphaBlendOverlay::CmAlphaBlendOverlay(const CmImage& overlay, const SmOverlayPlacement& placement)
     : CmBaseOverlayTransformation(placement), mOverlay(overlay) {
     if (!HasAlpha(mOverlay.GetColorFormat()))
@@ -36,7 +25,8 @@ std::unique_ptr<ImImageOverlayTransformation> CmAlphaBlendOverlay::CloneOverlay(
 
 void CmAlphaBlendOverlay::UpdateScaledOverlay(const CmImage& frame) {
     const bool canBlend = HasAlpha(frame.GetColorFormat());
-    if (IsOverlayMatching(frame, mOverlay, mScaledOverlay) && (!canBlend || HasFormatOf(mScaledOverlay, frame))) return;
+    if (IsOverlayMatching(frame, mOverlay, mScaledOverlay) && (!canBlend || HasSameFormat(mScaledOverlay, frame)))
+        return;
     CmImage scaled;
     CreateScaledOverlay(scaled, frame, mOverlay, SmQuality::High);
     const CmImage& wanted = canBlend ? frame : mOverlay;
@@ -49,15 +39,14 @@ void CmAlphaBlendOverlay::UpdateScaledOverlay(const CmImage& frame) {
 
 void CmAlphaBlendOverlay::Execute(CmImage& image) {
     UpdateScaledOverlay(image);
-    Blend(image);
+    Blend(image, image);
 }
 
 void CmAlphaBlendOverlay::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     UpdateScaledOverlay(input);
     const std::uint64_t alignment = output.GetAlignment();
-    if (HasFormatOf(mScaledOverlay, input) && mScaledOverlay.GetWidth() == input.GetWidth() &&
-        mScaledOverlay.GetHeight() == input.GetHeight()) {
+    if (HasSameFormat(mScaledOverlay, input) && HasSameSize(mScaledOverlay, input)) {
         output.ResetIfShared();
         output.Allocate(input.GetWidth(), input.GetHeight(), input.GetColorFormat(), alignment);
         const CmWriteablePlane& target = output.Allocator().GetWriteablePlane(0);
@@ -67,16 +56,16 @@ void CmAlphaBlendOverlay::Execute(const CmImage& input, CmImage& output) {
         return;
     }
     CmImage blended(input);
-    Blend(blended);
+    Blend(input, blended);
     CmImageColorFormatConvert(input.GetColorFormat(), alignment).Execute(blended, output);
 }
 
-void CmAlphaBlendOverlay::Blend(CmImage& image) {
-    if (!HasFormatOf(mScaledOverlay, image)) return BlendConverted(image);
+void CmAlphaBlendOverlay::Blend(const CmImage& input, CmImage& output) {
+    if (!HasSameFormat(mScaledOverlay, input)) return BlendConverted(output);
     CmOverlayRegion region(*this, mScaledOverlay);
-    const CmWriteablePlane& covered = region.GetWriteableRegion(image.Allocator()).GetWriteablePlane(0);
-    CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, mScaledOverlay.Allocator().GetPlane(0), covered,
-                                     covered);
+    const CmWriteablePlane& target = region.GetWriteableRegion(output.Allocator()).GetWriteablePlane(0);
+    CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, mScaledOverlay.Allocator().GetPlane(0),
+                                     region.GetReadOnlyRegion(input.Allocator()).GetPlane(0), target);
 }
 
 namespace {
@@ -85,16 +74,14 @@ using SmRectangle = CmBaseOverlayTransformation::SmRectangle;
 
 // As many pixels more as make whole chroma samples.
 SmRectangle WidenToChroma(const SmRectangle& region, const CmImage& frame) {
-    const SmColorFormat format = frame.GetColorFormat();
     SmRectangle wide = region;
     const auto widen = [](std::uint64_t& begin, std::uint64_t& size, std::uint64_t whole) {
         const std::uint64_t end = std::min((begin + size + 1) / 2 * 2, whole);
         begin = begin / 2 * 2;
         size = end - begin;
     };
-    if (format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar)
-        widen(wide.x, wide.width, frame.GetWidth());
-    if (format == SmColorFormat::YCbCr420_Planar) widen(wide.y, wide.height, frame.GetHeight());
+    if (IsSubsampled(frame.GetColorFormat())) widen(wide.x, wide.width, frame.GetWidth());
+    if (frame.GetColorFormat() == SmColorFormat::YCbCr420_Planar) widen(wide.y, wide.height, frame.GetHeight());
     return wide;
 }
 

@@ -26,7 +26,8 @@ public:
 private:
     // Brings the scaled overlay up to date for a frame.
     void UpdateScaledOverlay(const CmImage& frame);
-    void Blend(CmImage& image);
+    // The output is the input or a copy of it.
+    void Blend(const CmImage& input, CmImage& output);
     // By way of a copy of the covered part in the overlay's format.
     void BlendConverted(CmImage& image);
     // For an overlay at that place of a part of that size.

@@ -66,37 +66,14 @@ CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetActualOverla
                                                                                       SmClip clip) const {
     const CmStandardImageAttributes &frame = target.GetAttributes(), &picture = overlay.GetAttributes();
     SmSize size{overlay.GetWidth(), overlay.GetHeight()};
-    double aspectRatio = picture.pixelAspectRatio;  // of the overlay's pixels, measured in the target's
+    double aspectRatio = picture.pixelAspectRatio;
     if (frame.orientation.IsOnItsSide() != picture.orientation.IsOnItsSide()) {
         std::swap(size.width, size.height);
         aspectRatio = 1 / aspectRatio;
     }
-    aspectRatio /= frame.pixelAspectRatio;
     if (target.GetWidth() == 0 || target.GetHeight() == 0 || size.width == 0 || size.height == 0)
         NM_THROW(CmIntegrityError, "Invalid image for overlay", 2);
-
-    const auto targetWidth = static_cast<double>(target.GetWidth()), width = static_cast<double>(size.width);
-    const auto targetHeight = static_cast<double>(target.GetHeight()), height = static_cast<double>(size.height);
-    const double factor = mPlacement.scalingFactor;
-    if (mPlacement.flags & ScaleWithImage) {
-        double wantedWidth = targetWidth * factor, wantedHeight = targetHeight * factor;
-        if (!(mPlacement.flags & IgnorePixelAspectRatio)) {
-            // The side that has room to spare follows the other one.
-            const double heightByWidth = targetWidth * height * factor / (width * aspectRatio);
-            if (heightByWidth <= wantedHeight)
-                wantedHeight = heightByWidth;
-            else
-                wantedWidth = targetHeight * width * aspectRatio * factor / height;
-        }
-        size = {RoundToSize(wantedWidth), RoundToSize(wantedHeight)};
-    } else if (!(mPlacement.flags & IgnorePixelAspectRatio)) {
-        // Only ever enlarged, so that no detail is lost.
-        if (aspectRatio > 1)
-            size.width = RoundToSize(width * aspectRatio);
-        else
-            size.height = RoundToSize(height / aspectRatio);
-    }
-
+    size = GetWantedSize({target.GetWidth(), target.GetHeight()}, size, aspectRatio / frame.pixelAspectRatio);
     if (clip == SmClip::ToTarget) {
         double left = 0, top = 0;
         if (IsPlacedExactly()) {
@@ -104,10 +81,29 @@ CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetActualOverla
             top = GetShare(mPlacement.y);
             if (frame.orientation.IsOnItsSide()) std::swap(left, top);
         }
-        size.width = std::min(size.width, RoundToSize((1 - left) * targetWidth));
-        size.height = std::min(size.height, RoundToSize((1 - top) * targetHeight));
+        size.width = std::min(size.width, RoundToSize((1 - left) * static_cast<double>(target.GetWidth())));
+        size.height = std::min(size.height, RoundToSize((1 - top) * static_cast<double>(target.GetHeight())));
     }
     return {std::max<std::uint64_t>(size.width, 1), std::max<std::uint64_t>(size.height, 1)};
+}
+
+CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetWantedSize(const SmSize& target,
+                                                                               const SmSize& overlay,
+                                                                               double aspectRatio) const {
+    const bool keepsShape = !(mPlacement.flags & IgnorePixelAspectRatio);
+    const auto width = static_cast<double>(overlay.width), height = static_cast<double>(overlay.height);
+    if (!(mPlacement.flags & ScaleWithImage)) {
+        // Only ever enlarged, so that no detail is lost.
+        if (keepsShape && aspectRatio > 1) return {RoundToSize(width * aspectRatio), overlay.height};
+        return {overlay.width, keepsShape ? RoundToSize(height / aspectRatio) : overlay.height};
+    }
+    const double largestWidth = static_cast<double>(target.width) * mPlacement.scalingFactor;
+    const double largestHeight = static_cast<double>(target.height) * mPlacement.scalingFactor;
+    if (!keepsShape) return {RoundToSize(largestWidth), RoundToSize(largestHeight)};
+    // The side that has room to spare follows the other one.
+    const double heightByWidth = largestWidth * height / (width * aspectRatio);
+    if (heightByWidth <= largestHeight) return {RoundToSize(largestWidth), RoundToSize(heightByWidth)};
+    return {RoundToSize(largestHeight * width * aspectRatio / height), RoundToSize(largestHeight)};
 }
 
 bool CmBaseOverlayTransformation::IsOverlayMatching(const CmImage& target, const CmImage& overlay,

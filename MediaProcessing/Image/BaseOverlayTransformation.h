@@ -68,7 +68,18 @@ public:
     // Where the prepared overlay lies in the stored pixels of a target of that size.
     SmRectangle GetOverlayRectangle(const SmSize& target, const CmImage& prepared) const;
 
+protected:
+    static bool HasSameFormat(const CmImage& a, const CmImage& b) {
+        return a.GetColorFormat() == b.GetColorFormat() &&
+               a.GetAttributes().subColorFormat == b.GetAttributes().subColorFormat;
+    }
+    static bool HasSameSize(const CmImage& a, const CmImage& b) {
+        return a.GetWidth() == b.GetWidth() && a.GetHeight() == b.GetHeight();
+    }
+
 private:
+    // Without regard to what would lie outside. The aspect ratio is that of the overlay's pixels in the target's.
+    SmSize GetWantedSize(const SmSize& target, const SmSize& overlay, double aspectRatio) const;
     bool IsPlacedExactly() const { return mPlacement.x != -1.0 || mPlacement.y != -1.0; }
 
     const SmOverlayPlacement mPlacement;

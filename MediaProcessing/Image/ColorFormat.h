@@ -65,6 +65,12 @@ constexpr bool HasFourBytePixels(SmColorFormat format) {
            format == SmColorFormat::BGRA;
 }
 
+constexpr bool HasAlpha(SmColorFormat format) { return format == SmColorFormat::RGBA || format == SmColorFormat::BGRA; }
+// Planar formats whose chroma planes are smaller than the image.
+constexpr bool IsSubsampled(SmColorFormat format) {
+    return format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar;
+}
+
 // The formats whose values depend on a sub colour format; NV12 is neither these nor packed.
 constexpr bool IsYCbCrOrGray(SmColorFormat format) {
     return format == SmColorFormat::Gray || format == SmColorFormat::YCbCr420_Planar ||

@@ -13,15 +13,6 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 namespace {
 
-bool HasFormatOf(const CmImage& image, const CmImage& other) {
-    return image.GetColorFormat() == other.GetColorFormat() &&
-           image.GetAttributes().subColorFormat == other.GetAttributes().subColorFormat;
-}
-
-bool IsSubsampled(SmColorFormat format) {
-    return format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar;
-}
-
 // Subsamples a 4:4:4 image, or a mask, by taking each chroma sample from one pixel: a mean would mix the key colour
 // into the edges. It is the first pixel, which stays within the frame's sample when the overlay begins in the middle of
 // one.
@@ -62,7 +53,7 @@ std::unique_ptr<ImImageOverlayTransformation> CmColorKeyOverlay::CloneOverlay() 
 }
 
 void CmColorKeyOverlay::UpdateScaledOverlay(const CmImage& frame) {
-    if (IsOverlayMatching(frame, mOverlay, mScaledOverlay) && HasFormatOf(mScaledOverlay, frame)) return;
+    if (IsOverlayMatching(frame, mOverlay, mScaledOverlay) && HasSameFormat(mScaledOverlay, frame)) return;
     const SmColorFormat format = frame.GetColorFormat();
     CmImage scaled;
     CreateScaledOverlay(scaled, frame, mOverlay, SmQuality::Fast);
@@ -115,7 +106,7 @@ void CmColorKeyOverlay::UpdateMask(const CmImage& frame) {
 }
 
 bool CmColorKeyOverlay::KeepsKey(const CmImage& frame) const {
-    return mOverlay.Allocator().GetPlaneCount() == 1 && HasFormatOf(mOverlay, frame);
+    return mOverlay.Allocator().GetPlaneCount() == 1 && HasSameFormat(mOverlay, frame);
 }
 
 void CmColorKeyOverlay::Draw(CmImage& image) {
@@ -138,8 +129,7 @@ void CmColorKeyOverlay::Execute(CmImage& image) {
 void CmColorKeyOverlay::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     UpdateScaledOverlay(input);
-    if (KeepsKey(input) && mScaledOverlay.GetWidth() == input.GetWidth() &&
-        mScaledOverlay.GetHeight() == input.GetHeight()) {
+    if (KeepsKey(input) && HasSameSize(mScaledOverlay, input)) {
         output.ResetIfShared();
         output.Allocate(input.GetWidth(), input.GetHeight(), input.GetColorFormat());
         const CmWriteablePlane& target = output.Allocator().GetWriteablePlane(0);

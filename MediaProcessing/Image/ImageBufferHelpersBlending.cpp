@@ -103,7 +103,7 @@ void CmImageBufferHelpers::CopyAllocatorMasked(const ImImageMemoryAllocation& so
     const SmColorFormat format = source.GetColorFormat();
     if (format != destination.GetColorFormat()) NM_THROW(CmIntegrityError, "Allocators have different formats", 2);
     const bool isMonochrome = mask.GetPlaneCount() == 1;
-    if (isMonochrome && (format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar))
+    if (isMonochrome && IsSubsampled(format))
         NM_THROW(CmIntegrityError, "Monochrome masks cannot be used to copy subsampled formats", 3);
     if (!isMonochrome && mask.GetColorFormat() != format)
         NM_THROW(CmIntegrityError, "If a planar copy mask is specified, its color format must match the image data", 3);

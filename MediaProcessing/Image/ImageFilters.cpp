@@ -29,8 +29,7 @@ void CmMedianFilter::Execute(const CmImage& input, CmImage& output) {
         return;
     }
     const SmColorFormat format = input.GetColorFormat();
-    if (format != SmColorFormat::YCbCr420_Planar && format != SmColorFormat::YCbCr422_Planar)
-        return FilterPlanes(input, output, CmImageBufferHelpers::MedianFilter);
+    if (!IsSubsampled(format)) return FilterPlanes(input, output, CmImageBufferHelpers::MedianFilter);
     CmImage converted;
     CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
     FilterPlanes(converted, output, CmImageBufferHelpers::MedianFilter);

@@ -114,8 +114,7 @@ void CmImageFilledRectangleResize::Execute(const CmImage& input, CmImage& output
     }
     makeUpright.Execute(picture);
     const SmColorFormat format = picture.GetColorFormat();
-    if (format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar)
-        CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(picture);
+    if (IsSubsampled(format)) CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(picture);
 
     AllocateCanvas(mWidth, mHeight, picture, output);
     const std::uint64_t width = picture.GetWidth(), height = picture.GetHeight();

@@ -22,16 +22,11 @@ SmFilter ChooseFilter(std::uint32_t flags, bool reducesBothSides) {
     return reducesBothSides ? SmFilter::Area : SmFilter::Lanczos;
 }
 
-bool IsSubsampled(const CmImage& image) {
-    const SmColorFormat format = image.GetColorFormat();
-    return format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::YCbCr422_Planar;
-}
-
 // Whether chroma of half the size would be scaled by another factor than luma.
 bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t height) {
     const bool isOddWide = input.GetWidth() % 2 != 0 || width % 2 != 0;
     const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;
-    return IsSubsampled(input) &&
+    return IsSubsampled(input.GetColorFormat()) &&
            (isOddWide || (isOddHigh && input.GetColorFormat() == SmColorFormat::YCbCr420_Planar));
 }
 
@@ -77,7 +72,8 @@ void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRecta
     if (inputWidth == width && inputHeight == height)
         return CmImageCrop(part.x, part.y, part.width, part.height).Execute(input, output);
     const bool isWhole = part == whole;
-    if (isWhole ? (GetFlags() & HighQualityScaling) && HasUnevenChroma(input, width, height) : IsSubsampled(input)) {
+    if (isWhole ? (GetFlags() & HighQualityScaling) && HasUnevenChroma(input, width, height)
+                : IsSubsampled(input.GetColorFormat())) {
         CmImage converted;
         CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
         return ExecutePart(converted, part, output);

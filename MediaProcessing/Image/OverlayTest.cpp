@@ -92,8 +92,10 @@ TEST_P(CmAlphaBlend, TouchesWhatItCoversAndNothingElse) {
     CmGuardedImage frame(21, 13, format);
     for (std::uint64_t i = 0; i < frame.image.Allocator().GetPlaneCount(); ++i) {
         const auto& plane = frame.image.Allocator().GetWriteablePlane(i);
+        // The right half has colours that wouldn't survive the way to RGB and back.
         for (std::uint64_t k = 0; k < plane.GetDataSize(); ++k)
-            plane.GetData()[k] = static_cast<std::uint8_t>(100 + 7 * k % 30);
+            plane.GetData()[k] =
+                i > 0 && k % plane.rowStride > plane.width / 2 ? 250 : static_cast<std::uint8_t>(100 + 7 * k % 30);
     }
     const CmImage before(frame.image);
     CmImage output, packed;

@@ -1,5 +1,5 @@
-// Planes as the pixel kernels take them. Private to those who call the kernels: ImageBufferHelpers, colour conversion
-// and deinterlacing.
+// Planes as the pixel kernels take them. Private to those who call the kernels: ImageBufferHelpers, colour conversion,
+// deinterlacing and tinted masks.
 //
 // Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows.
 #pragma once
@@ -15,10 +15,14 @@ namespace NmMediaProcessing {
 // Nothing for pixels that the kernels don't know, such as the pairs of NV12.
 inline std::optional<NmPixels::SmPixel> GetPixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
     switch (plane.pixelStride) {
-        case 1: return NmPixels::SmPixel::One;
-        case 3: return NmPixels::SmPixel::Three;
-        case 4: return plane.bytesPerPixel == 4 ? NmPixels::SmPixel::Four : NmPixels::SmPixel::ThreeOfFour;
-        default: return std::nullopt;
+        case 1:
+            return NmPixels::SmPixel::One;
+        case 3:
+            return NmPixels::SmPixel::Three;
+        case 4:
+            return plane.bytesPerPixel == 4 ? NmPixels::SmPixel::Four : NmPixels::SmPixel::ThreeOfFour;
+        default:
+            return std::nullopt;
     }
 }
 

@@ -174,8 +174,7 @@ void CmSemitransparentMaskOverlay::TintPlanes(const CmImage& input, CmImage& out
             continue;
         }
         // The byte without meaning is blended along, alpha is not.
-        const bool hasAlpha = format == SmColorFormat::RGBA || format == SmColorFormat::BGRA;
-        const SmPixel pixel = hasAlpha                  ? SmPixel::ThreeOfFour
+        const SmPixel pixel = HasAlpha(format)          ? SmPixel::ThreeOfFour
                               : target.pixelStride == 4 ? SmPixel::Four
                                                         : SmPixel::Three;
         TintPlane(mask, source, target, pixel, tint);
