@@ -5,12 +5,15 @@
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/PlaneRows.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
 using NmPixels::SmComposition;
+using NmPixels::SmPixel;
+using CmPlane = ImImageMemoryAllocation::CmPlane;
 using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 CmAlphaBlendOverlay::CmAlphaBlendOverlay(const CmImage& overlay, const SmOverlayPlacement& placement)
@@ -34,7 +37,7 @@ void CmAlphaBlendOverlay::UpdateScaledOverlay(const CmImage& frame) {
     if (scaled.GetWidth() == 0 || scaled.GetHeight() == 0)
         NM_THROW(CmIntegrityError, "Invalid image during overlay update", 1);
     mScaledOverlay = scaled;
-    mMask.Reset();
+    mPlanes.Reset();
 }
 
 void CmAlphaBlendOverlay::Execute(CmImage& image) {
@@ -61,11 +64,25 @@ void CmAlphaBlendOverlay::Execute(const CmImage& input, CmImage& output) {
 }
 
 void CmAlphaBlendOverlay::Blend(const CmImage& input, CmImage& output) {
-    if (!HasSameFormat(mScaledOverlay, input)) return BlendConverted(output);
+    const SmSubColorFormat subFormat = input.GetAttributes().subColorFormat;
+    if (IsYCbCrOrGray(input.GetColorFormat()) && subFormat != SmSubColorFormat::NotApplicable)
+        return BlendPlanes(output);
     CmOverlayRegion region(*this, mScaledOverlay);
-    const CmWriteablePlane& target = region.GetWriteableRegion(output.Allocator()).GetWriteablePlane(0);
-    CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, mScaledOverlay.Allocator().GetPlane(0),
-                                     region.GetReadOnlyRegion(input.Allocator()).GetPlane(0), target);
+    ImImageMemoryAllocation& covered = region.GetWriteableRegion(output.Allocator());
+    const CmPlane& overlay = mScaledOverlay.Allocator().GetPlane(0);
+    if (HasSameFormat(mScaledOverlay, input)) {
+        const CmPlane& frame = region.GetReadOnlyRegion(input.Allocator()).GetPlane(0);
+        return CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, overlay, frame,
+                                                covered.GetWriteablePlane(0));
+    }
+    CmImage part(std::make_unique<CmStaticImageAllocator>(covered));
+    part.GetAttributes().subColorFormat = subFormat;
+    CmImage blended;
+    CmImageColorFormatConvert(mScaledOverlay.GetColorFormat(), 0).Execute(part, blended);
+    const CmWriteablePlane& target = blended.Allocator().GetWriteablePlane(0);
+    CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, overlay, target, target);
+    CmImageColorFormatConvert(input.GetColorFormat(), 0).Execute(blended);
+    CmImageBufferHelpers::CopyAllocatorContents(blended.Allocator(), covered);
 }
 
 namespace {
@@ -87,49 +104,44 @@ SmRectangle WidenToChroma(const SmRectangle& region, const CmImage& frame) {
 
 }  // namespace
 
-void CmAlphaBlendOverlay::BlendConverted(CmImage& image) {
-    const SmColorFormat format = image.GetColorFormat();
-    const SmSubColorFormat subFormat = image.GetAttributes().subColorFormat;
+void CmAlphaBlendOverlay::BlendPlanes(CmImage& image) {
     const SmRectangle place = GetOverlayRectangle({image.GetWidth(), image.GetHeight()}, mScaledOverlay);
     const SmRectangle covered = WidenToChroma(place, image);
-    const SmRectangle inside{place.x - covered.x, place.y - covered.y, place.width, place.height};
-
-    auto view = std::make_unique<CmStaticImageAllocator>(image.Allocator());
-    view->Crop(covered.x, covered.y, covered.width, covered.height);
-    CmImage frame(std::move(view)), part;
-    frame.GetAttributes().subColorFormat = subFormat;
-    CmImageColorFormatConvert(mScaledOverlay.GetColorFormat(), 0).Execute(frame, part);
-    CmWriteablePlane target = part.Allocator().GetWriteablePlane(0);
-    target.Crop(inside.x, inside.y, inside.width, inside.height);
-    CmImageBufferHelpers::AlphaBlend(SmComposition::PremultipliedOver, mScaledOverlay.Allocator().GetPlane(0), target,
-                                     target);
-    CmImageColorFormatConvert(format, subFormat, 0).Execute(part);
-    if (!IsYCbCrOrGray(format)) return CmImageBufferHelpers::CopyAllocatorContents(part.Allocator(), frame.Allocator());
-    // The way there and back is not exact: what the overlay doesn't change keeps its samples.
-    UpdateMask(inside, {covered.width, covered.height}, format);
-    CmImageBufferHelpers::CopyAllocatorMasked(part.Allocator(), mMask.Allocator(), frame.Allocator());
+    UpdatePlanes({place.x - covered.x, place.y - covered.y, covered.width, covered.height}, image);
+    const std::uint8_t black = image.GetAttributes().subColorFormat == SmSubColorFormat::BT601 ? 16 : 0;
+    CmStaticImageAllocator frame(image.Allocator());
+    frame.Crop(covered.x, covered.y, covered.width, covered.height);
+    for (std::uint64_t i = 0; i < frame.GetPlaneCount(); ++i) {
+        const NmPixels::SmTarget target = ToPixelRows(frame.GetWriteablePlane(i), SmPixel::One);
+        NmPixels::BlendSamples(ToPixelRows(mPlanes.Allocator().GetPlane(i), SmPixel::One),
+                               ToPixelRows(mAlpha.Allocator().GetPlane(i), SmPixel::One), target, target,
+                               i == 0 ? black : 128);
+    }
 }
 
-void CmAlphaBlendOverlay::UpdateMask(const SmRectangle& overlay, const SmSize& part, SmColorFormat format) {
-    if (mMask.IsValid() && mMask.GetColorFormat() == format && overlay == mMaskedPlace &&
-        part == SmSize{mMask.GetWidth(), mMask.GetHeight()})
-        return;
-    CmImage mask;
-    mask.Allocate(part.width, part.height,
-                  format == SmColorFormat::Gray ? SmColorFormat::Gray : SmColorFormat::YCbCr444_Planar);
-    mask.GetAttributes().subColorFormat = SmSubColorFormat::FullRange;
-    const CmWriteablePlane& luma = mask.Allocator().GetWriteablePlane(0);
-    CmImageBufferHelpers::FillPlaneContents(0, luma);
-    CmWriteablePlane inner = luma;
-    inner.Crop(overlay.x, overlay.y, overlay.width, overlay.height);
-    CmImageBufferHelpers::Compare(mScaledOverlay.Allocator().GetPlane(0), {}, NmPixels::SmComparison::Equal, inner);
-    CmImageBufferHelpers::BitwiseNotPlaneContents(inner);
-    for (std::uint64_t i = 1; i < mask.Allocator().GetPlaneCount(); ++i)
-        CmImageBufferHelpers::CopyPlaneContents(luma, mask.Allocator().GetWriteablePlane(i));
-    // The mean over a chroma sample is above 0 as soon as one of its pixels counts.
-    CmImageColorFormatConvert(format, 0).Execute(mask);
-    mMask = mask;
-    mMaskedPlace = overlay;
+void CmAlphaBlendOverlay::UpdatePlanes(const SmRectangle& place, const CmImage& frame) {
+    if (mPlanes.IsValid() && HasSameFormat(mPlanes, frame) && place == mPlace) return;
+    const SmColorFormat format = frame.GetColorFormat();
+    const bool isGray = format == SmColorFormat::Gray;
+    CmImage planes, alpha;
+    planes.Allocate(place.width, place.height, mScaledOverlay.GetColorFormat());
+    const CmWriteablePlane& pixels = planes.Allocator().GetWriteablePlane(0);
+    CmImageBufferHelpers::CopyPlaneAndFill(mScaledOverlay.Allocator().GetPlane(0), 0, place.x, place.y, pixels);
+
+    alpha.Allocate(place.width, place.height, isGray ? SmColorFormat::Gray : SmColorFormat::YCbCr444_Planar);
+    alpha.GetAttributes().subColorFormat = SmSubColorFormat::FullRange;
+    for (std::uint64_t i = 0; i < alpha.Allocator().GetPlaneCount(); ++i) {
+        const CmWriteablePlane& plane = alpha.Allocator().GetWriteablePlane(i);
+        for (std::uint64_t y = 0; y < plane.height; ++y)
+            for (std::uint64_t x = 0; x < plane.width; ++x)
+                *plane.GetPixelAddress(x, y) = pixels.GetPixelAddress(x, y)[3];
+    }
+    // A chroma sample has the mean of the colours and of the alpha that it covers.
+    CmImageColorFormatConvert(format, 0).Execute(alpha);
+    CmImageColorFormatConvert(format, frame.GetAttributes().subColorFormat, 0).Execute(planes);
+    mPlanes = planes;
+    mAlpha = alpha;
+    mPlace = place;
 }
 
 }  // namespace NmMediaProcessing

@@ -1,8 +1,7 @@
 // Blends a picture with an alpha channel over every frame. The picture's colours have to be multiplied by its alpha
 // already.
 //
-// A frame keeps its format. Only what the picture covers is touched, and of YCbCr and gray frames only where the
-// picture isn't fully transparent.
+// A frame keeps its format. Only what the picture covers is touched, and nothing where it is fully transparent.
 //
 // Threads: as ImImageTransformation. Failures: those of the placement; NmError::CmIntegrityError of code 2 for a
 // picture without alpha. A frame that can't be drawn on is left as it was.
@@ -28,15 +27,17 @@ private:
     void UpdateScaledOverlay(const CmImage& frame);
     // The output is the input or a copy of it.
     void Blend(const CmImage& input, CmImage& output);
-    // By way of a copy of the covered part in the overlay's format.
-    void BlendConverted(CmImage& image);
-    // For an overlay at that place of a part of that size.
-    void UpdateMask(const SmRectangle& overlay, const SmSize& part, SmColorFormat format);
+    // YCbCr and gray frames are blended as they are: the way to RGB and back would cost time and colours.
+    void BlendPlanes(CmImage& image);
+    // The place is that of the overlay within whole chroma samples, with the size of these.
+    void UpdatePlanes(const SmRectangle& place, const CmImage& frame);
 
     const CmImage mOverlay;
     CmImage mScaledOverlay;
-    CmImage mMask;  // of the covered part: 0 for the samples that the overlay doesn't change
-    SmRectangle mMaskedPlace{};
+    // The same for YCbCr and gray frames: in the frame's format, with alpha for each sample. Transparent pixels fill up
+    // the chroma samples that the overlay covers in part.
+    CmImage mPlanes, mAlpha;
+    SmRectangle mPlace{};
 };
 
 }  // namespace NmMediaProcessing

@@ -137,6 +137,18 @@ TEST(AlphaBlend, FollowsFramesOfOtherSizesAndFormats) {
         EXPECT_EQ(PixelOf(output, size - 1, size - 1)[format == RGBA || format == RGB24 ? 0 : 2], 200);
         EXPECT_EQ(PixelOf(output, size - 1, size - 1)[1], 0);
     }
+    // In the middle, where chroma samples are covered in whole or in part.
+    CmAlphaBlendOverlay logo(MakePlain(4, 4, BGRA, {20, 60, 100, 128}), SmOverlayPlacement());
+    for (const auto& [size, format, subFormat] : {std::tuple{8, YCbCr420_Planar, BT601},
+                                                  {10, YCbCr420_Planar, BT601},
+                                                  {10, YCbCr420_Planar, JFIF},
+                                                  {10, YCbCr422_Planar, JFIF},
+                                                  {10, Gray, JFIF}}) {
+        CmImage frame = MakePlain(size, size, format, {90, 100, 140}, subFormat), expected;
+        logo.CloneOverlay()->Execute(frame, expected);
+        logo.Execute(frame);
+        EXPECT_EQ(PlanesOf(frame), PlanesOf(expected)) << size << ", " << static_cast<int>(format);
+    }
 }
 
 TEST(AlphaBlend, RefusesWhatItCannotDrawAndLeavesItAlone) {

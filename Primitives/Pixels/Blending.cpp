@@ -11,6 +11,7 @@ HWY_BEFORE_NAMESPACE();
 namespace NmPixels::HWY_NAMESPACE {
 #if HWY_TARGET == HWY_SCALAR
 
+using NmPlain::BlendSamples;
 using NmPlain::ColourKey;
 using NmPlain::Compare;
 using NmPlain::Compose;
@@ -148,24 +149,26 @@ void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& tar
 
 // ---- Mixing ----
 
-// first + second * (255 - alpha of first) / 255, rounded to the nearest.
+// Sums of products of bytes, divided by 255 and rounded to the nearest: x / 255 = (x + x / 256) / 256, with x rounded
+// up by a half. The result is in the upper bytes.
+HWY_INLINE Words DivideBy255(Words sum) {
+    const Words rounded = hn::Add(sum, hn::Set(WordsTag(), 128));
+    return hn::Add(rounded, hn::ShiftRight<8>(rounded));
+}
+
+// first + second * (255 - alpha of first) / 255.
 void RowPremultipliedOver(std::size_t width, const Byte* first, const Byte* second, Byte* target) {
     const SmFrom sources[] = {{first, 4}, {second, 4}};
     const SmTo targets[] = {{target, 4}};
     ForRow(width, sources, targets, [](const Byte* const* from, Byte* const* to, std::size_t pixels) {
         const BytesTag d;
-        const WordsTag w;
         alignas(16) static constexpr Byte alphas[16] = {3, 3, 3, 3, 7, 7, 7, 7, 11, 11, 11, 11, 15, 15, 15, 15};
         const Bytes alphaOf = hn::LoadDup128(d, alphas);
-        // A product of bytes divided by 255: x / 255 = (x + x / 256) / 256, with x rounded up by a half.
-        const auto divide = [&](Words product) {
-            const Words rounded = hn::Add(product, hn::Set(w, 128));
-            return hn::Add(rounded, hn::ShiftRight<8>(rounded));
-        };
         for (std::size_t x = 0; x < pixels * 4; x += Lanes) {
             const Bytes a = hn::LoadU(d, from[0] + x), b = hn::LoadU(d, from[1] + x);
             const Bytes share = hn::Xor(hn::TableLookupBytes(a, alphaOf), hn::Set(d, 255));
-            const Bytes part = JoinUpper(divide(hn::Mul(Even(b), Even(share))), divide(hn::Mul(Odd(b), Odd(share))));
+            const Bytes part =
+                JoinUpper(DivideBy255(hn::Mul(Even(b), Even(share))), DivideBy255(hn::Mul(Odd(b), Odd(share))));
             hn::StoreU(hn::SaturatedAdd(a, part), d, to[0] + x);
         }
     });
@@ -175,6 +178,33 @@ void Compose(const SmSource& first, const SmSource& second, const SmTarget& targ
     if (composition != SmComposition::PremultipliedOver) return NmPlain::Compose(first, second, target, composition);
     for (std::uint32_t y = 0; y < target.height; ++y)
         RowPremultipliedOver(target.width, first.Row(y), second.Row(y), target.Row(y));
+}
+
+void RowBlendSamples(std::size_t width, const Byte* first, const Byte* alpha, const Byte* second, Byte* target,
+                     Byte zero) {
+    const SmFrom sources[] = {{first, 1}, {alpha, 1}, {second, 1}};
+    const SmTo targets[] = {{target, 1}};
+    ForRow(width, sources, targets, [=](const Byte* const* from, Byte* const* to, std::size_t pixels) {
+        const BytesTag d;
+        const Bytes none = hn::Set(d, zero);
+        const Words noneWords = hn::Set(WordsTag(), zero);
+        for (std::size_t x = 0; x < pixels; x += Lanes) {
+            const Bytes a = hn::LoadU(d, from[1] + x), share = hn::Xor(a, hn::Set(d, 255));
+            const Bytes b = hn::LoadU(d, from[2] + x);
+            // What stays of the second, as a sample: alpha parts of it have become zero.
+            const Bytes rest =
+                JoinUpper(DivideBy255(hn::Add(hn::Mul(Even(b), Even(share)), hn::Mul(noneWords, Even(a)))),
+                          DivideBy255(hn::Add(hn::Mul(Odd(b), Odd(share)), hn::Mul(noneWords, Odd(a)))));
+            const Bytes sum = hn::SaturatedAdd(hn::LoadU(d, from[0] + x), hn::SaturatedSub(rest, none));
+            hn::StoreU(hn::SaturatedSub(sum, hn::SaturatedSub(none, rest)), d, to[0] + x);
+        }
+    });
+}
+
+void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,
+                  Byte zero) {
+    for (std::uint32_t y = 0; y < target.height; ++y)
+        RowBlendSamples(target.width, first.Row(y), alpha.Row(y), second.Row(y), target.Row(y), zero);
 }
 
 template <int PixelBytes>
@@ -235,6 +265,12 @@ HWY_EXPORT(Compose);
 void Compose(const SmSource& first, const SmSource& second, const SmTarget& target,
              SmComposition composition) noexcept {
     HWY_DYNAMIC_DISPATCH(Compose)(first, second, target, composition);
+}
+
+HWY_EXPORT(BlendSamples);
+void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,
+                  std::uint8_t zero) noexcept {
+    HWY_DYNAMIC_DISPATCH(BlendSamples)(first, alpha, second, target, zero);
 }
 
 HWY_EXPORT(Tint);

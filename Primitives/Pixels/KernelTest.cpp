@@ -222,6 +222,13 @@ const SmKernelCase KernelCases[] = {
          s.Run(Compose, NmPlain::Compose, first, second, s.MakeTarget(second, SmPixel::Four),
                static_cast<SmComposition>(s.Pick(12)));
      }},
+    {"BlendSamples", 0,
+     [](CmScene& s) {
+         const SmTarget first = s.Make(s.PickSize()), alpha = s.Make({first.width, first.height}),
+                        second = s.Make({first.width, first.height});
+         s.Run(BlendSamples, NmPlain::BlendSamples, first, alpha, second, s.MakeTarget(second, SmPixel::One),
+               s.PickOf<Byte>({0, 16, 128}));
+     }},
     {"Tint", 0,
      [](CmScene& s) {
          const SmPixel pixel = s.PickPixel();

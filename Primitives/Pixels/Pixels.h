@@ -106,6 +106,11 @@ enum class SmComposition {
 // First composed with second; four-byte pixels whose fourth byte is alpha.
 void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition) noexcept;
 
+// Blends samples of one byte, of which `zero` stands for no light or no colour: first + (second - zero) * (255 - alpha)
+// / 255, between 0 and 255. The first are multiplied by alpha already, as their distance from `zero`.
+void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,
+                  std::uint8_t zero) noexcept;
+
 struct SmTint {
     std::uint32_t weight;  // of the picture, in 1/65536, up to 65536
     SmColour colour;       // already multiplied by its own weight

@@ -105,6 +105,14 @@ void Compose(const SmSource& first, const SmSource& second, const SmTarget& targ
     });
 }
 
+void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,
+                  std::uint8_t zero) {
+    ForEach(target, [&](auto x, auto y) {
+        const double share = 1 - alpha.Row(y)[x] / 255.0;
+        target.Row(y)[x] = ToByte(first.Row(y)[x] + (second.Row(y)[x] - zero) * share);
+    });
+}
+
 void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel, const SmTint& tint) {
     ForEach(target, [&](auto x, auto y) {
         const Byte* from = At(source, pixel, x, y);

@@ -15,6 +15,8 @@ void ColourKey(const SmSource& first, const SmColour& key, const SmSource& secon
                SmPixel pixel);
 void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel);
 void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition);
+void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,
+                  std::uint8_t zero);
 void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel, const SmTint& tint);
 void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxis axis);
 void Transpose(const SmSource& source, const SmTarget& target, SmPixel pixel);
