@@ -38,6 +38,7 @@ void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::strin
         overlay.reset();
         mCanvasSize = {0, 0};
         mFontHeight = fontHeight;
+        mFontSize = 0;
         mWrapWidth = wrapWidth;
     }
     if (overlay != nullptr) return;

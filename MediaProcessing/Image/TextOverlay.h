@@ -33,6 +33,7 @@ private:
     CmImage PaintText(const std::string& text, const std::string& fontFace);
 
     std::uint32_t mFontHeight = 0, mWrapWidth = 0;
+    std::uint32_t mFontSize = 0;  // that gives lines of the font height; 0 until it is needed
     SmSize mCanvasSize{0, 0};
 };
 

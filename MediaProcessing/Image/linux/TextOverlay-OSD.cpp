@@ -4,8 +4,6 @@
 #include <pango/pangoft2.h>
 
 #include <algorithm>
-#include <cmath>
-#include <cstring>
 #include <memory>
 #include <string>
 #include <utility>
@@ -13,6 +11,7 @@
 
 #include "MediaProcessing/Image/WindowsGDIAllocator.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/Pixels/Pixels.h"
 #include "Primitives/Thread/CriticalSection.h"
 
 namespace NmMediaProcessing {
@@ -78,25 +77,46 @@ private:
     CmOwned<PangoContext> mContext;
 };
 
-// A line of the font is as high as asked for, or a pixel less.
-CmOwned<PangoFontDescription, pango_font_description_free> CreateTextFont(PangoContext* context,
-                                                                          const std::string& face,
-                                                                          std::uint32_t lineHeight) {
-    CmOwned<PangoFontDescription, pango_font_description_free> font(pango_font_description_new());
-    pango_font_description_set_family(font.get(), face.empty() ? "Sans" : face.c_str());
-    const auto setSize = [&](double pixels) {
-        pango_font_description_set_absolute_size(font.get(), pixels * PANGO_SCALE);
-    };
-    setSize(lineHeight);
+using CmFont = CmOwned<PangoFontDescription, pango_font_description_free>;
+
+void SetSize(PangoFontDescription* font, std::uint32_t pixels) {
+    pango_font_description_set_absolute_size(font, double{PANGO_SCALE} * pixels);
+}
+
+// With it a line of the font is as high as asked for, or a pixel less.
+std::uint32_t FindFontSize(PangoContext* context, PangoFontDescription* font, std::uint32_t lineHeight) {
+    SetSize(font, lineHeight);
     const CmOwned<PangoFontMetrics, pango_font_metrics_unref> metrics(
-        pango_context_get_metrics(context, font.get(), nullptr));
+        pango_context_get_metrics(context, font, nullptr));
     const double height =
         (pango_font_metrics_get_ascent(metrics.get()) + pango_font_metrics_get_descent(metrics.get())) /
         double{PANGO_SCALE};
     if (height < 1) NM_THROW(NmError::CmIntegrityError, "No font is installed to paint text with", 1);
     // Glyphs are made for whole sizes and look best in them.
-    setSize(std::max(1.0, std::floor(lineHeight * (lineHeight / height))));
-    return font;
+    return std::max(1u, static_cast<std::uint32_t>(lineHeight * (lineHeight / height)));
+}
+
+int GetWidthOfLongestLine(PangoLayout* layout) {
+    int longest = 0;
+    for (const GSList* line = pango_layout_get_lines_readonly(layout); line != nullptr; line = line->next) {
+        PangoRectangle extents;
+        pango_layout_line_get_pixel_extents(static_cast<PangoLayoutLine*>(line->data), nullptr, &extents);
+        longest = std::max(longest, extents.width);
+    }
+    return longest;
+}
+
+// White where the letters are, black where only their shadow is, the background elsewhere. What they cover has an empty
+// row above and an empty column to the left.
+void PaintLetters(const NmPixels::SmSource& covered, std::uint8_t background, const SmCanvas& canvas) {
+    const std::uint32_t width = canvas.width, height = canvas.height, rowBytes = width * canvas.pixelStride;
+    NmPixels::Fill({canvas.data, canvas.step, rowBytes, height}, background);
+    for (const bool isLetter : {false, true}) {
+        const std::vector<std::uint8_t> row(rowBytes, isLetter ? 255 : 0);
+        const NmPixels::SmSource where{covered.Row(isLetter) + isLetter, covered.step, width, height};
+        NmPixels::CopyWhere({row.data(), 0, width, height}, where, {canvas.data, canvas.step, width, height},
+                            NmPixels::SmPixel::Four);
+    }
 }
 
 }  // namespace
@@ -104,23 +124,24 @@ CmOwned<PangoFontDescription, pango_font_description_free> CreateTextFont(PangoC
 CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& fontFace) {
     const CmFonts fonts;
     const CmOwned<PangoLayout> lines(pango_layout_new(fonts.Get()));
-    pango_layout_set_font_description(lines.get(), CreateTextFont(fonts.Get(), fontFace, mFontHeight).get());
+    const CmFont font(pango_font_description_new());
+    pango_font_description_set_family(font.get(), fontFace.empty() ? "Sans" : fontFace.c_str());
+    if (mFontSize == 0) mFontSize = FindFontSize(fonts.Get(), font.get(), mFontHeight);
+    SetSize(font.get(), mFontSize);
+    pango_layout_set_font_description(lines.get(), font.get());
     const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
     pango_layout_set_text(lines.get(), valid.get(), -1);
     pango_layout_set_wrap(lines.get(), PANGO_WRAP_WORD_CHAR);
     pango_layout_set_width(lines.get(), static_cast<int>(mWrapWidth) * PANGO_SCALE);
-    // Lines that run from right to left keep to the right end: it is where the longest line ends.
-    int longest = 0;
-    for (const GSList* line = pango_layout_get_lines_readonly(lines.get()); line != nullptr; line = line->next) {
-        PangoRectangle extents;
-        pango_layout_line_get_pixel_extents(static_cast<PangoLayoutLine*>(line->data), nullptr, &extents);
-        longest = std::max(longest, extents.width);
-    }
-    pango_layout_set_width(lines.get(), longest * PANGO_SCALE);
-
-    // Some glyphs reach out of their line. One pixel more takes the shadow.
     PangoRectangle ink, logical;
     pango_layout_get_pixel_extents(lines.get(), &ink, &logical);
+    // Lines that run from right to left keep to the right end. Beside others, that is where the longest line ends.
+    const int longest = GetWidthOfLongestLine(lines.get());
+    if (logical.width > longest) {
+        pango_layout_set_width(lines.get(), longest * PANGO_SCALE);
+        pango_layout_get_pixel_extents(lines.get(), &ink, &logical);
+    }
+    // Some glyphs reach out of their line. One pixel more takes the shadow.
     const int left = std::min(ink.x, logical.x), top = std::min(ink.y, logical.y);
     const int right = std::max(ink.x + ink.width, logical.x + logical.width);
     const int bottom = std::max(ink.y + ink.height, logical.y + logical.height);
@@ -130,9 +151,8 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     auto bitmap = std::make_unique<CmWindowsGDIAllocator>();
     bitmap->Allocate(mCanvasSize.width, mCanvasSize.height, CmWindowsGDIAllocator::GetRecommendedColorFormat());
     const SmCanvas canvas = bitmap->GetHandle();
-    // What the letters cover, with an empty row above and an empty column to the left.
-    const std::size_t step = canvas.width + 1;
-    std::vector<std::uint8_t> covered(step * (canvas.height + 1));
+    const std::uint32_t step = canvas.width + 1, rows = canvas.height + 1;
+    std::vector<std::uint8_t> covered(std::size_t{step} * rows);
     FT_Bitmap letters{};
     letters.rows = canvas.height;
     letters.width = canvas.width;
@@ -141,15 +161,10 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     letters.num_grays = 256;
     letters.pixel_mode = FT_PIXEL_MODE_GRAY;
     pango_ft2_render_layout(&letters, lines.get(), -left, -top);
-    for (std::uint32_t y = 0; y < canvas.height; ++y) {
-        const std::uint8_t *const shadow = covered.data() + y * step, *const letter = shadow + step + 1;
-        std::uint8_t* const row = canvas.Row(y);
-        for (std::uint32_t x = 0; x < canvas.width; ++x) {
-            const std::uint32_t value = letter[x] >= 128 ? 255 : shadow[x] >= 128 ? 0 : Background;
-            const std::uint32_t pixel = value * 0x01010101;
-            std::memcpy(row + 4 * x, &pixel, sizeof pixel);
-        }
-    }
+    // Not every font has letters without grey edges.
+    const NmPixels::SmTarget all{covered.data(), static_cast<std::ptrdiff_t>(step), step, rows};
+    NmPixels::Compare(all, NmPixels::SmPixel::One, {128}, NmPixels::SmComparison::GreaterOrEqual, all);
+    PaintLetters(all, Background, canvas);
     CmImage image(std::move(bitmap));
     image.GetAttributes().orientation.verticalFlip = true;
     return image;
