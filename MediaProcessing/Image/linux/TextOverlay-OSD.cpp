@@ -106,6 +106,26 @@ int GetWidthOfLongestLine(PangoLayout* layout) {
     return longest;
 }
 
+struct SmExtents {
+    PangoRectangle ink, logical;
+};
+
+// Wraps the text and tells where it lies.
+SmExtents LayOut(PangoLayout* layout, const std::string& text, std::uint32_t wrapWidth) {
+    const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
+    pango_layout_set_text(layout, valid.get(), -1);
+    pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
+    pango_layout_set_width(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
+    SmExtents extents;
+    pango_layout_get_pixel_extents(layout, &extents.ink, &extents.logical);
+    const int longest = GetWidthOfLongestLine(layout);
+    if (extents.logical.width <= longest) return extents;
+    // Lines that run from right to left keep to the right end. Beside others, that is where the longest line ends.
+    pango_layout_set_width(layout, longest * PANGO_SCALE);
+    pango_layout_get_pixel_extents(layout, &extents.ink, &extents.logical);
+    return extents;
+}
+
 // White where the letters are, black where only their shadow is, the background elsewhere. What they cover has an empty
 // row above and an empty column to the left.
 void PaintLetters(const NmPixels::SmSource& covered, std::uint8_t background, const SmCanvas& canvas) {
@@ -129,18 +149,8 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     if (mFontSize == 0) mFontSize = FindFontSize(fonts.Get(), font.get(), mFontHeight);
     SetSize(font.get(), mFontSize);
     pango_layout_set_font_description(lines.get(), font.get());
-    const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
-    pango_layout_set_text(lines.get(), valid.get(), -1);
-    pango_layout_set_wrap(lines.get(), PANGO_WRAP_WORD_CHAR);
-    pango_layout_set_width(lines.get(), static_cast<int>(mWrapWidth) * PANGO_SCALE);
-    PangoRectangle ink, logical;
-    pango_layout_get_pixel_extents(lines.get(), &ink, &logical);
-    // Lines that run from right to left keep to the right end. Beside others, that is where the longest line ends.
-    const int longest = GetWidthOfLongestLine(lines.get());
-    if (logical.width > longest) {
-        pango_layout_set_width(lines.get(), longest * PANGO_SCALE);
-        pango_layout_get_pixel_extents(lines.get(), &ink, &logical);
-    }
+    const auto [ink, logical] = LayOut(lines.get(), text, mWrapWidth);
+
     // Some glyphs reach out of their line. One pixel more takes the shadow.
     const int left = std::min(ink.x, logical.x), top = std::min(ink.y, logical.y);
     const int right = std::max(ink.x + ink.width, logical.x + logical.width);
