@@ -4,6 +4,10 @@ namespace NmMediaProcessing {
 
 namespace {
 
+bool IsInterleaved(SmInterlacing interlacing) {
+    return interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst;
+}
+
 std::vector<SmChromaGroup> GroupInterleavedRows(std::uint32_t height) {
     // A rest of three rows makes a whole group with the row that is missing: each field finds its chroma.
     const std::uint32_t rest = height % 4 == 3 ? 0 : height % 4, paired = height - rest;
@@ -39,15 +43,15 @@ std::vector<SmChromaGroup> GroupSeparateRows(std::uint32_t height, bool isTopFie
 
 std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing interlacing,
                                            SmImageOrientation orientation) {
-    const bool isInterleaved =
-        interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst;
     const bool isSeparate =
         interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst;
-    if (isInterleaved) return GroupInterleavedRows(height);
+    if (IsInterleaved(interlacing)) return GroupInterleavedRows(height);
     orientation.Normalize();
     // Two rows share their only row of chroma.
     if (isSeparate && height > 2) return GroupSeparateRows(height, orientation.verticalFlip);
     return {{{0, 1, height}, {0, 1, (height + 1) / 2}}};
 }
+
+std::uint32_t GetChromaPeriod(SmInterlacing interlacing) { return IsInterleaved(interlacing) ? 4 : 2; }
 
 }  // namespace NmMediaProcessing

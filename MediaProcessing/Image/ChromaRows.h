@@ -36,4 +36,7 @@ struct SmChromaGroup {
 std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing interlacing,
                                            SmImageOrientation orientation);
 
+// After how many rows of luma the pairing repeats itself: rows can be cut off or mirrored in such steps.
+std::uint32_t GetChromaPeriod(SmInterlacing interlacing);
+
 }  // namespace NmMediaProcessing

@@ -193,6 +193,15 @@ TEST(ImageFlip, MovesWholePixelsAndLeavesSharedOnesAlone) {
     EXPECT_EQ(LumaOf(original), before);
 }
 
+TEST(ImageFlip, LeavesEachLineTheChromaOfItsField) {
+    for (const std::uint64_t height : {4, 5, 6, 7, 8}) {
+        CmImage image = MakePatternImage(2, height, YCbCr420_Planar), output;
+        image.GetAttributes().interlacing = InterleavedTopFirst;
+        CmImageFlipVertically().Execute(image, output);
+        EXPECT_EQ(Show(output), Show(image)) << height << " rows";
+    }
+}
+
 // ---- Fields ----
 
 TEST(ImageDeinterlace, PutsLinesWhereTheyBelong) {
@@ -262,10 +271,16 @@ TEST(ImageCrop, CutsChromaWithLuma) {
         SmColorFormat format;
         std::uint64_t x, y, width, height;
         SmColorFormat result;
+        SmInterlacing interlacing = Progressive;
     } cases[] = {
-        {YCbCr420_Planar, 2, 2, 3, 3, YCbCr420_Planar}, {YCbCr420_Planar, 1, 0, 4, 4, YCbCr444_Planar},
-        {YCbCr420_Planar, 0, 3, 4, 4, YCbCr444_Planar}, {YCbCr422_Planar, 2, 1, 6, 1, YCbCr422_Planar},
-        {YCbCr422_Planar, 1, 1, 1, 5, YCbCr444_Planar}, {RGB24, 1, 1, 7, 6, RGB24},
+        {YCbCr420_Planar, 0, 4, 8, 3, YCbCr420_Planar, InterleavedTopFirst},
+        {YCbCr420_Planar, 0, 2, 8, 4, YCbCr444_Planar, InterleavedTopFirst},
+        {YCbCr420_Planar, 2, 2, 3, 3, YCbCr420_Planar},
+        {YCbCr420_Planar, 1, 0, 4, 4, YCbCr444_Planar},
+        {YCbCr420_Planar, 0, 3, 4, 4, YCbCr444_Planar},
+        {YCbCr422_Planar, 2, 1, 6, 1, YCbCr422_Planar},
+        {YCbCr422_Planar, 1, 1, 1, 5, YCbCr444_Planar},
+        {RGB24, 1, 1, 7, 6, RGB24},
     };
     for (const auto& each : cases)
         for (const bool callersMemory : {false, true}) {
@@ -274,6 +289,7 @@ TEST(ImageCrop, CutsChromaWithLuma) {
             CmImage input = callersMemory ? CmImage(callers.image) : MakePatternImage(8, 7, each.format), output;
             CmImage& source = callersMemory ? callers.image : input;
             source.GetAttributes().reserved = 5;
+            source.GetAttributes().interlacing = each.interlacing;
             const auto whole = Show(source);
             CmImageCrop operation(each.x, each.y, each.width, each.height);
             operation.Execute(source, output);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "MediaProcessing/Image/ChromaRows.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/ReferenceCountingImageAllocator.h"
 #include "MediaProcessing/Image/StaticImageAllocator.h"
@@ -52,7 +53,8 @@ bool CmImageCrop::IsWhole(const CmImage& image) const {
 
 bool CmImageCrop::SplitsChroma(const CmImage& image) const {
     const SmColorFormat format = image.GetColorFormat();
-    const bool isOddX = mRegion.x % 2 != 0, isOddY = mRegion.y % 2 != 0;
+    const bool isOddX = mRegion.x % 2 != 0;
+    const bool isOddY = mRegion.y % GetChromaPeriod(image.GetAttributes().interlacing) != 0;
     return (format == SmColorFormat::YCbCr420_Planar && (isOddX || isOddY)) ||
            (format == SmColorFormat::YCbCr422_Planar && isOddX);
 }

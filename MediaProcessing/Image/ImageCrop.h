@@ -1,7 +1,8 @@
 // Cuts a rectangle out of an image. No pixels are moved where the image's memory is counted: the result shows a part of
 // the same planes.
 //
-// Where subsampled chroma can't follow (an odd x of 4:2:2, an odd x or y of 4:2:0) the result is YCbCr444_Planar.
+// Where subsampled chroma can't follow (an odd x of 4:2:2, an odd x or y of 4:2:0, with interleaved fields a y that is
+// no multiple of 4) the result is YCbCr444_Planar.
 //
 // Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, code 2 for a size that no image has, 3 for a
 // region that reaches outside the image; an image cropped in place is then unchanged.

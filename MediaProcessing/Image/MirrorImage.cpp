@@ -1,5 +1,6 @@
 #include "MediaProcessing/Image/MirrorImage.h"
 
+#include "MediaProcessing/Image/ChromaRows.h"
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
 
@@ -17,7 +18,8 @@ SmColorFormat FindMirrorableFormat(const CmImage& image, SmAxis axis) {
     const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar;
     const bool hasHalfWidth = hasHalfHeight || format == SmColorFormat::YCbCr422_Planar;
     if (axis != SmAxis::Horizontal && hasHalfWidth && image.GetWidth() % 2 != 0) return SmColorFormat::YCbCr444_Planar;
-    if (axis != SmAxis::Vertical && hasHalfHeight && image.GetHeight() % 2 != 0) return SmColorFormat::YCbCr422_Planar;
+    const bool hasOddHeight = image.GetHeight() % GetChromaPeriod(image.GetAttributes().interlacing) != 0;
+    if (axis != SmAxis::Vertical && hasHalfHeight && hasOddHeight) return SmColorFormat::YCbCr422_Planar;
     return format;
 }
 
