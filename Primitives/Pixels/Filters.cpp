@@ -46,93 +46,140 @@ void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     std::memcpy(target.Row(target.height - 1), source.Row(target.height - 1), rowBytes);
 }
 
-// ---- Wiener: in groups of samples that start with the same channel every time ----
+// ---- Wiener ----
 
 using FloatsTag = hn::Repartition<float, BytesTag>;
 using Floats = hn::Vec<FloatsTag>;
 using IntegersTag = hn::Repartition<std::int32_t, BytesTag>;
+using Integers = hn::Vec<IntegersTag>;
 constexpr std::size_t FloatLanes = Lanes / 4, Group = 3 * FloatLanes;  // whole pixels of any kind
+constexpr std::size_t Block = 16 * Group;                              // samples of a row that are worked on at once
 
-struct SmMoments {
-    Floats sum;       // of the nine samples
-    Floats variance;  // times 81
-};
-HWY_INLINE SmMoments GetMoments(const Byte* const (&rows)[3], std::size_t x, std::size_t bytes) {
-    const IntegersTag d;
-    const hn::Rebind<std::uint8_t, IntegersTag> quarter;
-    auto sum = hn::Zero(d), squares = hn::Zero(d);
-    for (const Byte* row : rows)
-        for (const Byte* at : {row + x - bytes, row + x, row + x + bytes}) {
-            const auto value = hn::PromoteTo(d, hn::LoadU(quarter, at));
-            sum = hn::Add(sum, value);
-            squares = hn::Add(squares, hn::Mul(value, value));
-        }
-    const Floats total = hn::ConvertTo(FloatsTag(), sum);
-    return {total, hn::NegMulAdd(total, total, hn::Mul(hn::ConvertTo(FloatsTag(), squares), hn::Set(FloatsTag(), 9)))};
+// For values below 2^15.
+HWY_INLINE Integers AddSquare(Integers sum, Integers value) {
+    const Shorts halves = hn::BitCast(ShortsTag(), value);
+    Integers unused = hn::Zero(IntegersTag());
+    return hn::ReorderWidenMulAccumulate(IntegersTag(), halves, halves, sum, unused);
 }
 
-// Calls work(rows, target, samples) for every group of inner samples. The pointers lead to the first of them in the
-// three rows and in the target, where a whole group may be read and written; `samples` of them count.
-template <class Work>
-HWY_INLINE void ForGroups(const SmSource& source, const SmTarget& target, std::size_t bytes, Work work) {
-    const std::size_t end = (target.width - 1) * bytes;
-    for (std::uint32_t y = 1; y + 1 < target.height; ++y)
-        for (std::size_t x = bytes; x < end; x += Group) {
-            const Byte* rows[3] = {source.Row(y - 1) + x, source.Row(y) + x, source.Row(y + 1) + x};
-            Byte* to = target.Row(y) + x;
-            const std::size_t samples = std::min(Group, end - x);
-            if (samples == Group) {
-                work(rows, to, samples);
-                continue;
+struct SmMoments {
+    Integers sum;       // of the nine samples
+    Integers variance;  // times 81
+};
+
+// Sums of three samples above each other each, from which those of nine take only two more additions.
+class CmColumns {
+public:
+    void Set(const Byte* const (&rows)[3], std::size_t count) {
+        const IntegersTag d;
+        const hn::Rebind<std::uint8_t, IntegersTag> quarter;
+        for (std::size_t next = 0; next < count; next += FloatLanes) {
+            const std::size_t i = std::min(next, count - FloatLanes);
+            Integers sum = hn::Zero(d), squares = sum;
+            for (const Byte* row : rows) {
+                const Integers value = hn::PromoteTo(d, hn::LoadU(quarter, row + i));
+                sum = hn::Add(sum, value);
+                squares = AddSquare(squares, value);
             }
-            Byte buffers[3][Group + 8], result[Group];
-            for (int i = 0; i < 3; ++i) {
-                std::memcpy(buffers[i], rows[i] - bytes, samples + 2 * bytes);
-                rows[i] = buffers[i] + bytes;
-            }
-            std::memcpy(result, to, samples);
-            work(rows, result, samples);
-            std::memcpy(to, result, samples);
+            hn::StoreU(sum, d, mSums + i);
+            hn::StoreU(squares, d, mSquares + i);
         }
+    }
+    // Around the samples from i + Bytes on.
+    template <std::size_t Bytes>
+    HWY_INLINE SmMoments GetMoments(std::size_t i) const {
+        const auto sumAt = [i](const std::int32_t* sums) {
+            const IntegersTag d;
+            return hn::Add(hn::Add(hn::LoadU(d, sums + i), hn::LoadU(d, sums + i + Bytes)),
+                           hn::LoadU(d, sums + i + 2 * Bytes));
+        };
+        const Integers sum = sumAt(mSums), squares = sumAt(mSquares);
+        const Integers nineTimes = hn::Add(hn::ShiftLeft<3>(squares), squares);
+        return {sum, hn::Sub(nineTimes, AddSquare(hn::Zero(IntegersTag()), sum))};
+    }
+
+private:
+    std::int32_t mSums[Block + Group + 8] = {}, mSquares[Block + Group + 8] = {};
+};
+
+// Calls work(columns, x, y, samples) for every block of inner samples, which begins at byte x of row y with a whole
+// pixel.
+template <std::size_t Bytes, class Work>
+HWY_INLINE void ForBlocks(const SmSource& source, Work work) {
+    const std::size_t end = (source.width - 1) * Bytes;
+    CmColumns columns;
+    for (std::uint32_t y = 1; y + 1 < source.height; ++y)
+        for (std::size_t x = Bytes, samples; x < end; x += samples) {
+            // The last one is larger, where less than a vector might be left behind it.
+            samples = end - x <= Block + Group ? end - x : Block;
+            const std::size_t first = x - Bytes;
+            columns.Set({source.Row(y - 1) + first, source.Row(y) + first, source.Row(y + 1) + first},
+                        samples + 2 * Bytes);
+            work(columns, x, y, samples);
+        }
+}
+
+// The mean variance of each channel, times 81, over and over again.
+template <std::size_t Bytes>
+void EstimateNoise(const SmSource& source, float (&noise)[FloatLanes + 4]) {
+    const IntegersTag d;
+    std::int64_t totals[Group] = {};
+    ForBlocks<Bytes>(source, [&](const CmColumns& columns, std::size_t, std::uint32_t, std::size_t samples) {
+        Integers sums[3] = {hn::Zero(d), hn::Zero(d), hn::Zero(d)};
+        for (std::size_t i = 0; i < samples; i += Group)
+            for (std::size_t k = 0; k < 3; ++k) {
+                const std::size_t at = i + k * FloatLanes;
+                const auto counts = hn::FirstN(d, samples - std::min(at, samples));
+                const Integers variance = columns.GetMoments<Bytes>(at).variance;
+                sums[k] = hn::Add(sums[k], hn::IfThenElseZero(counts, variance));
+            }
+        std::int32_t stored[Group];
+        for (std::size_t k = 0; k < 3; ++k) hn::StoreU(sums[k], d, stored + k * FloatLanes);
+        for (std::size_t i = 0; i < Group; ++i) totals[i] += stored[i];
+    });
+    double means[Bytes] = {};
+    const double pixels = (source.width - 2.0) * (source.height - 2.0);
+    for (std::size_t i = 0; i < Group; ++i) means[i % Bytes] += static_cast<double>(totals[i]) / pixels;
+    for (std::size_t i = 0; i < std::size(noise); ++i) noise[i] = static_cast<float>(means[i % Bytes]);
+}
+
+template <std::size_t Bytes>
+void FilterWiener(const SmSource& source, const SmTarget& target) {
+    const FloatsTag d;
+    const IntegersTag integers;
+    const hn::Rebind<std::uint8_t, FloatsTag> quarter;
+    const std::size_t last = (source.width - 1) * Bytes;
+    for (std::uint32_t y = 0; y < target.height; ++y) {
+        const bool isInside = y > 0 && y + 1 < target.height;
+        std::memcpy(target.Row(y), source.Row(y), isInside ? Bytes : last + Bytes);
+        std::memcpy(target.Row(y) + last, source.Row(y) + last, Bytes);
+    }
+    float noise[FloatLanes + 4];
+    EstimateNoise<Bytes>(source, noise);
+    ForBlocks<Bytes>(source, [&](const CmColumns& columns, std::size_t x, std::uint32_t y, std::size_t samples) {
+        const Byte* const from = source.Row(y) + x;
+        Byte* const to = target.Row(y) + x;
+        for (std::size_t next = 0; next < samples; next += FloatLanes) {
+            const std::size_t i = std::min(next, samples - FloatLanes);
+            const SmMoments moments = columns.GetMoments<Bytes>(i);
+            const Floats ofNoise = hn::LoadU(d, noise + i % Bytes), variance = hn::ConvertTo(d, moments.variance);
+            const Floats mean = hn::Mul(hn::ConvertTo(d, moments.sum), hn::Set(d, 1.0f / 9));
+            const Floats above = hn::Max(hn::Sub(variance, ofNoise), hn::Zero(d));
+            // Where both are 0, so is the upper one, and the mean remains.
+            const Floats larger = hn::Max(hn::Max(variance, ofNoise), hn::Set(d, 1e-6f));
+            const Floats here = hn::ConvertTo(d, hn::PromoteTo(integers, hn::LoadU(quarter, from + i)));
+            const Floats value = hn::MulAdd(hn::Div(above, larger), hn::Sub(here, mean), mean);
+            const auto rounded = hn::ConvertTo(integers, hn::Add(value, hn::Set(d, 0.5f)));
+            hn::StoreU(hn::DemoteTo(quarter, rounded), quarter, to + i);
+        }
+    });
 }
 
 void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     const std::size_t bytes = BytesPerPixel(pixel);
-    for (std::uint32_t y = 0; y < target.height; ++y) std::memcpy(target.Row(y), source.Row(y), target.width * bytes);
-    if (target.width < 3 || target.height < 3) return;
-
-    const FloatsTag d;
-    std::uint64_t total[12] = {};  // by the place in a group, modulo 12, which all kinds of pixels divide
-    ForGroups(source, target, bytes, [&](const Byte* const(&rows)[3], Byte*, std::size_t samples) {
-        alignas(64) std::int32_t variances[Group];
-        for (std::size_t i = 0; i < Group; i += FloatLanes)
-            hn::Store(hn::ConvertTo(IntegersTag(), GetMoments(rows, i, bytes).variance), IntegersTag(), variances + i);
-        std::fill(variances + samples, variances + Group, 0);
-        for (std::size_t i = 0; i < Group; i += 12)
-            for (std::size_t k = 0; k < 12; ++k) total[k] += static_cast<std::uint32_t>(variances[i + k]);
-    });
-    alignas(64) float noise[Group] = {};
-    for (std::size_t i = 0; i < Group; ++i) {
-        std::uint64_t sum = 0;
-        for (std::size_t k = i % bytes; k < 12; k += bytes) sum += total[k];
-        noise[i] = static_cast<float>(static_cast<double>(sum) / ((target.width - 2.0) * (target.height - 2.0)));
-    }
-
-    ForGroups(source, target, bytes, [&](const Byte* const(&rows)[3], Byte* to, std::size_t) {
-        const hn::Rebind<std::uint8_t, FloatsTag> quarter;
-        const IntegersTag integers;
-        for (std::size_t i = 0; i < Group; i += FloatLanes) {
-            const SmMoments moments = GetMoments(rows, i, bytes);
-            const Floats ofNoise = hn::Load(d, noise + i), mean = hn::Mul(moments.sum, hn::Set(d, 1.0f / 9));
-            const Floats above = hn::Max(hn::Sub(moments.variance, ofNoise), hn::Zero(d));
-            // Where both are 0, so is the upper one, and the mean remains.
-            const Floats larger = hn::Max(hn::Max(moments.variance, ofNoise), hn::Set(d, 1e-6f));
-            const Floats here = hn::ConvertTo(d, hn::PromoteTo(integers, hn::LoadU(quarter, rows[1] + i)));
-            const Floats value = hn::MulAdd(hn::Div(above, larger), hn::Sub(here, mean), mean);
-            hn::StoreU(hn::DemoteTo(quarter, hn::ConvertTo(integers, hn::Add(value, hn::Set(d, 0.5f)))), quarter,
-                       to + i);
-        }
-    });
+    if (target.height < 3 || target.width * bytes < FloatLanes + 2 * bytes)
+        return NmPlain::Wiener(source, target, pixel);
+    (bytes == 1 ? FilterWiener<1> : bytes == 3 ? FilterWiener<3> : FilterWiener<4>)(source, target);
 }
 
 // ---- Fields ----
