@@ -56,10 +56,14 @@ constexpr char Stopped[] = "Called function on stopped thread.";
 
 TEST(MessagePump, RunsDelayedCallsOnceDueAndPlainOnesInOrder) {
     CmNotingPump pump;
-    const CmTimeStamp due = Now() + CmTimeSpan::FromMilliseconds(3);
-    pump.CallThreadIn(pump.Note('z'), CmTimeSpan::FromMilliseconds(6), 1);
-    pump.CallThreadAt(pump.Note('x'), due, 1);
-    pump.CallThreadAt(pump.Note('y'), due, 1);
+    CmTimeStamp due;
+    do {  // again where the machine was so slow that they were due already
+        pump.RemoveCalls(1);
+        due = Now() + CmTimeSpan::FromMilliseconds(3);
+        pump.CallThreadIn(pump.Note('z'), CmTimeSpan::FromMilliseconds(6), 1);
+        pump.CallThreadAt(pump.Note('x'), due, 1);
+        pump.CallThreadAt(pump.Note('y'), due, 1);
+    } while (Now() >= due);
     const auto allDue = CmDeadline::ExactlyAfter(CmTimeSpan::FromMilliseconds(6));
     pump.CallThread(pump.Note('a'), 1);
     pump.CallThreadAt(pump.Note('b'), Now() - CmTimeSpan::FromSeconds(1), 1);

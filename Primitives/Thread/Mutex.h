@@ -1,7 +1,7 @@
 // The lock that condition variables release while they wait, its holder and its scoped guard.
 //
 // It is recursive, and a thread that ends while holding it leaves it free for the next one. Where no condition
-// variable is involved, take a CmCriticalSection: it is several times faster.
+// variable is involved, take a CmCriticalSection: it is cheaper.
 //
 // Threads: that is what it is for. Failures: CmMutexError over the system's error, above all when a thread unlocks
 // what it does not hold.
