@@ -84,7 +84,9 @@ std::string WithArguments(std::string_view name, std::string_view list) {
         list.remove_prefix(std::min(end + 2, list.size()));
         const std::size_t equals = entry.find(" = ");
         if (equals == std::string_view::npos) continue;
-        const std::string_view parameter = entry.substr(0, equals), argument = entry.substr(equals + 3);
+        const std::string_view argument = entry.substr(equals + 3);
+        std::string_view parameter = entry.substr(0, equals);
+        parameter.remove_prefix(parameter.rfind(' ') + 1);  // a number stands behind its type: "int N = 3"
         for (std::size_t at = result.find('<'); (at = result.find(parameter, at)) != std::string::npos;) {
             const std::size_t after = at + parameter.size();
             const bool whole = (at == 0 || !IsWordCharacter(result[at - 1])) &&

@@ -71,6 +71,7 @@ TEST(Location, NameIsCutOutOfWhatTheCompilerSays) {
     EXPECT_EQ(QualifiedFunctionName("NmA::CmB::operator bool() const"), "NmA::CmB::operator bool");
     EXPECT_EQ(QualifiedFunctionName("bool NmA::CmB::operator()(int) const"), "NmA::CmB::operator()");
     EXPECT_EQ(QualifiedFunctionName("void NmA::Do(T, U) [with T = int; U = char]"), "NmA::Do");
+    EXPECT_EQ(QualifiedFunctionName("void NmA::CmB<T, N>::Do() [with T = char; int N = 3]"), "NmA::CmB<char, 3>::Do");
     EXPECT_EQ(QualifiedFunctionName("void {anonymous}::Do()"), "{anonymous}::Do");
 }
 
