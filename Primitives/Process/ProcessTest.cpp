@@ -44,9 +44,25 @@ TEST(Process, SetsTheLimitOfOpenFiles) {
     EXPECT_EQ(CmProcess::GetUpperFileHandlesLimit(), old);
 }
 
+// Calls its pure virtual function while nobody has defined it yet.
+class CmUnfinishedBase {
+public:
+    CmUnfinishedBase() { Call(); }
+    virtual ~CmUnfinishedBase() = default;
+
+private:
+    [[gnu::noinline]] void Call() { Missing(); }
+    virtual void Missing() = 0;
+};
+class CmUnfinished : public CmUnfinishedBase {
+    void Missing() override {}
+};
+
 TEST(ProcessDeathTest, AbortsPastTheHandlersOfTheHost) {
     const auto hostHandler = +[](int) { ::_exit(0); };
     EXPECT_EXIT((std::signal(SIGABRT, hostHandler), InstallAbortHandlers(), std::abort()),
                 testing::KilledBySignal(SIGABRT), "");
     EXPECT_EXIT((std::signal(SIGABRT, hostHandler), RaiseFailFast()), testing::KilledBySignal(SIGABRT), "");
+    EXPECT_EXIT((std::set_terminate([] { ::_exit(0); }), InstallAbortHandlers(), CmUnfinished()),
+                testing::KilledBySignal(SIGABRT), "");
 }

@@ -2,9 +2,11 @@
 #include <link.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <exception>
 #include <filesystem>
 #include <memory>
 
@@ -58,7 +60,19 @@ void CmProcess::SetUpperFileHandlesLimit(int limit) {
 
 }  // namespace NmProcess
 
-void InstallAbortHandlers() { std::signal(SIGABRT, SIG_DFL); }
+static constinit std::atomic<bool> abortsAtOnce{false};
+
+void InstallAbortHandlers() {
+    abortsAtOnce = true;
+    std::signal(SIGABRT, SIG_DFL);
+}
+
+// Where the classes of this library have no function to call. The standard library's own would ask the host's terminate
+// handler.
+extern "C" void __cxa_pure_virtual() {
+    if (abortsAtOnce) RaiseFailFast();
+    std::terminate();
+}
 
 void RaiseFailFast() {
     InstallAbortHandlers();
