@@ -53,11 +53,8 @@ std::string ReceiveNow(CmDatagramSocket& by) {
 class CmFamily : public testing::TestWithParam<SmFamily> {
 protected:
     void SetUp() override {
-        CmDatagramSocket both;
-        both.Open(0);
-        std::list<int> descriptors;
-        both.GetDescriptors(descriptors);
-        if (GetParam().family == AF_INET6 && descriptors.size() < 2) GTEST_SKIP() << "this host has no IPv6";
+        const CmDatagramSocket::SmHost loopback(9, GetParam().host, GetParam().family, true);
+        if (loopback.address.ss_family != GetParam().family) GTEST_SKIP() << "this host has no " << GetParam().name;
     }
 };
 INSTANTIATE_TEST_SUITE_P(, CmFamily,

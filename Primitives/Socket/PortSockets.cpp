@@ -18,7 +18,7 @@ static constexpr int MostAttempts = 1000;
 CmNewSocket::CmNewSocket(const addrinfo& address)
     : mDescriptor(socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol)) {
     // Or it would take the port for IPv4 as well.
-    if (address.ai_family == AF_INET6) SetOption(IPPROTO_IPV6, IPV6_V6ONLY, 1);
+    if (mDescriptor != InvalidDescriptor && address.ai_family == AF_INET6) SetOption(IPPROTO_IPV6, IPV6_V6ONLY, 1);
 }
 
 CmNewSocket::~CmNewSocket() {

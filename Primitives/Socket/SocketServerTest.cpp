@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "Primitives/Socket/DatagramSocket.h"
 #include "Primitives/Socket/ServerPeers.h"
 #include "Testing/Program.h"
 #include "Testing/Threads.h"
@@ -39,11 +40,10 @@ std::future<bool> ConnectOverTLS(std::uint16_t port) {
 TEST(SocketServer, ListensOnOnePortForAllFamilies) {
     CmStreamSocketServer server;
     const std::uint16_t port = server.Open(0, AF_UNSPEC, "", false);
-    std::list<int> descriptors;
-    server.GetDescriptors(descriptors);
     CmStreamSocketClient client;
     for (const char* host : {"127.0.0.1", "::1"}) {
-        if (descriptors.size() == 1 && host[0] == ':') GTEST_SKIP() << "this host has no IPv6";
+        if (CmDatagramSocket::SmHost(9, host, AF_UNSPEC, true).address.ss_family == AF_UNSPEC)
+            GTEST_SKIP() << "this host has no " << host;
         client.Connect(port, host, NoLimit);
         CmStreamSocketServer::SmActivity activity;
         CmStreamSocketConnection* const connection = server.Listen(NoLimit, activity);
