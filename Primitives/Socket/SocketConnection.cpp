@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <limits>
+#include <utility>
 
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketAddress.h"
@@ -50,7 +51,14 @@ CmStreamSocketConnection::CmStreamSocketConnection()
 CmStreamSocketConnection::CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer)
     : mSocket(std::make_shared<CmSharedDescriptor>(descriptor)), mPeer(peer) {}
 CmStreamSocketConnection::CmStreamSocketConnection(const CmStreamSocketConnection&) = default;
-CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSocketConnection&) = default;
+CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSocketConnection& other) {
+    // What was here ends as in the destructor: the session while its socket is still open.
+    CmStreamSocketConnection copy(other);
+    std::swap(mSocket, copy.mSocket);
+    std::swap(mSession, copy.mSession);
+    std::swap(mPeer, copy.mPeer);
+    return *this;
+}
 CmStreamSocketConnection::~CmStreamSocketConnection() = default;
 
 int CmStreamSocketConnection::GetDescriptor() const { return mSocket->Get(); }

@@ -1,8 +1,8 @@
 // One TCP connection as a byte stream, plain or over TLS.
 //
 // Read answers at least one byte or throws; in the non-blocking mode 0 says that nothing waits. A peer that closed the
-// connection makes it throw code 12 over code 1. Write in the blocking mode answers the full count or throws; in the
-// non-blocking mode it may take less, but never part of a TLS record.
+// connection makes it throw code 12 over code 1. Write answers the full count or throws in the blocking mode and, since
+// a record cannot be sent in part, always over TLS; else it may take less.
 //
 // Copies share the socket, its mode and its TLS session. Close ends all of them; so does the end of the last copy.
 //
