@@ -1,6 +1,7 @@
 #include "Primitives/Socket/ThreadSocketServer.h"
 
 #include <gtest/gtest.h>
+#include <openssl/ssl.h>
 
 #include <chrono>
 #include <functional>
@@ -8,6 +9,7 @@
 #include <thread>
 
 #include "Primitives/Socket/ServerPeers.h"
+#include "Testing/Program.h"
 #include "Testing/Threads.h"
 
 using namespace NmSocket;
@@ -38,6 +40,13 @@ public:
         return std::make_unique<CmEcho>(*this);
     }
 
+    void Answer() {
+        char bytes[100];
+        const std::size_t count = Read(bytes, sizeof bytes);
+        EXPECT_EQ(Write(bytes, count, Blocking), count);
+        Flush();
+    }
+
 private:
     void OnServeStart() override {
         ++mPlan.begun;
@@ -53,15 +62,16 @@ private:
         EXPECT_EQ(mAfterwards, "still here");
         ++mPlan.ended;
     }
-    void Answer() {
-        char bytes[100];
-        const std::size_t count = Read(bytes, sizeof bytes);
-        EXPECT_EQ(Write(bytes, count, Blocking), count);
-        Flush();
-    }
-
     SmPlan& mPlan;
     std::string mAfterwards;
+};
+
+// A peer that means no good, or has broken down.
+struct SmStranger {
+    const char* name;
+    bool shakesHands;  // where there is TLS
+    std::string sends;
+    bool again = false;  // tries to shake hands once more
 };
 
 class CmEchoServer {
@@ -72,6 +82,7 @@ public:
         mPrototype = std::make_unique<CmEcho>(plan, bufferSize);
         mPort = mServer.Start(0, *mPrototype, AF_INET, mSecure ? StoredThumbprint() : "", false);
     }
+    std::uint16_t GetPort() const { return mPort; }
     std::chrono::milliseconds Stop() {
         const auto start = std::chrono::steady_clock::now();
         mServer.Stop();
@@ -84,6 +95,22 @@ public:
         return connection;
     }
     CmDescriptor ConnectPlainly() const { return ConnectTo(mPort); }
+    // The connection stays open, and nobody cares for it any more.
+    CmDescriptor ConnectStranger(const SmStranger& stranger) const {
+        CmDescriptor peer = ConnectPlainly();
+        if (mSecure && stranger.shakesHands) {
+            static SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
+            const std::unique_ptr<SSL, decltype(&SSL_free)> session(SSL_new(context), SSL_free);
+            SSL_set_fd(session.get(), peer.Get());
+            EXPECT_EQ(SSL_connect(session.get()), 1);
+            if (stranger.again) {
+                SSL_renegotiate(session.get());
+                EXPECT_NE(SSL_do_handshake(session.get()), 1);
+            }
+        }
+        send(peer.Get(), stranger.sends.data(), stranger.sends.size(), MSG_NOSIGNAL);
+        return peer;
+    }
     // Whether an honest client gets its answer.
     bool Serves(const std::string& question = "question") const {
         std::string answer(question.size(), ' ');
@@ -116,20 +143,26 @@ INSTANTIATE_TEST_SUITE_P(, CmThreadServer, testing::Values(SmLink::Plain, SmLink
 }  // namespace
 
 TEST_P(CmThreadServer, ServesHonestPeersAmongHundredsOfOthers) {
+    const SmStranger strangers[] = {
+        {"Silent", false, ""},
+        {"BeginsAHandshake", false, {"\x16\x03\x01\x02", 4}},
+        {"Lying", false, "no handshake at all"},
+        {"SilentAfterwards", true, ""},
+        {"HalfARecord", true, {"\x17\x03\x03\x10\x00half", 9}},
+        {"LyingAfterwards", true, "no record at all"},
+        {"WantsAnotherHandshake", true, "", true},
+    };
     AllowManyDescriptors();
     mServer.Start(10);
     std::vector<CmDescriptor> others;
-    for (int i = 0; i < 480; ++i) {
-        others.push_back(mServer.ConnectPlainly());
-        const int peer = others.back().Get();
-        if (i % 4 == 1) send(peer, "\x16\x03\x01\x02", 4, 0);  // begins a handshake
-        if (i % 4 == 2) send(peer, "no handshake at all", 19, 0);
-        if (i % 4 == 3) {
-            const linger reset{1, 0};
-            setsockopt(peer, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
-            send(peer, "?", 1, 0);
-            others.pop_back();
-        }
+    for (std::size_t i = 0; i < 496; ++i) {
+        const SmStranger& each = strangers[i % std::size(strangers)];
+        SCOPED_TRACE(each.name);
+        others.push_back(mServer.ConnectStranger(each));
+        if (i % 4 != 0) continue;
+        const linger reset{1, 0};
+        setsockopt(others.back().Get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+        others.pop_back();
     }
     std::vector<std::future<bool>> honest;
     for (int i = 0; i < 16; ++i)
@@ -171,6 +204,33 @@ TEST_P(CmThreadServer, FinishedConnectionsAreClosedAtOnce) {
     for (std::size_t done = 0; done < 3;) done += connection.Read(text + done, 3 - done);
     EXPECT_EQ(std::string(text, 3), "bye");
     EXPECT_EQ(CodesOf([&] { connection.Read(text, 1); }), (SmCodes{12, 1}));
+}
+
+TEST_P(CmThreadServer, ServesOtherPrograms) {
+    mServer.plan.read = [](CmEcho& connection) {
+        connection.Answer();
+        connection.Stop();
+    };
+    mServer.Start();
+    const NmTesting::CmTemporaryFolder folder;
+    const std::string trusted = folder / "authority.pem";
+    NmTesting::WriteText(trusted, authority.GetPEM());
+    const std::string port = std::to_string(mServer.GetPort());
+    const bool secure = GetParam() == SmLink::Secure;
+
+    // To curl the echo of its request is an answer without a header.
+    NmTesting::CmProgram curl({"curl", "-sS", "--http0.9", "--cacert", trusted,
+                               (secure ? "https://localhost:" : "http://localhost:") + port + "/greeting"});
+    EXPECT_TRUE(curl.ReadAll().starts_with("GET /greeting HTTP/1.1\r\n"));
+    EXPECT_EQ(curl.Wait(), 0);
+
+    std::vector<std::string> command = {"ncat", "localhost", port};
+    if (secure) command.insert(command.end(), {"--ssl-verify", "--ssl-trustfile", trusted});
+    NmTesting::CmProgram ncat(command);
+    ncat.Write("greeting\n");
+    ncat.CloseInput();
+    EXPECT_EQ(ncat.ReadAll(), "greeting\n");
+    EXPECT_EQ(ncat.Wait(), 0);
 }
 
 TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {

@@ -98,7 +98,8 @@ int CmWinSSLBase::Receive(void* buffer, int size, CmTimeSpan timeout) {
     for (;;) {
         const int count = ReceiveAvailable(buffer, size);
         if (count >= 0 || errno != EAGAIN) return count;
-        if (timeout == CmTimeSpan() || WaitForDescriptor(mSocket, POLLIN, deadline) == 0) {
+        SendReplies();
+        if (deadline.IsOver() || WaitForDescriptor(mSocket, POLLIN, deadline) == 0) {
             errno = EAGAIN;
             return -1;
         }
@@ -120,12 +121,23 @@ int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
 }
 
 bool CmWinSSLBase::HasBufferedData() {
-    const CmScopedCriticalSectionLock lock(mSection);
-    if (!IsUsable()) return true;
-    ERR_clear_error();
-    char first;
-    const int count = SSL_peek(mSession, &first, 1);
-    return count > 0 || ExplainEnd(count) == 0 || errno != EAGAIN;
+    {
+        const CmScopedCriticalSectionLock lock(mSection);
+        if (!IsUsable()) return true;
+        ERR_clear_error();
+        char first;
+        const int count = SSL_peek(mSession, &first, 1);
+        if (count > 0 || ExplainEnd(count) == 0 || errno != EAGAIN) return true;
+    }
+    SendReplies();
+    return false;
+}
+
+void CmWinSSLBase::SendReplies() {
+    // Whoever is sending takes them along.
+    if (!mSendSection.TryEnter()) return;
+    SendWithoutWaiting();
+    mSendSection.Leave();
 }
 
 bool CmWinSSLBase::IsUsable() {
@@ -183,25 +195,26 @@ bool CmWinSSLBase::SendAll() {
 }
 
 void CmWinSSLBase::SendWithoutWaiting() {
+    if (!SendTaken()) return;
     {
         const CmScopedCriticalSectionLock lock(mSection);
-        if (mSending.IsEmpty()) {
-            std::swap(mSending, mOutput);
-        } else {
-            mSending.Append(mOutput.GetData(), mOutput.GetLength());
-            mOutput.Truncate(mOutput.GetLength());
-        }
+        std::swap(mSending, mOutput);
     }
+    SendTaken();
+}
+
+bool CmWinSSLBase::SendTaken() {
     while (!mSendFailed && !mSending.IsEmpty()) {
         const auto count = send(mSocket, mSending.GetData(), mSending.GetLength(), MSG_DONTWAIT | MSG_NOSIGNAL);
         if (count >= 0) {
             mSending.Truncate(static_cast<std::size_t>(count));
         } else if (errno == EAGAIN) {
-            return;
+            return false;
         } else if (errno != EINTR) {
             mSendFailed = true;
         }
     }
+    return !mSendFailed;
 }
 
 void CmWinSSLBase::Shutdown() {

@@ -85,6 +85,10 @@ private:
     // Sends what the session has put out.
     bool SendAll() NM_REQUIRES(mSendSection);
     void SendWithoutWaiting() NM_REQUIRES(mSendSection);
+    // False while mSending is not empty.
+    bool SendTaken() NM_REQUIRES(mSendSection);
+    // What reading made the session answer: that it has new keys, or that it does not negotiate again.
+    void SendReplies();
 
     const int mSocket;
     std::int64_t mHandshakeTimeout;  // milliseconds

@@ -10,12 +10,19 @@
 
 namespace NmSocket {
 
+// So much is never left to send while the session reads, unless the peer makes it answer and takes no answers.
+static constexpr std::size_t MostReplies = 128 * 1024;
+
 // Called by the TLS library out of calls that hold the owner's section.
 struct SmSessionHooks {
     // Takes what has arrived and never waits.
     static int Read(BIO* bio, char* buffer, int size) NM_NO_LOCK_CHECK {
         CmWinSSLBase& owner = *static_cast<CmWinSSLBase*>(BIO_get_data(bio));
         BIO_clear_retry_flags(bio);
+        if (owner.mOutput.GetLength() > MostReplies) {
+            owner.mReceiveError = EPROTO;
+            return -1;
+        }
         for (;;) {
             const auto count = recv(owner.mSocket, buffer, static_cast<std::size_t>(size), MSG_DONTWAIT);
             if (count >= 0) {
@@ -71,6 +78,8 @@ SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION);
     SSL_CTX_set_mode(context, SSL_MODE_RELEASE_BUFFERS);
+    // Or a peer that sends everything but data could hold the session within one call.
+    SSL_CTX_clear_mode(context, SSL_MODE_AUTO_RETRY);
     // Several records come with one call of the system.
     SSL_CTX_set_read_ahead(context, 1);
     SSL_CTX_set_default_read_buffer_len(context, 64 * 1024);

@@ -2,6 +2,7 @@
 #include "Primitives/Socket/WinSSL.h"
 
 #include <gtest/gtest.h>
+#include <openssl/ssl.h>
 
 #include <chrono>
 #include <future>
@@ -151,6 +152,45 @@ TEST_F(CmWire, PeerClosesWithANotificationOrWithout) {
     mClient.wire = CmDescriptor();
     EXPECT_TRUE(ClientCanRead());
     EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{12, 1}));
+}
+
+TEST_F(CmWire, ReplacedConnectionSaysGoodbye) {
+    Establish();
+    mServer.connection = CmStreamSocketConnection();
+    EXPECT_NE(Take(mServer), "");
+}
+
+// Each request for new keys makes the session answer.
+TEST_F(CmWire, PeerThatTakesNoAnswersIsCutOff) {
+    SSL_CTX* const context = SSL_CTX_new(TLS_server_method());
+    SSL_CTX_use_certificate(context, LocalhostCertificate()->GetX509());
+    SSL_CTX_use_PrivateKey(context, LocalhostCertificate()->GetKey());
+    SSL* const peer = SSL_new(context);
+    SSL_set_bio(peer, BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+    SSL_set_accept_state(peer);
+    const auto step = [&](const std::string& input) {
+        BIO_write(SSL_get_rbio(peer), input.data(), static_cast<int>(input.size()));
+        SSL_do_handshake(peer);
+        char* output = nullptr;
+        const long count = BIO_get_mem_data(SSL_get_wbio(peer), &output);
+        Give(mClient, std::string(output, static_cast<std::size_t>(count)));
+        BIO_reset(SSL_get_wbio(peer));
+    };
+    mClient.connection.StartSSLClientSide("localhost", true, true);
+    while (SSL_is_init_finished(peer) != 1) {
+        mClient.connection.ContinueSSLHandshake();
+        step(Take(mClient));
+    }
+    EXPECT_EQ(CodesOf([&] {
+                  for (int i = 0; i < 100'000; ++i) {
+                      SSL_key_update(peer, SSL_KEY_UPDATE_REQUESTED);
+                      step("");
+                      ReadByClient();
+                  }
+              }),
+              SmCodes{12});
+    SSL_free(peer);
+    SSL_CTX_free(context);
 }
 
 TEST_F(CmWire, SessionCarriesNothingBeforeItsHandshake) {
