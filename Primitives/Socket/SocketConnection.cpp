@@ -271,11 +271,15 @@ SmHandshake CmStreamSocketConnection::ContinueSSLHandshake() { return mSession->
 
 bool CmStreamSocketConnection::IsSSLEstablished() const { return mSession != nullptr && mSession->IsEstablished(); }
 
+void CmStreamSocketConnection::Shutdown() {
+    const SmUse use(*mSocket);
+    if (use.Get() == InvalidDescriptor) return;
+    if (mSession != nullptr) mSession->Shutdown();
+    shutdown(use.Get(), SHUT_RDWR);
+}
+
 void CmStreamSocketConnection::Close() {
-    {
-        const SmUse use(*mSocket);
-        if (mSession != nullptr && use.Get() != InvalidDescriptor) mSession->Shutdown();
-    }
+    Shutdown();
     mSocket->Close();
 }
 

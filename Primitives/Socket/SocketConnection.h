@@ -75,6 +75,9 @@ public:
     SmHandshake ContinueSSLHandshake();
     bool IsSSLEstablished() const;
 
+    // Tells the peer that nothing more will come, and ends the calls that are in progress. Only Close gives up the
+    // descriptor, and may have to wait for such calls.
+    void Shutdown();
     void Close();
 
 private:

@@ -147,6 +147,8 @@ bool CmThreadSocketConnection::ThreadFunction(void*) {
         } catch (const CmError&) {
         }
     }
+    // So that the peer need not wait until the server's thread gets to it.
+    mConnection->Shutdown();
     mOwner->Add(mConnection);
     return result;
 }

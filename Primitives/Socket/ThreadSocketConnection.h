@@ -92,7 +92,7 @@ public:
 
 protected:
     virtual void OnServeStart() {}
-    // Its result is that of the thread. Also called after a hook has thrown.
+    // Its result is that of the thread. Also called after a hook has thrown. The peer then sees the end.
     virtual bool OnServeEnd() { return true; }
     virtual void ReadyForRead();
     // Flush follows it.

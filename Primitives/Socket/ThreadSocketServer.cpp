@@ -1,7 +1,5 @@
 #include "Primitives/Socket/ThreadSocketServer.h"
 
-#include <sys/socket.h>
-
 #include <map>
 #include <memory>
 #include <utility>
@@ -36,6 +34,9 @@ public:
             return false;
         }
     }
+
+    // For a moment at most.
+    void AwaitFinished() { mFinished.changed.Wait(Pause); }
 
     void ReleaseFinished() {
         for (CmStreamSocketConnection* each : mFinished.TakeAll()) Release(each);
@@ -77,7 +78,7 @@ std::uint16_t CmThreadSocketServer::Start(std::uint16_t port, CmThreadSocketConn
     try {
         if (!mStopped) NM_THROW(NmError::CmIntegrityError, "The socket connection server is running already!", 1);
         port = mListener.Open(port, addressFamily, certificate, reusePort);
-        mStopping.Reset();
+        mStopping = false;
         mPrototype = &prototype;
         try {
             Run(nullptr);
@@ -96,38 +97,38 @@ void CmThreadSocketServer::Stop() {
     if (mStopped) return;
     try {
         if (IsRunning(true)) {
-            mStopping.Set();
+            mStopping = true;
             mListener.Cancel();
             Join();
         }
         mListener.Close();
         mStopped = true;
     } catch (const CmError& cause) {
-        mStopping.Reset();
+        mStopping = false;
         NM_THROW(CmThreadSocketError, "Error stopping socket connection server!", 1, cause);
     }
 }
 
 bool CmThreadSocketServer::ThreadFunction(void*) {
     CmServing serving(mListener);
-    while (!mStopping.IsSet()) {
-        CmStreamSocketConnection* const connection = Listen();
-        if (connection != nullptr && !serving.Start(*connection, *mPrototype)) mStopping.Wait(Pause);
+    while (!mStopping) {
+        // A connection that finishes makes room for another.
+        if (!ServeNext(serving)) serving.AwaitFinished();
         serving.ReleaseFinished();
     }
     serving.StopAll();
     return true;
 }
 
-CmStreamSocketConnection* CmThreadSocketServer::Listen() {
+bool CmThreadSocketServer::ServeNext(CmServing& serving) {
     try {
         auto activity = CmStreamSocketServer::TimedOut;
-        return mListener.Listen(ListenTimeout, activity);
+        CmStreamSocketConnection* const connection = mListener.Listen(ListenTimeout, activity);
+        return connection == nullptr || serving.Start(*connection, *mPrototype);
     } catch (const CmSocketError& error) {
         // A peer whose handshake failed must not delay the others.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
-        if (cause == nullptr || cause->GetErrorCode() != 22) mStopping.Wait(Pause);
-        return nullptr;
+        return cause != nullptr && cause->GetErrorCode() == 22;
     }
 }
 

@@ -7,12 +7,12 @@
 // Failures: CmThreadSocketError.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 
 #include "Primitives/Socket/SocketServer.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
-#include "Primitives/Thread/Condition.h"
 #include "Primitives/Thread/Thread.h"
 
 namespace NmSocket {
@@ -35,11 +35,11 @@ protected:
 private:
     class CmServing;
 
-    // Null when there is none yet, after a pause where the listener failed.
-    CmStreamSocketConnection* Listen();
+    // Serves the next connection, if one comes. False when the server is short of something, which takes a while.
+    bool ServeNext(CmServing& serving);
 
     bool mStopped = true;
-    NmThread::CmCondition mStopping{false, false};
+    std::atomic<bool> mStopping{false};
     CmStreamSocketServer mListener;
     CmThreadSocketConnection* mPrototype = nullptr;
 };
