@@ -92,9 +92,8 @@ boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::AddChild(const boost::shar
     if (mNode == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!", 1);
     try {
-        xercesc::DOMDocument* const document = mOwner->GetDomDocument();
-        DOMNode* const copy = node->mOwner->GetDomDocument() == document ? node->mNode->cloneNode(true)
-                                                                         : document->importNode(node->mNode, true);
+        // Also for nodes of this document: a clone of the document itself would never be freed.
+        DOMNode* const copy = mOwner->GetDomDocument()->importNode(node->mNode, true);
         return boost::make_shared<CmXmlNodeWrapper>(mOwner, mNode->appendChild(copy));
     } catch (const xercesc::DOMException& exception) {
         NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 9);

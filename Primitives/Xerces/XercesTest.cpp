@@ -249,6 +249,7 @@ TEST(Node, RefusesWhatItCannotDo) {
     EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->SetAttributeValue("b", ""); }), 1u);
     EXPECT_EQ(CodeOf<CmIntegrityError>([&] { root->AddChild(boost::shared_ptr<CmXmlNodeWrapper>()); }), 2u);
     EXPECT_EQ(CodeOf<CmXmlError>([&] { text->AddChild(root); }), 9u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->AddChild(document->SelectSingleNode("/")); }), 9u);
     EXPECT_TRUE(empty.GetChildNodes().empty());
     EXPECT_THROW(root->AddChild("no name"), xercesc::DOMException);
     EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), 4u);
