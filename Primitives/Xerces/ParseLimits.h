@@ -47,7 +47,7 @@ public:
         if (hasDefault) return u"default attribute values are not supported";
         return ++mDeclaredAttributes > 100 ? u"more than 100 attributes are declared" : nullptr;
     }
-    // The parser's tree keeps its names in lists, which it chooses by this hash and searches from the start. So many
+    // The parser and its tree keep names in lists, which they choose by this hash and search from the start. So many
     // names, or fewer that were chosen to share a list, would cost time with their square.
     const XMLCh* UseName(const XMLCh* name) {
         std::vector<std::u16string>& list = mNames[xercesc::XMLString::hash(name, mNames.size())];

@@ -36,6 +36,9 @@ public:
     explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
 
     void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
+    void startPrefixMapping(const XMLCh* const prefix, const XMLCh* const uri) override {
+        for (const XMLCh* name : {prefix, uri}) StopIf(mLimits.UseName(name));
+    }
     void startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
                       const xercesc::Attributes& attributes) override;
     void endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) override;
@@ -63,6 +66,7 @@ private:
 void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
                                 const xercesc::Attributes& attributes) {
     StopIf(mLimits.OpenElement(attributes.getLength()));
+    StopIf(mLimits.UseName(name));
     std::map<std::string, std::string> values;
     for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
         values[ToUtf8(attributes.getQName(i))] = ToUtf8(attributes.getValue(i));
