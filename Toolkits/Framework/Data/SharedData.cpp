@@ -104,7 +104,8 @@ std::unique_ptr<ImData> TryAs(const std::shared_ptr<ImData>& data, const std::sh
 
 }  // namespace
 
-std::unique_ptr<ImData> ShareDataWithProperties(std::shared_ptr<ImData> data, std::shared_ptr<ImData> propertySource) {
+std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,
+                                                const std::shared_ptr<ImData>& propertySource) {
     if (!data) return nullptr;
     // Vectors and images are media data too, events and live status out-of-band data.
     for (const auto tryAs : {TryAs<CmSharedMediaDataVector, ImMediaDataVector>, TryAs<CmSharedImage, ImImage>,
@@ -116,10 +117,11 @@ std::unique_ptr<ImData> ShareDataWithProperties(std::shared_ptr<ImData> data, st
     return nullptr;
 }
 
-std::unique_ptr<ImData> ShareData(std::shared_ptr<ImData> data) { return ShareDataWithProperties(data, data); }
+std::unique_ptr<ImData> ShareData(const std::shared_ptr<ImData>& data) { return ShareDataWithProperties(data, data); }
 
-std::unique_ptr<ImData> AddPropertiesToData(std::shared_ptr<ImData> data, std::shared_ptr<ImPropertySet> properties) {
-    return ShareDataWithProperties(std::move(data), std::make_shared<CmDataWrappedProperties>(std::move(properties)));
+std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
+                                            std::shared_ptr<ImPropertySet> properties) {
+    return ShareDataWithProperties(data, std::make_shared<CmDataWrappedProperties>(std::move(properties)));
 }
 
 }  // namespace NmToolkit

@@ -33,9 +33,11 @@ private:
 };
 
 // Each answers null for null. Sequence information and motion grids keep only the operations of ImData.
-std::unique_ptr<ImData> ShareData(std::shared_ptr<ImData> data);
+std::unique_ptr<ImData> ShareData(const std::shared_ptr<ImData>& data);
 // Properties come from the set alone; pass a CmPropertySetFromData to keep those of the data.
-std::unique_ptr<ImData> AddPropertiesToData(std::shared_ptr<ImData> data, std::shared_ptr<ImPropertySet> properties);
-std::unique_ptr<ImData> ShareDataWithProperties(std::shared_ptr<ImData> data, std::shared_ptr<ImData> propertySource);
+std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
+                                            std::shared_ptr<ImPropertySet> properties);
+std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,
+                                                const std::shared_ptr<ImData>& propertySource);
 
 }  // namespace NmToolkit
