@@ -55,9 +55,10 @@ void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<s
     if (mPlayback == nullptr) return mSource->Connect(requested, provided, timeout);
     std::set<std::string> withTimes = requested;
     withTimes.insert({PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime});
+    const std::set<std::string> before = std::exchange(mProvided, {});
     mSource->Connect(withTimes, provided, timeout);
     // A source that is connected already reports nothing new.
-    if (provided.empty()) provided = mProvided;
+    if (provided.empty()) provided = before;
     for (const char* name : {PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime}) {
         if (provided.count(name) != 0) continue;
         mSource->Disconnect();
