@@ -158,12 +158,32 @@ TEST(ThreadTimer, CancelEndsTheWait) {
     CmCountingTimer timer;
     timer.Cancel();
     timer.Start(Never, nullptr);
-    EXPECT_THROW(timer.Start(Soon, nullptr), CmThreadTimerError);
     timer.Cancel();
     EXPECT_EQ(timer.calls, 0);
+    timer.Start(Never, nullptr);
     timer.Start(Soon, nullptr);
     while (timer.calls < 3) std::this_thread::yield();
     timer.Cancel();
+}
+
+// The call in progress may need a lock that the starting thread holds.
+TEST(ThreadTimer, StartingAnewDoesNotWaitForACall) {
+    struct SmCalls {
+        std::latch first{1}, startedAnew{1}, second{1};
+        int count = 0;
+    } calls;
+    CmThreadTimer timer([](void* argument) {
+        auto& own = *static_cast<SmCalls*>(argument);
+        if (++own.count == 2) return own.second.count_down(), false;
+        own.first.count_down();
+        own.startedAnew.wait();
+        return false;
+    });
+    timer.Start(Soon, &calls);
+    calls.first.wait();
+    timer.Start(Soon, &calls);
+    calls.startedAnew.count_down();
+    calls.second.wait();
 }
 
 TEST(ThreadTimer, CallsThePlainFunctionIfThereIsOne) {

@@ -11,51 +11,61 @@ CmThreadTimer::~CmThreadTimer() {
 
 void CmThreadTimer::Start(const NmTimeStamp::CmTimeSpan& interval, void* argument) {
     try {
-        if (HasEnded()) Join();
-        if (IsRunning(true)) NM_THROW(CmThreadError, "Error running thread!", 0);
-        SetInterval(interval);
-        mCancelled.Reset();
         {
-            const CmScopedCriticalSectionLock call(mCall);
-            mEnded = false;
+            const CmScopedCriticalSectionLock lock(mLock);
+            mSetting = {interval, argument, mSetting.starts + 1};
+            if (mRuns) {
+                mWake.Set();
+                return;
+            }
         }
-        Run(argument);
+        Join();                                         // the thread of a run that ended by itself
+        const CmScopedCriticalSectionLock lock(mLock);  // the new thread waits for it
+        mWake.Reset();
+        Run(nullptr);
+        mRuns = true;
     } catch (const NmError::CmError& error) {
         NM_THROW(CmThreadTimerError, "Error starting thread timer!", 0, error);
     }
 }
 
-// Waits for a call in progress, since its answer may end the timer.
-bool CmThreadTimer::HasEnded() {
-    const CmScopedCriticalSectionLock call(mCall);
-    return mEnded;
-}
-
 void CmThreadTimer::SetInterval(const NmTimeStamp::CmTimeSpan& interval) {
-    const CmScopedCriticalSectionLock lock(mIntervalLock);
-    mInterval = interval;
-}
-
-NmTimeStamp::CmTimeSpan CmThreadTimer::GetInterval() {
-    const CmScopedCriticalSectionLock lock(mIntervalLock);
-    return mInterval;
+    const CmScopedCriticalSectionLock lock(mLock);
+    mSetting.interval = interval;
 }
 
 void CmThreadTimer::Cancel() {
     try {
-        mCancelled.Set();
+        {
+            const CmScopedCriticalSectionLock lock(mLock);
+            mRuns = false;
+        }
+        mWake.Set();
         Join();
     } catch (const NmError::CmError& error) {
         NM_THROW(CmThreadTimerError, "Error canceling thread timer!", 2, error);
     }
 }
 
-bool CmThreadTimer::ThreadFunction(void* argument) {
-    while (!mCancelled.WaitUntil(CmDeadline::After(GetInterval()))) {
-        const CmScopedCriticalSectionLock call(mCall);
-        mEnded = true;  // unless the call answers otherwise
-        mEnded = !(mCallback != nullptr ? mCallback(argument) : OnTimer(argument));
-        if (mEnded) break;
+bool CmThreadTimer::GetSetting(SmSetting& setting) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    setting = mSetting;
+    return mRuns;
+}
+
+bool CmThreadTimer::ThreadFunction(void*) {
+    for (SmSetting setting; GetSetting(setting);) {
+        if (mWake.WaitUntil(CmDeadline::After(setting.interval))) continue;  // cancelled, or started anew
+        bool goesOn;
+        try {
+            goesOn = mCallback != nullptr ? mCallback(setting.argument) : OnTimer(setting.argument);
+        } catch (const NmError::CmError&) {
+            const CmScopedCriticalSectionLock lock(mLock);
+            mRuns = false;
+            throw;
+        }
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (!goesOn && mSetting.starts == setting.starts) mRuns = false;
     }
     return false;
 }

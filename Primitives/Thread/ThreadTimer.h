@@ -2,8 +2,11 @@
 // call before returned, until Cancel or until a call answers false.
 //
 // A derived class cancels in its own destructor. Threads: Start, Cancel and the destructor belong to the owner, who
-// must not call them from OnTimer; SetInterval may be called by anybody. Failures: CmThreadTimerError.
+// must not cancel from OnTimer; SetInterval may be called by anybody. Failures: CmThreadTimerError. An error that
+// leaves OnTimer ends the timer.
 #pragma once
+
+#include <cstdint>
 
 #include "Primitives/Error/Error.h"
 #include "Primitives/Thread/Condition.h"
@@ -22,8 +25,8 @@ public:
     virtual ~CmThreadTimerOS() = default;
 
 protected:
-    CmCondition mCancelled{false, false};
-    CmCriticalSection mIntervalLock;
+    CmCondition mWake{false, true};  // set when there is news for the waiting thread
+    CmCriticalSection mLock;         // never held during a call
 };
 
 class CmThreadTimer : public CmThread, public CmThreadTimerOS {
@@ -32,7 +35,7 @@ public:
     explicit CmThreadTimer(Function callback = nullptr) : mCallback(callback) {}
     ~CmThreadTimer() override;
 
-    // A negative interval never ends. Throws code 0 while the timer runs; one that ended by itself can be started.
+    // A negative interval never ends. A timer that runs already is started anew, whatever a call in progress answers.
     void Start(const NmTimeStamp::CmTimeSpan& interval, void* argument);
     // Counts from the next wait on.
     void SetInterval(const NmTimeStamp::CmTimeSpan& interval);
@@ -45,13 +48,18 @@ protected:
     virtual bool OnTimer(void* argument);
 
 private:
-    bool HasEnded();
-    NmTimeStamp::CmTimeSpan GetInterval();
+    struct SmSetting {
+        NmTimeStamp::CmTimeSpan interval;
+        void* argument = nullptr;
+        std::uint64_t starts = 0;  // tells one start from the next
+    };
+
+    // False when the timer was cancelled or has ended.
+    bool GetSetting(SmSetting& setting);
 
     const Function mCallback;
-    NmTimeStamp::CmTimeSpan mInterval NM_GUARDED_BY(mIntervalLock);
-    CmCriticalSection mCall;                   // held from before a call until its answer is known
-    bool mEnded NM_GUARDED_BY(mCall) = false;  // by itself
+    SmSetting mSetting NM_GUARDED_BY(mLock);
+    bool mRuns NM_GUARDED_BY(mLock) = false;  // until it is cancelled or a call ends it
 };
 
 }  // namespace NmThread
