@@ -48,7 +48,7 @@ void CmAlphaBlendOverlay::Execute(CmImage& image) {
 void CmAlphaBlendOverlay::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     UpdateScaledOverlay(input);
-    const std::uint64_t alignment = output.GetAlignment();
+    const std::uint64_t alignment = output.GetAlignmentToKeep();
     if (HasSameFormat(mScaledOverlay, input) && HasSameSize(mScaledOverlay, input)) {
         output.ResetIfShared();
         output.Allocate(input.GetWidth(), input.GetHeight(), input.GetColorFormat(), alignment);

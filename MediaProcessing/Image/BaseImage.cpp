@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "MediaProcessing/Image/ReferenceCountingImageAllocator.h"
+#include "MediaProcessing/Image/StaticImageAllocator.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
@@ -83,6 +84,10 @@ SmColorFormat CmBaseImage::GetColorFormat() const {
 
 std::uint64_t CmBaseImage::GetAlignment() const {
     return IsValid() ? mAllocator->GetAlignment() : mAllocator->GetDefaultAlignment();
+}
+
+std::uint64_t CmBaseImage::GetAlignmentToKeep() const {
+    return dynamic_cast<const CmStaticImageAllocator*>(mAllocator.get()) != nullptr ? 0 : GetAlignment();
 }
 
 std::unique_ptr<ImImageMemoryAllocation> CmBaseImage::ResetAroundAllocator() {

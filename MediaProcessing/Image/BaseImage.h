@@ -45,6 +45,8 @@ public:
     SmColorFormat GetColorFormat() const;
     // The default alignment while the image is empty.
     std::uint64_t GetAlignment() const;
+    // For a new picture in place of this one. 0, which takes any, for a caller's memory: its rows stay where they are.
+    std::uint64_t GetAlignmentToKeep() const;
     std::uint64_t GetWidth() const { return mWidth; }
     std::uint64_t GetHeight() const { return mHeight; }
     // The size at which the picture is meant to be shown; 0 follows the image.

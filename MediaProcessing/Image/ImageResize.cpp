@@ -4,7 +4,6 @@
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
-#include "MediaProcessing/Image/StaticImageAllocator.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
@@ -28,13 +27,6 @@ bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t he
     const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;
     return IsSubsampled(input.GetColorFormat()) &&
            (isOddWide || (isOddHigh && input.GetColorFormat() == SmColorFormat::YCbCr420_Planar));
-}
-
-// That of the image as it is. The rows of a caller's memory stay where they are and may follow none.
-std::uint64_t FindAlignment(const CmImage& image) {
-    const bool isCallers =
-        image.IsValid() && dynamic_cast<const CmStaticImageAllocator*>(&image.Allocator()) != nullptr;
-    return isCallers ? 0 : image.GetAlignment();
 }
 
 }  // namespace
@@ -79,7 +71,7 @@ void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRecta
         return ExecutePart(converted, part, output);
     }
 
-    const std::uint64_t alignment = FindAlignment(output);
+    const std::uint64_t alignment = output.GetAlignmentToKeep();
     output.ResetIfShared();
     output.Allocate(part.width, part.height, input.GetColorFormat(), alignment);
     const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);

@@ -103,6 +103,9 @@ TEST_P(CmAlphaBlend, TouchesWhatItCoversAndNothingElse) {
     EXPECT_EQ(PlanesOf(frame.image), PlanesOf(before));
     blend.Execute(frame.image);
     EXPECT_EQ(PlanesOf(frame.image), PlanesOf(output));
+    CmGuardedImage callers(21, 13, format, 3);  // Rows that no common alignment explains.
+    blend.Execute(before, callers.image);
+    EXPECT_EQ(PlanesOf(callers.image), PlanesOf(output));
 
     CmImageColorFormatConvert(BGRA, 0).Execute(before, packed);
     const auto expect = [&](std::uint64_t x, std::uint64_t y, const Pixel& drawn) {
