@@ -5,13 +5,11 @@
 #include <xercesc/framework/XMLErrorCodes.hpp>
 #include <xercesc/internal/XMLScanner.hpp>
 #include <xercesc/parsers/DOMLSParserImpl.hpp>
-#include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 #include <xercesc/validators/DTD/DTDAttDef.hpp>
 #include <xercesc/validators/DTD/DTDEntityDecl.hpp>
 
 #include <boost/smart_ptr/make_shared.hpp>
-#include <new>
 #include <string_view>
 
 #include "Primitives/File/File.h"
@@ -122,8 +120,6 @@ boost::shared_ptr<CmXmlDocumentWrapper> Parse(xercesc::InputSource& source, cons
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
     } catch (const xercesc::DOMException& exception) {
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
-    } catch (const xercesc::OutOfMemoryException&) {
-        throw std::bad_alloc();
     }
     if (errors.GetFatalErrorCount() > 0) throw CmXmlError(location, errors.GetMessages(), errorCode);
     parser->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMErrorHandler, static_cast<const void*>(nullptr));
