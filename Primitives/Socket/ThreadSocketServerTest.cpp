@@ -62,6 +62,7 @@ private:
         EXPECT_EQ(mAfterwards, "still here");
         ++mPlan.ended;
     }
+
     SmPlan& mPlan;
     std::string mAfterwards;
 };
