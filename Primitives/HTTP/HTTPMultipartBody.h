@@ -44,8 +44,8 @@ public:
     virtual ~CmHTTPMultipartBody() = default;
     std::string GetType() const { return mType; }
 
-    // Skips what was not read of the last part, which is the one given, and reads the headers of the next into it. False
-    // once the body has ended, and after a failure.
+    // Skips what was not read of the last part, which is the one given, and reads the headers of the next into it.
+    // False once the body has ended, and after a failure.
     [[nodiscard]] bool GetNextBodyPart(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part);
 
     // "type/subtype; parameters". All are empty for a text without "/".
