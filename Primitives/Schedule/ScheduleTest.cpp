@@ -194,6 +194,7 @@ TEST(ScheduleXml, IsWrittenAsRead) {
     Read(mondayAndWednesday + At(1)).WriteXML(*document->GetDocumentElement());
     EXPECT_EQ(document->SelectSingleNode("schedule/frequency")->ToString("UTF-8"),
               R"(<frequency type="weekly"><weekly every="2" monday="true" wednesday="true"/></frequency>)");
+    EXPECT_THROW(CmSchedule().WriteXML(*document->SelectSingleNode("/")), NmError::CmIntegrityError);
 }
 
 struct SmFaultCase { const char* name; std::string content; const char* message; };

@@ -177,7 +177,7 @@ void CmSchedule::ReadSubday(const DOMNode* element) {
 void CmSchedule::WriteXML(const NmXerces::CmXmlNodeWrapper& parent) const { WriteXML(parent.GetDomNode()); }
 
 void CmSchedule::WriteXML(DOMNode* parent) const {
-    if (parent == nullptr)
+    if (parent == nullptr || parent->getNodeType() != DOMNode::ELEMENT_NODE)
         NM_THROW(NmError::CmIntegrityError, "Error writing 'schedule' node. Invalid DOM tree node given!", 1);
     DOMElement* schedule = nullptr;
     for (DOMNode* child = parent->getFirstChild(); child != nullptr && schedule == nullptr;

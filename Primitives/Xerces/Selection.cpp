@@ -36,6 +36,7 @@ namespace {
 template <class Visit>
 void Select(xercesc::DOMDocument* document, DOMNode* context, const std::string& expression,
             const CmXmlNamespaces& namespaces, const std::string& location, Visit&& visit) {
+    if (context == nullptr) return;  // the root element was taken out of its document
     if (const CmPlainPath path(expression); path.IsPlain() && namespaces.empty())
         return path.Walk(context, document, visit);
     try {

@@ -97,6 +97,10 @@ TEST(Select, SeesFromTheNode) {
     config->GetDomNode()->removeChild(removed->GetDomNode());
     EXPECT_EQ(Join(removed->SelectNodes("x")), "one");
     EXPECT_EQ(CodeOf<CmXmlError>([&] { removed->SelectNodes("x[1]"); }), 8u);
+
+    const auto empty = CmXmlWrapper::LoadXml("<a><b/></a>");
+    empty->GetDomDocument()->removeChild(empty->GetDocumentElement()->GetDomNode());
+    EXPECT_TRUE(empty->SelectNodes("b").empty() && empty->SelectNodes("b[1]").empty());
 }
 
 TEST(Select, ReportsWhatIsNoSelection) {
