@@ -4,6 +4,7 @@
 #include <xercesc/util/XMLUni.hpp>
 
 #include <memory>
+#include <string_view>
 
 #include "Primitives/File/FileHelpers.h"
 #include "Primitives/Xerces/DomImplementation.h"
@@ -19,18 +20,31 @@ struct SmRelease {
     }
 };
 
+// Leaves out the white space between nodes: the old indentation would stay beside the new, and the file would grow with
+// each time that it is loaded and saved.
+class CmWithoutIndentation : public xercesc::DOMLSSerializerFilter {
+    ShowType getWhatToShow() const override { return xercesc::DOMNodeFilter::SHOW_TEXT; }
+    FilterAction acceptNode(const xercesc::DOMNode* text) const override {
+        const bool isAlone = text->getPreviousSibling() == nullptr && text->getNextSibling() == nullptr;
+        const std::u16string_view value = text->getNodeValue();
+        return isAlone || value.find_first_not_of(u" \t\r\n") != value.npos ? FILTER_ACCEPT : FILTER_REJECT;
+    }
+};
+
 // With the form of a file it is indented and begins with a byte-order mark.
 std::string Serialize(const xercesc::DOMNode* node, const std::string& encoding, bool asFile,
                       const std::string& location, std::uint32_t errorCode) {
     auto& implementation = GetDomImplementation();
     const std::unique_ptr<xercesc::DOMLSOutput, SmRelease> output(implementation.createLSOutput());
     const std::unique_ptr<xercesc::DOMLSSerializer, SmRelease> serializer(implementation.createLSSerializer());
+    CmWithoutIndentation withoutIndentation;
     xercesc::MemBufFormatTarget bytes;
     output->setEncoding(CmXmlString(encoding).GetXmlCh());
     output->setByteStream(&bytes);
     if (asFile) {
         serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTFormatPrettyPrint, true);
         serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTBOM, true);
+        serializer->setFilter(&withoutIndentation);
     }
     try {
         if (!serializer->write(node, output.get()))

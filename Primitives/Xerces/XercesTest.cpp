@@ -278,6 +278,9 @@ TEST(XmlFile, IsLoadedAsSaved) {
     document->Save(path, "UTF-8");
     EXPECT_TRUE(NmTesting::ReadText(path).starts_with("\xEF\xBB\xBF<?xml"));
     EXPECT_EQ(Join(CmXmlWrapper::Load(path)->SelectNodes("//x")), "one two three");
+    const std::string saved = NmTesting::ReadText(path);
+    CmXmlWrapper::Load(path)->Save(path, "UTF-8");
+    EXPECT_EQ(NmTesting::ReadText(path), saved);
 
     // A document that cannot be written leaves the file alone, and a full disk is an error.
     document->GetDocumentElement()->AddChild("bad")->SetValue("\x01");
