@@ -2,6 +2,7 @@
 // made to fail, and can call back inside a call to let a test do something meanwhile.
 #pragma once
 
+#include <Ostrakit/PropertyKeys.h>
 #include <Ostrakit/Toolkit.h>
 
 #include <atomic>
@@ -17,7 +18,6 @@
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
-#include "Toolkits/Framework/Properties/PropertyKeys.h"
 
 namespace NmTesting {
 

@@ -1,5 +1,7 @@
 #include "Toolkits/ImageFolder/ImageFolderSourceToolkit.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <algorithm>
 #include <limits>
 #include <map>
@@ -216,16 +218,16 @@ std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& fra
         if (!done) NM_THROW(NmError::CmError, message);
     };
     if (file.GetState() != 1) NM_THROW(NmError::CmError, "Error finding file '" + file.GetPath() + "'");
-    const std::uint64_t size = file.GetSize();
     auto packet = std::make_unique<CmGenericVideoStreamDataPacket>(true);
-    check(packet->Allocate(size), "Error pre-allocating data of video stream data packet!");
-    check(packet->SetCodec(NmMediaProcessing::SmVideoCodec::JPEG),
-          "Error setting codec type of video stream data packet!");
-    check(packet->SetSequenceNumber(0), "Error setting sequence number of video stream data packet!");
-    check(packet->SetKeyFrame(true), "Error setting sync flag of video stream data packet!");
-    check(packet->SetBeginTimeStamp(time), "Error setting sync time stamp of video stream data packet!");
-    check(packet->SetEndTimeStamp(time), "Error setting frame time stamp of video stream data packet!");
     try {
+        const std::uint64_t size = file.GetSize();
+        check(packet->Allocate(size), "Error pre-allocating data of video stream data packet!");
+        check(packet->SetCodec(NmMediaProcessing::SmVideoCodec::JPEG),
+              "Error setting codec type of video stream data packet!");
+        check(packet->SetSequenceNumber(0), "Error setting sequence number of video stream data packet!");
+        check(packet->SetKeyFrame(true), "Error setting sync flag of video stream data packet!");
+        check(packet->SetBeginTimeStamp(time), "Error setting sync time stamp of video stream data packet!");
+        check(packet->SetEndTimeStamp(time), "Error setting frame time stamp of video stream data packet!");
         if (file.OpenInputFileStream()->Read(packet->GetPayload(), size) != size)
             NM_THROW(NmError::CmError, "Unexpected end of file");
     } catch (const NmError::CmError& error) {
@@ -245,7 +247,7 @@ std::unique_ptr<ImPropertySet> CmImageFolderSourceToolkit::LoadMetadata(const Sm
             document->SelectSingleNode("/MetadataStream/VideoAnalytics/Frame/@UtcTime", {{"", OnvifSchema}}))
         frameTime->SetValue(time.GetAsRFC3339String(true));
     auto properties = std::make_unique<CmPropertySet>();
-    properties->SetProperty("Metadata", new CmStringProperty(document->ToString("utf-8")));
+    properties->SetProperty(PropertyKeys::Metadata, new CmStringProperty(document->ToString("utf-8")));
     return properties;
 }
 

@@ -124,6 +124,19 @@ TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
     EXPECT_NE(Next(toolkit), nullptr);
 }
 
+TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
+    Write("a.jpg", "");
+    CmImageFolderSourceToolkit toolkit(Describe());
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    try {
+        Next(toolkit, -1);
+        FAIL();
+    } catch (const CmStreamError<0>& error) {
+        EXPECT_THAT(error.GetDetails(), HasSubstr((mFolder / "a.jpg").string()));
+    }
+}
+
 TEST_F(CmFolderSource, WaitsEndWhenAskedTo) {
     Write("a.jpg", "a");
     CmImageFolderSourceToolkit toolkit(Describe("1", "1"));

@@ -1,5 +1,7 @@
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <algorithm>
 #include <iterator>
 #include <limits>
@@ -9,7 +11,6 @@
 #include "Primitives/Error/Error.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Properties/PropertyKeys.h"
 
 namespace NmToolkit {
 namespace {

@@ -1,11 +1,12 @@
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <map>
 #include <stdexcept>
 #include <tuple>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Properties/PropertyKeys.h"
 
 using NmMediaProcessing::CmPrivacyMaskGridDefinition;
 

@@ -1,5 +1,6 @@
 #include "Toolkits/Framework/Properties/Properties.h"
 
+#include <Ostrakit/PropertyKeys.h>
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -7,7 +8,6 @@
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
-#include "Toolkits/Framework/Properties/PropertyKeys.h"
 
 using namespace NmToolkit;
 using NmMediaProcessing::CmPrivacyMaskGridDefinition;

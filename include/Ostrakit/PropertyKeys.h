@@ -1,4 +1,6 @@
-// The names under which properties travel, each with the type that its readers expect. Case counts.
+// The names under which properties travel with data, each below its type. Case counts.
+//
+// A host asks for some of them when it connects (ImSourceToolkit::Connect) and reads them with ImData::GetProperty.
 #pragma once
 
 namespace NmToolkit::PropertyKeys {
@@ -35,6 +37,7 @@ inline constexpr char ExportedSignatures[] = "Exported_Signatures";
 inline constexpr char MotionLevelGrid[] = "Motion_Level_Grid";
 
 // ImStringProperty
+inline constexpr char Metadata[] = "Metadata";  // the XML document that belongs to a picture
 inline constexpr char DecoderImplementation[] = "Decoder_Implementation";
 inline constexpr char SearchKey[] = "Key";
 inline constexpr char SearchValue[] = "Value";
