@@ -1,11 +1,13 @@
 // Data objects: everything that a toolkit hands to its host or to another toolkit.
 //
-// An object received through an out-parameter belongs to the receiver, who deletes it through ImData; it may outlive
-// its toolkit. Find out what it is with dynamic_cast; test for ImEventData before ImOutOfBandData. Pointers and
-// references that an object hands out are borrowed and live as long as the object.
+// An object received through an out-parameter belongs to the receiver, who deletes it through ImData; so does a clone.
+// It may outlive its toolkit. The parameter is null when there was nothing. Find out what an object is with
+// dynamic_cast; test for ImEventData before ImOutOfBandData. All other pointers and references that an object hands out
+// are borrowed and live as long as the object.
 //
 // Times are milliseconds since 1970-01-01 00:00 UTC and may lie before it.
-// Threads: one at a time for each object; clones are independent. Failures: none, what is absent is null or 0.
+// Threads: one at a time for each object; clones are independent. Failures: none, what is absent is null or 0; only an
+// event without text throws std::bad_alloc when it is asked for its bytes.
 #pragma once
 
 #include <Ostrakit/Property.h>
@@ -70,14 +72,14 @@ class ImOutOfBandData : public ImData {};
 class ImLiveStatusData : public ImOutOfBandData {
 public:
     virtual std::int64_t GetStatusTime() const = 0;
-    virtual bool GetStatusItem1(bool& on) const = 0;
-    virtual bool GetStatusItem2(bool& on) const = 0;
-    virtual bool GetStatusItem3(bool& on) const = 0;
-    virtual bool GetStatusItem4(bool& on) const = 0;
-    virtual bool GetStatusItem5(bool& on) const = 0;
-    virtual bool GetStatusItem6(bool& on) const = 0;
-    virtual bool GetStatusItem7(bool& on) const = 0;
-    virtual bool GetStatusItem100(bool& on) const = 0;
+    virtual bool GetStatusItem1(bool& on) const = 0;    // the camera's stream has started
+    virtual bool GetStatusItem2(bool& on) const = 0;    // something moves
+    virtual bool GetStatusItem3(bool& on) const = 0;    // the stream is being recorded
+    virtual bool GetStatusItem4(bool& on) const = 0;    // an event was notified
+    virtual bool GetStatusItem5(bool& on) const = 0;    // the connection to the camera is lost
+    virtual bool GetStatusItem6(bool& on) const = 0;    // the database fails
+    virtual bool GetStatusItem7(bool& on) const = 0;    // the server runs out of disk space
+    virtual bool GetStatusItem100(bool& on) const = 0;  // this client's stream has stopped
 };
 
 class ImEventData : public ImOutOfBandData {

@@ -1,8 +1,8 @@
 // Properties: the named, typed values that travel with data objects.
 //
-// Ask a data object for a property by name and cast the answer to the typed interface that the name stands for; a
-// failed cast means another type. Whoever holds a property owns its value: pointers and references handed out stay
-// valid as long as the property does.
+// Ask a data object for a property by name and cast the answer to the typed interface that the name stands for
+// (PropertyKeys.h); a failed cast means another type. A property owns its value: pointers and references handed out
+// stay valid as long as the property does. A clone belongs to whoever asked for it.
 //
 // Threads: a property is filled before it is handed on and only read afterwards, by any number of threads.
 #pragma once
@@ -50,7 +50,7 @@ public:
     virtual std::int64_t GetValue() const = 0;
 };
 
-// Null when it holds no data object.
+// The value is null when it holds no data object.
 class ImDataProperty : public virtual ImProperty {
 public:
     virtual ImData* GetValue() const = 0;

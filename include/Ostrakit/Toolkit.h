@@ -4,7 +4,8 @@
 // between hosts and libraries built apart: none is added, moved or removed.
 //
 // A source is connected, then delivers live data, records or search results, then is disconnected; any state may end
-// with DeleteInstance. Operations with a status answer one of the values below.
+// with DeleteInstance. What is called out of order throws an ImNotConnectedError or ImInvalidOperationError, or has
+// nothing to deliver. Operations with a status answer one of the values below.
 //
 // Threads: one at a time for each toolkit, but for Break, which any thread may call while another waits inside; no
 // thread may be inside when the toolkit is deleted. Failures: ImToolkitError by kind, now and then std::exception.
@@ -29,7 +30,8 @@ constexpr std::uint32_t StatusEnded = 2;    // an export ended early
 class ImToolkit {
 public:
     virtual ~ImToolkit() = default;
-    // Makes a wait that is under way, or else the next one, end with an ImBreakError. Returns at once.
+    // Makes a wait that is under way, or else the next one, end with an ImBreakError. Returns at once. Connecting,
+    // starting and stopping a live stream forget a request that no wait has met.
     virtual void Break() = 0;
 };
 
@@ -38,12 +40,16 @@ using ConfigurationList = std::list<std::pair<std::string, std::string>>;
 
 class ImSourceToolkit : public ImToolkit {
 public:
-    // Asks for properties by name and learns which of them the data will carry. The time-out is in milliseconds; a
-    // value with the top bit set has no limit. A second call keeps the connection.
+    // Asks for properties by name (PropertyKeys.h); those that the data will carry are put into the second set, which
+    // comes empty. Others may travel unasked. The time-out is in milliseconds; a value with the top bit set has no
+    // limit. A second call keeps the connection.
     virtual void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
                          std::uint64_t timeout) = 0;
     virtual void ConnectSimple(std::uint64_t timeout) = 0;
+    // Stops a live stream, too. Does nothing when there is no connection.
     virtual void Disconnect() = 0;
+    // Changes settings of a toolkit that lives already. Which ones it takes is told with the toolkit; it ignores others
+    // or throws an ImInvalidArgumentError, as it does for a value that it cannot use.
     virtual void UpdateConfigurationList(const ConfigurationList& settings) = 0;
     virtual void UpdateConfiguration(const std::string& name, const std::string& value) = 0;
 };
@@ -60,7 +66,8 @@ public:
     virtual void StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) = 0;
     virtual void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) = 0;
     virtual void StopLiveStream() = 0;
-    // Waits for the next data object, at most the time-out in milliseconds; a negative one has no limit.
+    // Waits for the next data object, at most the time-out in milliseconds; a negative one has no limit. A source that
+    // keeps a pace may take longer: it waits until the picture that it holds is due.
     virtual std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) = 0;
 };
 

@@ -1,7 +1,7 @@
 // What toolkits throw. Catch a kind (ImBreakError), all of them (ImToolkitError), or std::exception.
 //
-// The kind and GetErrorCode tell failures apart; texts are for people. An inner error is what caused this one; it
-// belongs to this one.
+// The kind and GetErrorCode tell failures apart; texts are for people. An inner error is what caused this one and
+// belongs to it; a clone belongs to whoever asked for it.
 #pragma once
 
 #include <cstdint>
@@ -30,15 +30,23 @@ public:
     virtual ImToolkitError* Clone() const = 0;
 };
 
-class ImBreakError : public ImToolkitError {};             // ended by a call of Break
-class ImConfigurationError : public ImToolkitError {};     // a configuration that cannot be used
-class ImInvalidOperationError : public ImToolkitError {};  // not possible in the present state or mode
-class ImNotConnectedError : public ImToolkitError {};      // connecting failed, no connection, cancelled
-class ImStreamError : public ImToolkitError {};            // reading, positioning, starting or writing failed
-class ImInvalidArgumentError : public ImToolkitError {};   // an argument of wrong type, bad value or missing value
-class ImNotSupportedError : public ImToolkitError {};      // a method, setting or codec that is not supported
-class ImAuthorizationError : public ImToolkitError {};     // credentials or permission
-class ImFileError : public ImToolkitError {};              // a file or directory that could not be opened or made
+// The kinds, and what GetErrorCode tells within one; a kind without a list has one code, 0.
+class ImBreakError : public ImToolkitError {};          // ended by a call of Break
+class ImConfigurationError : public ImToolkitError {};  // a configuration that cannot be used
+// Not possible: 0 in the present state, 1 in live mode, 2 in playback mode.
+class ImInvalidOperationError : public ImToolkitError {};
+// 0 connecting failed, 1 there is no connection, 2 connecting was cancelled.
+class ImNotConnectedError : public ImToolkitError {};
+// What failed: 0 reading, 1 positioning, 2 starting the live stream, 3 writing.
+class ImStreamError : public ImToolkitError {};
+// An argument or setting: 0 of the wrong type, 1 with a bad value, 2 without a value.
+class ImInvalidArgumentError : public ImToolkitError {};
+// Not supported: 0 an operation, 1 a setting, 2 a codec.
+class ImNotSupportedError : public ImToolkitError {};
+// 0 a method of logging in that is not supported, 1 wrong credentials, 3 exporting the data is not allowed.
+class ImAuthorizationError : public ImToolkitError {};
+// What could not be opened or made: 6 a file, or a toolkit inside this one, 17 a directory.
+class ImFileError : public ImToolkitError {};
 class ImToolkitIntegrityError : public ImToolkitError {};  // a broken internal precondition
 class ImSigningError : public ImToolkitError {};           // signatures that do not verify
 

@@ -15,7 +15,7 @@ public:
     virtual std::uint32_t Export(ImData*& result, std::string* text) = 0;
     // Ends a running export early, from another thread; keep says whether its output is completed or discarded.
     virtual void Stop(bool keep) = 0;
-    // The size that the output would have, in bytes.
+    // The size that the output would have, in bytes; reads all that an export would read.
     virtual std::uint32_t Estimate(std::uint64_t& size) = 0;
     // As Stop, discarding the output.
     virtual void Abort() = 0;
@@ -51,8 +51,10 @@ public:
 
 class ImDictionaryToolkit : public ImToolkit {
 public:
-    // Creates the toolkit that the text describes and registers it under the name.
+    // Creates the toolkit that the text describes and registers it under a name that is still free. It lives until it
+    // is removed, also without this dictionary.
     virtual void Add(const std::string& name, const std::string& description) = 0;
+    // Deletes the toolkit and answers whether it did. One that is in use stays: an ImInvalidOperationError.
     virtual bool Remove(const std::string& name) = 0;
 };
 
