@@ -179,9 +179,14 @@ void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFil
             const SmPart& wanted) noexcept {
     const SmSize from{source.width, source.height}, to{target.width, target.height};
     const SmPart part = Complete(wanted, to);
-    const bool isHalf = from.width == 2 * std::uint64_t{to.width} && from.height == 2 * std::uint64_t{to.height};
     const bool isWhole = part.whole.width == to.width && part.whole.height == to.height;
-    if (isHalf && isWhole && filter == SmFilter::Area && pixel == SmPixel::One) return ReduceChroma(source, target);
+    const auto isHalfOrAll = [](std::uint32_t all, std::uint32_t side) {
+        return all == side || all == 2 * std::uint64_t{side};
+    };
+    // Midway between two samples, linear is their mean as well.
+    if (isWhole && pixel == SmPixel::One && (filter == SmFilter::Area || filter == SmFilter::Linear) &&
+        isHalfOrAll(from.width, to.width) && isHalfOrAll(from.height, to.height))
+        return ReduceChroma(source, target);
     CmScratch scratch(scratchMemory);
     SmSides sides(from, to, part, filter, scratch);
     sides.columns.Prepare();
