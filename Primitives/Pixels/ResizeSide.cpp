@@ -12,7 +12,8 @@ CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t b
     : mFilter(from == to ? SmFilter::Nearest : filter), mFrom(from), mTo(to), mBegin(begin), mCount(count) {
     mStride = mFilter == SmFilter::Nearest ? 1 : mFilter == SmFilter::Linear ? 2 : 6;
     if (mFilter == SmFilter::Area) {
-        mStride = (from + to - 1) / to + 1;
+        // Areas that begin between two samples reach into one more.
+        mStride = from % to == 0 ? from / to : from / to + 2;
         // The more samples, the smaller their weights. The sum of a row still fits 31 bits.
         for (std::uint32_t rest = from / to; rest > 1 && mShift < 22; rest /= 2) ++mShift;
     }
