@@ -170,7 +170,8 @@ void SumColumnsOf(const SmColumnSums& given, const Byte* row, Byte* target, std:
 
 void SumColumns(const SmColumnSums& sums, const Byte* row, Byte* target, std::size_t bytes) {
     const bool isOneLoad = sums.taps <= sums.tapsAtOnce;
-    const auto sum = isOneLoad && sums.taps == 2   ? SumColumnsOf<2>
+    const auto sum = isOneLoad && sums.taps == 1   ? SumColumnsOf<1>
+                     : isOneLoad && sums.taps == 2 ? SumColumnsOf<2>
                      : isOneLoad && sums.taps == 3 ? SumColumnsOf<3>
                                                    : SumColumnsOf<0>;
     sum(sums, row, target, bytes);
