@@ -179,6 +179,8 @@ void Sizes(const SmMeasured& measure) {
     measure("4:2:0 to 2/3, area", resize(smaller, SmFilter::Area), "swscale, area",
             Swscale(from, format, smaller, format, SWS_AREA));
     measure("4:2:0 to half, area", resize(half, SmFilter::Area), "I420Scale, box", yuv(half, libyuv::kFilterBox));
+    measure("4:2:0 to half, linear", resize(half, SmFilter::Linear), "I420Scale, bilinear",
+            yuv(half, libyuv::kFilterBilinear));
     measure("4:2:0 to 2/3, Lanczos", resize(smaller, SmFilter::Lanczos), "swscale, Lanczos",
             Swscale(from, format, smaller, format, SWS_LANCZOS));
     measure("4:2:0 to 2/3, nearest", resize(smaller, SmFilter::Nearest), "I420Scale, none",
