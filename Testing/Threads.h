@@ -13,6 +13,16 @@
 
 namespace NmTesting {
 
+// Whether the thread of that id sleeps; false for 0.
+inline bool IsAsleep(pid_t thread) {
+    if (thread == 0) return false;
+    std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
+    std::string line;
+    std::getline(file, line);
+    const std::size_t name = line.rfind(") ");
+    return name != std::string::npos && line[name + 2] == 'S';
+}
+
 // A thread whose tests need to know that it sleeps in a wait, and not merely that it is about to.
 class CmWaitingThread {
 public:
@@ -26,21 +36,12 @@ public:
 
     // Returns once the thread sleeps, or has ended.
     void AwaitSleep() const {
-        while (!mDone && !Sleeps()) std::this_thread::yield();
+        while (!mDone && !IsAsleep(mId)) std::this_thread::yield();
     }
     bool IsDone() const { return mDone; }
     void Join() { mThread.join(); }
 
 private:
-    bool Sleeps() const {
-        if (mId == 0) return false;
-        std::ifstream file("/proc/self/task/" + std::to_string(mId) + "/stat");
-        std::string line;
-        std::getline(file, line);
-        const std::size_t name = line.rfind(") ");
-        return name != std::string::npos && line[name + 2] == 'S';
-    }
-
     std::atomic<pid_t> mId{0};
     std::atomic<bool> mDone{false};
     std::jthread mThread;

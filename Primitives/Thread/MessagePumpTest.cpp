@@ -1,7 +1,10 @@
 #include "Primitives/Thread/MessagePump.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <ctime>
 #include <latch>
 #include <list>
 #include <memory>
@@ -13,6 +16,14 @@ using namespace NmThread;
 using NmTesting::CmWaitingThread;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
+
+// Stands before the system's function, so that a test can set the wall clock of this program.
+static std::atomic<std::time_t> clockSetForward{0};
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+    const long result = syscall(SYS_clock_gettime, clock, time);
+    if (clock == CLOCK_REALTIME) time->tv_sec += clockSetForward;
+    return static_cast<int>(result);
+}
 
 namespace {
 
@@ -94,6 +105,19 @@ TEST(MessagePump, RunsNoDelayedCallEarly) {
         },
         due, 1);
     ran.wait();
+}
+
+TEST(MessagePump, FollowsAClockThatIsSetForward) {
+    std::latch ran(1);
+    CmMessagePump pump;
+    pump.CallThreadAt([&] { ran.count_down(); }, Now() + CmTimeSpan::FromDays(1), 1);
+    pid_t thread = 0;
+    pump.Start();
+    pump.CallThreadBlocking([&] { return thread = gettid(), nullptr; });
+    while (!NmTesting::IsAsleep(thread)) std::this_thread::yield();
+    clockSetForward = 2 * 24 * 3600;
+    ran.wait();
+    clockSetForward = 0;
 }
 
 TEST(MessagePump, WithdrawsCallsByTag) {

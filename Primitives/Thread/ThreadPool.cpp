@@ -27,6 +27,7 @@ void CmThreadPool::Start(std::size_t threads) {
 
 void CmThreadPool::Assign(ImThreadPoolTask* task, bool deleteWhenDone) {
     try {
+        if (task == nullptr) NM_THROW(NmError::CmIntegrityError, "No task to assign!", 3);
         CmConditionVariable::CmWakeUps next;
         const CmScopedMutexLock lock(mLock);
         mEntries.push_back({task, deleteWhenDone});

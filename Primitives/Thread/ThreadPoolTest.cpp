@@ -45,6 +45,8 @@ TEST(ThreadPool, RefusesToHaveNoThreads) {
     }
 }
 
+TEST(ThreadPool, RefusesATaskThatIsNone) { EXPECT_THROW(CmThreadPool().Assign(nullptr, true), CmThreadPoolError); }
+
 TEST(ThreadPool, StopFinishesOrDiscardsWhatIsQueued) {
     for (const bool discard : {false, true}) {
         SCOPED_TRACE(discard);
