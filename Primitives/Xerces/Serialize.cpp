@@ -10,6 +10,8 @@
 #include "Primitives/Xerces/DomImplementation.h"
 #include "Primitives/Xerces/XmlString.h"
 
+using xercesc::DOMNode;
+
 namespace NmXerces {
 namespace {
 
@@ -20,20 +22,36 @@ struct SmRelease {
     }
 };
 
+bool IsBlank(const DOMNode* text) {
+    const std::u16string_view value = text->getNodeValue();
+    return value.find_first_not_of(u" \t\r\n") == value.npos;
+}
+
+// Where a text stands beside other nodes, indentation would become part of it.
+bool CanBeIndented(const DOMNode* parent) {
+    bool hasText = false, hasOther = false;
+    for (const DOMNode* node = parent->getFirstChild(); node != nullptr; node = node->getNextSibling()) {
+        const DOMNode::NodeType type = node->getNodeType();
+        const bool isText = type == DOMNode::TEXT_NODE || type == DOMNode::CDATA_SECTION_NODE;
+        (isText ? hasText : hasOther) |= !isText || !IsBlank(node);
+        if (type == DOMNode::ELEMENT_NODE && !CanBeIndented(node)) return false;
+    }
+    return !hasText || !hasOther;
+}
+
 // Leaves out the white space between nodes: the old indentation would stay beside the new, and the file would grow with
 // each time that it is loaded and saved.
 class CmWithoutIndentation : public xercesc::DOMLSSerializerFilter {
     ShowType getWhatToShow() const override { return xercesc::DOMNodeFilter::SHOW_TEXT; }
-    FilterAction acceptNode(const xercesc::DOMNode* text) const override {
+    FilterAction acceptNode(const DOMNode* text) const override {
         const bool isAlone = text->getPreviousSibling() == nullptr && text->getNextSibling() == nullptr;
-        const std::u16string_view value = text->getNodeValue();
-        return isAlone || value.find_first_not_of(u" \t\r\n") != value.npos ? FILTER_ACCEPT : FILTER_REJECT;
+        return isAlone || !IsBlank(text) ? FILTER_ACCEPT : FILTER_REJECT;
     }
 };
 
-// With the form of a file it is indented and begins with a byte-order mark.
-std::string Serialize(const xercesc::DOMNode* node, const std::string& encoding, bool asFile,
-                      const std::string& location, std::uint32_t errorCode) {
+// With the form of a file it begins with a byte-order mark, and is indented where no text changes by that.
+std::string Serialize(const DOMNode* node, const std::string& encoding, bool asFile, const std::string& location,
+                      std::uint32_t errorCode) {
     auto& implementation = GetDomImplementation();
     const std::unique_ptr<xercesc::DOMLSOutput, SmRelease> output(implementation.createLSOutput());
     const std::unique_ptr<xercesc::DOMLSSerializer, SmRelease> serializer(implementation.createLSSerializer());
@@ -41,9 +59,9 @@ std::string Serialize(const xercesc::DOMNode* node, const std::string& encoding,
     xercesc::MemBufFormatTarget bytes;
     output->setEncoding(CmXmlString(encoding).GetXmlCh());
     output->setByteStream(&bytes);
-    if (asFile) {
+    if (asFile) serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTBOM, true);
+    if (asFile && CanBeIndented(node)) {
         serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTFormatPrettyPrint, true);
-        serializer->getDomConfig()->setParameter(xercesc::XMLUni::fgDOMWRTBOM, true);
         serializer->setFilter(&withoutIndentation);
     }
     try {

@@ -130,7 +130,8 @@ public:
     // The document as XML with its declaration. "UTF-16" has the low byte first and no byte-order mark.
     std::string ToString(const std::string& encoding) const;
     void ToString(std::string& text, const std::string& encoding) const { text = ToString(encoding); }
-    // Indented and with a byte-order mark. An existing file keeps its content until the new one is complete.
+    // With a byte-order mark, and indented unless a text stands beside other nodes. An existing file keeps its content
+    // until the new one is complete.
     void Save(const NmFile::CmFile& file, const std::string& encoding) const;
 
     xercesc::DOMDocument* GetDomDocument() const { return mDocument.get(); }

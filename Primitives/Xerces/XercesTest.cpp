@@ -281,6 +281,11 @@ TEST(XmlFile, IsLoadedAsSaved) {
     const std::string saved = NmTesting::ReadText(path);
     CmXmlWrapper::Load(path)->Save(path, "UTF-8");
     EXPECT_EQ(NmTesting::ReadText(path), saved);
+    for (const char* mixed : {"<a>text<b/></a>", "<a>text<!--b--></a>"}) {
+        CmXmlWrapper::LoadXml(mixed)->Save(path, "UTF-8");
+        EXPECT_EQ(CmXmlWrapper::Load(path)->GetDocumentElement()->ToString("UTF-8"), mixed);
+    }
+    document->Save(path, "UTF-8");
 
     // A document that cannot be written leaves the file alone, and a full disk is an error.
     document->GetDocumentElement()->AddChild("bad")->SetValue("\x01");
