@@ -160,20 +160,19 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     return key;
 }
 
-void CmPlaybackCache::Reposition() {
+bool CmPlaybackCache::Reposition(SmDirection direction) {
     std::int64_t position;
-    MoveToMode mode;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        if (mPositioned || mPosition == 0) return;
+        if (mPositioned || mPosition == 0) return false;
         position = mPosition;
-        mode = mStoredMode;
     }
-    // The position is where the record begins, so "before" and "after" would name its neighbours.
-    if (mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeAfter) mode = MoveToMode::TimeOrBefore;
-    if (mPlayback->MoveTo(position, mode) != StatusSuccess) return;
-    const CmScopedCriticalSectionLock lock(mLock);
-    mPositioned = mPosition == position;
+    // Both modes name the current record. When that is gone, the one behind it is where the way goes on from, and
+    // without such a one the record ahead is the next already.
+    const bool isForward = direction == SmDirection::Forward;
+    const MoveToMode behind = isForward ? MoveToMode::TimeOrBefore : MoveToMode::TimeOrAfter;
+    const MoveToMode ahead = isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore;
+    return mPlayback->MoveTo(position, behind) == StatusNone && mPlayback->MoveTo(position, ahead) == StatusSuccess;
 }
 
 std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
@@ -187,21 +186,22 @@ std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
 std::uint32_t CmPlaybackCache::MoveFirst() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveFirst); }
 std::uint32_t CmPlaybackCache::MoveLast() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveLast); }
 
-std::uint32_t CmPlaybackCache::MoveSequence(SourceMove move) {
+std::uint32_t CmPlaybackCache::MoveSequence(SmDirection direction, SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
     const CmScopedCriticalSectionLock lock(mSourceLock);
-    Reposition();
+    Reposition(direction);
     return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
 }
 
-std::uint32_t CmPlaybackCache::MoveNextSequence() { return MoveSequence(&ImPlaybackSourceToolkit::MoveNextSequence); }
+std::uint32_t CmPlaybackCache::MoveNextSequence() {
+    return MoveSequence(SmDirection::Forward, &ImPlaybackSourceToolkit::MoveNextSequence);
+}
 std::uint32_t CmPlaybackCache::MovePreviousSequence() {
-    return MoveSequence(&ImPlaybackSourceToolkit::MovePreviousSequence);
+    return MoveSequence(SmDirection::Backward, &ImPlaybackSourceToolkit::MovePreviousSequence);
 }
 
 void CmPlaybackCache::SetCachedPosition(std::int64_t key) {
     mPositioned = false;
-    mStoredMode = MoveToMode::Time;
     mPosition = key;
     mWake.Set();
 }
@@ -225,8 +225,8 @@ std::uint32_t CmPlaybackCache::Step(SmDirection direction, SourceMove move) {
     if (StepInCache(direction)) return StatusSuccess;
     const CmScopedCriticalSectionLock lock(mSourceLock);
     if (StepInCache(direction)) return StatusSuccess;  // fetched while we waited
-    Reposition();
-    return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
+    const bool isThere = Reposition(direction);
+    return MoveSource(SmFetchFor::User, [&] { return isThere ? StatusSuccess : (mPlayback->*move)(); });
 }
 
 std::uint32_t CmPlaybackCache::MoveNext() { return Step(SmDirection::Forward, &ImPlaybackSourceToolkit::MoveNext); }
@@ -255,12 +255,7 @@ std::uint32_t CmPlaybackCache::MoveTo(std::int64_t time, MoveToMode mode) {
         const CmScopedCriticalSectionLock cacheLock(mLock);
         target = AdjustMoveTarget(mEntries, time, mode);
     }
-    status = MoveSource(SmFetchFor::User, [&] { return mPlayback->MoveTo(target.time, target.mode); });
-    if (status == StatusSuccess) {
-        const CmScopedCriticalSectionLock cacheLock(mLock);
-        mStoredMode = target.mode;
-    }
-    return status;
+    return MoveSource(SmFetchFor::User, [&] { return mPlayback->MoveTo(target.time, target.mode); });
 }
 
 std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
@@ -279,7 +274,6 @@ void CmPlaybackCache::ClearEntries() {
     ++mGeneration;
     mPositioned = false;
     mPosition = 0;
-    mStoredMode = MoveToMode::Time;
     mEntries.clear();
     mFrameInterval = 0;
 }

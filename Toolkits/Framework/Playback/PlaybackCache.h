@@ -72,10 +72,11 @@ private:
     std::uint32_t MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
                              std::int64_t* storedKey = nullptr) NM_REQUIRES(mSourceLock);
     std::int64_t FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) NM_REQUIRES(mSourceLock);
-    // Puts the source's cursor back on the current record, from which the cache may have moved on.
-    void Reposition() NM_REQUIRES(mSourceLock);
+    // Puts the source's cursor back on the current record, from which the cache may have moved on, to go from there in
+    // the direction. True when that record is gone and the cursor stands on the next one already.
+    bool Reposition(SmDirection direction) NM_REQUIRES(mSourceLock);
     std::uint32_t MoveToEnd(SourceMove move);
-    std::uint32_t MoveSequence(SourceMove move);
+    std::uint32_t MoveSequence(SmDirection direction, SourceMove move);
     std::uint32_t Step(SmDirection direction, SourceMove move);
     bool StepInCache(SmDirection direction);
     bool MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status);
@@ -103,7 +104,6 @@ private:
     mutable NmThread::CmCriticalSection mLock{"CmPlaybackCache"};
     CmPlaybackCacheEntries mEntries NM_GUARDED_BY(mLock);
     std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the key of the current record, 0 for none
-    MoveToMode mStoredMode NM_GUARDED_BY(mLock) = MoveToMode::Time;
     double mRate NM_GUARDED_BY(mLock) = 0;
     std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
     std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;

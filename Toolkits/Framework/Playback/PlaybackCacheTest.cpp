@@ -73,7 +73,7 @@ TEST(PlaybackCache, FetchesAheadUntilItHoldsEnough) {
 TEST(PlaybackCache, TheUsersNextStepIsFromTheUsersRecord) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
-    cache.MoveTo(1050, MoveToMode::TimeBefore);  // a mode that must not be used to come back
+    cache.MoveTo(1050, MoveToMode::TimeBefore);  // a mode that would not lead back here
     EXPECT_EQ(Current(cache), 1000);
     cache.SetPlaybackRate(1.0);
     AwaitMoves(source, 10);
@@ -139,6 +139,20 @@ TEST(PlaybackCache, ARecordThatIsGoneIsNotAskedForWithoutEnd) {
     EXPECT_LT(source.moves, 5);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
     EXPECT_EQ(Current(cache), 300);
+}
+
+TEST(PlaybackCache, GoesOnFromARecordThatIsGone) {
+    for (const bool isForward : {true, false}) {
+        CmRecordedSource source(Singles(3));
+        CmPlaybackCache cache(&source);
+        cache.MoveTo(200, MoveToMode::Time);
+        isForward ? cache.MovePrevious() : cache.MoveNext();
+        isForward ? cache.MoveNext() : cache.MovePrevious();  // from the cache: the source stands elsewhere
+        EXPECT_EQ(Current(cache), 200);
+        source.records = {{isForward ? 300 : 100}};
+        EXPECT_EQ(isForward ? cache.MoveNext() : cache.MovePrevious(), StatusSuccess);
+        EXPECT_EQ(Current(cache), isForward ? 300 : 100);
+    }
 }
 
 TEST(PlaybackCache, PassesRecordsOfOneTime) {
