@@ -131,14 +131,17 @@ CmImage& CmBaseOverlayTransformation::CreateScaledOverlay(CmImage& result, const
     const SmSize whole = GetActualOverlaySize(target, turned, SmClip::No);
     CmImageResize resize(whole.width, whole.height, false, true);
     if (quality != SmQuality::Standard) resize.AddFlags(quality == SmQuality::Fast ? FastScaling : HighQualityScaling);
-    const SmSize kept = GetActualOverlaySize(target, turned, SmClip::ToTarget);
-    const SmAnchors anchors = GetAnchors(mPlacement.flags, turned.GetAttributes().orientation);
-    resize.ExecutePart(turned,
-                       {GetOffset(whole.width, kept.width, anchors.across),
-                        GetOffset(whole.height, kept.height, anchors.down), kept.width, kept.height},
-                       result);
+    const SmSize room = GetActualOverlaySize(target, turned, SmClip::ToTarget);
+    resize.ExecutePart(turned, GetKeptPart(whole, room, turned.GetAttributes().orientation), result);
     result.GetAttributes().pixelAspectRatio = target.GetAttributes().pixelAspectRatio;
     return result;
+}
+
+CmBaseOverlayTransformation::SmRectangle CmBaseOverlayTransformation::GetKeptPart(
+    const SmSize& whole, const SmSize& room, const SmImageOrientation& orientation) const {
+    const SmAnchors anchors = GetAnchors(mPlacement.flags, orientation);
+    return {GetOffset(whole.width, room.width, anchors.across), GetOffset(whole.height, room.height, anchors.down),
+            std::min(whole.width, room.width), std::min(whole.height, room.height)};
 }
 
 CmBaseOverlayTransformation::SmRectangle CmBaseOverlayTransformation::GetOverlayRectangle(

@@ -69,6 +69,9 @@ public:
     SmRectangle GetOverlayRectangle(const SmSize& target, const CmImage& prepared) const;
 
 protected:
+    // What stays of a picture that is larger than the room for it: the part at the edges that it keeps to. Both sizes
+    // are those of pictures stored in that orientation.
+    SmRectangle GetKeptPart(const SmSize& whole, const SmSize& room, const SmImageOrientation& orientation) const;
     static bool HasSameFormat(const CmImage& a, const CmImage& b) {
         return a.GetColorFormat() == b.GetColorFormat() &&
                a.GetAttributes().subColorFormat == b.GetAttributes().subColorFormat;

@@ -1,6 +1,7 @@
 #include "MediaProcessing/Image/TextOverlay.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "MediaProcessing/Image/ColorKeyOverlay.h"
 #include "MediaProcessing/Image/RoundToSize.h"
@@ -12,14 +13,22 @@ namespace {
 constexpr std::uint64_t UsualFontHeight = 16, SmallestScaledFontHeight = 12;
 
 // Of the upright picture, in pixels of the text.
-std::uint64_t GetWrapWidth(const CmImage& target, std::uint32_t flags) {
+CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uint32_t flags) {
     const CmStandardImageAttributes& attributes = target.GetAttributes();
-    const bool isOnItsSide = attributes.orientation.IsOnItsSide();
-    const std::uint64_t width = isOnItsSide ? target.GetHeight() : target.GetWidth();
-    const double aspectRatio = isOnItsSide ? 1 / attributes.pixelAspectRatio : attributes.pixelAspectRatio;
-    // On narrow pixels the text is drawn wider.
-    const bool isStretched = !(flags & IgnorePixelAspectRatio) && aspectRatio > 0 && aspectRatio < 1;
-    return isStretched ? std::max<std::uint64_t>(RoundToSize(static_cast<double>(width) * aspectRatio), 1) : width;
+    CmBaseOverlayTransformation::SmSize size{target.GetWidth(), target.GetHeight()};
+    double aspectRatio = attributes.pixelAspectRatio;
+    if (attributes.orientation.IsOnItsSide()) {
+        std::swap(size.width, size.height);
+        aspectRatio = 1 / aspectRatio;
+    }
+    if (flags & IgnorePixelAspectRatio) return size;
+    // On narrow pixels the text is drawn wider, on wide ones higher.
+    const auto reduce = [](std::uint64_t& side, double share) {
+        if (share > 0 && share < 1) side = std::max<std::uint64_t>(RoundToSize(static_cast<double>(side) * share), 1);
+    };
+    reduce(size.width, aspectRatio);
+    reduce(size.height, 1 / aspectRatio);
+    return size;
 }
 
 }  // namespace
@@ -33,13 +42,13 @@ void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::strin
         const auto reference = static_cast<double>(isOnItsSide ? target.GetWidth() : target.GetHeight());
         fontHeight = std::max(RoundToSize(reference * placement.scalingFactor), SmallestScaledFontHeight);
     }
-    const std::uint64_t wrapWidth = GetWrapWidth(target, placement.flags);
-    if (fontHeight != mFontHeight || wrapWidth != mWrapWidth) {
+    const SmSize frameSize = GetFrameSize(target, placement.flags);
+    if (fontHeight != mFontHeight || frameSize != mFrameSize) {
         overlay.reset();
         mCanvasSize = {0, 0};
         mFontHeight = fontHeight;
         mFontSize = 0;
-        mWrapWidth = wrapWidth;
+        mFrameSize = frameSize;
     }
     if (overlay != nullptr) return;
     // The size of the font has been scaled already.

@@ -77,6 +77,19 @@ TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
     EXPECT_NEAR(whiteOf(turned, 0), white, tolerance);
 }
 
+TEST(TextOverlay, ShowsTheEndOfALongTextThatItKeepsTo) {
+    const CmImage image = MakeBlank(100, 40);
+    const std::string lines(5000, '\n');  // higher than any image
+    for (const bool atTop : {true, false}) {
+        CmTextOverlay overlay("First" + lines, SmOverlayPlacement(atTop ? AlignTop : AlignBottom), "");
+        EXPECT_EQ(CountWhite(Draw(overlay, image)) > 0, atTop);
+        overlay.SetText(lines + "Last");
+        EXPECT_EQ(CountWhite(Draw(overlay, image)) > 0, !atTop);
+        overlay.SetText("Short");
+        EXPECT_GT(CountWhite(Draw(overlay, image)), 0);
+    }
+}
+
 TEST(TextOverlay, IsPaintedAnewWhenTextOrFrameChange) {
     const std::string text = "A line that fills the frame";
     for (const std::uint32_t flags : {LeftTop, LeftTop | ScaleWithImage}) {

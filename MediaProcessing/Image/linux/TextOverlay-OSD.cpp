@@ -4,8 +4,10 @@
 #include <pango/pangoft2.h>
 
 #include <algorithm>
+#include <climits>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -110,8 +112,15 @@ struct SmExtents {
     PangoRectangle ink, logical;
 };
 
+// As much of a text as Pango can lay out. It counts 1/1024 pixels in an int, which the lines have to fit, one below the
+// other or as one line that is yet to be wrapped. And its time may grow with the square of the length.
+std::string_view GetBeginning(std::string_view text, std::uint32_t lineHeight) {
+    constexpr std::uint32_t longestPixels = INT_MAX / PANGO_SCALE / 2;
+    return text.substr(0, std::clamp(longestPixels / lineHeight, 1u, CmTextOverlay::LongestText));
+}
+
 // Wraps the text and tells where it lies.
-SmExtents LayOut(PangoLayout* layout, const std::string& text, std::uint32_t wrapWidth) {
+SmExtents LayOut(PangoLayout* layout, std::string_view text, std::uint64_t wrapWidth) {
     const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
     pango_layout_set_text(layout, valid.get(), -1);
     pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
@@ -126,8 +135,8 @@ SmExtents LayOut(PangoLayout* layout, const std::string& text, std::uint32_t wra
     return extents;
 }
 
-// White where the letters are, black where only their shadow is, the background elsewhere. What they cover has an empty
-// row above and an empty column to the left.
+// White where the letters are, black where only their shadow is, the background elsewhere. What they cover begins one
+// row above the canvas and one column to its left: shadows from there fall on it.
 void PaintLetters(const NmPixels::SmSource& covered, std::uint8_t background, const SmCanvas& canvas) {
     const std::uint32_t width = canvas.width, height = canvas.height, rowBytes = width * canvas.pixelStride;
     NmPixels::Fill({canvas.data, canvas.step, rowBytes, height}, background);
@@ -149,14 +158,16 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     if (mFontSize == 0) mFontSize = FindFontSize(fonts.Get(), font.get(), mFontHeight);
     SetSize(font.get(), mFontSize);
     pango_layout_set_font_description(lines.get(), font.get());
-    const auto [ink, logical] = LayOut(lines.get(), text, mWrapWidth);
+    const auto [ink, logical] = LayOut(lines.get(), GetBeginning(text, mFontHeight), mFrameSize.width);
 
     // Some glyphs reach out of their line. One pixel more takes the shadow.
     const int left = std::min(ink.x, logical.x), top = std::min(ink.y, logical.y);
     const int right = std::max(ink.x + ink.width, logical.x + logical.width);
     const int bottom = std::max(ink.y + ink.height, logical.y + logical.height);
-    const SmSize needed{static_cast<std::uint64_t>(right - left + 1), static_cast<std::uint64_t>(bottom - top + 1)};
-    if (needed.width > mCanvasSize.width || needed.height > mCanvasSize.height) mCanvasSize = needed;
+    const SmRectangle shown =
+        GetKeptPart({static_cast<std::uint64_t>(right - left + 1), static_cast<std::uint64_t>(bottom - top + 1)},
+                    mFrameSize, SmImageOrientation());
+    if (shown.width > mCanvasSize.width || shown.height > mCanvasSize.height) mCanvasSize = {shown.width, shown.height};
 
     auto bitmap = std::make_unique<CmWindowsGDIAllocator>();
     bitmap->Allocate(mCanvasSize.width, mCanvasSize.height, CmWindowsGDIAllocator::GetRecommendedColorFormat());
@@ -164,13 +175,14 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     const std::uint32_t step = canvas.width + 1, rows = canvas.height + 1;
     std::vector<std::uint8_t> covered(std::size_t{step} * rows);
     FT_Bitmap letters{};
-    letters.rows = canvas.height;
-    letters.width = canvas.width;
+    letters.rows = rows;
+    letters.width = step;
     letters.pitch = static_cast<int>(step);
-    letters.buffer = covered.data() + step + 1;
+    letters.buffer = covered.data();
     letters.num_grays = 256;
     letters.pixel_mode = FT_PIXEL_MODE_GRAY;
-    pango_ft2_render_layout(&letters, lines.get(), -left, -top);
+    pango_ft2_render_layout(&letters, lines.get(), 1 - left - static_cast<int>(shown.x),
+                            1 - top - static_cast<int>(shown.y));
     // Not every font has letters without grey edges.
     const NmPixels::SmTarget all{covered.data(), static_cast<std::ptrdiff_t>(step), step, rows};
     NmPixels::Compare(all, NmPixels::SmPixel::One, {128}, NmPixels::SmComparison::GreaterOrEqual, all);
