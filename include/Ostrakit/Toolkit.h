@@ -54,7 +54,8 @@ public:
     virtual void UpdateConfiguration(const std::string& name, const std::string& value) = 0;
 };
 
-// Which of a camera's live streams is wanted; an empty pointer leaves it to the source.
+// Which of a camera's live streams is wanted. Hosts pass an empty pointer and leave it to the source; the toolkits that
+// wrap a source make selections of their own.
 class ImLiveStreamSelection {
 public:
     virtual ~ImLiveStreamSelection() = default;
