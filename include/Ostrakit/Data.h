@@ -46,7 +46,7 @@ public:
     virtual std::vector<ImMediaData*> GetMediaDataVector() const = 0;
 };
 
-// A decoded picture.
+// A decoded picture. It has no byte form; its pixels are reached plane by plane.
 class ImImage : public ImMediaData {
 public:
     // 0 gray, 1 RGB24, 2 BGR24, 3 RGB32, 4 BGR32, 5 to 7 planar YCbCr 4:2:0, 4:2:2 and 4:4:4, 8 RGBA, 9 BGRA, 10 NV12
@@ -60,6 +60,7 @@ public:
     // Packed formats have one plane, NV12 two, planar YCbCr three.
     virtual std::uint64_t GetPlaneWidth(std::uint64_t plane) const = 0;
     virtual std::uint64_t GetPlaneHeight(std::uint64_t plane) const = 0;
+    // Bytes from one row to the next.
     virtual std::uint64_t GetPlaneRowStride(std::uint64_t plane) const = 0;
     virtual const std::uint8_t* GetPlaneData(std::uint64_t plane) const = 0;
 };

@@ -5,7 +5,7 @@
 //
 //     <toolkit type="source"><provider>imagefolder</provider><config>...</config></toolkit>
 //
-// Type and provider choose the toolkit. What its config holds is told in the README of its folder.
+// Type and provider choose the toolkit. What its config holds is told in the README of its folder (Toolkits).
 //
 // Everything here is header-only; link libOstrakit.so, or load it, with libstdc++ as a shared library, exceptions and
 // run-time types on. Threads: any, several at once too; Toolkit.h tells what holds for one toolkit.

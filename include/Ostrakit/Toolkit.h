@@ -40,7 +40,7 @@ using ConfigurationList = std::list<std::pair<std::string, std::string>>;
 
 class ImSourceToolkit : public ImToolkit {
 public:
-    // Asks for properties by name (PropertyKeys.h); those that the data will carry are put into the second set, which
+    // Asks for properties by name (PropertyKeys.h); those that the data will carry are added to the second set, which
     // comes empty. Others may travel unasked. The time-out is in milliseconds; a value with the top bit set has no
     // limit. A second call keeps the connection.
     virtual void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,

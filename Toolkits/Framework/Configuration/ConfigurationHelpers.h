@@ -1,4 +1,4 @@
-// Pieces of configuration that several toolkits read.
+// Pieces of configuration that several toolkits read: doc/shared-settings.md.
 //
 // Threads: any; nothing keeps state. Failures: toolkit errors that name the argument; CmXmlError passes where said.
 #pragma once

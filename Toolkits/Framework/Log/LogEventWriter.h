@@ -1,4 +1,5 @@
-// Reports what happens inside a toolkit to the log sinks of its configuration, as "log_entry" documents.
+// Reports what happens inside a toolkit to the log sinks of its configuration, as "log_entry" documents:
+// doc/log-entries.md.
 //
 // A sink is another toolkit. One that cannot be made fails the reading; one that does not connect or does not take an
 // event is passed over. Threads: one at a time.
