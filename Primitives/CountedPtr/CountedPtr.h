@@ -32,7 +32,10 @@ class CmAtomicReferenceCount {
 public:
     void InitCount() { mCount.store(1, std::memory_order_relaxed); }
     void IncrementCount() { mCount.fetch_add(1, std::memory_order_seq_cst); }
-    [[nodiscard]] bool DecrementCount() { return mCount.fetch_sub(1, std::memory_order_seq_cst) == 1; }
+    // Only an owner can make others, so a count of 1 stays 1 and needs no locked instruction.
+    [[nodiscard]] bool DecrementCount() {
+        return mCount.load(std::memory_order_acquire) == 1 || mCount.fetch_sub(1, std::memory_order_seq_cst) == 1;
+    }
 
 private:
     std::atomic<std::uint32_t> mCount{0};

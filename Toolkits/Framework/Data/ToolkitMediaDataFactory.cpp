@@ -106,9 +106,10 @@ std::optional<SmStreamPacket> Describe(CmSharedPacket packet) {
     return Describe(std::move(packet), view);
 }
 
-std::unique_ptr<CmMediaData_NEW> MakeItem(const SmStreamPacket& stream, CmSharedPropertySet properties) {
-    return std::make_unique<CmMediaData_NEW>(stream.packet, stream.view.data, stream.view.length, stream.body,
-                                             stream.bodySize, std::move(properties), stream.time, stream.time);
+std::unique_ptr<CmMediaData_NEW> MakeItem(SmStreamPacket&& stream, CmSharedPropertySet properties) {
+    return std::make_unique<CmMediaData_NEW>(std::move(stream.packet), stream.view.data, stream.view.length,
+                                             stream.body, stream.bodySize, std::move(properties), stream.time,
+                                             stream.time);
 }
 
 std::unique_ptr<ImData> MakeEmptyVector(const CmMediaDataFactory::SubProperties& subProperties,
@@ -134,13 +135,13 @@ bool SplitIfBlock(const CmGenericByteData& packet, const SmPacketView& view, con
 }
 
 // An item from a packet that owns its bytes.
-std::unique_ptr<ImData> CreateItem(const CmSharedPacket& packet, const CmTimeStamp& time,
+std::unique_ptr<ImData> CreateItem(CmSharedPacket packet, const CmTimeStamp& time,
                                    CmMediaDataFactory::Properties properties) {
     const SmPacketView view(*packet);
     std::vector<CmSharedPacket> split;
     if (view.data == nullptr || !SplitIfBlock(*packet, view, time, true, split)) return nullptr;
-    const auto stream = split.empty() ? Describe(packet, view) : Describe(OwnCopy(split.front()));
-    return stream ? MakeItem(*stream, CmSharedPropertySet(properties.release())) : nullptr;
+    auto stream = split.empty() ? Describe(std::move(packet), view) : Describe(OwnCopy(split.front()));
+    return stream ? MakeItem(std::move(*stream), CmSharedPropertySet(properties.release())) : nullptr;
 }
 
 }  // namespace
@@ -149,16 +150,16 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(const std::uin
                                                                   const CmTimeStamp& time, Properties properties) {
     if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
-    const CmSharedPacket packet = Copy(bytes, size);
-    return packet ? CreateItem(packet, time, std::move(properties)) : nullptr;
+    CmSharedPacket packet = Copy(bytes, size);
+    return packet ? CreateItem(std::move(packet), time, std::move(properties)) : nullptr;
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, std::uint64_t size,
                                                                   const CmTimeStamp& time, Properties properties) {
     if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
-    const CmSharedPacket packet = TakeOver(std::move(bytes), size);
-    return packet ? CreateItem(packet, time, std::move(properties)) : nullptr;
+    CmSharedPacket packet = TakeOver(std::move(bytes), size);
+    return packet ? CreateItem(std::move(packet), time, std::move(properties)) : nullptr;
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSharedByteBuffer& buffer,
@@ -237,7 +238,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
     for (std::size_t index = 0; index < packets.size(); ++index) {
         if (!packets[index]) ThrowInvalidPointers();
         if (packets[index]->IsEmpty()) return nullptr;
-        const auto stream = Describe(OwnCopy(packets[index]));
+        auto stream = Describe(OwnCopy(packets[index]));
         if (!stream) return nullptr;
         if (stream->kind == SmKind::Video && stream->isKeyFrame != (index == 0))
             NM_THROW(NmError::CmIntegrityError, "Invalid index and byte data relationship", BadInput);
@@ -251,7 +252,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
         kind = stream->kind;
         end = stream->time;
         lastItemProperties = itemProperties;
-        items.push_back(CmSharedMediaElement(MakeItem(*stream, std::move(itemProperties)).release()));
+        items.push_back(CmSharedMediaElement(MakeItem(std::move(*stream), std::move(itemProperties)).release()));
     }
     if (items.empty()) return nullptr;
     if (splitBlock && !mOriginalDataPropertyName.empty() && !splitBlock->IsPlainJPEG())

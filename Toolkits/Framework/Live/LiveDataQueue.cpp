@@ -50,12 +50,12 @@ CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMed
     return isKeyFrame ? SmKind::VideoKeyFrame : SmKind::Video;
 }
 
-void CmLiveDataQueue::Push(const CmSharedData& data) {
+void CmLiveDataQueue::Push(CmSharedData data) {
     bool hasMediaBytes = false;
     const SmKind kind = KindOf(*data, hasMediaBytes);
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mMediaSeen = mMediaSeen || hasMediaBytes;
-    mEntries.push_back({kind, data});
+    mEntries.push_back({kind, std::move(data)});
     Trim();
     if (mWaiting > 0) mDataArrived.Set();
 }

@@ -24,7 +24,7 @@ public:
 
     explicit CmLiveDataQueue(std::uint64_t limit) : mLimit(limit) {}
 
-    void Push(const CmSharedData& data);
+    void Push(CmSharedData data);
     // False when the time has passed or a break came; a break that comes while nobody waits ends the next wait.
     [[nodiscard]] bool WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout);
     void Break();
