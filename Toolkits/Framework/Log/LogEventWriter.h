@@ -31,6 +31,7 @@ public:
 
     // Every "log_sink" child of the element. Throws CmConfigurationError<0> for one without a toolkit.
     void ReadLogSinks(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
+    // The variables become elements, so their names must be names in XML.
     void WriteLogEvent(const std::string& messageId, const std::string& messageText, const std::string& category,
                        const Fields& variables);
 
