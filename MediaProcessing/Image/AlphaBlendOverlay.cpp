@@ -122,22 +122,21 @@ void CmAlphaBlendOverlay::BlendPlanes(CmImage& image) {
 void CmAlphaBlendOverlay::UpdatePlanes(const SmRectangle& place, const CmImage& frame) {
     if (mPlanes.IsValid() && HasSameFormat(mPlanes, frame) && place == mPlace) return;
     const SmColorFormat format = frame.GetColorFormat();
-    const bool isGray = format == SmColorFormat::Gray;
     CmImage planes, alpha;
     planes.Allocate(place.width, place.height, mScaledOverlay.GetColorFormat());
     const CmWriteablePlane& pixels = planes.Allocator().GetWriteablePlane(0);
     CmImageBufferHelpers::CopyPlaneAndFill(mScaledOverlay.Allocator().GetPlane(0), 0, place.x, place.y, pixels);
 
-    alpha.Allocate(place.width, place.height, isGray ? SmColorFormat::Gray : SmColorFormat::YCbCr444_Planar);
-    alpha.GetAttributes().subColorFormat = SmSubColorFormat::FullRange;
-    for (std::uint64_t i = 0; i < alpha.Allocator().GetPlaneCount(); ++i) {
-        const CmWriteablePlane& plane = alpha.Allocator().GetWriteablePlane(i);
-        for (std::uint64_t y = 0; y < plane.height; ++y)
-            for (std::uint64_t x = 0; x < plane.width; ++x)
-                *plane.GetPixelAddress(x, y) = pixels.GetPixelAddress(x, y)[3];
+    alpha.Allocate(place.width, place.height, format);
+    const NmPixels::SmTarget samples = ToPixelRows(alpha.Allocator().GetWriteablePlane(0), SmPixel::One);
+    for (std::uint32_t y = 0; y < samples.height; ++y) {
+        const std::uint8_t* const from = pixels.GetPixelAddress(0, y);
+        std::uint8_t* const to = samples.Row(y);
+        for (std::size_t x = 0; x < samples.width; ++x) to[x] = from[4 * x + 3];
     }
     // A chroma sample has the mean of the colours and of the alpha that it covers.
-    CmImageColorFormatConvert(format, 0).Execute(alpha);
+    for (std::uint64_t i = 1; i < alpha.Allocator().GetPlaneCount(); ++i)
+        NmPixels::ReduceChroma(samples, ToPixelRows(alpha.Allocator().GetWriteablePlane(i), SmPixel::One));
     CmImageColorFormatConvert(format, frame.GetAttributes().subColorFormat, 0).Execute(planes);
     mPlanes = planes;
     mAlpha = alpha;

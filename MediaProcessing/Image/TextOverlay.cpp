@@ -5,6 +5,7 @@
 
 #include "MediaProcessing/Image/ColorKeyOverlay.h"
 #include "MediaProcessing/Image/RoundToSize.h"
+#include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
 
@@ -35,6 +36,7 @@ CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uin
 
 void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::string& text, const std::string& fontFace,
                                          std::unique_ptr<ImImageOverlayTransformation>& overlay) {
+    if (!target.IsValid()) NM_THROW(NmError::CmIntegrityError, "No valid image data", 1);
     SmOverlayPlacement placement = GetPlacement();
     std::uint64_t fontHeight = UsualFontHeight;
     if (placement.flags & ScaleWithImage) {
