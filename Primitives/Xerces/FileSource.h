@@ -8,6 +8,7 @@
 #include <exception>
 
 #include "Primitives/File/File.h"
+#include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/XmlString.h"
 
 namespace NmXerces {
@@ -35,12 +36,13 @@ public:
 private:
     class CmStream : public xercesc::BinInputStream {
     public:
-        explicit CmStream(const CmFileSource& source) : mSource(source) {}
+        explicit CmStream(const CmFileSource& source) : mSource(source), mLimit(ToUtf8(source.getSystemId()), 2) {}
         XMLFilePos curPos() const override { return mPosition; }
         XMLSize_t readBytes(XMLByte* bytes, XMLSize_t count) override {
             try {
                 const std::size_t length = mSource.mStream->Read(bytes, count);
                 mPosition += length;
+                mLimit.Read(reinterpret_cast<const char*>(bytes), length);
                 return length;
             } catch (const NmError::CmError&) {
                 // The parser would leak if this went through it. Zeros are an error in every encoding.
@@ -53,6 +55,7 @@ private:
     private:
         const CmFileSource& mSource;
         XMLFilePos mPosition = 0;
+        CmStartTagLimit mLimit;
     };
 
     NmCountedPtr::CmCountedPtrTSFast<NmFile::ImInputFileStream> mStream;

@@ -44,6 +44,17 @@ std::string NamesOfOneList(int count) {
     return all;
 }
 
+// The parser takes hours to find out that these names are all different.
+std::string AttributesOfOneHash(int count) {
+    std::string all;
+    for (int i = 0; i < count; ++i) {
+        all += ' ';
+        for (int bit = 0; bit < 17; ++bit) all += (i >> bit & 1) != 0 ? "Az" : "BT";
+        all += "=''";
+    }
+    return all;
+}
+
 class CmCounter : public CmSaxReaderCallback {
 public:
     void StartElement(const std::string&, const std::map<std::string, std::string>&) override {}
@@ -53,7 +64,11 @@ public:
 
 }  // namespace
 
-struct SmHostileCase { const char* name; std::string text; const char* message; };
+struct SmHostileCase {
+    const char* name;
+    std::string text;
+    const char* message;
+};
 void PrintTo(const SmHostileCase& c, std::ostream* out) { *out << c.name; }
 class CmHostileXml : public testing::TestWithParam<SmHostileCase> {};
 
@@ -82,6 +97,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
         SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
         SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
+        SmHostileCase{"AttributesOfOneHash", "<a" + AttributesOfOneHash(100000) + "/>", "more than 1000 attributes"},
+        SmHostileCase{"OpenAttributes", Repeat(2, "<a " + Numbered(501, " a", "=''") + ">"), "open elements have"},
         SmHostileCase{"Names", "<a>" + Numbered(26000, "<a", "/>") + "</a>", "different names"},
         SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(26000, "<a a", "=''/>") + "</a>", "different names"},
         SmHostileCase{"NamesOfOneList", "<a>" + NamesOfOneList(101) + "</a>", "different names"},

@@ -1,6 +1,7 @@
 // What a text may ask of the parser. Without these limits a short one could fill the memory, hold the parser for hours
 // or overflow the stack of whoever walks its tree:
-//  - elements nest up to 1,000 deep, and those open at one time have up to 1,000 attributes together;
+//  - elements nest up to 1,000 deep, and those open at one time have up to 1,000 attributes together (StartTagLimit.h
+//    sees to single tags);
 //  - a document uses some 10,000 different names, prefixes and namespaces;
 //  - references expand up to 10,000 entities; 1,000 may be declared, notations among them, of up to 1,000 characters
 //    each;

@@ -19,6 +19,7 @@
 #include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/ParseErrorHandler.h"
 #include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/Xerces.h"
 
 bool CmParseErrorHandler::handleError(const xercesc::DOMError& error) {
@@ -138,6 +139,7 @@ boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::LoadXml(const std::string&
     CmLibraryInitializer::Request();
     NmGUID::CmGUID id;
     id.GenerateNew();
+    CmStartTagLimit(id.GetAsString(), 3).ReadAll(text);
     xercesc::MemBufInputSource source(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
                                       CmXmlString(id.GetAsString()).GetXmlCh());
     return Parse(source, NM_LOCATION, 3);

@@ -15,6 +15,7 @@
 #include "Primitives/Xerces/FileSource.h"
 #include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/XmlString.h"
 
 namespace NmXerces {
@@ -105,11 +106,13 @@ void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSax
         reader->setFeature(XMLUni::fgXercesLoadExternalDTD, false);
         reader->setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
         reader->setProperty(XMLUni::fgXercesSecurityManager, &expansions);
-        if (text.empty())
+        if (text.empty()) {
             CmFileSource(file).Read([&](const xercesc::InputSource& source) { reader->parse(source); });
-        else
-            reader->parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
-                                                     u"cache (in memory)"));
+        } else {
+            const char* const name = "cache (in memory)";
+            CmStartTagLimit(name, 3).ReadAll(text);
+            reader->parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(), name));
+        }
     } catch (const xercesc::SAXParseException& exception) {
         NM_THROW(NmError::CmError, Describe(exception));
     } catch (const xercesc::SAXException& exception) {

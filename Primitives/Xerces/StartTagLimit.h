@@ -1,0 +1,65 @@
+// Refuses start tags with more than 1,000 attributes before the parser sees them: it compares the names of one tag with
+// each other before anyone can stop it, and names can be chosen so that a few megabytes hold it for hours.
+//
+// It looks at bytes, not characters, and leaves out zeros, so that it works for the wide encodings too. Strange ones
+// may lead it astray, but only until the next '<'.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmXerces {
+
+class CmStartTagLimit {
+public:
+    CmStartTagLimit(std::string source, std::uint32_t errorCode) : mSource(std::move(source)), mErrorCode(errorCode) {}
+
+    // Takes a whole text. Most have fewer attributes altogether.
+    void ReadAll(const std::string& text) {
+        if (std::count(text.begin(), text.end(), '=') > Most) Read(text.data(), text.size());
+    }
+    // Takes the next part of a text. Throws CmXmlError with the code given.
+    void Read(const char* bytes, std::size_t count) {
+        for (const char* const end = bytes + count; bytes != end; ++bytes) {
+            if (*bytes == 0) continue;
+            if (*bytes == '<') {
+                mPlace = SmPlace::Opening;
+            } else if (mPlace == SmPlace::Opening) {
+                const bool isStartTag = *bytes != '/' && *bytes != '!' && *bytes != '?';
+                mPlace = isStartTag ? SmPlace::Tag : SmPlace::Outside;
+                mAttributes = 0;
+            } else if (mPlace == SmPlace::Tag) {
+                if (*bytes == '>') mPlace = SmPlace::Outside;
+                if (*bytes == '"' || *bytes == '\'') {
+                    mPlace = SmPlace::Value;
+                    mQuote = *bytes;
+                }
+                if (*bytes == '=' && ++mAttributes > Most)
+                    NM_THROW(
+                        CmXmlError,
+                        "Fatal parse error in '" + mSource + "', message: a start tag has more than 1000 attributes",
+                        mErrorCode);
+            } else if (mPlace == SmPlace::Value && *bytes == mQuote) {
+                mPlace = SmPlace::Tag;
+            }
+        }
+    }
+
+private:
+    enum class SmPlace { Outside, Opening, Tag, Value };
+
+    static constexpr int Most = 1000;
+
+    const std::string mSource;
+    const std::uint32_t mErrorCode;
+    SmPlace mPlace = SmPlace::Outside;
+    char mQuote = 0;
+    int mAttributes = 0;
+};
+
+}  // namespace NmXerces
