@@ -56,16 +56,17 @@ void SetOption(int descriptor, int level, int option, const Value& value, const 
 }
 
 void JoinIPv4(int descriptor, const in_addr& group, const CmNetworkAdapterInfo* adapter) {
-    ip_mreq request{group, {INADDR_ANY}};
+    ip_mreqn request{group, {INADDR_ANY}, 0};
     if (adapter != nullptr) {
         const sockaddr_storage* own = adapter->GetFirstIPv4SocketAddress();
         if (own == nullptr) {
             errno = ENODEV;
             NM_THROW(CmSystemError, "No IPv4 multicast send interface");
         }
-        request.imr_interface = reinterpret_cast<const sockaddr_in*>(own)->sin_addr;
-        SetOption(descriptor, IPPROTO_IP, IP_MULTICAST_IF, request.imr_interface,
-                  "Error setting the IPv4 multicast send interface");
+        request.imr_address = reinterpret_cast<const sockaddr_in*>(own)->sin_addr;
+        // Cameras' networks are often alike: another adapter may have the same address.
+        request.imr_ifindex = static_cast<int>(adapter->GetIndex());
+        SetOption(descriptor, IPPROTO_IP, IP_MULTICAST_IF, request, "Error setting the IPv4 multicast send interface");
     }
     SetOption(descriptor, IPPROTO_IP, IP_ADD_MEMBERSHIP, request,
               "Error requesting kernel to join IPv4 multicast group");

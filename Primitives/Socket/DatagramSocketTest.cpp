@@ -20,15 +20,16 @@ struct SmFamily {
 void PrintTo(const SmFamily& f, std::ostream* out) { *out << f.name; }
 constexpr const char* Group = "239.255.42.99";  // on loopback the system has none for IPv6
 
+NmNetworkAdapter::CmNetworkAdapterInfo LoopbackWith(const std::string& address) {
+    NmNetworkAdapter::CmAdapterList list;
+    list.AddLink("lo", static_cast<int>(if_nametoindex("lo")));
+    list.AddAddress("lo", address, "255.0.0.0");
+    list.AddAddress("lo", "::1", "ffff::");
+    return list.Read().front();
+}
 const NmNetworkAdapter::CmNetworkAdapterInfo& Loopback() {
-    static const auto adapters = [] {
-        NmNetworkAdapter::CmAdapterList list;
-        list.AddLink("lo", static_cast<int>(if_nametoindex("lo")));
-        list.AddAddress("lo", "127.0.0.1", "255.0.0.0");
-        list.AddAddress("lo", "::1", "ffff::");
-        return list.Read();
-    }();
-    return adapters.front();
+    static const auto adapter = LoopbackWith("127.0.0.1");
+    return adapter;
 }
 
 void Send(CmDatagramSocket& from, const char* host, std::uint16_t port, const std::string& text) {
@@ -122,7 +123,10 @@ TEST(DatagramSocket, GroupsReachThoseThatJoined) {
     joinedToo.Open(port, "", 0, true);
     other.Open(port, "", 0, true);
     sender.Open(0);
-    for (CmDatagramSocket* each : {&joined, &joinedToo, &sender}) each->JoinMulticastGroup(Group, &Loopback());
+    for (CmDatagramSocket* each : {&joined, &sender}) each->JoinMulticastGroup(Group, &Loopback());
+    // The adapter is known by its number: others may have its address.
+    const auto numbered = LoopbackWith("192.0.2.7");
+    joinedToo.JoinMulticastGroup(Group, &numbered);
     joined.SetReceiveBufferSize(1'000'000);
     Send(sender, Group, port, "frame");
     EXPECT_EQ(ReceiveNow(joined), "frame");
