@@ -44,7 +44,13 @@ public:
 
     void StopAll() {
         const auto deadline = NmThread::CmDeadline::After(Grace);
-        for (const auto& [connection, serving] : mConnections) serving->Stop();
+        for (const auto& [connection, serving] : mConnections) {
+            try {
+                serving->Stop();
+            } catch (const CmError&) {  // of an override
+                serving->CmThreadSocketConnection::Stop();
+            }
+        }
         do ReleaseFinished();
         while (!mConnections.empty() && mFinished.changed.WaitUntil(deadline));
         // The others wait for their peers, which may be for ever.

@@ -28,6 +28,7 @@ public:
         std::function<void()> clone = [] {};
         std::function<void(CmEcho&)> begin = [](CmEcho&) {};
         std::function<void(CmEcho&)> read = &CmEcho::Answer;
+        std::function<void()> stop = [] {};
         std::atomic<int> begun{0}, ended{0};
     };
 
@@ -38,6 +39,10 @@ public:
     std::unique_ptr<CmThreadSocketConnection> Clone() override {
         mPlan.clone();
         return std::make_unique<CmEcho>(*this);
+    }
+    void Stop() override {
+        mPlan.stop();
+        CmThreadSocketConnection::Stop();
     }
 
     void Answer() {
@@ -257,6 +262,16 @@ TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {
     }
     for (auto& each : stops) EXPECT_LT(each.get(), std::chrono::seconds(10));
     for (const CmEchoServer& each : servers) EXPECT_EQ(each.plan.ended, 2);
+}
+
+TEST(ThreadSocketServer, StopsConnectionsThatRefuseTo) {
+    CmEchoServer server(SmLink::Plain);
+    server.plan.stop = [] { NM_THROW(NmError::CmError, "Refused by the test"); };
+    server.Start();
+    const CmDescriptor peers[] = {server.ConnectPlainly(), server.ConnectPlainly()};
+    while (server.plan.begun < 2) std::this_thread::yield();
+    server.Stop();
+    EXPECT_EQ(server.plan.ended, 2);
 }
 
 TEST(ThreadSocketServer, RefusesWhatItCannotServeAndGoesOn) {
