@@ -1,7 +1,8 @@
 // The client's side of a TLS session.
 //
 // The server's certificate is checked inside the handshake: no byte of the user leaves before both checks passed.
-// Trusted are the authorities of the system, or those that SSL_CERT_FILE and SSL_CERT_DIR name.
+// Trusted are the authorities of the system, or those that SSL_CERT_FILE and SSL_CERT_DIR name; a change to them counts
+// from the next session on.
 #pragma once
 
 #include <cstdint>

@@ -5,6 +5,8 @@
 #include <openssl/ssl.h>
 
 #include <chrono>
+#include <cstdlib>
+#include <filesystem>
 #include <future>
 
 #include "Primitives/Socket/ConnectedPair.h"
@@ -230,22 +232,26 @@ class CmServerCheck : public testing::TestWithParam<SmCheckCase> {};
 
 const NmTesting::SmCertificateWish ForCam{.commonName = "ignored", .names = {"cam.example"}};
 
+// Whether a client that looks for the host goes on with a server that shows this certificate.
+bool Accepts(const std::string& serversCertificate, const char* host, bool verifyChain, bool verifyHostName) {
+    SmEnd client;
+    CmWinSSLServer server(client.wire.Get());
+    auto served = std::async(std::launch::async, [&, certificate = CmCertificate::FromPEM(serversCertificate)] {
+        return server.Initialize(certificate, false, 0);
+    });
+    const SmCodes codes = CodesOf([&] { client.connection.InitializeSSL(host, verifyChain, verifyHostName, true, 0); });
+    EXPECT_TRUE(codes.empty() || codes == SmCodes{22});
+    EXPECT_EQ(served.get(), codes.empty());  // a refused server learns it before it gets any data
+    return codes.empty();
+}
+
 }  // namespace
 
 TEST_P(CmServerCheck, EndsTheHandshake) {
     const SmCheckCase& c = GetParam();
     const NmTesting::CmTestAuthority unknown;
-    SmEnd client;
-    CmWinSSLServer server(client.wire.Get());
-    auto served =
-        std::async(std::launch::async,
-                   [&, certificate = CmCertificate::FromPEM((c.trusted ? authority : unknown).Issue(c.certificate))] {
-                       return server.Initialize(certificate, false, 0);
-                   });
-    const SmCodes codes =
-        CodesOf([&] { client.connection.InitializeSSL(c.host, c.verifyChain, c.verifyHostName, true, 0); });
-    EXPECT_EQ(codes, c.accepted ? SmCodes{} : SmCodes{22});
-    EXPECT_EQ(served.get(), c.accepted);  // a refused server learns it before it gets any data
+    const std::string certificate = (c.trusted ? authority : unknown).Issue(c.certificate);
+    EXPECT_EQ(Accepts(certificate, c.host, c.verifyChain, c.verifyHostName), c.accepted);
 }
 INSTANTIATE_TEST_SUITE_P(
     , CmServerCheck,
@@ -265,6 +271,21 @@ INSTANTIATE_TEST_SUITE_P(
                                 true,
                                 false}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST(ClientSession, FollowsWhatTheSystemTrusts) {
+    const std::filesystem::path file = getenv("SSL_CERT_FILE");
+    const NmTesting::CmTestAuthority other;
+    const std::string certificate = other.Issue(ForCam);
+    const auto acceptsWith = [&](const std::string& trusted, std::filesystem::file_time_type time) {
+        NmTesting::WriteText(file, trusted);
+        std::filesystem::last_write_time(file, time);
+        return Accepts(certificate, "cam.example", true, true);
+    };
+    const auto now = std::filesystem::last_write_time(file);
+    EXPECT_FALSE(acceptsWith("", now + std::chrono::seconds(1)));
+    EXPECT_TRUE(acceptsWith(other.GetPEM(), now + std::chrono::seconds(1)));  // what yielded nothing is read again
+    EXPECT_FALSE(acceptsWith(authority.GetPEM(), now));
+}
 
 TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
     const NmTesting::CmTestAuthority unknown;
