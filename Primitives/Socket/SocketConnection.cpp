@@ -59,7 +59,10 @@ CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSock
     std::swap(mPeer, copy.mPeer);
     return *this;
 }
-CmStreamSocketConnection::~CmStreamSocketConnection() = default;
+CmStreamSocketConnection::~CmStreamSocketConnection() {
+    // While there still is a session for the calls that are in progress.
+    if (mSocket.use_count() == 1) Close();
+}
 
 int CmStreamSocketConnection::GetDescriptor() const { return mSocket->Get(); }
 
@@ -99,14 +102,18 @@ std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std:
 }
 
 ssize_t CmStreamSocketConnection::ReceivePlain(int descriptor, void* buffer, std::size_t count, bool blocking) {
-    // The system waits only on a socket that is blocking itself.
-    const bool systemWaits = blocking && mSocket->GetMode() == Blocking;
+    // The system waits only on a socket that is blocking itself, and counts the time-out anew after each signal.
+    bool systemWaits = blocking && mSocket->GetMode() == Blocking;
+    const CmDeadline deadline = CmDeadline::After(mSocket->GetReceiveTimeout());
     for (;;) {
         const ssize_t received = recv(descriptor, buffer, count, systemWaits ? 0 : MSG_DONTWAIT);
         if (received >= 0) return received;
-        if (errno == EINTR) continue;
+        if (errno == EINTR) {
+            systemWaits = false;
+            continue;
+        }
         if (errno != EAGAIN || systemWaits || !blocking) return -1;
-        if (WaitForDescriptor(descriptor, POLLIN, CmDeadline::After(mSocket->GetReceiveTimeout())) == 0) {
+        if (WaitForDescriptor(descriptor, POLLIN, deadline) == 0) {
             errno = EAGAIN;
             return -1;
         }
@@ -139,11 +146,14 @@ std::size_t CmStreamSocketConnection::Write(const void* data, std::size_t count,
 }
 
 ssize_t CmStreamSocketConnection::SendPlain(int descriptor, const void* data, std::size_t count, bool blocking) {
-    const bool systemWaits = blocking && mSocket->GetMode() == Blocking;
+    bool systemWaits = blocking && mSocket->GetMode() == Blocking;
     for (;;) {
         const ssize_t sent = send(descriptor, data, count, MSG_NOSIGNAL | (systemWaits ? 0 : MSG_DONTWAIT));
         if (sent >= 0) return sent;
-        if (errno == EINTR) continue;
+        if (errno == EINTR) {
+            systemWaits = false;
+            continue;
+        }
         if (errno != EAGAIN) return -1;
         if (!blocking) return 0;
         if (systemWaits || !WaitForProgress(descriptor, GetSendTimeout(descriptor))) {
@@ -175,9 +185,11 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, Cm
                     readable = !secure || mSession->HasBufferedData();
             } while (secure && !readable && activity == POLLIN);
         }
+        const bool ended = (activity & (POLLHUP | POLLERR)) != 0;
         read = read && readable;
-        write = write && (activity & (POLLOUT | POLLHUP | POLLERR)) != 0;
-        exception = exception && (activity & POLLPRI) != 0;
+        write = write && (ended || (activity & POLLOUT) != 0);
+        // Who waits for nothing else must learn of the end too, or would come back at once, again and again.
+        exception = exception && ((ended && !read && !write) || (activity & POLLPRI) != 0);
         return read || write || exception;
     } catch (const CmError& cause) {
         NM_THROW(CmSocketError, "Error waiting for activity on stream socket!", 11, cause);

@@ -1,13 +1,17 @@
 #include "Primitives/Socket/SocketConnection.h"
 
 #include <gtest/gtest.h>
+#include <sys/time.h>
 
 #include <chrono>
+#include <csignal>
 #include <future>
+#include <memory>
 #include <string>
 #include <thread>
 
 #include "Primitives/Socket/ConnectedPair.h"
+#include "Testing/Threads.h"
 
 using namespace NmSocket;
 using NmTimeStamp::CmTimeSpan;
@@ -38,6 +42,23 @@ bool IsReadable(CmStreamSocketConnection& connection, CmTimeSpan timeout) {
     EXPECT_EQ(any, read);
     return read;
 }
+
+// Interrupts the process's only thread again and again.
+class CmSignals {
+public:
+    explicit CmSignals(std::chrono::microseconds interval) {
+        struct sigaction ignore {};
+        ignore.sa_handler = [](int) {};
+        sigaction(SIGALRM, &ignore, nullptr);
+        const timeval pause{0, interval.count()};
+        const itimerval timer{pause, pause};
+        setitimer(ITIMER_REAL, &timer, nullptr);
+    }
+    ~CmSignals() {
+        const itimerval none{};
+        setitimer(ITIMER_REAL, &none, nullptr);
+    }
+};
 
 // What holds for every connection, whatever is beneath it.
 class CmConnection : public testing::TestWithParam<SmLink> {
@@ -85,8 +106,9 @@ TEST_P(CmConnection, WaitTellsWhatCanBeReadNow) {
     EXPECT_FALSE(IsReadable(mNear, CmTimeSpan()));
 }
 
-TEST_P(CmConnection, TimeoutEndsABlockingRead) {
-    mNear.SetTimeout(CmTimeSpan::FromMilliseconds(30));
+TEST_P(CmConnection, TimeoutEndsABlockingReadAmongSignals) {
+    const CmSignals signals(std::chrono::milliseconds(10));
+    mNear.SetTimeout(CmTimeSpan::FromMilliseconds(50));
     for (const int mode : {1, 2}) {
         mNear.SetMode(mode);
         try {
@@ -127,6 +149,15 @@ TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
     EXPECT_EQ(CodesOf([&] { IsReadable(mNear, CmTimeSpan()); }), (SmCodes{11}));
 }
 
+TEST_P(CmConnection, EndOfItsClientEndsAReadOfAnotherThread) {
+    auto pair = std::make_unique<CmConnectedPair>(GetParam());
+    NmTesting::CmWaitingThread reader(
+        [&near = *pair->near] { EXPECT_EQ(CodesOf([&] { ReadByte(near, Blocking); }).front(), 12u); });
+    reader.AwaitSleep();
+    pair.reset();
+    reader.Join();
+}
+
 // Both ends write before they read: whoever waited with a write for a read, or the other way round, would stop here.
 TEST_P(CmConnection, BothDirectionsFlowAtOnce) {
     const std::size_t total = 20'000'000;
@@ -162,6 +193,16 @@ TEST(SocketConnection, NonBlockingWriteTakesWhatFits) {
     std::size_t sent = 0;
     for (std::size_t count; (count = pair.near->Write(much.data(), much.size(), NonBlocking)) > 0;) sent += count;
     EXPECT_EQ(ReadText(pair.far, sent), std::string(sent, 'x'));
+}
+
+// A wait that ended at once and told nothing would be repeated for ever.
+TEST(SocketConnection, BrokenConnectionIsAnException) {
+    CmConnectedPair pair(SmLink::Plain);
+    pair.far.SetLingerValue(true, CmTimeSpan());
+    pair.far.Close();
+    bool read = false, write = false, exception = true;
+    EXPECT_TRUE(pair.near->Wait(read, write, exception, CmTimeSpan::FromSeconds(20)));
+    EXPECT_TRUE(exception);
 }
 
 TEST(SocketConnection, OptionsReachTheSocket) {
