@@ -83,7 +83,7 @@ std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& t
     std::shared_ptr<const CmCertificate> certificate(new CmCertificate(context));
     if (!LoadPEM(context, text)) return nullptr;
     SSL_CTX_set_max_proto_version(context, TLS1_2_VERSION);
-    // The text has those above it. Each handshake would look for more of them among the trusted authorities.
+    // The text has those above it: no handshake need look for more of them.
     SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
     return certificate;
 }

@@ -4,59 +4,16 @@
 #include <openssl/ssl.h>
 #include <openssl/x509_vfy.h>
 
-#include <cstdlib>
-#include <filesystem>
-#include <system_error>
 #include <utility>
 
 #include "Primitives/Socket/WinSSLContext.h"
-#include "Primitives/Thread/CriticalSection.h"
 
 namespace NmSocket {
 namespace {
 
-// All clients share a context, with the authorities that it has read: until those that the system trusts change.
-class CmClientContext {
-public:
-    SSL* NewSession(CmWinSSLBase& owner) {
-        const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        const SmChanges changes{GetLastChange(X509_get_default_cert_file_env(), X509_get_default_cert_file()),
-                                GetLastChange(X509_get_default_cert_dir_env(), X509_get_default_cert_dir())};
-        if (mContext == nullptr || changes != mRead) {
-            SSL_CTX_free(mContext);  // its sessions keep it
-            mContext = NewSessionContext(TLS_client_method());
-            // The next session tries again when the file could not be read, for want of descriptors perhaps.
-            const bool read = changes.file == SmTime::min() || HoldsAuthorities();
-            mRead = read ? changes : SmChanges();
-        }
-        return NmSocket::NewSession(mContext, owner);
-    }
-
-private:
-    using SmTime = std::filesystem::file_time_type;
-    struct SmChanges {
-        SmTime file, folder;
-        bool operator==(const SmChanges&) const = default;
-    };
-
-    // The earliest time when there is no such file.
-    static SmTime GetLastChange(const char* variable, const char* usualPath) {
-        const char* const path = secure_getenv(variable);
-        std::error_code ignored;
-        return std::filesystem::last_write_time(path != nullptr ? path : usualPath, ignored);
-    }
-    bool HoldsAuthorities() const NM_REQUIRES(mSection) {
-        return mContext != nullptr && sk_X509_OBJECT_num(X509_STORE_get0_objects(SSL_CTX_get_cert_store(mContext))) > 0;
-    }
-
-    NmThread::CmCriticalSection mSection{"TLS client context"};
-    SSL_CTX* mContext NM_GUARDED_BY(mSection) = nullptr;
-    SmChanges mRead NM_GUARDED_BY(mSection);
-};
-
-// It lives as long as the process.
-CmClientContext& ClientContext() {
-    static auto& context = *new CmClientContext;
+// All clients share it. It lives as long as the process.
+SSL_CTX* ClientContext() {
+    static SSL_CTX* const context = NewSessionContext(TLS_client_method());
     return context;
 }
 
@@ -73,9 +30,10 @@ CmWinSSLClient::CmWinSSLClient(int socket, std::string serverName)
 void CmWinSSLClient::Start(bool verifyChain, bool verifyHostName, const SmCertificatePtr& clientCertificate) {
     mVerifyChain = verifyChain;
     mVerifyHostName = verifyHostName;
-    SSL* const session = ClientContext().NewSession(*this);
+    SSL* const session = NewSession(ClientContext(), *this);
     if (session != nullptr) {
         SSL_set_connect_state(session);
+        TrustSystemAuthorities(session);
         SSL_set_verify(session, SSL_VERIFY_PEER, nullptr);
         if (!IsAddress(mServerName)) {
             const bool finalDot = mServerName.ends_with('.');  // servers do not know their name with it

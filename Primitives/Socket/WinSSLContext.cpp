@@ -4,9 +4,13 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <cstdlib>
+#include <filesystem>
 #include <new>
+#include <system_error>
 
 #include "Primitives/Socket/WinSSL.h"
+#include "Primitives/Thread/CriticalSection.h"
 
 namespace NmSocket {
 
@@ -72,6 +76,48 @@ struct SmSessionHooks {
     }
 };
 
+namespace {
+
+// All sessions share the authorities: reading them takes longer than a handshake. They are read anew when they change.
+class CmSystemAuthorities {
+public:
+    void GiveTo(SSL* session) {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        const SmChanges changes{GetLastChange(X509_get_default_cert_file_env(), X509_get_default_cert_file()),
+                                GetLastChange(X509_get_default_cert_dir_env(), X509_get_default_cert_dir())};
+        if (mStore == nullptr || changes != mRead) {
+            X509_STORE_free(mStore);  // sessions keep theirs
+            mStore = X509_STORE_new();
+            // The next session tries again when the file could not be read, for want of descriptors perhaps.
+            const bool read =
+                mStore != nullptr && X509_STORE_set_default_paths(mStore) == 1 &&
+                (changes.file == SmTime::min() || sk_X509_OBJECT_num(X509_STORE_get0_objects(mStore)) > 0);
+            mRead = read ? changes : SmChanges();
+        }
+        SSL_set1_verify_cert_store(session, mStore);
+    }
+
+private:
+    using SmTime = std::filesystem::file_time_type;
+    struct SmChanges {
+        SmTime file, folder;
+        bool operator==(const SmChanges&) const = default;
+    };
+
+    // The earliest time when there is no such file.
+    static SmTime GetLastChange(const char* variable, const char* usualPath) {
+        const char* const path = secure_getenv(variable);
+        std::error_code ignored;
+        return std::filesystem::last_write_time(path != nullptr ? path : usualPath, ignored);
+    }
+
+    NmThread::CmCriticalSection mSection{"TLS authorities"};
+    X509_STORE* mStore NM_GUARDED_BY(mSection) = nullptr;
+    SmChanges mRead NM_GUARDED_BY(mSection);
+};
+
+}  // namespace
+
 SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
     SSL_CTX* const context = SSL_CTX_new(method);
     if (context == nullptr) return nullptr;
@@ -84,7 +130,6 @@ SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
     SSL_CTX_set_read_ahead(context, 1);
     SSL_CTX_set_default_read_buffer_len(context, 64 * 1024);
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
-    SSL_CTX_set_default_verify_paths(context);
     SSL_CTX_set_cert_verify_callback(context, SmSessionHooks::CheckPeer, nullptr);
     return context;
 }
@@ -102,6 +147,12 @@ SSL* NewSession(SSL_CTX* context, CmWinSSLBase& owner) {
     SSL_set_bio(session, bio, bio);
     SSL_set_app_data(session, &owner);
     return session;
+}
+
+void TrustSystemAuthorities(SSL* session) {
+    // They live as long as the process.
+    static CmSystemAuthorities& authorities = *new CmSystemAuthorities;
+    authorities.GiveTo(session);
 }
 
 }  // namespace NmSocket

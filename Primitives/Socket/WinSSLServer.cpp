@@ -17,6 +17,7 @@ void CmWinSSLServer::Start(const SmCertificatePtr& certificate, SmClientCheck ch
         SSL_set_accept_state(session);
         if (mCheck) {
             SSL_set_verify(session, SSL_VERIFY_PEER, nullptr);
+            TrustSystemAuthorities(session);
             // A resumed session would not show its certificate again.
             SSL_set_options(session, SSL_OP_NO_TICKET);
         }
