@@ -38,7 +38,11 @@ SmCertificatePtr ReadCertificate(const fs::path& path) {
         return nullptr;
     }
     std::ifstream file(path, std::ios::binary);
-    return CmCertificate::FromPEM({std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()});
+    const auto certificate =
+        CmCertificate::FromPEM({std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()});
+    if (certificate == nullptr)
+        NmThread::WriteDebugLine("Certificate passed over, damaged, too weak or without its key: " + path.string());
+    return certificate;
 }
 
 }  // namespace

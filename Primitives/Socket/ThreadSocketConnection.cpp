@@ -119,7 +119,7 @@ void CmThreadSocketConnection::WaitForActivity(bool& read, bool& write, bool& ex
 }
 
 void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner) {
-    mStop = false;
+    mStop = mReported = false;
     mReadBuffer.position = mReadBuffer.fill = 0;
     mWriteBuffer.position = mWriteBuffer.fill = 0;
     mConnection = &connection;
@@ -149,6 +149,7 @@ bool CmThreadSocketConnection::ThreadFunction(void*) {
     }
     // So that the peer need not wait until the server's thread gets to it.
     mConnection->Shutdown();
+    mReported = true;
     mOwner->Add(mConnection);
     return result;
 }

@@ -89,6 +89,8 @@ public:
     // Serving ends after the hook that runs, or at once when the connection waits for something to read. Returns
     // without waiting for that.
     virtual void Stop();
+    // Whether the owner was told of the end. A thread whose first hook throws ends without a word.
+    bool HasReported() const { return mReported; }
 
 protected:
     virtual void OnServeStart() {}
@@ -121,6 +123,7 @@ private:
 
     std::atomic<bool> mStop{false};
     std::atomic<bool> mIdle{false};  // between hooks
+    std::atomic<bool> mReported{false};
     std::atomic<bool> mWaitForRead{false};
     std::atomic<bool> mWaitForWrite{false};
     std::atomic<bool> mWaitForException{false};

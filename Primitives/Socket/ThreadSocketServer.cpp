@@ -40,6 +40,10 @@ public:
 
     void ReleaseFinished() {
         for (CmStreamSocketConnection* each : mFinished.TakeAll()) Release(each);
+        for (auto next = mConnections.begin(); next != mConnections.end();) {
+            const auto& [connection, serving] = *next++;
+            if (!serving->IsRunning(false) && !serving->HasReported()) Release(connection);
+        }
     }
 
     void StopAll() {

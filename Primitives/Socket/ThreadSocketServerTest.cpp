@@ -26,6 +26,7 @@ class CmEcho : public CmThreadSocketConnection {
 public:
     struct SmPlan {
         std::function<void()> clone = [] {};
+        std::function<void()> enter = [] {};
         std::function<void(CmEcho&)> begin = [](CmEcho&) {};
         std::function<void(CmEcho&)> read = &CmEcho::Answer;
         std::function<void()> stop = [] {};
@@ -53,6 +54,7 @@ public:
     }
 
 private:
+    void PreThreadFunction(void*) override { mPlan.enter(); }
     void OnServeStart() override {
         ++mPlan.begun;
         mPlan.begin(*this);
@@ -285,6 +287,18 @@ TEST(ThreadSocketServer, RefusesWhatItCannotServeAndGoesOn) {
     EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
     refuse = false;
     EXPECT_TRUE(server.Serves());
+    {
+        std::atomic<int> refused{0};
+        server.plan.enter = [&] {
+            if (refused++ == 0) NM_THROW(NmError::CmError, "Refused by the test");
+        };
+        const CmDescriptor peer = server.ConnectPlainly();
+        while (refused == 0) std::this_thread::yield();
+        // It is found when the server is at work for others.
+        for (pollfd end{peer.Get(), POLLIN, 0}; poll(&end, 1, 0) == 0;) EXPECT_TRUE(server.Serves());
+        EXPECT_EQ(ReadToTheEnd(peer), "");
+        server.plan.enter = [] {};
+    }
     {
         const NmTesting::CmNoNewThreads none;
         EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
