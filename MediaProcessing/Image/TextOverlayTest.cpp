@@ -77,6 +77,11 @@ TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
     EXPECT_NEAR(whiteOf(turned, 0), white, tolerance);
 }
 
+// A skin tone without a face, and a mark on it: Pango ends the process when it has to wrap them.
+TEST(TextOverlay, WrapsEmojiThatBelongToNothing) {
+    EXPECT_GT(CountWhite(Draw("a\U0001F3FD\u20DDa", MakeBlank(8, 100), SmOverlayPlacement())), 0);
+}
+
 TEST(TextOverlay, ShowsTheEndOfALongTextThatItKeepsTo) {
     const CmImage image = MakeBlank(100, 40);
     const std::string lines(5000, '\n');  // higher than any image

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -98,14 +99,57 @@ std::uint32_t FindFontSize(PangoContext* context, PangoFontDescription* font, st
     return std::max(1u, static_cast<std::uint32_t>(lineHeight * (lineHeight / height)));
 }
 
-int GetWidthOfLongestLine(PangoLayout* layout) {
-    int longest = 0;
-    for (const GSList* line = pango_layout_get_lines_readonly(layout); line != nullptr; line = line->next) {
-        PangoRectangle extents;
-        pango_layout_line_get_pixel_extents(static_cast<PangoLayoutLine*>(line->data), nullptr, &extents);
-        longest = std::max(longest, extents.width);
+// How wide the characters of the text are, each at the place of its first byte.
+std::vector<int> GetAdvances(PangoLayout* layout) {
+    const char* const text = pango_layout_get_text(layout);
+    std::vector<int> advances(std::strlen(text)), ofRun;
+    for (const GSList* line = pango_layout_get_lines_readonly(layout); line != nullptr; line = line->next)
+        for (const GSList* each = static_cast<PangoLayoutLine*>(line->data)->runs; each != nullptr; each = each->next) {
+            auto* const run = static_cast<PangoLayoutRun*>(each->data);
+            ofRun.resize(run->item->num_chars);
+            pango_glyph_item_get_logical_widths(run, text, ofRun.data());
+            const char* at = text + run->item->offset;
+            for (const int advance : ofRun) {
+                advances[at - text] = advance;
+                at = g_utf8_next_char(at);
+            }
+        }
+    return advances;
+}
+
+// The text with its lines broken where they reach the width: between words or, in one that is too long, between
+// letters. Pango could do it, but ends the process when the end of a line meets certain emoji.
+std::string Wrap(PangoLayout* layout, int width) {
+    struct SmPlace {
+        const char* at;
+        std::int64_t reached;  // from the beginning of the unbroken line
+    };
+    const std::vector<int> advances = GetAdvances(layout);
+    const char *const text = pango_layout_get_text(layout), *done = text, *at = text;
+    int count;
+    const PangoLogAttr* character = pango_layout_get_log_attrs_readonly(layout, &count);
+    std::string wrapped;
+    for (const GSList* each = pango_layout_get_lines_readonly(layout); each != nullptr; each = each->next) {
+        const auto* const line = static_cast<PangoLayoutLine*>(each->data);
+        for (; at < text + line->start_index; at = g_utf8_next_char(at)) ++character;
+        SmPlace begin{at, 0}, word = begin, letter = begin;
+        std::int64_t reached = 0;
+        for (; at < text + line->start_index + line->length; at = g_utf8_next_char(at), ++character) {
+            if (character->is_line_break) word = {at, reached};
+            if (character->is_char_break) letter = {at, reached};
+            reached += advances[at - text];
+            while (!character->is_white && reached - begin.reached > width) {
+                const SmPlace next = word.at > begin.at ? word : letter;
+                if (next.at <= begin.at) break;
+                wrapped.append(done, next.at);
+                wrapped.erase(wrapped.find_last_not_of(' ') + 1);
+                wrapped += "\u2028";  // ends a line, but not the paragraph with its direction
+                done = next.at;
+                begin = next;
+            }
+        }
     }
-    return longest;
+    return wrapped.append(done);
 }
 
 struct SmExtents {
@@ -123,14 +167,9 @@ std::string_view GetBeginning(std::string_view text, std::uint32_t lineHeight) {
 SmExtents LayOut(PangoLayout* layout, std::string_view text, std::uint64_t wrapWidth) {
     const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
     pango_layout_set_text(layout, valid.get(), -1);
-    pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
-    pango_layout_set_width(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
+    const std::string wrapped = Wrap(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
+    if (wrapped != valid.get()) pango_layout_set_text(layout, wrapped.c_str(), -1);
     SmExtents extents;
-    pango_layout_get_pixel_extents(layout, &extents.ink, &extents.logical);
-    const int longest = GetWidthOfLongestLine(layout);
-    if (extents.logical.width <= longest) return extents;
-    // Lines that run from right to left keep to the right end. Beside others, that is where the longest line ends.
-    pango_layout_set_width(layout, longest * PANGO_SCALE);
     pango_layout_get_pixel_extents(layout, &extents.ink, &extents.logical);
     return extents;
 }
