@@ -36,6 +36,21 @@ void AskForSharpGlyphs(FcPattern* pattern, gpointer) {
     FcPatternAddInteger(pattern, FC_HINT_STYLE, FC_HINT_FULL);
 }
 
+// The installed fonts without those that are bitmaps, such as colour emoji: they are drawn in their own size, however
+// large, and hide the picture.
+FcConfig* GetOutlineFonts() {
+    static FcConfig* const fonts = [] {
+        FcConfig* const config = FcInitLoadConfig();
+        constexpr char rule[] = R"(<fontconfig><selectfont><rejectfont><pattern>
+            <patelt name="outline"><bool>false</bool></patelt>
+            </pattern></rejectfont></selectfont></fontconfig>)";
+        FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(rule), FcTrue);
+        FcConfigBuildFonts(config);
+        return config;
+    }();
+    return fonts;
+}
+
 // What Pango needs to know of fonts. It serves one thread at a time and takes long to make, so those that nobody uses
 // are kept for the next one.
 class CmFonts {
@@ -43,6 +58,7 @@ public:
     CmFonts() : mContext(GetIdle().Take()) {
         if (mContext != nullptr) return;
         const CmOwned<PangoFontMap> map(pango_ft2_font_map_new());
+        pango_fc_font_map_set_config(PANGO_FC_FONT_MAP(map.get()), GetOutlineFonts());
         pango_fc_font_map_set_default_substitute(PANGO_FC_FONT_MAP(map.get()), AskForSharpGlyphs, nullptr, nullptr);
         mContext.reset(pango_font_map_create_context(map.get()));
     }
