@@ -1,6 +1,7 @@
 #include "Primitives/Socket/PortSockets.h"
 
 #include <netinet/in.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -71,6 +72,9 @@ void CmPortSockets::Close() {
 }
 
 void CmPortSockets::Close(int descriptor) {
+    // A program that another thread starts just now has copies of all descriptors for a moment, and this one would
+    // still listen there.
+    shutdown(descriptor, SHUT_RDWR);
     CloseDescriptor(descriptor);
     std::erase_if(mSockets, [=](const SmSocket& each) { return each.descriptor == descriptor; });
 }

@@ -44,7 +44,7 @@ public:
     void Flush() override {}
 
     // Each flag says whether to wait for that, and afterwards whether it occurred; the answer is whether any did.
-    // A negative time-out is no limit.
+    // A negative time-out is no limit. Who waits for an exception alone is told of the end of the connection by it.
     bool Wait(bool& read, bool& write, bool& exception, NmTimeStamp::CmTimeSpan timeout);
 
     // 0 and 1 blocking, 2 non-blocking.

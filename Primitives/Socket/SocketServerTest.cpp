@@ -70,6 +70,14 @@ TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {
     third.Open(port, AF_INET, "", true);
 }
 
+TEST(SocketServer, HasItsPortBackWhileAnotherProgramStarts) {
+    CmStreamSocketServer server;
+    const std::uint16_t port = server.Open(0, AF_INET, "", false);
+    const CmDescriptor copy(dup(server.GetDescriptor()));  // as that program has for a moment
+    server.Close();
+    EXPECT_EQ(server.Open(port, AF_INET, "", false), port);
+}
+
 TEST(SocketServer, EachCancelEndsOneListen) {
     CmStreamSocketServer server;
     EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{6});
