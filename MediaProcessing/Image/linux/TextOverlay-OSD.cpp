@@ -4,6 +4,7 @@
 #include <pango/pangoft2.h>
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
 #include <cstring>
 #include <memory>
@@ -36,18 +37,17 @@ void AskForSharpGlyphs(FcPattern* pattern, gpointer) {
     FcPatternAddInteger(pattern, FC_HINT_STYLE, FC_HINT_FULL);
 }
 
-// The installed fonts without those that are bitmaps, such as colour emoji: they are drawn in their own size, however
-// large, and hide the picture.
-FcConfig* GetOutlineFonts() {
-    static FcConfig* const fonts = [] {
-        FcConfig* const config = FcInitLoadConfig();
-        constexpr char rule[] = R"(<fontconfig><selectfont><rejectfont><pattern>
-            <patelt name="outline"><bool>false</bool></patelt>
-            </pattern></rejectfont></selectfont></fontconfig>)";
-        FcConfigParseAndLoadFromMemory(config, reinterpret_cast<const FcChar8*>(rule), FcTrue);
-        FcConfigBuildFonts(config);
-        return config;
-    }();
+using CmInstalledFonts = CmOwned<FcConfig, FcConfigDestroy>;
+
+// Without those that are bitmaps, such as colour emoji: they are drawn in their own size, however large, and hide the
+// picture.
+CmInstalledFonts FindOutlineFonts() {
+    CmInstalledFonts fonts(FcInitLoadConfig());
+    constexpr char rule[] = R"(<fontconfig><selectfont><rejectfont><pattern>
+        <patelt name="outline"><bool>false</bool></patelt>
+        </pattern></rejectfont></selectfont></fontconfig>)";
+    FcConfigParseAndLoadFromMemory(fonts.get(), reinterpret_cast<const FcChar8*>(rule), FcTrue);
+    FcConfigBuildFonts(fonts.get());
     return fonts;
 }
 
@@ -55,42 +55,64 @@ FcConfig* GetOutlineFonts() {
 // are kept for the next one.
 class CmFonts {
 public:
-    CmFonts() : mContext(GetIdle().Take()) {
+    CmFonts() {
+        CmInstalledFonts installed;
+        mContext = GetStore().Take(installed);
         if (mContext != nullptr) return;
         const CmOwned<PangoFontMap> map(pango_ft2_font_map_new());
-        pango_fc_font_map_set_config(PANGO_FC_FONT_MAP(map.get()), GetOutlineFonts());
+        pango_fc_font_map_set_config(PANGO_FC_FONT_MAP(map.get()), installed.get());
         pango_fc_font_map_set_default_substitute(PANGO_FC_FONT_MAP(map.get()), AskForSharpGlyphs, nullptr, nullptr);
         mContext.reset(pango_font_map_create_context(map.get()));
     }
     CmFonts(const CmFonts&) = delete;
     CmFonts& operator=(const CmFonts&) = delete;
-    ~CmFonts() { GetIdle().GiveBack(std::move(mContext)); }
+    ~CmFonts() { GetStore().GiveBack(std::move(mContext)); }
 
     PangoContext* Get() const { return mContext.get(); }
 
 private:
-    class CmIdle {
+    class CmStore {
     public:
-        CmOwned<PangoContext> Take() {
+        // Or tells what to make one of.
+        CmOwned<PangoContext> Take(CmInstalledFonts& installed) {
+            std::vector<CmOwned<PangoContext>> outdated;  // released without the lock
             const NmThread::CmScopedCriticalSectionLock lock(mSection);
-            if (mContexts.empty()) return nullptr;
-            CmOwned<PangoContext> context = std::move(mContexts.back());
-            mContexts.pop_back();
+            if (!IsUpToDate()) {
+                outdated.swap(mIdle);
+                mInstalled = FindOutlineFonts();
+            }
+            installed.reset(FcConfigReference(mInstalled.get()));
+            if (mIdle.empty()) return nullptr;
+            CmOwned<PangoContext> context = std::move(mIdle.back());
+            mIdle.pop_back();
             return context;
         }
         void GiveBack(CmOwned<PangoContext> context) {
+            const FcConfig* const madeOf =
+                pango_fc_font_map_get_config(PANGO_FC_FONT_MAP(pango_context_get_font_map(context.get())));
             const NmThread::CmScopedCriticalSectionLock lock(mSection);
-            mContexts.push_back(std::move(context));
+            if (madeOf == mInstalled.get()) mIdle.push_back(std::move(context));
         }
 
     private:
-        NmThread::CmCriticalSection mSection{"Idle fonts"};
-        std::vector<CmOwned<PangoContext>> mContexts NM_GUARDED_BY(mSection);
+        // Pango ends the process over a font that it knows and whose file has been removed since. Looking takes as long
+        // as painting a short text, so it is done once a second, which is how exact the times of files are taken.
+        bool IsUpToDate() NM_REQUIRES(mSection) {
+            const auto now = std::chrono::steady_clock::now();
+            if (mInstalled != nullptr && now < mNextLook) return true;
+            mNextLook = now + std::chrono::seconds(1);
+            return mInstalled != nullptr && FcConfigUptoDate(mInstalled.get());
+        }
+
+        NmThread::CmCriticalSection mSection{"Fonts"};
+        CmInstalledFonts mInstalled NM_GUARDED_BY(mSection);
+        std::chrono::steady_clock::time_point mNextLook NM_GUARDED_BY(mSection);
+        std::vector<CmOwned<PangoContext>> mIdle NM_GUARDED_BY(mSection);  // for the installed fonts
     };
     // Never destroyed: threads may still paint when the process ends.
-    static CmIdle& GetIdle() {
-        static CmIdle& idle = *new CmIdle;
-        return idle;
+    static CmStore& GetStore() {
+        static CmStore& store = *new CmStore;
+        return store;
     }
 
     CmOwned<PangoContext> mContext;
