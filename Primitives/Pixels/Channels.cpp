@@ -106,8 +106,7 @@ void RowBlockMeans(std::size_t width, const Byte* upper, const Byte* lower, Byte
         const BytesTag d;
         const hn::Half<BytesTag> half;
         for (std::size_t x = 0; x < pixels; x += Lanes) {
-            const Bytes a = hn::LoadU(d, from[0] + x), b = hn::LoadU(d, from[1] + x);
-            const Words sum = hn::Add(hn::Add(Even(a), Odd(a)), hn::Add(Even(b), Odd(b)));
+            const Words sum = hn::Add(SumOfPairs(hn::LoadU(d, from[0] + x)), SumOfPairs(hn::LoadU(d, from[1] + x)));
             const Words mean = hn::ShiftRight<2>(hn::Add(sum, hn::Set(WordsTag(), 2)));
             hn::StoreU(hn::DemoteTo(half, hn::BitCast(ShortsTag(), mean)), half, to[0] + x / 2);
         }

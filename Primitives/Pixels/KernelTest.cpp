@@ -252,10 +252,11 @@ const SmKernelCase KernelCases[] = {
      [](CmScene& s) {
          const SmPixel pixel = s.PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four});
          const SmFilter filter = s.PickOf({SmFilter::Nearest, SmFilter::Linear, SmFilter::Area, SmFilter::Lanczos});
-         const SmTarget source = s.Make(s.PickSize(), pixel);
-         SmSize to = s.PickSize();
-         if (s.Pick(4) == 0) to = {source.width, to.height};
-         if (s.Pick(4) == 0) to = {(source.width + 1) / 2, (source.height + 1) / 2};
+         SmSize from = s.PickSize(), to = s.PickSize();
+         if (s.Pick(4) == 0) to.width = from.width;
+         if (s.Pick(4) == 0) to = {(from.width + 1) / 2, (from.height + 1) / 2};
+         if (s.Pick(3) == 0) from = {to.width * (1 + s.Pick(9)), to.height * (1 + s.Pick(5))};
+         const SmTarget source = s.Make(from, pixel);
          s.Run(
              [](auto& from, auto& target, SmPixel p, SmFilter f) {
                  std::vector<Byte> scratch(

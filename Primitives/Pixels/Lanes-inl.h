@@ -36,6 +36,18 @@ HWY_INLINE Words Odd(Bytes bytes) { return hn::ShiftRight<8>(hn::BitCast(WordsTa
 // The same in the upper bytes of the words, the lower ones being 0.
 HWY_INLINE Words EvenUp(Bytes bytes) { return hn::ShiftLeft<8>(hn::BitCast(WordsTag(), bytes)); }
 HWY_INLINE Words OddUp(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0xFF00)); }
+// Sums of two neighbours each.
+HWY_INLINE Words SumOfPairs(Bytes bytes) {
+#if HWY_TARGET == HWY_AVX3
+    return Words{_mm512_maddubs_epi16(bytes.raw, _mm512_set1_epi8(1))};
+#elif HWY_TARGET == HWY_AVX2
+    return Words{_mm256_maddubs_epi16(bytes.raw, _mm256_set1_epi8(1))};
+#elif HWY_TARGET == HWY_SSSE3
+    return Words{_mm_maddubs_epi16(bytes.raw, _mm_set1_epi8(1))};
+#else
+    return hn::Add(Even(bytes), Odd(bytes));
+#endif
+}
 // Puts words below 256 together again.
 HWY_INLINE Bytes Join(Words even, Words odd) { return hn::BitCast(BytesTag(), hn::Or(even, hn::ShiftLeft<8>(odd))); }
 // The same for the upper bytes of any words.
@@ -65,6 +77,25 @@ HWY_INLINE void StorePixels(const Bytes (&channels)[4], Byte* to) {
     if constexpr (PixelBytes == 1) hn::StoreU(channels[0], d, to);
     if constexpr (PixelBytes == 3) hn::StoreInterleaved3(channels[0], channels[1], channels[2], d, to);
     if constexpr (PixelBytes == 4) hn::StoreInterleaved4(channels[0], channels[1], channels[2], channels[3], d, to);
+}
+
+// Calls work(x) for every vector of a row; the last overlaps the one before.
+template <class Work>
+HWY_INLINE void ForOverlapping(std::size_t bytes, Work work) {
+    for (std::size_t x = 0; x + Lanes < bytes; x += Lanes) work(x);
+    work(bytes - Lanes);
+}
+
+// 16 bytes of the row from each of the offsets.
+template <class D>
+HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
+    if constexpr (hn::MaxLanes(D()) == 16) {
+        return hn::LoadU(d, row + *offsets);
+    } else {
+        const hn::Half<D> half;
+        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16),
+                           LoadWindows(half, row, offsets));
+    }
 }
 
 // A row that a kernel reads or writes: bytes for each pixel, or for each two that share a sample.

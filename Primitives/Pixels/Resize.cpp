@@ -2,9 +2,14 @@
 // the columns there are two ways. Down to about half the size the samples of neighbouring target pixels lie so close
 // together that the processor picks them out of one load. Beyond that, columns are summed like rows: on a transposed
 // picture, a tile at a time that stays in the processor's cache.
+//
+// Where a side is divided by a whole number, or only the nearest pixels are wanted, all samples count the same. Then
+// there are no weights: the means of blocks are made all along a row, and the wanted ones are picked.
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
+#include "Primitives/Pixels/Blocks.h"
 #include "Primitives/Pixels/Pixels.h"
 #include "Primitives/Pixels/ResizeSide.h"
 #include "Primitives/Pixels/RowSum.h"
@@ -162,13 +167,112 @@ private:
     std::uint8_t *mTile, *mTurned, *mResized;
 };
 
+// ---- Means of blocks, or single pixels ----
+
+constexpr std::uint32_t MostSamples = 256;  // of a block: sums fit 16 bits
+
+bool AreMeans(const SmSides& sides) {
+    const std::uint64_t count = std::uint64_t{sides.columns.GetEqualTaps()} * sides.rows.GetEqualTaps();
+    return count > 0 && count <= MostSamples;
+}
+
+class CmMeans {
+public:
+    CmMeans(SmSize from, SmSize to, SmSize whole, SmPixel pixel, const SmSides& sides, CmScratch& scratch)
+        : mSides(sides), mBytes(BytesPerPixel(pixel)), mRowBytes(std::size_t{to.width} * mBytes) {
+        mBlocks.across = sides.columns.GetEqualTaps();
+        mBlocks.down = sides.rows.GetEqualTaps();
+        mBlocks.pixelBytes = mBytes;
+        mRow = scratch.Take<std::uint8_t>(std::size_t{from.width} * mBytes + 16);
+        mBlocks.sums = scratch.Take<std::uint16_t>(IsSingle() ? 0 : std::size_t{from.width} * mBytes);
+
+        // 16 bytes of the target begin and end in pixels that are so far apart. A load has 16 or 15 bytes of them.
+        const std::uint32_t pixels = 15 / mBytes, distance = mBlocks.GetDistance();
+        const std::uint64_t reach = (std::uint64_t{pixels} * from.width + whole.width - 1) / whole.width / distance;
+        const std::uint64_t loads = (reach * mBytes + mBytes - 1) / (16 - 16 % mBytes);
+        mPicks.loads = static_cast<std::uint32_t>(std::min<std::uint64_t>(loads, pixels) + 1);
+        const std::uint32_t common = std::gcd(from.width, whole.width);
+        mPicks.period = std::size_t{whole.width / common} * mBytes;
+        mPicks.periodFrom = std::size_t{from.width / common} * mBytes / distance;
+        mPicks.stride = 64;
+        if (from.width < whole.width || mPicks.loads > 4 || !mPicks.IsRepeated()) {
+            mPicks.stride = mPicks.period = (mRowBytes + 63) / 64 * 64;
+            mPicks.periodFrom = 0;
+        }
+        mPicks.offsets = mOffsets = scratch.Take<std::uint32_t>(mPicks.stride / 16 * mPicks.loads);
+        mPicks.places = mPlaces = scratch.Take<std::uint8_t>(mPicks.stride * mPicks.loads);
+    }
+
+    void Resize(const SmSource& source, const SmTarget& target) {
+        Prepare();
+        const BlockMeans means = GetBlockMeans();
+        const Pick pick = GetPick();
+        const std::uint32_t first = mSides.columns.GetFirst(0);
+        const std::size_t pixels = mSides.columns.GetFirst(target.width - 1) - first + mBlocks.across;
+        const bool takesAll = mPicks.period == mPicks.periodFrom;
+        mBlocks.step = source.step;
+        for (std::uint32_t y = 0; y < target.height; ++y) {
+            mBlocks.first = source.Row(mSides.rows.GetFirst(y)) + std::size_t{first} * mBytes;
+            const std::uint8_t* row = mRow;
+            if (!IsSingle())
+                means(mBlocks, takesAll ? target.Row(y) : mRow, pixels);
+            else if (pixels * mBytes < 16)  // too short for a load
+                std::memcpy(mRow, mBlocks.first, pixels * mBytes);
+            else
+                row = mBlocks.first;
+            if (!takesAll) pick(mPicks, row, target.Row(y), mRowBytes);
+        }
+    }
+
+private:
+    bool IsSingle() const { return mBlocks.across * mBlocks.down == 1; }
+
+    void Prepare() {
+        std::fill_n(mOffsets, mPicks.stride / 16 * mPicks.loads, 0);
+        std::fill_n(mPlaces, mPicks.stride * mPicks.loads, std::uint8_t{0x80});
+        const std::size_t end = std::min(mPicks.stride, mRowBytes);
+        for (std::size_t x = 0; x < end; x += 16) PrepareBlock(x, std::min(x + 16, end));
+    }
+
+    // For up to 16 bytes of the target. Loads end with the last pixel that is wanted, so that they stay inside a row.
+    void PrepareBlock(std::size_t begin, std::size_t end) {
+        const std::uint32_t first = mSides.columns.GetFirst(0), distance = mBlocks.GetDistance();
+        const auto pixelAt = [&](std::size_t x) {
+            return (mSides.columns.GetFirst(static_cast<std::uint32_t>(x / mBytes)) - first) / distance * mBytes;
+        };
+        const std::uint32_t lastOffset = std::max(pixelAt(end - 1) + mBytes, 16u) - 16;
+        std::uint32_t offset = 0;
+        std::size_t load = 0;
+        for (std::size_t x = begin; x < end; ++x) {
+            const std::uint32_t place = pixelAt(x) + static_cast<std::uint32_t>(x % mBytes);
+            if (x == begin || place >= offset + 16) {
+                if (x > begin) load += mPicks.stride;
+                offset = std::min(pixelAt(x), lastOffset);
+                mOffsets[(load + x) / 16] = offset;
+            }
+            mPlaces[load + x] = static_cast<std::uint8_t>(place - offset);
+        }
+    }
+
+    const SmSides& mSides;
+    std::uint32_t mBytes;
+    std::size_t mRowBytes;
+    SmBlocks mBlocks{};
+    SmPicks mPicks{};
+    std::uint32_t* mOffsets;
+    std::uint8_t* mPlaces;
+    std::uint8_t* mRow;  // the means
+};
+
 }  // namespace
 
 std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter, const SmPart& wanted) noexcept {
     const SmPart part = Complete(wanted, to);
     CmScratch scratch(nullptr);
     const SmSides sides(from, to, part, filter, scratch);
-    if (CanPick(from.width, part.whole.width, BytesPerPixel(pixel)))
+    if (AreMeans(sides))
+        CmMeans(from, to, part.whole, pixel, sides, scratch);
+    else if (CanPick(from.width, part.whole.width, BytesPerPixel(pixel)))
         CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch);
     else
         CmTiles(pixel, sides.columns, scratch);
@@ -197,6 +301,8 @@ void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFil
         const std::uint8_t* const first = source.data + std::size_t{part.x} * bytes;
         for (std::uint32_t y = 0; y < to.height; ++y)
             sum(GetSum(sides.rows, y, first, source.step), target.Row(y), std::size_t{to.width} * bytes);
+    } else if (AreMeans(sides)) {
+        CmMeans(from, to, part.whole, pixel, sides, scratch).Resize(source, target);
     } else if (CanPick(from.width, part.whole.width, bytes)) {
         CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch).Resize(source, target, sides.rows);
     } else {

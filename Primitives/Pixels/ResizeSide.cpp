@@ -22,15 +22,25 @@ CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t b
     mWeights = scratch.Take<std::int16_t>(std::size_t{count} * mStride);
 }
 
+std::uint32_t CmResizeSide::GetEqualTaps() const {
+    if (mFilter == SmFilter::Nearest) return 1;
+    if (mFilter == SmFilter::Lanczos || mFrom % mTo != 0) return 0;
+    const std::uint32_t factor = mFrom / mTo;
+    return mFilter == SmFilter::Area ? factor : 2 - factor % 2;  // linear ones meet a sample, or lie midway between two
+}
+
 void CmResizeSide::Prepare() {
     // The weights repeat themselves: 1920 samples to 1280 have two sets of them.
     const std::uint32_t common = std::gcd(mFrom, mTo), period = mTo / common;
     for (std::uint32_t i = 0; i < std::min(period, mCount); ++i) Compute(i);
-    for (std::uint32_t i = period; i < mCount; ++i) {
-        mFirst[i] = mFirst[i - period] + static_cast<std::int32_t>(mFrom / common);
-        std::copy_n(WeightsOf(i - period), mStride, WeightsOf(i));
+    for (std::uint32_t done = period; done < mCount; done *= 2) {
+        const std::uint32_t more = std::min(done, mCount - done);
+        const auto offset = static_cast<std::int32_t>(done / period * (mFrom / common));
+        std::transform(mFirst, mFirst + more, mFirst + done, [=](std::int32_t first) { return first + offset; });
+        std::copy_n(mWeights, std::size_t{more} * mStride, WeightsOf(done));
     }
-    for (std::uint32_t i = 0; i < mCount; ++i) KeepInside(i);
+    for (std::uint32_t i = 0; i < mCount && mFirst[i] < 0; ++i) KeepInside(i);
+    for (std::uint32_t i = mCount; i > 0 && mFirst[i - 1] + std::int64_t{mStride} > mFrom; --i) KeepInside(i - 1);
 }
 
 // The weights are differences of a running sum, so that their own sum is exact.
@@ -108,7 +118,6 @@ void CmResizeSide::Compute(std::uint32_t index) {
 void CmResizeSide::KeepInside(std::uint32_t index) {
     const auto stride = static_cast<std::int32_t>(mStride), size = static_cast<std::int32_t>(mFrom);
     const std::int32_t begin = mFirst[index];
-    if (begin >= 0 && begin + stride <= size) return;
     std::int16_t* const weights = WeightsOf(index);
     const std::int32_t start = std::clamp(begin, 0, std::max(size - stride, 0));
     const auto move = [&](std::int32_t tap, bool isDown) {

@@ -46,6 +46,8 @@ public:
     // Their sum is exactly 2^GetShift().
     const std::int16_t* GetWeights(std::uint32_t index) const { return WeightsOf(index); }
     std::uint32_t GetShift() const { return mShift; }
+    // How many samples, from GetFirst on, make every target sample as their plain mean; 0 where weights differ.
+    std::uint32_t GetEqualTaps() const;
 
 private:
     std::int16_t* WeightsOf(std::uint32_t index) const { return mWeights + std::size_t{index} * mStride; }

@@ -26,13 +26,6 @@ ColumnSum ChooseColumnSum() { return nullptr; }
 
 #else
 
-// Calls work(x) for every vector of a row; the last overlaps the one before.
-template <class Work>
-HWY_INLINE void ForOverlapping(std::size_t bytes, Work work) {
-    for (std::size_t x = 0; x + Lanes < bytes; x += Lanes) work(x);
-    work(bytes - Lanes);
-}
-
 // Weights between 0 and 1.
 void Blend(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     const BytesTag d;
@@ -121,18 +114,6 @@ void Sum(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     }
 }
 
-// 16 bytes of the row from each of the offsets.
-template <class D>
-HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
-    if constexpr (hn::MaxLanes(D()) == 16) {
-        return hn::LoadU(d, row + *offsets);
-    } else {
-        const hn::Half<D> half;
-        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16),
-                           LoadWindows(half, row, offsets));
-    }
-}
-
 // Samples are centred at 0 and times 256, products times 64. Taps: their number, all within the same loads; or 0 for
 // any.
 template <std::uint32_t Taps>
@@ -170,8 +151,7 @@ void SumColumnsOf(const SmColumnSums& given, const Byte* row, Byte* target, std:
 
 void SumColumns(const SmColumnSums& sums, const Byte* row, Byte* target, std::size_t bytes) {
     const bool isOneLoad = sums.taps <= sums.tapsAtOnce;
-    const auto sum = isOneLoad && sums.taps == 1   ? SumColumnsOf<1>
-                     : isOneLoad && sums.taps == 2 ? SumColumnsOf<2>
+    const auto sum = isOneLoad && sums.taps == 2   ? SumColumnsOf<2>
                      : isOneLoad && sums.taps == 3 ? SumColumnsOf<3>
                                                    : SumColumnsOf<0>;
     sum(sums, row, target, bytes);

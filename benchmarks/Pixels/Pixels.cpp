@@ -1,6 +1,9 @@
-// The pixel kernels beside libyuv, libswscale and memcpy, on one thread. A unit is a whole picture.
+// The pixel kernels beside libyuv, libswscale and memcpy, on one thread. A unit is a whole picture. What this processor
+// shows for itself comes first, then what it does as an older one.
+#include <hwy/targets.h>
 #include <libyuv.h>
 extern "C" {
+#include <libavutil/cpu.h>
 #include <libswscale/swscale.h>
 }
 
@@ -187,12 +190,62 @@ void Sizes(const SmMeasured& measure) {
             yuv(smaller, libyuv::kFilterNone));
 }
 
+// By whole numbers, which both sides have kernels for.
+void Reductions(const SmMeasured& measure) {
+    const auto reduce = [&](SmPixel pixel, int divisor, SmFilter filter, const char* name, libyuv::FilterMode mode) {
+        const int bytes = static_cast<int>(BytesPerPixel(pixel));
+        SmPicture from(measure.width, measure.height, bytes),
+            to(measure.width / divisor, measure.height / divisor, bytes);
+        const SmTarget &source = from.planes.y, &target = to.planes.y;
+        std::vector<std::uint8_t> scratch(
+            ResizeScratch({source.width, source.height}, {target.width, target.height}, pixel, filter));
+        const auto scale = [&](auto peer) {
+            peer(from.data[0], from.steps[0], from.width, from.height, to.data[0], to.steps[0], to.width, to.height,
+                 mode);
+        };
+        const std::string what = std::to_string(bytes) + " byte, 1/" + std::to_string(divisor) + ", " + name;
+        const auto ours = [&] { Resize(source, target, pixel, filter, scratch.data()); };
+        if (pixel == SmPixel::One)
+            measure(what.c_str(), ours, "ScalePlane", [&] { scale(libyuv::ScalePlane); });
+        else
+            measure(what.c_str(), ours, "ARGBScale", [&] { scale(libyuv::ARGBScale); });
+    };
+    for (const int divisor : {2, 3, 4}) {
+        reduce(SmPixel::One, divisor, SmFilter::Area, "area", libyuv::kFilterBox);
+        reduce(SmPixel::One, divisor, SmFilter::Linear, "linear", libyuv::kFilterBilinear);
+        reduce(SmPixel::One, divisor, SmFilter::Nearest, "nearest", libyuv::kFilterNone);
+        reduce(SmPixel::Four, divisor, SmFilter::Linear, "linear", libyuv::kFilterBilinear);
+        reduce(SmPixel::Four, divisor, SmFilter::Nearest, "nearest", libyuv::kFilterNone);
+    }
+    reduce(SmPixel::Four, 2, SmFilter::Area, "area", libyuv::kFilterBox);
+    reduce(SmPixel::Four, 4, SmFilter::Area, "area", libyuv::kFilterBox);
+}
+
+// Has both sides do as on an older processor.
+void Play(std::int64_t target, int yuvFlags, int avFlags) {
+    hwy::SetSupportedTargetsForTest(target);
+    hwy::GetChosenTarget().DeInit();
+    libyuv::MaskCpuFlags(yuvFlags);
+    av_force_cpu_flags(avFlags);
+}
+
 }  // namespace
 
 int main() {
-    for (const SmMeasured& measure : {SmMeasured{1920, 1080, ", 1080p"}, SmMeasured{3840, 2160, ", 2160p"}}) {
+    const auto measureAll = [](const SmMeasured& measure) {
         Colours(measure);
         Geometry(measure);
         Sizes(measure);
-    }
+        Reductions(measure);
+    };
+    measureAll({1920, 1080, ", 1080p"});
+    measureAll({3840, 2160, ", 2160p"});
+    const int yuvOld = libyuv::kCpuInitialized | libyuv::kCpuHasX86 | libyuv::kCpuHasSSE2 | libyuv::kCpuHasSSSE3;
+    const int avOld = AV_CPU_FLAG_MMX | AV_CPU_FLAG_MMXEXT | AV_CPU_FLAG_SSE | AV_CPU_FLAG_SSE2 | AV_CPU_FLAG_SSE3 |
+                      AV_CPU_FLAG_SSSE3;
+    Play(HWY_AVX2, yuvOld | libyuv::kCpuHasSSE41 | libyuv::kCpuHasAVX | libyuv::kCpuHasAVX2 | libyuv::kCpuHasERMS,
+         avOld | AV_CPU_FLAG_SSE4 | AV_CPU_FLAG_SSE42 | AV_CPU_FLAG_AVX | AV_CPU_FLAG_AVX2);
+    measureAll({1920, 1080, ", AVX2"});
+    Play(HWY_SSSE3, yuvOld, avOld);
+    measureAll({1920, 1080, ", SSSE3"});
 }

@@ -1,0 +1,43 @@
+// Means of blocks of pixels, and pixels picked out of a row: what resizing takes where all samples count the same.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace NmPixels {
+
+struct SmBlocks {
+    const std::uint8_t* first;   // row
+    std::ptrdiff_t step;         // to the next
+    std::uint32_t across, down;  // pixels of a block, 2 to 256 in all
+    std::uint32_t pixelBytes;
+    std::uint16_t* sums;  // scratch memory, one for each byte of a row
+
+    // Pixels from one block to the next. No means are made that nobody asks for, where that is simple to avoid.
+    std::uint32_t GetDistance() const {
+        if (across % 2 != 0 || pixelBytes == 3) return 1;
+        return pixelBytes == 1 && across == 4 && down == 4 ? 4 : 2;
+    }
+    // Of the means of all blocks in a row of so many pixels. Where blocks lie further apart, nothing may be left over.
+    std::size_t CountBytes(std::size_t pixels) const { return ((pixels - across) / GetDistance() + 1) * pixelBytes; }
+};
+
+using BlockMeans = void (*)(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels);
+BlockMeans GetBlockMeans() noexcept;
+
+// Bytes are picked 16 at a time out of as many loads of 16 bytes as it takes.
+struct SmPicks {
+    const std::uint32_t* offsets;  // of the loads, for every 16 bytes of the target
+    const std::uint8_t* places;    // within a load for each target byte, or 0x80 where another load has it
+    std::size_t stride;            // from one load to the next
+    std::uint32_t loads;
+    std::size_t period, periodFrom;  // after so many bytes of the target and of the row all begins again
+
+    // Short patterns are given for 64 bytes of the target, others for all of it.
+    bool IsRepeated() const { return period <= 16; }
+};
+
+using Pick = void (*)(const SmPicks& picks, const std::uint8_t* row, std::uint8_t* target, std::size_t bytes);
+Pick GetPick() noexcept;
+
+}  // namespace NmPixels
