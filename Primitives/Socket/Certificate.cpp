@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <new>
 
 #include "Primitives/Socket/WinSSLContext.h"
 
@@ -53,6 +54,7 @@ std::string TextOf(const ASN1_STRING* text) {
 const X509_EXTENSION* FindAlternativeNames(const X509* certificate) {
     for (const char* identifier : {"2.5.29.17", "2.5.29.7"}) {
         const std::unique_ptr<ASN1_OBJECT, SmFree<ASN1_OBJECT_free>> object(OBJ_txt2obj(identifier, 1));
+        if (object == nullptr) throw std::bad_alloc();
         const int index = X509_get_ext_by_OBJ(certificate, object.get(), -1);
         if (index >= 0) return X509_get_ext(certificate, index);
     }

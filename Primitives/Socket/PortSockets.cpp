@@ -50,6 +50,7 @@ std::uint16_t CmPortSockets::OpenAll(const addrinfo* addresses, std::uint16_t po
         reinterpret_cast<sockaddr_in&>(address).sin_port = htons(port);  // at the same place for IPv6
         addrinfo wanted = *addresses;
         wanted.ai_addr = reinterpret_cast<sockaddr*>(&address);
+        mSockets.reserve(mSockets.size() + 1);  // a socket must not be lost because there is no room to note it
         try {
             const SmSocket made{opener(wanted), wanted.ai_family};
             mSockets.insert(made.family == AF_INET ? mSockets.begin() : mSockets.end(), made);

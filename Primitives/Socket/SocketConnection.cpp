@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <limits>
+#include <new>
 #include <utility>
 
 #include "Primitives/Socket/SharedDescriptor.h"
@@ -48,8 +49,11 @@ bool SetOption(CmSharedDescriptor& socket, int level, int option, const Value& v
 
 CmStreamSocketConnection::CmStreamSocketConnection()
     : mSocket(std::make_shared<CmSharedDescriptor>(InvalidDescriptor)) {}
-CmStreamSocketConnection::CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer)
-    : mSocket(std::make_shared<CmSharedDescriptor>(descriptor)), mPeer(peer) {}
+CmStreamSocketConnection::CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer) try
+    : mSocket(std::make_shared<CmSharedDescriptor>(descriptor)), mPeer(peer) {
+} catch (const std::bad_alloc&) {
+    CloseDescriptor(descriptor);  // which nobody else has
+}
 CmStreamSocketConnection::CmStreamSocketConnection(const CmStreamSocketConnection&) = default;
 CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSocketConnection& other) {
     // What was here ends as in the destructor: the session while its socket is still open.

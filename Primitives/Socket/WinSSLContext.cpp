@@ -137,7 +137,7 @@ SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
 SSL* NewSession(SSL_CTX* context, CmWinSSLBase& owner) {
     SSL* const session = SSL_new(context);
     BIO* const bio = BIO_new(SmSessionHooks::Method());
-    if (session == nullptr || bio == nullptr) {
+    if (session == nullptr || bio == nullptr || SSL_set_app_data(session, &owner) != 1) {
         SSL_free(session);
         BIO_free(bio);
         return nullptr;
@@ -145,7 +145,6 @@ SSL* NewSession(SSL_CTX* context, CmWinSSLBase& owner) {
     BIO_set_data(bio, &owner);
     BIO_set_init(bio, 1);
     SSL_set_bio(session, bio, bio);
-    SSL_set_app_data(session, &owner);
     return session;
 }
 
