@@ -14,14 +14,13 @@ static_assert(std::endian::native == std::endian::little, "the word to sleep on 
 
 // Shows the set bit to poll. Once there is one, the bit changes only under its lock.
 struct CmEventState::SmMirror {
-    explicit SmMirror(int eventDescriptor) : descriptor(eventDescriptor) {}
     ~SmMirror() { close(descriptor); }
     void Show(bool set) {
         eventfd_t value;
         set ? eventfd_write(descriptor, 1) : eventfd_read(descriptor, &value);
     }
 
-    const int descriptor;
+    const int descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     CmPlainLock lock;
 };
 
@@ -96,9 +95,9 @@ int CmEventState::GetDescriptor() {
         static CmPlainLock creating;
         const CmScopedPlainLock lock(creating);
         if (!mMirror) {
-            const int descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-            if (descriptor < 0) NM_THROW(NmError::CmSystemError, "Creating event handle failed!");
-            mMirror = std::make_unique<SmMirror>(descriptor);
+            auto mirror = std::make_unique<SmMirror>();
+            if (mirror->descriptor < 0) NM_THROW(NmError::CmSystemError, "Creating event handle failed!");
+            mMirror = std::move(mirror);
             const CmScopedPlainLock mirrorLock(mMirror->lock);
             if (mState.fetch_or(MirroredBit) & SetBit) mMirror->Show(true);
         }
