@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <limits>
 #include <optional>
 
 #include "Primitives/Socket/SocketAddress.h"
@@ -170,10 +171,12 @@ void CmDatagramSocket::JoinMulticastGroup(const std::string& group, const CmNetw
 }
 
 void CmDatagramSocket::SetReceiveBufferSize(std::uint32_t bytes) {
+    // The system would take more for a negative number, and that for the least.
+    const int size = static_cast<int>(std::min<std::uint32_t>(bytes, std::numeric_limits<int>::max()));
     for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
         // The first form, for privileged processes, goes beyond the system's limit.
-        if (setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUFFORCE, &bytes, sizeof bytes) != 0 &&
-            setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUF, &bytes, sizeof bytes) != 0)
+        if (setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUFFORCE, &size, sizeof size) != 0 &&
+            setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUF, &size, sizeof size) != 0)
             NM_THROW(CmSocketError, "Error setting receive buffer size!", 8);
 }
 

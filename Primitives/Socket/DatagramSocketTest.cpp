@@ -134,6 +134,21 @@ TEST(DatagramSocket, GroupsReachThoseThatJoined) {
     EXPECT_EQ(ReceiveNow(other), "nothing");
 }
 
+TEST(DatagramSocket, ReceiveBufferIsAsLargeAsTheSystemAllows) {
+    CmDatagramSocket socket;
+    socket.Open(0, "", 0, false, AF_INET);
+    const auto getSize = [&] {
+        int size = 0;
+        socklen_t length = sizeof size;
+        getsockopt(socket.GetDescriptor(), SOL_SOCKET, SO_RCVBUF, &size, &length);
+        return size;
+    };
+    socket.SetReceiveBufferSize(100'000);
+    const int moderate = getSize();
+    socket.SetReceiveBufferSize(0xFFFFFFFF);
+    EXPECT_GE(getSize(), moderate);
+}
+
 TEST(DatagramSocket, OneThatDoesNotFitIsAnError) {
     CmDatagramSocket socket;
     const std::uint16_t port = socket.Open(0);

@@ -210,7 +210,8 @@ void CmStreamSocketConnection::SetMode(int mode) {
 }
 
 void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
-    const std::int64_t milliseconds = std::max<std::int64_t>(timeout.GetMilliseconds(), 0);
+    // What is left of a longer time must not become no limit because it is less than a millisecond.
+    const std::int64_t milliseconds = std::max<std::int64_t>(timeout.GetMilliseconds(), timeout > CmTimeSpan() ? 1 : 0);
     const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};
     if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVTIMEO, limit))
         NM_THROW(CmSocketError, "Error in setting Timeout for receive!", 20);

@@ -119,6 +119,8 @@ TEST_P(CmConnection, TimeoutEndsABlockingReadAmongSignals) {
             EXPECT_EQ(NmError::FindCause<NmError::CmSystemError>(error)->GetErrorCode(), 258u);
         }
     }
+    mNear.SetTimeout(CmTimeSpan::FromTicks(1));
+    EXPECT_EQ(CodesOf([&] { ReadByte(mNear, Blocking); }), SmCodes{12});
 }
 
 TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
