@@ -95,7 +95,14 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
 bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& host, CmTimeSpan timeout,
                                         CmSocketCancelObject& cancel, CmStreamSocketConnection& connection) {
     if (cancel.HandleCancelSignal()) return false;
-    const SmAddressList addresses = GetHostAddressList(host, port, SOCK_STREAM, AF_UNSPEC);
+    SmAddressList addresses;
+    try {
+        addresses = GetHostAddressList(host, port, SOCK_STREAM, AF_UNSPEC);
+    } catch (const CmError&) {
+        // It may have taken long; a cancellation meant this connect, and not the next one.
+        if (cancel.HandleCancelSignal()) return false;
+        throw;
+    }
     for (const addrinfo* each = addresses.get(); each != nullptr; each = each->ai_next) {
         try {
             const SmAttempt attempt = DoConnect(*each, connection, host, timeout, cancel);
