@@ -203,6 +203,7 @@ void PickRepeated(const SmPicks& picks, const Byte* row, Byte* target, std::size
     const std::size_t periods = Lanes / picks.period, last = (bytes - Lanes) / picks.period;
     const std::size_t step = periods * picks.period, stepFrom = periods * picks.periodFrom;
     const Byte* from = row;
+    HWY_UNROLL(4)
     for (std::size_t x = 0; x + Lanes <= bytes; x += step, from += stepFrom) pick(from, target + x);
     pick(row + last * picks.periodFrom, target + last * picks.period);
     for (std::size_t x = last * picks.period + Lanes; x < bytes; ++x) target[x] = PickOne(picks, row, x);

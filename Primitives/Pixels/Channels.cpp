@@ -105,10 +105,12 @@ void RowBlockMeans(std::size_t width, const Byte* upper, const Byte* lower, Byte
     ForRow(width, sources, targets, [](const Byte* const* from, Byte* const* to, std::size_t pixels) {
         const BytesTag d;
         const hn::Half<BytesTag> half;
-        for (std::size_t x = 0; x < pixels; x += Lanes) {
-            const Words sum = hn::Add(SumOfPairs(hn::LoadU(d, from[0] + x)), SumOfPairs(hn::LoadU(d, from[1] + x)));
+        HWY_UNROLL(4)
+        for (std::size_t x = 0; x < pixels / 2; x += Lanes / 2) {
+            const Words sum =
+                hn::Add(SumOfPairs(hn::LoadU(d, from[0] + 2 * x)), SumOfPairs(hn::LoadU(d, from[1] + 2 * x)));
             const Words mean = hn::ShiftRight<2>(hn::Add(sum, hn::Set(WordsTag(), 2)));
-            hn::StoreU(hn::DemoteTo(half, hn::BitCast(ShortsTag(), mean)), half, to[0] + x / 2);
+            hn::StoreU(hn::DemoteTo(half, hn::BitCast(ShortsTag(), mean)), half, to[0] + x);
         }
     });
 }
