@@ -85,6 +85,17 @@ TEST(PropertySets, LayersAskWhatLiesBelowFirst) {
     }
 }
 
+TEST(PropertySets, HoldAnyNumber) {
+    CmPropertySet set;
+    for (const int round : {0, 10})
+        for (int i = 0; i < 10; ++i) set.SetProperty(std::to_string(i), new CmInt64Property(round + i));
+    CmPropertySet copy = With("before", new CmInt64Property(1));
+    copy = set;
+    set = CmPropertySet();
+    EXPECT_FALSE(set.HasProperty("0") || set.HasProperty("9") || copy.HasProperty("before"));
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(NumberIn(copy, std::to_string(i)), 10 + i);
+}
+
 TEST(PropertySets, ReplaceHideAndKeepNull) {
     CmPropertySet set = With("a", new CmInt64Property(1));
     set.SetProperty("a", new CmInt64Property(2));

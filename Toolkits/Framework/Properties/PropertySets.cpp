@@ -2,25 +2,42 @@
 
 namespace NmToolkit {
 
-CmPropertySet::CmPropertySet(const CmPropertySet& other) : ImPropertySet(other) {
-    for (const auto& [name, property] : other.mProperties)
-        mProperties.emplace(name, std::unique_ptr<ImProperty>(property ? property->Clone() : nullptr));
+CmPropertySet::CmPropertySet(const CmPropertySet& other) : ImPropertySet(other), mCount(other.mCount) {
+    const auto clone = [](const Property& property) { return Property(property ? property->Clone() : nullptr); };
+    for (std::size_t i = 0; i < mCount; ++i) mFirst[i] = {other.mFirst[i].first, clone(other.mFirst[i].second)};
+    for (const auto& [name, property] : other.mFurther) mFurther.emplace(name, clone(property));
 }
 
 CmPropertySet& CmPropertySet::operator=(const CmPropertySet& other) {
     CmPropertySet copy(other);
-    mProperties.swap(copy.mProperties);
+    mFirst.swap(copy.mFirst);
+    mCount = copy.mCount;
+    mFurther.swap(copy.mFurther);
     return *this;
 }
 
+const CmPropertySet::Property* CmPropertySet::Find(const std::string& name) const {
+    for (std::size_t i = 0; i < mCount; ++i)
+        if (mFirst[i].first == name) return &mFirst[i].second;
+    const auto found = mFurther.find(name);
+    return found != mFurther.end() ? &found->second : nullptr;
+}
+
 ImProperty* CmPropertySet::GetProperty(const std::string& name) const {
-    const auto found = mProperties.find(name);
-    return found != mProperties.end() ? found->second.get() : nullptr;
+    const Property* const found = Find(name);
+    return found != nullptr ? found->get() : nullptr;
 }
 
 void CmPropertySet::SetProperty(const std::string& name, ImProperty* property) {
-    std::unique_ptr<ImProperty> owned(property);
-    mProperties[name] = std::move(owned);
+    Property owned(property);
+    if (const Property* const found = Find(name)) {
+        const_cast<Property&>(*found) = std::move(owned);
+    } else if (mCount < mFirst.size()) {
+        mFirst[mCount].first = name;
+        mFirst[mCount++].second = std::move(owned);
+    } else {
+        mFurther.emplace(name, std::move(owned));
+    }
 }
 
 ImProperty* CmPropertySetFromData::GetProperty(const std::string& name) const {

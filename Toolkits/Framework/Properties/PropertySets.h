@@ -10,10 +10,13 @@
 #include <Ostrakit/Data.h>
 #include <Ostrakit/Property.h>
 
+#include <array>
+#include <cstddef>
 #include <map>
 #include <memory>
 #include <set>
 #include <string>
+#include <utility>
 
 namespace NmToolkit {
 
@@ -32,19 +35,28 @@ public:
     CmPropertySet(const CmPropertySet& other);
     CmPropertySet& operator=(const CmPropertySet& other);
 
-    bool HasProperty(const std::string& name) const override { return mProperties.count(name) != 0; }
+    bool HasProperty(const std::string& name) const override { return Find(name) != nullptr; }
     ImProperty* GetProperty(const std::string& name) const override;
     ImPropertySet* Clone() const override { return new CmPropertySet(*this); }
     // Takes the property over and deletes an earlier one of that name.
     virtual void SetProperty(const std::string& name, ImProperty* property);
 
 protected:
-    std::map<std::string, std::unique_ptr<ImProperty>> mProperties;
+    bool HasNone() const { return mCount == 0; }
+
+private:
+    using Property = std::unique_ptr<ImProperty>;
+    const Property* Find(const std::string& name) const;
+
+    // Live packets bring small sets: their entries stand in the object itself, only those after them in a map.
+    std::array<std::pair<std::string, Property>, 4> mFirst;
+    std::size_t mCount = 0;  // of the first that are used
+    std::map<std::string, Property> mFurther;
 };
 
 class CmExtendedPropertySet : public CmPropertySet {
 public:
-    virtual bool IsEmpty() const { return mProperties.empty(); }
+    virtual bool IsEmpty() const { return HasNone(); }
 };
 
 // Asks a data object first, then its own entries.
