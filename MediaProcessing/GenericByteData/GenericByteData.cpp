@@ -1,29 +1,18 @@
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
 
-#include <bit>
 #include <cstring>
+
+#include "MediaProcessing/GenericByteData/PacketFields.h"
 
 namespace NmMediaProcessing {
 
-using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
-namespace {
-
-// Between big-endian and the machine's order, in either direction.
-template <class T>
-T SwapToNetwork(T value) {
-    if constexpr (std::endian::native == std::endian::big || sizeof(T) == 1)
-        return value;
-    else if constexpr (sizeof(T) == 2)
-        return __builtin_bswap16(value);
-    else if constexpr (sizeof(T) == 4)
-        return __builtin_bswap32(value);
-    else
-        return __builtin_bswap64(value);
+CmGenericByteData::CmGenericByteData(std::unique_ptr<std::uint8_t[]> data, std::uint64_t size) {
+    if (!Attach(data.get(), size, SmAttach::Borrow)) return;
+    (void)data.release();
+    mBuffer.isOwner = mBuffer.releaseOnDestruction = true;
 }
-
-}  // namespace
 
 CmGenericByteData::CmGenericByteData(const CmGenericByteData& other)
     : CmGenericByteDataOS(), mBuffer(other.DeepCopy()) {}
@@ -70,10 +59,11 @@ bool CmGenericByteData::Attach(const void* data, std::uint64_t size, SmAttach ho
     mBuffer.data = static_cast<std::uint8_t*>(const_cast<void*>(data));
     mBuffer.payloadLength = size;
     mBuffer.isOwner = false;
-    const std::uint64_t headerLength = GetHeaderLength(ReadDataType());
+    const std::uint32_t dataType = ReadDataType();
+    const std::uint64_t headerLength = GetHeaderLength(dataType);
     std::uint64_t length = size;
     if (headerLength >= SmPacketLength::SmallestHeader && headerLength <= size) {
-        const std::uint64_t told = ReadPacketLength();
+        const std::uint64_t told = ReadPacketLength(dataType);
         if (told != 0) length = told;
     }
     if (headerLength >= length || length > size) {
@@ -83,7 +73,6 @@ bool CmGenericByteData::Attach(const void* data, std::uint64_t size, SmAttach ho
     }
     mBuffer.payloadLength = length;
     Split(headerLength);
-    if (how == SmAttach::TakeOver) mBuffer.isOwner = mBuffer.releaseOnDestruction = true;
     return true;
 }
 
@@ -218,8 +207,7 @@ std::uint32_t CmGenericByteData::ReadDataType() const {
 }
 
 // 0 when the header leaves the length to the buffer.
-std::uint64_t CmGenericByteData::ReadPacketLength() const {
-    const std::uint32_t dataType = ReadDataType();
+std::uint64_t CmGenericByteData::ReadPacketLength(std::uint32_t dataType) const {
     if (dataType == SmPacketType::PlainJPEG) return 0;
     if (!SmPacketType::IsBlock(dataType)) return ReadUInt32(SmPacketOffset::Length);
     return SmPacketLength::BlockHeader + ReadUInt16(SmPacketOffset::BlockExtensionLength) +
@@ -239,9 +227,7 @@ template <class T>
 T CmGenericByteData::Read(std::uint64_t offset) const {
     const std::uint64_t length = mBuffer.Length();
     if (length < sizeof(T) || offset > length - sizeof(T)) return 0;
-    T value;  // Fields may stand at odd addresses.
-    std::memcpy(&value, mBuffer.data + offset, sizeof(T));
-    return SwapToNetwork(value);
+    return ReadNumber<T>(mBuffer.data + offset);
 }
 
 template <class T>
@@ -265,11 +251,7 @@ std::uint8_t* CmGenericByteData::ReadPayload(std::uint64_t& length) const {
 }
 
 CmTimeStamp CmGenericByteData::ReadTimeStamp(std::uint64_t offset) const {
-    // Built from ticks, since the constructor from milliseconds throws for what no stamp can hold.
-    constexpr std::uint64_t ticks = CmTimeSpan::TicksPerMillisecond;
-    constexpr std::uint64_t from1601To1970 = CmTimeStamp().GetTicks() / ticks;
-    const std::uint64_t since1601 = Read<std::uint64_t>(offset) + from1601To1970;  // Wraps for times before 1970.
-    return since1601 > UINT64_MAX / ticks ? CmTimeStamp() : CmTimeStamp::FromTicks(since1601 * ticks);
+    return ToTimeStamp(Read<std::uint64_t>(offset));
 }
 
 bool CmGenericByteData::WriteTimeStamp(std::uint64_t offset, const CmTimeStamp& time) {

@@ -13,6 +13,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "Primitives/Thread/CriticalSection.h"
@@ -28,9 +29,8 @@ public:
 
 // What an attaching constructor does with the buffer.
 enum class SmAttach {
-    Borrow,     // It stays the caller's and must outlive the object.
-    OneThread,  // The same for an object that one thread uses alone, as a local variable: it takes no locks.
-    TakeOver    // The object becomes its owner and deletes it (as an array of bytes), if it can be attached at all.
+    Borrow,    // It stays the caller's and must outlive the object.
+    OneThread  // The same for an object that one thread uses alone, as a local variable: it takes no locks.
 };
 
 class CmGenericByteData : public CmGenericByteDataOS {
@@ -41,6 +41,8 @@ public:
     CmGenericByteData(const void* data, std::uint64_t size, SmAttach how = SmAttach::Borrow) {
         Attach(data, size, how);
     }
+    // Takes the bytes over and releases them; those that are no packet go at once.
+    CmGenericByteData(std::unique_ptr<std::uint8_t[]> data, std::uint64_t size);
     // Copies are deep, own their buffer and release it.
     CmGenericByteData(const CmGenericByteData& other);
     CmGenericByteData& operator=(const CmGenericByteData& other);
@@ -151,7 +153,7 @@ private:
     void Release() NM_REQUIRES(mSection);
     void Split(std::uint64_t headerLength) NM_REQUIRES(mSection);
     std::uint32_t ReadDataType() const NM_REQUIRES(mSection);
-    std::uint64_t ReadPacketLength() const NM_REQUIRES(mSection);
+    std::uint64_t ReadPacketLength(std::uint32_t dataType) const NM_REQUIRES(mSection);
     void WriteLengthField(std::uint32_t packetLength) NM_REQUIRES(mSection);
     template <class T>
     T Read(std::uint64_t offset) const NM_REQUIRES(mSection);

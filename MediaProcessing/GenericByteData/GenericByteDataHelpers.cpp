@@ -3,6 +3,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/GenericByteData/PacketFields.h"
 
 namespace NmMediaProcessing {
 
@@ -14,7 +15,39 @@ CmTimeStamp TimeOrNow(const CmTimeStamp* time) {
     return time != nullptr ? *time : CmTimeStamp(NmTimeStamp::SmStampKind::Now);
 }
 
+std::uint64_t GetStreamHeaderLength(std::uint32_t dataType) {
+    switch (dataType) {
+        case SmPacketType::VideoStream:
+            return SmPacketLength::VideoHeader;
+        case SmPacketType::AudioStream:
+            return SmPacketLength::AudioHeader;
+        case SmPacketType::MetaDataStream:
+            return SmPacketLength::MetaDataHeader;
+        default:
+            return 0;
+    }
+}
+
 }  // namespace
+
+SmStreamPacketHeader::SmStreamPacketHeader(const void* data, std::uint64_t size) {
+    if (data == nullptr || size < SmPacketLength::SmallestHeader) return;
+    const auto* const bytes = static_cast<const std::uint8_t*>(data);
+    const std::uint32_t type = ReadNumber<std::uint16_t>(bytes + SmPacketOffset::Type);
+    const std::uint64_t headerLength = GetStreamHeaderLength(type);
+    const std::uint64_t told = ReadNumber<std::uint32_t>(bytes + SmPacketOffset::Length);
+    const std::uint64_t length = told != 0 ? told : size;
+    if (headerLength == 0 || headerLength >= length || length > size) return;
+    payload = bytes + headerLength;
+    payloadLength = length - headerLength;
+    packet = bytes;
+    packetLength = length;
+    dataType = type;
+    const auto flags = ReadNumber<std::uint16_t>(bytes + SmPacketOffset::VideoFlags);
+    keyFrame = IsVideo() && (flags & SmPacketFlags::VideoKeyFrame) != 0;
+    timeStamp = ToTimeStamp(
+        ReadNumber<std::uint64_t>(bytes + (IsVideo() ? SmPacketOffset::VideoEnd : SmPacketOffset::StreamTime)));
+}
 
 CmRawVideoByteDataAccess::CmRawVideoByteDataAccess(const CmGenericByteData& given, bool isLenient,
                                                    const CmTimeStamp* time)

@@ -12,6 +12,23 @@
 
 namespace NmMediaProcessing {
 
+// What the header of a stream packet says, whatever it carries, read without a lock: every live packet passes here.
+struct SmStreamPacketHeader {
+    SmStreamPacketHeader() = default;
+    // Takes whole video, audio and metadata stream packets.
+    SmStreamPacketHeader(const void* data, std::uint64_t size);
+    bool IsValid() const { return payload != nullptr; }
+    bool IsVideo() const { return dataType == SmPacketType::VideoStream; }
+
+    const std::uint8_t* payload = nullptr;
+    std::uint64_t payloadLength = 0;
+    const std::uint8_t* packet = nullptr;
+    std::uint64_t packetLength = 0;
+    std::uint32_t dataType = 0;
+    bool keyFrame = false;               // only of video
+    NmTimeStamp::CmTimeStamp timeStamp;  // of video that of the picture
+};
+
 class CmRawVideoByteDataAccess {
 public:
     // Takes blocks, bare JPEG images, video stream packets and the first of these in a multi packet. A lenient

@@ -139,16 +139,17 @@ TEST(GenericByteData, CopiesAreDeepAndOwned) {
 }
 
 TEST(GenericByteData, BufferCanChangeHands) {
-    std::uint8_t* left;
+    std::unique_ptr<std::uint8_t[]> left;
     {
         CmGenericVideoStreamDataPacket producer(false);
         ASSERT_TRUE(producer.Allocate(10));
-        left = producer.GetData();
+        left.reset(producer.GetData());
     }
-    const std::uint8_t five[5] = {};
-    EXPECT_TRUE(CmGenericByteData(five, 5, SmAttach::TakeOver).IsEmpty());  // They stay where they were.
-    const CmGenericByteData taken(left, 42, SmAttach::TakeOver);  // The leak checker sees whether it deletes them.
-    EXPECT_EQ(taken.GetData(), left);
+    const std::uint8_t* const bytes = left.get();
+    // The leak checker sees whether they delete them.
+    const CmGenericByteData taken(std::move(left), 42), none(std::make_unique<std::uint8_t[]>(5), 5);
+    EXPECT_EQ(taken.GetData(), bytes);
+    EXPECT_TRUE(none.IsEmpty());
     EXPECT_TRUE(taken.IsBufferOwner() && taken.GetReleaseOnDestruction());
 }
 

@@ -86,11 +86,31 @@ void Describe(const std::vector<std::uint8_t>& bytes, const CmGenericByteData& p
     RequireInside(bytes, audio.payload, audio.payloadLength);
 }
 
+// The short way to a stream packet's header finds what the packet's own class finds.
+template <class Packet>
+void RequireSame(const SmStreamPacketHeader& header, const Packet& packet, const CmTimeStamp& time) {
+    Require(header.payload == packet.GetPayload() && header.payloadLength == packet.GetPayloadLength());
+    Require(header.packetLength == packet.GetLength() && header.timeStamp == time);
+}
+
+void ReadHeader(const std::vector<std::uint8_t>& bytes) {
+    const SmStreamPacketHeader header(bytes.data(), bytes.size());
+    const CmGenericVideoStreamDataPacket video(bytes.data(), bytes.size());
+    const CmGenericAudioStreamDataPacket audio(bytes.data(), bytes.size());
+    const CmGenericMetaDataStreamPacket metaData(bytes.data(), bytes.size());
+    Require(header.IsValid() == (video.IsVideoPacket() || audio.IsAudioPacket() || metaData.IsMetadataPacket()));
+    Require(header.keyFrame == video.IsKeyFrame());
+    if (video.IsVideoPacket()) RequireSame(header, video, video.GetEndTimeStamp());
+    if (audio.IsAudioPacket()) RequireSame(header, audio, audio.GetTimeStamp());
+    if (metaData.IsMetadataPacket()) RequireSame(header, metaData, metaData.GetTimeStamp());
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     std::vector<std::uint8_t> given(data, data + size);
     Describe(given, CmGenericByteData(given.data(), given.size()));
+    ReadHeader(given);
 
     // Each class gets the bytes as they came, since setters change them.
     const std::uint32_t type = size < 8 ? 0 : static_cast<std::uint32_t>(data[6] << 8 | data[7]);

@@ -1,6 +1,7 @@
 // Counted pointers: several owners share one heap object, and the last one deletes it through its virtual destructor.
 //
-// The owners share a count too; how it is held is the policy's business:
+// The owners share a count too. Make creates an object and its count in one block of memory; an object that exists
+// already gets a count apart. How the count is held is the policy's business:
 //     CmCountedPtrTSFast<T>                            atomic: owners may live in different threads
 //     CmCountedPtr<T, CmUnserializedReferenceCount>    plain: all owners stay with one thread at a time
 // (NmThread::CmLockedReferenceCount adds one that is held under a mutex.) A null object needs no count.
@@ -41,21 +42,39 @@ private:
     std::atomic<std::uint32_t> mCount{0};
 };
 
+// The count of an object and, in the classes derived from it, the object itself.
+template <class Count>
+struct SmHolder : Count {
+    virtual ~SmHolder() = default;
+};
+
 template <class T, class Count = CmUnserializedReferenceCount>
 class CmCountedPtr {
 public:
     CmCountedPtr() noexcept = default;
     // Takes the object over.
     explicit CmCountedPtr(T* object) { Take(object); }
-    CmCountedPtr(const CmCountedPtr& other) : mCount(other.mCount), mObject(other.mObject) { Share(); }
+    // A new object of exactly this class.
+    template <class... Arguments>
+    [[nodiscard]] static CmCountedPtr Make(Arguments&&... arguments) {
+        auto* const holder = new SmTogether(std::forward<Arguments>(arguments)...);
+        CmCountedPtr pointer;
+        pointer.Hold(holder, &holder->object);
+        return pointer;
+    }
+    CmCountedPtr(const CmCountedPtr& other) : mHolder(other.mHolder), mObject(other.mObject) { Share(); }
     CmCountedPtr(CmCountedPtr&& other) noexcept
-        : mCount(std::exchange(other.mCount, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
+        : mHolder(std::exchange(other.mHolder, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
     // A pointer to a derived class can be held as one to its base: the count is shared.
     template <class U>
         requires std::is_convertible_v<U*, T*>
-    CmCountedPtr(const CmCountedPtr<U, Count>& other) : mCount(other.mCount), mObject(other.mObject) {
+    CmCountedPtr(const CmCountedPtr<U, Count>& other) : mHolder(other.mHolder), mObject(other.mObject) {
         Share();
     }
+    template <class U>
+        requires std::is_convertible_v<U*, T*>
+    CmCountedPtr(CmCountedPtr<U, Count>&& other) noexcept
+        : mHolder(std::exchange(other.mHolder, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
     ~CmCountedPtr() {
         static_assert(std::has_virtual_destructor_v<T>, "the object is deleted through its virtual destructor");
         Release();
@@ -76,14 +95,12 @@ public:
     }
     // Gives up this owner's share; the pointer is null afterwards and can be used on.
     void Release() {
-        Count* const count = std::exchange(mCount, nullptr);
-        T* const object = std::exchange(mObject, nullptr);
-        if (count == nullptr || !count->DecrementCount()) return;
-        delete count;
-        delete object;
+        mObject = nullptr;
+        SmHolder<Count>* const holder = std::exchange(mHolder, nullptr);
+        if (holder != nullptr && holder->DecrementCount()) delete holder;
     }
     void Swap(CmCountedPtr& other) noexcept {
-        std::swap(mCount, other.mCount);
+        std::swap(mHolder, other.mHolder);
         std::swap(mObject, other.mObject);
     }
 
@@ -97,18 +114,31 @@ private:
     template <class U, class C>
     friend class CmCountedPtr;
 
+    struct SmApart : SmHolder<Count> {
+        explicit SmApart(std::unique_ptr<T> given) : object(std::move(given)) {}
+        const std::unique_ptr<T> object;
+    };
+    struct SmTogether : SmHolder<Count> {
+        template <class... Arguments>
+        explicit SmTogether(Arguments&&... arguments) : object(std::forward<Arguments>(arguments)...) {}
+        T object;
+    };
+
     void Take(T* object) {
         if (object == nullptr) return;
-        std::unique_ptr<T> guard(object);
-        mCount = new Count;
-        mCount->InitCount();
-        mObject = guard.release();
+        std::unique_ptr<T> owned(object);
+        Hold(new SmApart(std::move(owned)), object);
+    }
+    void Hold(SmHolder<Count>* holder, T* object) {
+        holder->InitCount();
+        mHolder = holder;
+        mObject = object;
     }
     void Share() {
-        if (mCount != nullptr) mCount->IncrementCount();
+        if (mHolder != nullptr) mHolder->IncrementCount();
     }
 
-    Count* mCount = nullptr;
+    SmHolder<Count>* mHolder = nullptr;
     T* mObject = nullptr;
 };
 

@@ -47,6 +47,20 @@ TYPED_TEST(CmCountedPtrOf, ReleasedPointerCanBeUsedOn) {
     EXPECT_EQ(SmCounted::alive, 0);
 }
 
+TEST(CountedPtrTSFast, ObjectMadeWithItsCountGoesOnceToo) {
+    CmCountedPtrTSFast<SmCounted> base;
+    {
+        auto derived = CmCountedPtrTSFast<SmDerived>::Make();
+        base = derived;
+        const CmCountedPtrTSFast<SmCounted> moved(std::move(derived));
+        EXPECT_FALSE(derived);
+        EXPECT_EQ(moved.Get(), base.Get());
+    }
+    EXPECT_EQ(SmCounted::alive, 1);
+    base.Release();
+    EXPECT_EQ(SmCounted::alive, 0);
+}
+
 TEST(CountedPtrTSFast, OwnersMayLiveInSeveralThreads) {
     std::vector<std::thread> threads;
     {

@@ -37,7 +37,7 @@ void WriteHeader(std::uint8_t* bytes, std::uint64_t size) {
 void PacketLife(std::uint64_t size) {
     auto* const bytes = new std::uint8_t[size];
     WriteHeader(bytes, size);
-    const Packet packet(new CmGenericByteData(bytes, size, SmAttach::TakeOver));
+    const Packet packet(new CmGenericByteData(std::unique_ptr<std::uint8_t[]>(bytes), size));
     const CmGenericVideoStreamDataPacket video(bytes, size, SmAttach::OneThread);
     Keep(video.GetEndTimeStamp());
     Keep(video.GetPayload()[0]);

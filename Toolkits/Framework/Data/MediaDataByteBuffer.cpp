@@ -39,7 +39,7 @@ CmMediaDataByteBuffer::Bytes CmMediaDataByteBuffer::Release() {
 CmSharedByteBuffer CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(CmMediaDataByteBuffer::Bytes bytes,
                                                                            std::uint64_t length) {
     CheckPair(bytes.get(), length);
-    return length != 0 ? CmSharedByteBuffer(new CmMediaDataByteBuffer(std::move(bytes), length)) : CmSharedByteBuffer();
+    return length != 0 ? CmSharedByteBuffer::Make(std::move(bytes), length) : CmSharedByteBuffer();
 }
 
 CmSharedByteBuffer CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(const std::uint8_t* bytes,

@@ -4,8 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
-#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Thread/Deadline.h"
 
 namespace NmToolkit {
@@ -36,18 +36,18 @@ CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMed
     const std::uint64_t size = data.GetDataSize();
     if (size == 0) return SmKind::Other;
     hasMediaBytes = true;
-    const void* const bytes = data.GetDataPointer();
-    const CmGenericVideoStreamDataPacket packet(bytes, size, SmAttach::OneThread);
-    if (packet.GetDataType() == SmPacketType::VideoStream)
-        return packet.IsKeyFrame() ? SmKind::VideoKeyFrame : SmKind::Video;
+    return KindOf(data.GetDataPointer(), size);
+}
+
+CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const void* bytes, std::uint64_t size) {
+    const SmStreamPacketHeader header(bytes, size);
+    if (header.IsValid())
+        return header.keyFrame ? SmKind::VideoKeyFrame : header.IsVideo() ? SmKind::Video : SmKind::Other;
+    const CmGenericByteDataMultiPacket packet(bytes, size, SmAttach::OneThread);
     if (packet.IsBlock()) return SmKind::VideoKeyFrame;  // a block begins with one
     void* video = nullptr;
     std::uint64_t videoSize = 0;
-    if (!packet.IsMultiPacket() ||
-        !CmGenericByteDataMultiPacket(bytes, size, SmAttach::OneThread).FindVideoPacket(video, videoSize))
-        return SmKind::Other;
-    const bool isKeyFrame = CmGenericVideoStreamDataPacket(video, videoSize, SmAttach::OneThread).IsKeyFrame();
-    return isKeyFrame ? SmKind::VideoKeyFrame : SmKind::Video;
+    return packet.FindVideoPacket(video, videoSize) ? KindOf(video, videoSize) : SmKind::Other;
 }
 
 void CmLiveDataQueue::Push(CmSharedData data) {

@@ -42,6 +42,7 @@ private:
 
     SmShape ShapeOf(const ImData& data);
     SmKind KindOf(const ImData& data, bool& hasMediaBytes);
+    static SmKind KindOf(const void* bytes, std::uint64_t size);
     void Trim() NM_REQUIRES(mSection);
     bool TakeBreak() NM_REQUIRES(mSection);
 
