@@ -33,6 +33,8 @@ public:
     int GetPollTimeout() const;
     timespec GetTimespec() const;
 
+    // A negative span counts as none.
+    CmDeadline operator+(const NmTimeStamp::CmTimeSpan& span) const;
     NmTimeStamp::CmTimeSpan operator-(const CmDeadline& other) const;
     constexpr auto operator<=>(const CmDeadline&) const = default;
 

@@ -35,12 +35,6 @@ Value ReadSetting(NmXerces::CmXmlDocumentWrapper& document, const std::string& n
     return value;
 }
 
-// Rounded up, so that a wait of that length does not end too early.
-CmTimeSpan Until(std::chrono::steady_clock::time_point time) {
-    const auto rest = time - std::chrono::steady_clock::now();
-    return CmTimeSpan::FromTicks(std::max<std::int64_t>(0, std::chrono::nanoseconds(rest).count() / 100 + 1));
-}
-
 }  // namespace
 
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description) {
@@ -195,7 +189,7 @@ void CmImageFolderSourceToolkit::RecordError(const std::string& text) {
 void CmImageFolderSourceToolkit::ReadAhead() {
     // Frames carry the time of day, but when one is due goes by a clock that nobody sets.
     CmTimeStamp time(NmTimeStamp::SmStampKind::Now);
-    CmClock::time_point due = CmClock::now();
+    auto due = NmThread::CmDeadline::ExactlyAfter({});
     for (std::size_t next = 0;; next = (next + 1) % mFrames.size()) {
         {
             const NmThread::CmScopedMutexLock lock(mMutex);
@@ -208,7 +202,7 @@ void CmImageFolderSourceToolkit::ReadAhead() {
         const NmThread::CmScopedMutexLock lock(mMutex);
         mLoaded.push_back({std::move(data), due});
         mChanged.Signal();
-        due += std::chrono::milliseconds(mFrameInterval.GetMilliseconds());
+        due = due + mFrameInterval;
     }
 }
 
@@ -268,8 +262,8 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
             if (mLoaded.empty()) {
                 if (!inTime) return StatusNone;
                 inTime = mChanged.WaitUntil(mMutex, deadline);
-            } else if (CmClock::now() < mLoaded.front().due) {
-                mChanged.WaitUntil(mMutex, NmThread::CmDeadline::ExactlyAfter(Until(mLoaded.front().due)));
+            } else if (!mLoaded.front().due.IsOver()) {
+                mChanged.WaitUntil(mMutex, mLoaded.front().due);
             } else {
                 data = mLoaded.front().data.release();
                 mLoaded.pop_front();

@@ -9,7 +9,6 @@
 
 #include <Ostrakit/Toolkit.h>
 
-#include <chrono>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -18,6 +17,7 @@
 
 #include "Primitives/File/Directory.h"
 #include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/Mutex.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -44,15 +44,13 @@ public:
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
 
 private:
-    using CmClock = std::chrono::steady_clock;
-
     // File names without their directory; no name for a frame without metadata.
     struct SmFrame {
         std::string imageFile, metadataFile;
     };
     struct SmLoadedFrame {
         std::unique_ptr<ImData> data;
-        CmClock::time_point due;
+        NmThread::CmDeadline due;
     };
 
     void ReadConfiguration();

@@ -29,17 +29,19 @@ CmDeadline CmDeadline::Within(const NmTimeStamp::CmTimeSpan& span) {
     return After(span);
 }
 
-CmDeadline CmDeadline::ExactlyAfter(const NmTimeStamp::CmTimeSpan& span) {
-    const std::int64_t ticks = std::max<std::int64_t>(span.GetTicks(), 0), now = Now();
-    if (ticks >= (Never().mNanoseconds - now) / NanosecondsPerTick) return Never();
-    return CmDeadline(now + ticks * NanosecondsPerTick);
-}
+CmDeadline CmDeadline::ExactlyAfter(const NmTimeStamp::CmTimeSpan& span) { return CmDeadline(Now()) + span; }
 
 bool CmDeadline::IsOver() const { return !IsNever() && mNanoseconds <= Now(); }
 
 NmTimeStamp::CmTimeSpan CmDeadline::GetRemaining() const {
     if (IsNever()) return NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
     return NmTimeStamp::CmTimeSpan::FromTicks(std::max<std::int64_t>(mNanoseconds - Now(), 0) / NanosecondsPerTick);
+}
+
+CmDeadline CmDeadline::operator+(const NmTimeStamp::CmTimeSpan& span) const {
+    const std::int64_t ticks = std::max<std::int64_t>(span.GetTicks(), 0);
+    if (ticks >= (Never().mNanoseconds - mNanoseconds) / NanosecondsPerTick) return Never();
+    return CmDeadline(mNanoseconds + ticks * NanosecondsPerTick);
 }
 
 NmTimeStamp::CmTimeSpan CmDeadline::operator-(const CmDeadline& other) const {

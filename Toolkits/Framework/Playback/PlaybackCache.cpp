@@ -15,12 +15,15 @@
 namespace NmToolkit {
 namespace {
 
+using NmThread::CmDeadline;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
 
 constexpr std::size_t WantedSize = 8;
 constexpr std::uint64_t LargestItemsAhead = 15;
 // A record at the end of a growing recording gets a neighbour some day.
-constexpr std::chrono::milliseconds OpenEndLifetime(100), FrameIntervalLifetime(100);
+constexpr auto OpenEndLifetime = CmTimeSpan::FromMilliseconds(100);
+constexpr auto FrameIntervalLifetime = CmTimeSpan::FromMilliseconds(100);
 
 std::int64_t ReadTime(const ImData& data, const char* name) {
     const auto* property = dynamic_cast<const ImUTCTimeProperty*>(data.GetProperty(name));
@@ -31,7 +34,7 @@ SmPlaybackCacheEntry MakeEntry(std::shared_ptr<ImData> data) {
     SmPlaybackCacheEntry entry;
     if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(data.get()))
         entry.itemCount = std::max<std::size_t>(1, vector->GetMediaDataVector().size());
-    entry.cachedAt = std::chrono::steady_clock::now();
+    entry.goodUntil = CmDeadline::After(OpenEndLifetime);
     entry.next = ReadTime(*data, PropertyKeys::NextBeginTime);
     entry.previous = ReadTime(*data, PropertyKeys::PreviousBeginTime);
     entry.data = std::move(data);
@@ -315,11 +318,10 @@ void CmPlaybackCache::Trim() {
     {
         const CmScopedCriticalSectionLock lock(mLock);
         TrimToSize();
-        const CmClock::time_point now = CmClock::now();
         for (auto entry = mEntries.begin(); entry != mEntries.end();) {
             const auto& [key, record] = *entry;
             const bool isOpenEnd = (record.next == 0 && mRate >= 0) || (record.previous == 0 && mRate <= 0);
-            const bool isExpired = isOpenEnd && record.cachedAt + OpenEndLifetime <= now;
+            const bool isExpired = isOpenEnd && record.goodUntil.IsOver();
             // What is or was shown stays until it can be replaced, so that the picture does not vanish.
             const bool isShown = record.readCount > 0 || key == mPosition;
             if (isExpired && isShown) toRefresh.push_back(key);
@@ -361,14 +363,13 @@ bool CmPlaybackCache::FindCachedItemTime(std::int64_t time, MoveToMode mode, std
 
 NmTimeStamp::CmTimeSpan CmPlaybackCache::GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmClock::time_point now = CmClock::now();
     std::int64_t interval = mFrameInterval;
-    if (interval == 0 || now - mFrameIntervalTime > FrameIntervalLifetime) {
+    if (interval == 0 || mFrameIntervalGoodUntil.IsOver()) {
         const SmFrameInterval found = FindFrameInterval(mEntries, at.GetAsMilliseconds());
         interval = found.milliseconds;
         if (found.isTypical) {
             mFrameInterval = interval;
-            mFrameIntervalTime = now;
+            mFrameIntervalGoodUntil = CmDeadline::After(FrameIntervalLifetime);
         }
     }
     return NmTimeStamp::CmTimeSpan::FromMilliseconds(interval);

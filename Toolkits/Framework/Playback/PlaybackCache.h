@@ -9,7 +9,6 @@
 // Failures: toolkit errors of the source and its own.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <set>
@@ -62,7 +61,6 @@ public:
                                           std::int64_t& itemTime) const override;
 
 private:
-    using CmClock = std::chrono::steady_clock;
     using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
     enum class SmDirection { Forward, Backward };
     enum class SmFetchFor { User, Cache };  // only the user's own fetch touches the position
@@ -107,7 +105,7 @@ private:
     double mRate NM_GUARDED_BY(mLock) = 0;
     std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
     std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;
-    CmClock::time_point mFrameIntervalTime NM_GUARDED_BY(mLock);
+    NmThread::CmDeadline mFrameIntervalGoodUntil NM_GUARDED_BY(mLock) = NmThread::CmDeadline::Never();
 
     NmThread::CmCriticalSection mThreadLock{"CmPlaybackCache thread"};  // taken before the others
     bool mRunning NM_GUARDED_BY(mThreadLock) = false;

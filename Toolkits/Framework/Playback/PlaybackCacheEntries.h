@@ -8,19 +8,20 @@
 
 #include <Ostrakit/Toolkit.h>
 
-#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
+
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmToolkit {
 
 struct SmPlaybackCacheEntry {
     std::uint64_t itemCount = 1;  // of a group of pictures the number of its items
     std::uint64_t readCount = 0;
-    std::chrono::steady_clock::time_point cachedAt;
-    std::int64_t next = 0, previous = 0;  // begin times of the neighbours
+    NmThread::CmDeadline goodUntil = NmThread::CmDeadline::Never();  // if a neighbour is not known
+    std::int64_t next = 0, previous = 0;                             // begin times of the neighbours
     std::shared_ptr<ImData> data;
 };
 
