@@ -34,15 +34,16 @@ TEST_P(CmStrictVideoAccess, RefusesAndTellsNoKeyFrame) {
     EXPECT_FALSE(strict.IsValid() || strict.IsKeyFrame());
     EXPECT_EQ(lenient.IsValid(), c.validWhenLenient);
 }
-INSTANTIATE_TEST_SUITE_P(, CmStrictVideoAccess, testing::Values(
-    SmRefusalCase{"Nothing", {}, false},
-    SmRefusalCase{"JPEGThatIsNoKeyFrame", VideoPacket(1, 1, 0), true},
-    SmRefusalCase{"JPEGBlockOfTwoImages", Block(1, 0, 1000, 2000, 2), true},
-    SmRefusalCase{"BlockWithoutImages", Block(10, 0, 1000, 1000, 0), true},
-    SmRefusalCase{"Audio", AudioPacket(2, 8000), false},
-    SmRefusalCase{"MultiPacketWithoutVideo", MultiPacket(1, AudioPacket(2, 8000)), false},
-    SmRefusalCase{"UnknownType", Join({{2, 14}, {4, 0}}, Bytes(40)), false}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, CmStrictVideoAccess,
+                         testing::Values(SmRefusalCase{"Nothing", {}, false},
+                                         SmRefusalCase{"JPEGThatIsNoKeyFrame", VideoPacket(1, 1, 0), true},
+                                         SmRefusalCase{"JPEGBlockOfTwoImages", Block(1, 0, 1000, 2000, 2), true},
+                                         SmRefusalCase{"BlockWithoutImages", Block(10, 0, 1000, 1000, 0), true},
+                                         SmRefusalCase{"Audio", AudioPacket(2, 8000), false},
+                                         SmRefusalCase{"MultiPacketWithoutVideo", MultiPacket(1, AudioPacket(2, 8000)),
+                                                       false},
+                                         SmRefusalCase{"UnknownType", Join({{2, 14}, {4, 0}}, Bytes(40)), false}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(RawVideoAccess, DescribesAVideoStreamPacket) {
     const Bytes bytes = VideoPacket(10, 77, 0x4B0, {1, 2});

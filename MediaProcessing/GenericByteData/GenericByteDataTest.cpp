@@ -35,20 +35,23 @@ TEST_P(CmAttach, SplitsByTheHeader) {
     EXPECT_EQ(packet.GetData(), c.payload == 0 ? nullptr : c.bytes.data());
     EXPECT_EQ(packet.GetPayload(), c.payload == 0 ? nullptr : c.bytes.data() + c.header);
 }
-INSTANTIATE_TEST_SUITE_P(, CmAttach, testing::Values(
-    SmAttachCase{"FiveBytes", {0, 0x40, 0, 0, 0}, 0, 0},
-    SmAttachCase{"Stream", Join({{2, 0x40}, {4, 8}}, {1, 2, 3}), 6, 2},
-    SmAttachCase{"StreamWithoutPayload", Join({{2, 0x40}, {4, 6}}, {1, 2}), 0, 0},
-    SmAttachCase{"StreamLongerThanTheBuffer", Join({{2, 0x40}, {4, 10}}, {1, 2, 3}), 0, 0},
-    SmAttachCase{"StreamOfLength0TakesTheBuffer", Join({{2, 0x40}, {4, 0}}, {1, 2, 3}), 6, 3},
-    SmAttachCase{"StreamOfLength0WithoutPayload", Join({{2, 0x40}, {4, 0}}), 0, 0},
-    SmAttachCase{"PlainJPEG", Join({{2, 0xFFD8}, {4, 1}}, Bytes(34)), 0, 40},
-    SmAttachCase{"Block", Block(10, 0, 0, 0, 1, {1, 2, 3}) + Bytes{4}, 36, 3},
-    SmAttachCase{"BlockWithExtension", Join({{2, 15}, {2, 2}, {4, 0}, {4, 3}, {8, 0}, {8, 0}, {8, 0}}, Bytes(6)), 38, 3},
-    SmAttachCase{"ExtensionLongerThanTheBuffer", Join({{2, 15}, {2, 0xFFFF}, {4, 0}, {4, 3}}, Bytes(60)), 0, 0},
-    SmAttachCase{"BlockOfGreatestLength", Join({{2, 1}, {2, 0}, {4, 0}, {4, 0xFFFFFFFF}}, Bytes(60)), 0, 0},
-    SmAttachCase{"BlockCutInItsHeader", Join({{2, 1}, {2, 0}, {4, 0}, {4, 1}}, Bytes(18)), 0, 0},
-    SmAttachCase{"UnknownTypeIsTakenToo", Join({{2, 14}, {4, 7}}, {1}), 6, 1}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmAttach,
+    testing::Values(
+        SmAttachCase{"FiveBytes", {0, 0x40, 0, 0, 0}, 0, 0},
+        SmAttachCase{"Stream", Join({{2, 0x40}, {4, 8}}, {1, 2, 3}), 6, 2},
+        SmAttachCase{"StreamWithoutPayload", Join({{2, 0x40}, {4, 6}}, {1, 2}), 0, 0},
+        SmAttachCase{"StreamLongerThanTheBuffer", Join({{2, 0x40}, {4, 10}}, {1, 2, 3}), 0, 0},
+        SmAttachCase{"StreamOfLength0TakesTheBuffer", Join({{2, 0x40}, {4, 0}}, {1, 2, 3}), 6, 3},
+        SmAttachCase{"StreamOfLength0WithoutPayload", Join({{2, 0x40}, {4, 0}}), 0, 0},
+        SmAttachCase{"PlainJPEG", Join({{2, 0xFFD8}, {4, 1}}, Bytes(34)), 0, 40},
+        SmAttachCase{"Block", Block(10, 0, 0, 0, 1, {1, 2, 3}) + Bytes{4}, 36, 3},
+        SmAttachCase{"BlockWithExtension", Join({{2, 15}, {2, 2}, {4, 0}, {4, 3}, {8, 0}, {8, 0}, {8, 0}}, Bytes(6)),
+                     38, 3},
+        SmAttachCase{"ExtensionLongerThanTheBuffer", Join({{2, 15}, {2, 0xFFFF}, {4, 0}, {4, 3}}, Bytes(60)), 0, 0},
+        SmAttachCase{"BlockOfGreatestLength", Join({{2, 1}, {2, 0}, {4, 0}, {4, 0xFFFFFFFF}}, Bytes(60)), 0, 0},
+        SmAttachCase{"BlockCutInItsHeader", Join({{2, 1}, {2, 0}, {4, 0}, {4, 1}}, Bytes(18)), 0, 0},
+        SmAttachCase{"UnknownTypeIsTakenToo", Join({{2, 14}, {4, 7}}, {1}), 6, 1}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(GenericByteData, HeaderLengthFollowsTheClassThatLooks) {

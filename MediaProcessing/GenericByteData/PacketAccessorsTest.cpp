@@ -26,8 +26,16 @@ TEST(VideoBlock, FieldsStandWhereTheFormatSays) {
     EXPECT_TRUE(block.SetNumberOfImages(25) && block.SetBeginTimeStamp(CmTimeStamp(0x0102030405)));
     EXPECT_TRUE(block.SetEndTimeStamp(CmTimeStamp(-1)) && block.SetEndTimeStampExclusive(false));
     EXPECT_TRUE(block.SetInterlacing(true, false, 7) && block.SetOrientationFlags(true, false, true));
-    EXPECT_EQ(Header(block), Join({{2, 10}, {2, 0}, {4, 0x5D2}, {4, 7}, {8, 0x0102030405}, {8, UINT64_MAX},
-                                   {2, 640}, {2, 480}, {2, 3}, {2, 25}}));
+    EXPECT_EQ(Header(block), Join({{2, 10},
+                                   {2, 0},
+                                   {4, 0x5D2},
+                                   {4, 7},
+                                   {8, 0x0102030405},
+                                   {8, UINT64_MAX},
+                                   {2, 640},
+                                   {2, 480},
+                                   {2, 3},
+                                   {2, 25}}));
     EXPECT_EQ(block.GetBeginTimeStamp(), CmTimeStamp(0x0102030405));
     EXPECT_EQ(block.GetEndTimeStamp(), CmTimeStamp(-1));
     EXPECT_FALSE(block.IsEndTimeStampExclusive());
@@ -65,8 +73,19 @@ TEST(AudioStreamPacket, FieldsStandWhereTheFormatSays) {
     EXPECT_TRUE(audio.SetCodec(18) && audio.SetSequenceNumber(5) && audio.SetTimeStamp(CmTimeStamp(3000)));
     EXPECT_TRUE(audio.SetNumberOfSamples(1024) && audio.SetNumberOfChannels(2) && audio.SetBitsPerSample(16));
     EXPECT_TRUE(audio.SetSampleRate(44100) && audio.SetCodecParameter(9));
-    EXPECT_EQ(Header(audio), Join({{2, 0x20}, {4, 49}, {2, 18}, {2, 5}, {2, 0}, {8, 3000}, {4, 1024}, {1, 2}, {1, 16},
-                                   {4, 44100}, {2, 9}, {8, 0}, {2, 0}}));
+    EXPECT_EQ(Header(audio), Join({{2, 0x20},
+                                   {4, 49},
+                                   {2, 18},
+                                   {2, 5},
+                                   {2, 0},
+                                   {8, 3000},
+                                   {4, 1024},
+                                   {1, 2},
+                                   {1, 16},
+                                   {4, 44100},
+                                   {2, 9},
+                                   {8, 0},
+                                   {2, 0}}));
     EXPECT_EQ(audio.GetSampleRate(), 44100u);
     EXPECT_EQ(audio.GetDuration(), CmTimeSpan::FromTicks(232200));
 }
@@ -96,11 +115,15 @@ TEST(TypedAccessors, AnswerNothingForAnotherKindOfPacket) {
 }
 
 TEST(TypedAccessors, TimesThatNoStampCanHoldReadAs1970) {
-    struct { std::uint64_t milliseconds; CmTimeStamp time; } cases[] = {
-        {1833029933770955, CmTimeStamp(1833029933770955)}, {1833029933770956, CmTimeStamp()},
-        {0x7FFFFFFFFFFFFFFF, CmTimeStamp()},               {UINT64_MAX, CmTimeStamp(-1)},
-        {static_cast<std::uint64_t>(-11644473600000), CmTimeStamp(-11644473600000)},
-        {static_cast<std::uint64_t>(-11644473600001), CmTimeStamp()}};
+    struct {
+        std::uint64_t milliseconds;
+        CmTimeStamp time;
+    } cases[] = {{1833029933770955, CmTimeStamp(1833029933770955)},
+                 {1833029933770956, CmTimeStamp()},
+                 {0x7FFFFFFFFFFFFFFF, CmTimeStamp()},
+                 {UINT64_MAX, CmTimeStamp(-1)},
+                 {static_cast<std::uint64_t>(-11644473600000), CmTimeStamp(-11644473600000)},
+                 {static_cast<std::uint64_t>(-11644473600001), CmTimeStamp()}};
     for (const auto& c : cases) {
         const Bytes bytes = Block(10, 0, c.milliseconds, 0, 1);
         EXPECT_EQ(CmGenericByteDataBlock(bytes.data(), bytes.size()).GetBeginTimeStamp(), c.time) << c.milliseconds;
@@ -125,15 +148,16 @@ TEST_P(CmBlockTiming, SpreadsTheImages) {
     while (block.GetTimeStampForImage(times.size(), time)) times.push_back(time.GetAsMilliseconds());
     EXPECT_EQ(times, c.times);
 }
-INSTANTIATE_TEST_SUITE_P(, CmBlockTiming, testing::Values(
-    SmTimingCase{"ExclusiveEnd", Block(10, 0, 1000, 2000, 4), true, {1000, 1250, 1500, 1750}},
-    SmTimingCase{"EndIsTheLastImage", Block(10, 2, 1000, 2000, 4), true, {1000, 1334, 1667, 2000}},
-    SmTimingCase{"OneImage", Block(10, 2, 1000, 1000, 1), true, {1000}},
-    SmTimingCase{"OneImageThatLasts", Block(10, 0, 1000, 2000, 1), false, {1000}},
-    SmTimingCase{"SeveralAtOnce", Block(10, 0, 1000, 1000, 2), false, {1000, 1000}},
-    SmTimingCase{"SeveralJPEG", Block(1, 0, 1000, 2000, 2), false, {1000, 1500}},
-    SmTimingCase{"EndBeforeBegin", Block(10, 0, 2000, 1000, 2), false, {}},
-    SmTimingCase{"NoImages", Block(10, 0, 1000, 1000, 0), false, {}}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmBlockTiming,
+    testing::Values(SmTimingCase{"ExclusiveEnd", Block(10, 0, 1000, 2000, 4), true, {1000, 1250, 1500, 1750}},
+                    SmTimingCase{"EndIsTheLastImage", Block(10, 2, 1000, 2000, 4), true, {1000, 1334, 1667, 2000}},
+                    SmTimingCase{"OneImage", Block(10, 2, 1000, 1000, 1), true, {1000}},
+                    SmTimingCase{"OneImageThatLasts", Block(10, 0, 1000, 2000, 1), false, {1000}},
+                    SmTimingCase{"SeveralAtOnce", Block(10, 0, 1000, 1000, 2), false, {1000, 1000}},
+                    SmTimingCase{"SeveralJPEG", Block(1, 0, 1000, 2000, 2), false, {1000, 1500}},
+                    SmTimingCase{"EndBeforeBegin", Block(10, 0, 2000, 1000, 2), false, {}},
+                    SmTimingCase{"NoImages", Block(10, 0, 1000, 1000, 0), false, {}}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(VideoBlock, LastImageLiesExactlyAtTheEnd) {

@@ -31,19 +31,41 @@ inline Bytes operator+(Bytes left, const Bytes& right) {
 }
 
 inline Bytes VideoPacket(std::uint64_t codec, std::uint64_t number, std::uint64_t flags, const Bytes& payload = {7}) {
-    return Join({{2, 0x10}, {4, 32 + payload.size()}, {2, codec}, {2, number}, {2, flags}, {8, 1000}, {8, 2000}, {4, 0}},
-                payload);
+    return Join(
+        {{2, 0x10}, {4, 32 + payload.size()}, {2, codec}, {2, number}, {2, flags}, {8, 1000}, {8, 2000}, {4, 0}},
+        payload);
 }
 
 inline Bytes AudioPacket(std::uint64_t samples, std::uint64_t rate, const Bytes& payload = {8}) {
-    return Join({{2, 0x20}, {4, 42 + payload.size()}, {2, 1}, {2, 5}, {2, 0}, {8, 3000}, {4, samples}, {1, 2}, {1, 16},
-                 {4, rate}, {2, 9}, {8, 0}, {2, 0}}, payload);
+    return Join({{2, 0x20},
+                 {4, 42 + payload.size()},
+                 {2, 1},
+                 {2, 5},
+                 {2, 0},
+                 {8, 3000},
+                 {4, samples},
+                 {1, 2},
+                 {1, 16},
+                 {4, rate},
+                 {2, 9},
+                 {8, 0},
+                 {2, 0}},
+                payload);
 }
 
-inline Bytes Block(std::uint64_t type, std::uint64_t flags, std::uint64_t begin, std::uint64_t end, std::uint64_t images,
-                   const Bytes& payload = {9}) {
-    return Join({{2, type}, {2, 0}, {4, flags}, {4, payload.size()}, {8, begin}, {8, end}, {2, 640}, {2, 480}, {2, 3},
-                 {2, images}}, payload);
+inline Bytes Block(std::uint64_t type, std::uint64_t flags, std::uint64_t begin, std::uint64_t end,
+                   std::uint64_t images, const Bytes& payload = {9}) {
+    return Join({{2, type},
+                 {2, 0},
+                 {4, flags},
+                 {4, payload.size()},
+                 {8, begin},
+                 {8, end},
+                 {2, 640},
+                 {2, 480},
+                 {2, 3},
+                 {2, images}},
+                payload);
 }
 
 inline Bytes MultiPacket(std::uint64_t count, const Bytes& packets) {

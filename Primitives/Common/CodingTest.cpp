@@ -11,8 +11,13 @@
 using namespace NmCommon;
 
 TEST(Base64, TestVectorsOfTheStandard) {
-    const std::pair<const char*, const char*> vectors[] = {{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"},
-                                                           {"foob", "Zm9vYg=="}, {"fooba", "Zm9vYmE="}, {"foobar", "Zm9vYmFy"}};
+    const std::pair<const char*, const char*> vectors[] = {{"", ""},
+                                                           {"f", "Zg=="},
+                                                           {"fo", "Zm8="},
+                                                           {"foo", "Zm9v"},
+                                                           {"foob", "Zm9vYg=="},
+                                                           {"fooba", "Zm9vYmE="},
+                                                           {"foobar", "Zm9vYmFy"}};
     for (const auto& [data, text] : vectors) {
         EXPECT_EQ(CmBase64::Encode(data), text);
         EXPECT_EQ(CmBase64::Decode(text), data);
@@ -28,7 +33,11 @@ TEST(Base64, TestVectorsOfTheStandard) {
     EXPECT_EQ(CmBase64::Decode(CmBase64::Encode(zeros)), zeros);
 }
 
-struct SmDecodeCase { const char* name; const char* text; const char* data; };
+struct SmDecodeCase {
+    const char* name;
+    const char* text;
+    const char* data;
+};
 class CmBase64Text : public testing::TestWithParam<SmDecodeCase> {};
 
 TEST_P(CmBase64Text, IsDecodedOrRefusedWithoutShowingIt) {
@@ -44,12 +53,15 @@ TEST_P(CmBase64Text, IsDecodedOrRefusedWithoutShowingIt) {
         EXPECT_STREQ(error.what(), "Error 13 while decoding string :");
     }
 }
-INSTANTIATE_TEST_SUITE_P(, CmBase64Text, testing::Values(
-    SmDecodeCase{"BlanksAnywhere", " Zm\r\n9vYm\tE = \n", "fooba"}, SmDecodeCase{"NoPadding", "Zm9vYg", "foob"},
-    SmDecodeCase{"OddCharacter", "Zm9v*mFy", nullptr}, SmDecodeCase{"BeyondAscii", "Zm9v\xC3mFy", nullptr},
-    SmDecodeCase{"OneCharacterLeft", "Zm9vY", nullptr}, SmDecodeCase{"PaddingAlone", "Zm9v=", nullptr},
-    SmDecodeCase{"PaddingAfterOne", "Zm9vY===", nullptr}, SmDecodeCase{"HalfThePadding", "Zg=", nullptr},
-    SmDecodeCase{"TooMuchPadding", "Zm8==", nullptr}, SmDecodeCase{"TextBehindPadding", "Zg==Zm9v", nullptr}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmBase64Text,
+    testing::Values(SmDecodeCase{"BlanksAnywhere", " Zm\r\n9vYm\tE = \n", "fooba"},
+                    SmDecodeCase{"NoPadding", "Zm9vYg", "foob"}, SmDecodeCase{"OddCharacter", "Zm9v*mFy", nullptr},
+                    SmDecodeCase{"BeyondAscii", "Zm9v\xC3mFy", nullptr},
+                    SmDecodeCase{"OneCharacterLeft", "Zm9vY", nullptr}, SmDecodeCase{"PaddingAlone", "Zm9v=", nullptr},
+                    SmDecodeCase{"PaddingAfterOne", "Zm9vY===", nullptr},
+                    SmDecodeCase{"HalfThePadding", "Zg=", nullptr}, SmDecodeCase{"TooMuchPadding", "Zm8==", nullptr},
+                    SmDecodeCase{"TextBehindPadding", "Zg==Zm9v", nullptr}),
     [](const auto& info) { return std::string(info.param.name); });
 
 static std::string Digest(const std::string& text, std::uint32_t step) {

@@ -24,9 +24,11 @@ TEST(Strings, SearchesWithoutCase) {
     EXPECT_TRUE(EndsWithNoCase("image.JPG", ".jpg"));
     EXPECT_FALSE(EndsWithNoCase("jpg", ".jpg"));
     constexpr std::size_t none = std::string::npos;
-    struct { const char *text, *pattern; std::size_t start, end; } cases[] = {
-        {"xABxab", "ab", 4, 6}, {"xABxab", "XaB", 3, 6}, {"aaa", "aa", 1, 3}, {"abc", "b", 1, 2}, {"abc", "d", none, none},
-        {"ab", "abc", none, none}, {"abc", "", 3, 3}, {"", "", none, none}};
+    struct {
+        const char *text, *pattern;
+        std::size_t start, end;
+    } cases[] = {{"xABxab", "ab", 4, 6},   {"xABxab", "XaB", 3, 6},   {"aaa", "aa", 1, 3}, {"abc", "b", 1, 2},
+                 {"abc", "d", none, none}, {"ab", "abc", none, none}, {"abc", "", 3, 3},   {"", "", none, none}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.pattern);
         EXPECT_EQ(FindLastNoCase(c.text, c.pattern, true), c.start);

@@ -16,27 +16,37 @@ TEST(TextEncoding, KeepsWellFormedTexts) {
     EXPECT_TRUE(Utf8ToWide("").empty() && WideToUtf8(L"").empty());
 }
 
-struct SmIllFormedCase { const char* name; const char* text; const char* expected; };
+struct SmIllFormedCase {
+    const char* name;
+    const char* text;
+    const char* expected;
+};
 class CmIllFormed : public testing::TestWithParam<SmIllFormedCase> {};
 
 TEST_P(CmIllFormed, BecomesReplacementCharacters) {
     EXPECT_EQ(WideToUtf8(Utf8ToWide(GetParam().text)), GetParam().expected);
 }
-INSTANTIATE_TEST_SUITE_P(, CmIllFormed, testing::Values(
-    SmIllFormedCase{"LoneContinuation", "a\x80z", "a\uFFFDz"},
-    SmIllFormedCase{"Overlong", "\xC0\xAF", "\uFFFD\uFFFD"},
-    SmIllFormedCase{"Surrogate", "\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},
-    SmIllFormedCase{"CutOff", "a\xE2\x82", "a\uFFFD"},
-    SmIllFormedCase{"CutOffBeforeText", "\xF0\x9F\x98x", "\uFFFDx"},
-    SmIllFormedCase{"BeyondUnicode", "\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, CmIllFormed,
+                         testing::Values(SmIllFormedCase{"LoneContinuation", "a\x80z", "a\uFFFDz"},
+                                         SmIllFormedCase{"Overlong", "\xC0\xAF", "\uFFFD\uFFFD"},
+                                         SmIllFormedCase{"Surrogate", "\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},
+                                         SmIllFormedCase{"CutOff", "a\xE2\x82", "a\uFFFD"},
+                                         SmIllFormedCase{"CutOffBeforeText", "\xF0\x9F\x98x", "\uFFFDx"},
+                                         SmIllFormedCase{"BeyondUnicode", "\xF4\x90\x80\x80",
+                                                         "\uFFFD\uFFFD\uFFFD\uFFFD"}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(TextEncoding, HalfAPairBecomesAReplacementCharacter) {
     EXPECT_EQ(Utf16ToUtf8(std::u16string{u'a', char16_t{0xD834}}), "a\uFFFD");
     EXPECT_EQ(WideToUtf8(std::wstring{wchar_t{0xD834}, wchar_t{0x110000}}), "\uFFFD\uFFFD");
 }
 
-struct SmOrderCase { const char* name; const char* a; const char* b; int order; };
+struct SmOrderCase {
+    const char* name;
+    const char* a;
+    const char* b;
+    int order;
+};
 class CmNoCaseOrder : public testing::TestWithParam<SmOrderCase> {};
 
 TEST_P(CmNoCaseOrder, GoesByLengthThenByFoldedText) {
@@ -44,15 +54,13 @@ TEST_P(CmNoCaseOrder, GoesByLengthThenByFoldedText) {
     EXPECT_EQ(CompareStringsNoCase(c.a, c.b), c.order);
     EXPECT_EQ(CompareNoCase(c.b, c.a), -c.order);
 }
-INSTANTIATE_TEST_SUITE_P(, CmNoCaseOrder, testing::Values(
-    SmOrderCase{"Equal", "abc", "ABC", 0},
-    SmOrderCase{"ShorterFirst", "b", "AA", -1},
-    SmOrderCase{"Letters", "abd", "ABC", 1},
-    SmOrderCase{"BeyondAscii", "ÄRGER", "ärger", 0},
-    SmOrderCase{"UnitsNotBytes", "é", "zz", -1},
-    SmOrderCase{"PairsCountTwice", "\U0001D11E", "z", 1},
-    SmOrderCase{"MixedKeepsTheAsciiOrder", "a_é", "aBé", -1},
-    SmOrderCase{"AsciiOrder", "a_c", "aBc", -1}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmNoCaseOrder,
+    testing::Values(SmOrderCase{"Equal", "abc", "ABC", 0}, SmOrderCase{"ShorterFirst", "b", "AA", -1},
+                    SmOrderCase{"Letters", "abd", "ABC", 1}, SmOrderCase{"BeyondAscii", "ÄRGER", "ärger", 0},
+                    SmOrderCase{"UnitsNotBytes", "é", "zz", -1}, SmOrderCase{"PairsCountTwice", "\U0001D11E", "z", 1},
+                    SmOrderCase{"MixedKeepsTheAsciiOrder", "a_é", "aBé", -1},
+                    SmOrderCase{"AsciiOrder", "a_c", "aBc", -1}),
     [](const auto& info) { return std::string(info.param.name); });
 
 // However long the texts are and wherever they differ, the fast way and the general way give one order.
@@ -69,7 +77,12 @@ TEST(TextEncoding, AsciiOrderIsTheGeneralOrder) {
             }
 }
 
-struct SmNumberCase { const char* name; const char* text; bool ok; std::int64_t value; };
+struct SmNumberCase {
+    const char* name;
+    const char* text;
+    bool ok;
+    std::int64_t value;
+};
 class CmNumberText : public testing::TestWithParam<SmNumberCase> {};
 
 TEST_P(CmNumberText, IsReadWhole) {
@@ -78,12 +91,15 @@ TEST_P(CmNumberText, IsReadWhole) {
     EXPECT_EQ(FromString(c.text, value), c.ok);
     EXPECT_EQ(value, c.ok ? c.value : 7);
 }
-INSTANTIATE_TEST_SUITE_P(, CmNumberText, testing::Values(
-    SmNumberCase{"Plain", "42", true, 42}, SmNumberCase{"BlanksAround", " \t-42\n", true, -42},
-    SmNumberCase{"Plus", "+42", true, 42}, SmNumberCase{"Smallest", "-9223372036854775808", true, INT64_MIN},
-    SmNumberCase{"Tail", "42x", false, 0}, SmNumberCase{"Two", "4 2", false, 0}, SmNumberCase{"Empty", "", false, 0},
-    SmNumberCase{"Blank", " ", false, 0}, SmNumberCase{"TwoSigns", "+-4", false, 0},
-    SmNumberCase{"TooGreat", "9223372036854775808", false, 0}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, CmNumberText,
+                         testing::Values(SmNumberCase{"Plain", "42", true, 42},
+                                         SmNumberCase{"BlanksAround", " \t-42\n", true, -42},
+                                         SmNumberCase{"Plus", "+42", true, 42},
+                                         SmNumberCase{"Smallest", "-9223372036854775808", true, INT64_MIN},
+                                         SmNumberCase{"Tail", "42x", false, 0}, SmNumberCase{"Two", "4 2", false, 0},
+                                         SmNumberCase{"Empty", "", false, 0}, SmNumberCase{"Blank", " ", false, 0},
+                                         SmNumberCase{"TwoSigns", "+-4", false, 0},
+                                         SmNumberCase{"TooGreat", "9223372036854775808", false, 0}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 TEST(NumberText, IsWrittenWhole) { EXPECT_EQ(ToString(INT64_MIN), "-9223372036854775808"); }

@@ -11,15 +11,46 @@ using namespace NmCommon;
 // The converters read what boost's lexical cast reads.
 template <class T>
 class CmIntegerText : public testing::Test {};
-using CmIntegers = testing::Types<std::int16_t, std::uint16_t, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t>;
+using CmIntegers =
+    testing::Types<std::int16_t, std::uint16_t, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t>;
 TYPED_TEST_SUITE(CmIntegerText, CmIntegers);
 
 TYPED_TEST(CmIntegerText, ConvertsAsTheLexicalCast) {
-    for (const char* text : {"0", "-0", "+7", "007", "-1", "-65535", "65535", "65536", "-32768", "32767", "32768", "-32769",
-                             "2147483647", "2147483648", "-2147483648", "-2147483649", "4294967295", "4294967296",
-                             "-4294967295", "9223372036854775807", "9223372036854775808", "-9223372036854775808",
-                             "-9223372036854775809", "18446744073709551615", "18446744073709551616", "", "-", "+", "+-1",
-                             " 7", "7 ", "0x10", "1e3", "7a", "1,000"}) {
+    for (const char* text : {"0",
+                             "-0",
+                             "+7",
+                             "007",
+                             "-1",
+                             "-65535",
+                             "65535",
+                             "65536",
+                             "-32768",
+                             "32767",
+                             "32768",
+                             "-32769",
+                             "2147483647",
+                             "2147483648",
+                             "-2147483648",
+                             "-2147483649",
+                             "4294967295",
+                             "4294967296",
+                             "-4294967295",
+                             "9223372036854775807",
+                             "9223372036854775808",
+                             "-9223372036854775808",
+                             "-9223372036854775809",
+                             "18446744073709551615",
+                             "18446744073709551616",
+                             "",
+                             "-",
+                             "+",
+                             "+-1",
+                             " 7",
+                             "7 ",
+                             "0x10",
+                             "1e3",
+                             "7a",
+                             "1,000"}) {
         SCOPED_TRACE(text);
         TypeParam expected = 42, value = 42;
         const bool converts = boost::conversion::try_lexical_convert(std::string(text), expected);

@@ -109,8 +109,8 @@ public:
 
 protected:
     std::string Line() const {
-        return this->GetLocation() + ": " + this->what() +
-               ": error code " + std::to_string(static_cast<std::int32_t>(mCode));
+        return this->GetLocation() + ": " + this->what() + ": error code " +
+               std::to_string(static_cast<std::int32_t>(mCode));
     }
 
 private:
@@ -130,9 +130,9 @@ public:
 
 private:
     std::string Line() const {
-        return this->GetLocation() + ": " + this->what() +
-               ": error code " + std::to_string(static_cast<std::int32_t>(mCode)) +
-               ": base error code " + std::to_string(static_cast<std::int32_t>(N));
+        return this->GetLocation() + ": " + this->what() + ": error code " +
+               std::to_string(static_cast<std::int32_t>(mCode)) + ": base error code " +
+               std::to_string(static_cast<std::int32_t>(N));
     }
 
     std::uint32_t mCode;
@@ -186,16 +186,16 @@ template <class E, class Message, class... Arguments>
 
 // The location text of this line: "Ns::Class::Function (line Folder/File.cpp, 42)". Built once for each site and
 // never freed, so that static objects may throw at any time.
-#define NM_LOCATION                                                                                       \
-    [](const char* signature) -> const std::string& {                                                     \
-        static const std::string* const location =                                                        \
-            new std::string(::NmError::MakeLocation(signature, __FILE__, __LINE__));                      \
-        return *location;                                                                                 \
+#define NM_LOCATION                                                                  \
+    [](const char* signature) -> const std::string& {                                \
+        static const std::string* const location =                                   \
+            new std::string(::NmError::MakeLocation(signature, __FILE__, __LINE__)); \
+        return *location;                                                            \
     }(__PRETTY_FUNCTION__)
 
 // NM_THROW(Class, message, code...) throws Class(location, message, code...). errno reaches a CmSystemError unharmed.
-#define NM_THROW(Class, ...)                                         \
-    do {                                                             \
-        const ::NmError::CmErrnoKeeper nmErrnoKeeper;                \
+#define NM_THROW(Class, ...)                                              \
+    do {                                                                  \
+        const ::NmError::CmErrnoKeeper nmErrnoKeeper;                     \
         ::NmError::Throw<Class>(nmErrnoKeeper, NM_LOCATION, __VA_ARGS__); \
     } while (false)

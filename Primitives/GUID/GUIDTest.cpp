@@ -12,8 +12,8 @@ TEST(GUID, TextPartsAndBinaryFormAgree) {
     EXPECT_EQ(guid.GetAsString(), Text);
     std::vector<std::uint8_t> binary{7};
     guid.GetAsBinary(binary);
-    EXPECT_EQ(binary, (std::vector<std::uint8_t>{7, 0x33, 0x22, 0x11, 0x00, 0x55, 0x44, 0x77, 0x66, 0x88, 0x99, 0xAA, 0xBB,
-                                                 0xCC, 0xDD, 0xEE, 0xFF}));
+    EXPECT_EQ(binary, (std::vector<std::uint8_t>{7, 0x33, 0x22, 0x11, 0x00, 0x55, 0x44, 0x77, 0x66, 0x88, 0x99, 0xAA,
+                                                 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}));
     CmGUID read;
     EXPECT_EQ(read.GetAsString(), "00000000-0000-0000-0000-000000000000");
     EXPECT_LT(read, guid);

@@ -74,7 +74,13 @@ std::string MessagesOf(const std::string& xml) {
 
 }  // namespace
 
-struct SmNextCase { const char* name; const char* zone; std::string schedule; const char* after; const char* next; };
+struct SmNextCase {
+    const char* name;
+    const char* zone;
+    std::string schedule;
+    const char* after;
+    const char* next;
+};
 void PrintTo(const SmNextCase& c, std::ostream* out) { *out << c.zone << " after " << c.after; }
 class CmNextDeathTest : public testing::TestWithParam<SmNextCase> {};
 
@@ -197,7 +203,11 @@ TEST(ScheduleXml, IsWrittenAsRead) {
     EXPECT_THROW(CmSchedule().WriteXML(*document->SelectSingleNode("/")), NmError::CmIntegrityError);
 }
 
-struct SmFaultCase { const char* name; std::string content; const char* message; };
+struct SmFaultCase {
+    const char* name;
+    std::string content;
+    const char* message;
+};
 class CmFault : public testing::TestWithParam<SmFaultCase> {};
 
 TEST_P(CmFault, IsNamed) {

@@ -73,13 +73,18 @@ TEST(TimeStamp, CalendarFieldsSurviveEveryDay) {
         ASSERT_TRUE(TicksToSystemTime(stamp.GetTicks(), time) && SystemTimeToTicks(time, ticks));
         ASSERT_EQ(ticks, stamp.GetTicks());
         const bool nextDay = time.day == before.day + 1 && time.month == before.month;
-        ASSERT_TRUE(nextDay || (time.day == 1 && (day == 0 || before.day == GetDaysInMonth(before.year, before.month))));
+        ASSERT_TRUE(nextDay ||
+                    (time.day == 1 && (day == 0 || before.day == GetDaysInMonth(before.year, before.month))));
         ASSERT_EQ(time.dayOfWeek, (day + 1) % 7);
         before = time;
     }
 }
 
-struct SmFieldsCase { const char* name; std::uint16_t fields[7]; bool ok; };
+struct SmFieldsCase {
+    const char* name;
+    std::uint16_t fields[7];
+    bool ok;
+};
 class CmTimeFields : public testing::TestWithParam<SmFieldsCase> {};
 
 TEST_P(CmTimeFields, MustFormADate) {
@@ -89,19 +94,24 @@ TEST_P(CmTimeFields, MustFormADate) {
     EXPECT_EQ(CodeOf(set), GetParam().ok ? 999u : 10u);
     EXPECT_EQ(stamp == CmTimeStamp(), !GetParam().ok);
 }
-INSTANTIATE_TEST_SUITE_P(, CmTimeFields, testing::Values(
-    SmFieldsCase{"Last", {30827, 12, 31, 23, 59, 59, 999}, true},
-    SmFieldsCase{"TooLate", {30828, 1, 1, 0, 0, 0, 0}, false},
-    SmFieldsCase{"TooEarly", {1600, 12, 31, 0, 0, 0, 0}, false},
-    SmFieldsCase{"LeapDay", {2000, 2, 29, 0, 0, 0, 0}, true},
-    SmFieldsCase{"NoLeapDay", {1900, 2, 29, 0, 0, 0, 0}, false},
-    SmFieldsCase{"Month13", {2021, 13, 1, 0, 0, 0, 0}, false},
-    SmFieldsCase{"Day0", {2021, 1, 0, 0, 0, 0, 0}, false},
-    SmFieldsCase{"Hour24", {2021, 1, 1, 24, 0, 0, 0}, false},
-    SmFieldsCase{"Second60", {2021, 1, 1, 0, 0, 60, 0}, false}),
-    [](const auto& info) { return std::string(info.param.name); });
+INSTANTIATE_TEST_SUITE_P(, CmTimeFields,
+                         testing::Values(SmFieldsCase{"Last", {30827, 12, 31, 23, 59, 59, 999}, true},
+                                         SmFieldsCase{"TooLate", {30828, 1, 1, 0, 0, 0, 0}, false},
+                                         SmFieldsCase{"TooEarly", {1600, 12, 31, 0, 0, 0, 0}, false},
+                                         SmFieldsCase{"LeapDay", {2000, 2, 29, 0, 0, 0, 0}, true},
+                                         SmFieldsCase{"NoLeapDay", {1900, 2, 29, 0, 0, 0, 0}, false},
+                                         SmFieldsCase{"Month13", {2021, 13, 1, 0, 0, 0, 0}, false},
+                                         SmFieldsCase{"Day0", {2021, 1, 0, 0, 0, 0, 0}, false},
+                                         SmFieldsCase{"Hour24", {2021, 1, 1, 24, 0, 0, 0}, false},
+                                         SmFieldsCase{"Second60", {2021, 1, 1, 0, 0, 60, 0}, false}),
+                         [](const auto& info) { return std::string(info.param.name); });
 
-struct SmLocalCase { const char* name; const char* zone; std::uint16_t month, day, hour, minute; const char* utc; };
+struct SmLocalCase {
+    const char* name;
+    const char* zone;
+    std::uint16_t month, day, hour, minute;
+    const char* utc;
+};
 class CmLocalTime : public testing::TestWithParam<SmLocalCase> {};
 
 TEST_P(CmLocalTime, ChangesToUtc) {
@@ -112,13 +122,15 @@ TEST_P(CmLocalTime, ChangesToUtc) {
     ASSERT_TRUE(SystemTimeToTicks({2024, c.month, 0, c.day, c.hour, c.minute}, local) && LocalToUtc(zone, local, utc));
     EXPECT_EQ(CmTimeStamp::FromTicks(utc), Utc(c.utc)) << CmTimeStamp::FromTicks(utc).GetAsRFC3339String(false);
 }
-INSTANTIATE_TEST_SUITE_P(, CmLocalTime, testing::Values(
-    SmLocalCase{"Winter", "Europe/Copenhagen", 1, 1, 12, 0, "2024-01-01T11:00:00Z"},
-    SmLocalCase{"SkippedHourIsDaylightTime", "Europe/Copenhagen", 3, 31, 2, 30, "2024-03-31T00:30:00Z"},
-    SmLocalCase{"RepeatedHourIsDaylightTime", "Europe/Copenhagen", 10, 27, 2, 30, "2024-10-27T00:30:00Z"},
-    SmLocalCase{"AfterTheRepeatedHour", "Europe/Copenhagen", 10, 27, 3, 0, "2024-10-27T02:00:00Z"},
-    SmLocalCase{"SouthernSummer", "AUS Eastern Standard Time", 1, 1, 12, 0, "2024-01-01T01:00:00Z"},
-    SmLocalCase{"RecentRule", "Egypt Standard Time", 7, 1, 12, 0, "2024-07-01T09:00:00Z"}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmLocalTime,
+    testing::Values(SmLocalCase{"Winter", "Europe/Copenhagen", 1, 1, 12, 0, "2024-01-01T11:00:00Z"},
+                    SmLocalCase{"SkippedHourIsDaylightTime", "Europe/Copenhagen", 3, 31, 2, 30, "2024-03-31T00:30:00Z"},
+                    SmLocalCase{"RepeatedHourIsDaylightTime", "Europe/Copenhagen", 10, 27, 2, 30,
+                                "2024-10-27T00:30:00Z"},
+                    SmLocalCase{"AfterTheRepeatedHour", "Europe/Copenhagen", 10, 27, 3, 0, "2024-10-27T02:00:00Z"},
+                    SmLocalCase{"SouthernSummer", "AUS Eastern Standard Time", 1, 1, 12, 0, "2024-01-01T01:00:00Z"},
+                    SmLocalCase{"RecentRule", "Egypt Standard Time", 7, 1, 12, 0, "2024-07-01T09:00:00Z"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
@@ -129,7 +141,8 @@ TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
     // Instants just around a clock change, in both directions of time.
     const CmTimeStamp change = Utc("2024-10-27T01:00:00Z");
     for (const int second : {-1, 0, -1})
-        EXPECT_EQ((change + CmTimeSpan::FromSeconds(second)).GetOffset(), CmTimeSpan::FromMinutes(second < 0 ? 120 : 60));
+        EXPECT_EQ((change + CmTimeSpan::FromSeconds(second)).GetOffset(),
+                  CmTimeSpan::FromMinutes(second < 0 ? 120 : 60));
     // Rules go on where the zone data end.
     EXPECT_EQ(Utc("4000-07-01T00:00:00Z").GetHour(false), 2u);
     EXPECT_EQ(Utc("4000-01-01T00:00:00Z").GetHour(false), 1u);
@@ -139,9 +152,16 @@ TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
 TEST(MachineZoneDeathTest, IsWhatTheEnvironmentTells) {
     constexpr const char* winter = "2050-01-05T12:00:00Z";
     constexpr const char* summer = "2050-07-05T12:00:00Z";
-    struct { const char* zone; int winter, summer; } cases[] = {
-        {"Asia/Tokyo", 540, 540}, {"", 0, 0}, {"No Such Time", 0, 0}, {"<+0330>-3:30", 210, 210},
-        {"CET-1CEST,M3.5.0,M10.5.0/3", 60, 120}, {"CET-1CEST", 60, 120}, {"NZST-12NZDT,M9.5.0,M4.1.0/3", 780, 720}};
+    struct {
+        const char* zone;
+        int winter, summer;
+    } cases[] = {{"Asia/Tokyo", 540, 540},
+                 {"", 0, 0},
+                 {"No Such Time", 0, 0},
+                 {"<+0330>-3:30", 210, 210},
+                 {"CET-1CEST,M3.5.0,M10.5.0/3", 60, 120},
+                 {"CET-1CEST", 60, 120},
+                 {"NZST-12NZDT,M9.5.0,M4.1.0/3", 780, 720}};
     for (const auto& c : cases) {
         const auto offsetsAreRight = [&] {
             setenv("TZ", c.zone, 1);
@@ -165,11 +185,22 @@ TEST(MachineZoneDeathTest, TheSmallestStampHasATextEverywhere) {
 
 TEST(TimeStamp, NamedZones) {
     const CmTimeStamp stamp = Utc("2021-03-04T05:06:07.089Z");
-    struct { const char* zone; std::uint32_t hour, minute; std::int64_t minutes; bool known; } cases[] = {
-        {"Newfoundland Standard Time", 1, 36, -210, true}, {"Asia/Kathmandu", 10, 51, 345, true},
-        {"E. South America Standard Time", 2, 6, -180, true}, {"UTC", 5, 6, 0, true}, {"local", 6, 6, 60, false},
-        {"", 6, 6, 60, false}, {"No Such Time", 6, 6, 60, false}, {"../zoneinfo/UTC", 6, 6, 60, false},
-        {"/usr/share/zoneinfo/UTC", 6, 6, 60, false}, {"file:UTC", 6, 6, 60, false}, {"Europe", 6, 6, 60, false}};
+    struct {
+        const char* zone;
+        std::uint32_t hour, minute;
+        std::int64_t minutes;
+        bool known;
+    } cases[] = {{"Newfoundland Standard Time", 1, 36, -210, true},
+                 {"Asia/Kathmandu", 10, 51, 345, true},
+                 {"E. South America Standard Time", 2, 6, -180, true},
+                 {"UTC", 5, 6, 0, true},
+                 {"local", 6, 6, 60, false},
+                 {"", 6, 6, 60, false},
+                 {"No Such Time", 6, 6, 60, false},
+                 {"../zoneinfo/UTC", 6, 6, 60, false},
+                 {"/usr/share/zoneinfo/UTC", 6, 6, 60, false},
+                 {"file:UTC", 6, 6, 60, false},
+                 {"Europe", 6, 6, 60, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.zone);
         EXPECT_EQ(CmTimeStampOS::GetHour(stamp, c.zone), c.hour);
@@ -197,14 +228,15 @@ TEST(ZoneRules, AgreeWithTheZoneTheyAreOf) {
 }
 
 TEST(ZoneRules, LocalTimeToUtc) {
-    SmTimeZoneInfo zone{.bias = -60, .daylightBias = -60, .standardDate = {0, 10, 0, 5, 3}, .daylightDate = {0, 3, 0, 5, 2}};
+    SmTimeZoneInfo zone{
+        .bias = -60, .daylightBias = -60, .standardDate = {0, 10, 0, 5, 3}, .daylightDate = {0, 3, 0, 5, 2}};
     const auto utcHourOf = [&zone](std::uint16_t month, std::uint16_t day, std::uint16_t hour) {
         SmSystemTime utc;
         return LocalSystemTimeToUtc(&zone, {2021, month, 0, day, hour, 30}, utc) ? int{utc.hour} : -1;
     };
     EXPECT_EQ(utcHourOf(1, 1, 12), 11);
-    EXPECT_EQ(utcHourOf(3, 28, 2), 0);    // skipped: daylight time
-    EXPECT_EQ(utcHourOf(10, 31, 2), 0);   // repeated: daylight time
+    EXPECT_EQ(utcHourOf(3, 28, 2), 0);   // skipped: daylight time
+    EXPECT_EQ(utcHourOf(10, 31, 2), 0);  // repeated: daylight time
     EXPECT_EQ(utcHourOf(10, 31, 3), 2);
     EXPECT_EQ(utcHourOf(2, 29, 3), -1);
     zone.standardDate.day = 6;
@@ -246,7 +278,8 @@ TEST(TimeStamp, ManyThreadsAskAtOnce) {
                 const CmTimeStamp now(SmStampKind::Now);
                 EXPECT_GE(now, last);
                 last = now;
-                EXPECT_EQ(CmTimeStampOS::GetOffset(now, n % 2 ? "UTC" : "Tokyo Standard Time"), n % 2 ? 0 : 9 * 3600000);
+                EXPECT_EQ(CmTimeStampOS::GetOffset(now, n % 2 ? "UTC" : "Tokyo Standard Time"),
+                          n % 2 ? 0 : 9 * 3600000);
                 EXPECT_GT(now.GetOffset(), CmTimeSpan());
             }
         });
@@ -271,27 +304,33 @@ TEST(TimeSpan, Text) {
     EXPECT_EQ(CmTimeSpan::FromTicks(5000).GetAsString(), "0 milliseconds");
 }
 
-struct SmPatternCase { const char* name; const char* pattern; const char* time; const char* expected; };
+struct SmPatternCase {
+    const char* name;
+    const char* pattern;
+    const char* time;
+    const char* expected;
+};
 class CmTimePattern : public testing::TestWithParam<SmPatternCase> {};
 
 TEST_P(CmTimePattern, WritesLocalTime) {
     const SmPatternCase& c = GetParam();
     EXPECT_EQ(Utc(c.time).GetAsFormattedString(c.pattern, false), c.expected);
 }
-INSTANTIATE_TEST_SUITE_P(, CmTimePattern, testing::Values(
-    SmPatternCase{"AsTheLogDoes", "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ", "2021-09-17T10:06:59.023Z",
-                  "2021-09-17 12:06:59.023+02:00"},
-    SmPatternCase{"Unpadded", "D M y", "2021-09-07T10:00:00Z", "792021"},
-    SmPatternCase{"LongDaysAndMonthsWriteNothing", "DDDMMMH", "2021-09-07T01:00:00Z", "3"},
-    SmPatternCase{"TwelveHoursAtMidnight", "hh tt", "2021-01-01T23:30:00Z", "00AM"},
-    SmPatternCase{"TwelveHoursAfterNoon", "hh t", "2021-01-01T12:30:00Z", "01P"},
-    SmPatternCase{"Noon", "h TT", "2021-01-01T11:00:00Z", "12PM"},
-    SmPatternCase{"FractionIsCut", "f", "2021-01-01T11:00:00.999Z", "9"},
-    SmPatternCase{"LongFraction", "fffff", "2021-01-01T11:00:00.070Z", "07000"},
-    SmPatternCase{"ShortestFraction", "FFF", "2021-01-01T11:00:00.070Z", "07"},
-    SmPatternCase{"NoFraction", "FFF", "2021-01-01T11:00:00Z", ""},
-    SmPatternCase{"LiteralRunsAreWrittenOnce", "'--DD'::\\\\-/ 1", "2021-01-01T11:00:00Z", "-D::\\\\"},
-    SmPatternCase{"EmptyLiteral", "HH''HH", "2021-01-01T11:00:00Z", "1212"}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmTimePattern,
+    testing::Values(SmPatternCase{"AsTheLogDoes", "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ", "2021-09-17T10:06:59.023Z",
+                                  "2021-09-17 12:06:59.023+02:00"},
+                    SmPatternCase{"Unpadded", "D M y", "2021-09-07T10:00:00Z", "792021"},
+                    SmPatternCase{"LongDaysAndMonthsWriteNothing", "DDDMMMH", "2021-09-07T01:00:00Z", "3"},
+                    SmPatternCase{"TwelveHoursAtMidnight", "hh tt", "2021-01-01T23:30:00Z", "00AM"},
+                    SmPatternCase{"TwelveHoursAfterNoon", "hh t", "2021-01-01T12:30:00Z", "01P"},
+                    SmPatternCase{"Noon", "h TT", "2021-01-01T11:00:00Z", "12PM"},
+                    SmPatternCase{"FractionIsCut", "f", "2021-01-01T11:00:00.999Z", "9"},
+                    SmPatternCase{"LongFraction", "fffff", "2021-01-01T11:00:00.070Z", "07000"},
+                    SmPatternCase{"ShortestFraction", "FFF", "2021-01-01T11:00:00.070Z", "07"},
+                    SmPatternCase{"NoFraction", "FFF", "2021-01-01T11:00:00Z", ""},
+                    SmPatternCase{"LiteralRunsAreWrittenOnce", "'--DD'::\\\\-/ 1", "2021-01-01T11:00:00Z", "-D::\\\\"},
+                    SmPatternCase{"EmptyLiteral", "HH''HH", "2021-01-01T11:00:00Z", "1212"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(TimeStamp, PatternInUtc) {

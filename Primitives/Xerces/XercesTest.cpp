@@ -53,7 +53,11 @@ std::string Join(const Nodes& nodes) {
 
 }  // namespace
 
-struct SmSelectCase { const char* name; const char* expression; const char* found; };
+struct SmSelectCase {
+    const char* name;
+    const char* expression;
+    const char* found;
+};
 class CmSelect : public testing::TestWithParam<SmSelectCase> {};
 
 TEST_P(CmSelect, FindsInDocumentOrder) {
@@ -147,7 +151,12 @@ TEST(Select, TakesAnyTextAsALiteral) {
     }
 }
 
-struct SmValueCase { const char* name; const char* text; bool found; const char* value; };
+struct SmValueCase {
+    const char* name;
+    const char* text;
+    bool found;
+    const char* value;
+};
 class CmValue : public testing::TestWithParam<SmValueCase> {};
 
 TEST_P(CmValue, IsTheFirstTextAsItStands) {
@@ -155,14 +164,17 @@ TEST_P(CmValue, IsTheFirstTextAsItStands) {
     EXPECT_EQ(CmXmlWrapper::LoadXml(GetParam().text)->GetDocumentElement()->GetValue(value), GetParam().found);
     EXPECT_EQ(value, GetParam().value);
 }
-INSTANTIATE_TEST_SUITE_P(, CmValue, testing::Values(
-    SmValueCase{"Empty", "<a/>", false, "before"}, SmValueCase{"NoText", "<a><b>x</b><!--y--></a>", false, "before"},
-    SmValueCase{"Blank", "<a> \t\r\n </a>", true, ""}, SmValueCase{"Untrimmed", "<a> x </a>", true, " x "},
-    SmValueCase{"CData", "<a><![CDATA[<x>]]></a>", true, "<x>"},
-    SmValueCase{"FirstOfTwo", "<a>x<!--c-->y</a>", true, "x"},
-    SmValueCase{"BeyondAscii", "<a>Übersicht \U0001F4F7</a>", true, "Übersicht \U0001F4F7"},
-    SmValueCase{"Declared", "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE6</a>", true, "æ"},
-    SmValueCase{"InternalEntity", "<!DOCTYPE a [<!ENTITY e 'yes'>]><a>1&e;2</a>", true, "1yes2"}),
+INSTANTIATE_TEST_SUITE_P(
+    , CmValue,
+    testing::Values(SmValueCase{"Empty", "<a/>", false, "before"},
+                    SmValueCase{"NoText", "<a><b>x</b><!--y--></a>", false, "before"},
+                    SmValueCase{"Blank", "<a> \t\r\n </a>", true, ""},
+                    SmValueCase{"Untrimmed", "<a> x </a>", true, " x "},
+                    SmValueCase{"CData", "<a><![CDATA[<x>]]></a>", true, "<x>"},
+                    SmValueCase{"FirstOfTwo", "<a>x<!--c-->y</a>", true, "x"},
+                    SmValueCase{"BeyondAscii", "<a>Übersicht \U0001F4F7</a>", true, "Übersicht \U0001F4F7"},
+                    SmValueCase{"Declared", "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE6</a>", true, "æ"},
+                    SmValueCase{"InternalEntity", "<!DOCTYPE a [<!ENTITY e 'yes'>]><a>1&e;2</a>", true, "1yes2"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(Value, ConvertsWholeTexts) {
@@ -232,7 +244,7 @@ TEST(Node, KeepsItsDocumentAlive) {
     document.reset();
     other.reset();
     EXPECT_EQ(made->AddChild(parsed)->ToString("UTF-8"), "<b>x</b>");  // from one document into the other
-    made->AddChild(made->SelectSingleNode("b"))->SetValue("y");          // within one document
+    made->AddChild(made->SelectSingleNode("b"))->SetValue("y");        // within one document
     EXPECT_EQ(made->ToString("UTF-8"), "<c><b>x</b><b>y</b></c>");
     EXPECT_EQ(parsed->ToString("UTF-8"), "<b>x</b>");
 }
