@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
 #include <cstring>
 #include <string_view>
 
@@ -285,8 +284,6 @@ int CompareBeyondAscii(std::string_view a, std::string_view b) {
     return order;
 }
 
-constexpr std::string_view blanks = " \t\n\v\f\r";
-
 }  // namespace
 
 std::wstring Utf8ToWide(const std::string& text) { return FromUtf8<std::wstring>(text); }
@@ -309,20 +306,5 @@ int CompareStringsNoCase(std::string_view a, std::string_view b) {
 }
 
 int CompareNoCase(std::string_view a, std::string_view b) { return CompareStringsNoCase(a, b); }
-
-std::string ToString(std::int64_t value) { return std::to_string(value); }
-
-bool FromString(const std::string& text, std::int64_t& value) {
-    const std::size_t first = text.find_first_not_of(blanks);
-    if (first == std::string::npos) return false;
-    const char* begin = text.data() + first;
-    const char* const end = text.data() + text.find_last_not_of(blanks) + 1;
-    if (*begin == '+' && end - begin > 1 && begin[1] != '-') ++begin;
-    std::int64_t number = 0;
-    const auto [stopped, error] = std::from_chars(begin, end, number);
-    if (error != std::errc() || stopped != end) return false;
-    value = number;
-    return true;
-}
 
 }  // namespace NmCommon

@@ -1,4 +1,4 @@
-// Text encodings, the order of case-insensitive maps, and the text of 64-bit integers.
+// Text encodings and the order of case-insensitive maps.
 //
 // Texts inside the library are UTF-8. Wide texts hold one code point in each wchar_t here; where other systems count
 // or store UTF-16 units, use Utf8ToUtf16. The system's own 8-bit encoding ("ANSI") is UTF-8 too.
@@ -6,7 +6,6 @@
 // Threads: any; nothing keeps state. Failures: none are thrown; what is no text becomes U+FFFD.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -24,9 +23,5 @@ std::wstring AnsiToWide(const std::string& text);
 // -1, 0 or 1. The text with fewer UTF-16 units comes first; equal lengths compare without regard to case.
 int CompareStringsNoCase(std::string_view a, std::string_view b);
 int CompareNoCase(std::string_view a, std::string_view b);
-
-std::string ToString(std::int64_t value);
-// White space around the number is fine, anything else is not. The value is written only on success.
-[[nodiscard]] bool FromString(const std::string& text, std::int64_t& value);
 
 }  // namespace NmCommon

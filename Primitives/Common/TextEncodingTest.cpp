@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <limits>
 
 using namespace NmCommon;
 
@@ -76,30 +75,3 @@ TEST(TextEncoding, AsciiOrderIsTheGeneralOrder) {
                 ASSERT_EQ(CompareStringsNoCase(a, b), CompareStringsNoCase(a + beyond, b + beyond)) << a << " " << b;
             }
 }
-
-struct SmNumberCase {
-    const char* name;
-    const char* text;
-    bool ok;
-    std::int64_t value;
-};
-class CmNumberText : public testing::TestWithParam<SmNumberCase> {};
-
-TEST_P(CmNumberText, IsReadWhole) {
-    const SmNumberCase& c = GetParam();
-    std::int64_t value = 7;
-    EXPECT_EQ(FromString(c.text, value), c.ok);
-    EXPECT_EQ(value, c.ok ? c.value : 7);
-}
-INSTANTIATE_TEST_SUITE_P(, CmNumberText,
-                         testing::Values(SmNumberCase{"Plain", "42", true, 42},
-                                         SmNumberCase{"BlanksAround", " \t-42\n", true, -42},
-                                         SmNumberCase{"Plus", "+42", true, 42},
-                                         SmNumberCase{"Smallest", "-9223372036854775808", true, INT64_MIN},
-                                         SmNumberCase{"Tail", "42x", false, 0}, SmNumberCase{"Two", "4 2", false, 0},
-                                         SmNumberCase{"Empty", "", false, 0}, SmNumberCase{"Blank", " ", false, 0},
-                                         SmNumberCase{"TwoSigns", "+-4", false, 0},
-                                         SmNumberCase{"TooGreat", "9223372036854775808", false, 0}),
-                         [](const auto& info) { return std::string(info.param.name); });
-
-TEST(NumberText, IsWrittenWhole) { EXPECT_EQ(ToString(INT64_MIN), "-9223372036854775808"); }

@@ -63,6 +63,8 @@ bool FromString(std::uint64_t& value, const std::string& text, std::string* type
     SetName(typeName, "unsigned long");
     return ReadInteger(value, text);
 }
+bool FromString(const std::string& text, std::int64_t& value) { return ReadInteger(value, TrimCopy(text)); }
+
 bool FromString(double& value, const std::string& text, std::string* typeName) {
     SetName(typeName, "double");
     return ReadReal(value, text);

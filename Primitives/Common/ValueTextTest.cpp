@@ -97,6 +97,33 @@ TEST(ValueText, Booleans) {
     EXPECT_TRUE(FromString(value, "False") && !value);
 }
 
+struct SmNumberCase {
+    const char* name;
+    const char* text;
+    bool ok;
+    std::int64_t value;
+};
+class CmPaddedNumberText : public testing::TestWithParam<SmNumberCase> {};
+
+TEST_P(CmPaddedNumberText, IsReadWhole) {
+    const SmNumberCase& c = GetParam();
+    std::int64_t value = 7;
+    EXPECT_EQ(FromString(c.text, value), c.ok);
+    EXPECT_EQ(value, c.ok ? c.value : 7);
+}
+INSTANTIATE_TEST_SUITE_P(, CmPaddedNumberText,
+                         testing::Values(SmNumberCase{"Plain", "42", true, 42},
+                                         SmNumberCase{"BlanksAround", " \t-42\n", true, -42},
+                                         SmNumberCase{"Plus", "+42", true, 42},
+                                         SmNumberCase{"Smallest", "-9223372036854775808", true, INT64_MIN},
+                                         SmNumberCase{"Tail", "42x", false, 0}, SmNumberCase{"Two", "4 2", false, 0},
+                                         SmNumberCase{"Empty", "", false, 0}, SmNumberCase{"Blank", " ", false, 0},
+                                         SmNumberCase{"TwoSigns", "+-4", false, 0},
+                                         SmNumberCase{"TooGreat", "9223372036854775808", false, 0}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(ValueText, WritesTheWholeNumber) { EXPECT_EQ(ToString(INT64_MIN), "-9223372036854775808"); }
+
 TEST(Result, HandsOutItsValueOnlyAfterSuccess) {
     const CmResult<std::string> good(std::string("value")), bad = CmResult<std::string>::Failure(7);
     EXPECT_EQ(static_cast<const std::string&>(good), "value");

@@ -3,7 +3,7 @@
 #include <xercesc/dom/DOMNode.hpp>
 
 #include "Primitives/Common/Strings.h"
-#include "Primitives/Common/TextEncoding.h"
+#include "Primitives/Common/ValueText.h"
 
 using xercesc::DOMNode;
 
