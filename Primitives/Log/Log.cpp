@@ -7,6 +7,7 @@
 
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Log/LogFormat.h"
+#include "Primitives/Thread/Thread.h"
 
 using NmError::CmError;
 using NmFile::CmFile;
@@ -65,7 +66,8 @@ void CmLog::Close() {
 }
 
 void CmLog::AddLogEntry(const std::string& level, const std::string& message) {
-    AddLogEntryNoFormatting(FormatLogEntry(mClock(), GetThreadId(), level, message), true, true);
+    AddLogEntryNoFormatting(FormatLogEntry(mClock(), NmThread::CmThread::GetCurrentThreadId(), level, message), true,
+                            true);
 }
 
 void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst, bool /*flush*/) {

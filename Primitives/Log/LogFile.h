@@ -30,6 +30,4 @@ private:
     std::uint64_t mSize = 0;
 };
 
-std::uint32_t GetThreadId();
-
 }  // namespace NmLog

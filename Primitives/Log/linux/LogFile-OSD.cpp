@@ -1,9 +1,7 @@
 #include "Primitives/Log/LogFile.h"
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "Primitives/File/linux/FileCalls.h"
 #include "Primitives/File/linux/FilesAt.h"
@@ -31,13 +29,6 @@ void CmLogFile::Write(const std::string& bytes) {
         mSize += bytes.size();
     else
         Check();
-}
-
-std::uint32_t GetThreadId() {
-    static thread_local pid_t id = 0;
-    [[maybe_unused]] static const int forgottenByChildren = ::pthread_atfork(nullptr, nullptr, [] { id = 0; });
-    if (id == 0) id = ::gettid();
-    return static_cast<std::uint32_t>(id);
 }
 
 }  // namespace NmLog

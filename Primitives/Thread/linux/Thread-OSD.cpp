@@ -82,7 +82,13 @@ bool CmThread::IsCurrent() const { return currentThread == this; }
 
 bool CmThread::IsRunning(bool startedOnly) { return mStarted && (startedOnly || !mFinished.IsSet()); }
 
-std::uint32_t CmThread::GetCurrentThreadId() { return static_cast<std::uint32_t>(gettid()); }
+std::uint32_t CmThread::GetCurrentThreadId() {
+    // Every log entry asks for it, so that the system is asked once only.
+    static thread_local pid_t id = 0;
+    [[maybe_unused]] static const int forgottenByChildren = pthread_atfork(nullptr, nullptr, [] { id = 0; });
+    if (id == 0) id = gettid();
+    return static_cast<std::uint32_t>(id);
+}
 
 void CmThread::Sleep(std::uint32_t milliseconds) {
     if (milliseconds == 0) {
