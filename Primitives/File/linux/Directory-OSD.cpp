@@ -43,12 +43,6 @@ SmFileInfo InfoOf(const std::string& path, const SmEntry& entry) {
     return info;
 }
 
-bool IsLinkToDirectory(int folder, const char* name) {
-    struct stat info;
-    return ::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(info.st_mode) &&
-           ::fstatat(folder, name, &info, 0) == 0 && S_ISDIR(info.st_mode);
-}
-
 void RemoveAt(int folder, const char* name, const std::string& path, bool recursive, std::uint64_t overwritePasses);
 
 void RemoveEntriesAt(int folder, const char* name, const std::string& path, std::uint64_t overwritePasses) {
@@ -66,7 +60,7 @@ void RemoveEntriesAt(int folder, const char* name, const std::string& path, std:
 void RemoveAt(int folder, const char* name, const std::string& path, bool recursive, std::uint64_t overwritePasses) {
     CmFileCalls& calls = CmFileCalls::Get();
     try {
-        if (IsLinkToDirectory(folder, name)) {
+        if (IsLinkToDirectoryAt(folder, name)) {
             if (calls.Remove(folder, name, 0) != 0) NM_THROW(CmSystemError, "");
             return;
         }

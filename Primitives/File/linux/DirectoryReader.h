@@ -24,7 +24,6 @@ public:
     CmDirectoryReader(int folder, const char* path, SmDetail detail, int flags = 0);
     // False at the end.
     bool Next(SmEntry& entry);
-    void Close();
     // For operations on entries by name.
     int GetFolder() const { return ::dirfd(mStream.get()); }
 

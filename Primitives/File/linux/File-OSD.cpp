@@ -186,9 +186,7 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
         struct stat info;
         if (::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) != 0) NM_THROW(CmSystemError, "");
         const bool isLink = S_ISLNK(info.st_mode);
-        struct stat target;
-        if (S_ISDIR(info.st_mode) || (isLink && ::fstatat(folder, name, &target, 0) == 0 && S_ISDIR(target.st_mode)))
-            NM_THROW(CmFileError, NotAFile(path), 0);
+        if (S_ISDIR(info.st_mode) || (isLink && IsDirectoryAt(folder, name))) NM_THROW(CmFileError, NotAFile(path), 0);
         if (!isLink && IsWriteProtected(info)) {
             errno = EACCES;
             NM_THROW(CmSystemError, "");

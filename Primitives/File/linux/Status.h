@@ -1,6 +1,7 @@
 // What is at a path, and small things that files and directories share.
 #pragma once
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -14,6 +15,17 @@ enum class SmKind { Missing = 0, File = 1, Directory = 2 };
 
 // Follows links; one that leads nowhere still is something, a file.
 SmKind KindOf(const std::string& path);
+
+// Of the name within an open folder. A link to a directory is one, too.
+inline bool IsDirectoryAt(int folder, const char* name) {
+    struct stat info;
+    return ::fstatat(folder, name, &info, 0) == 0 && S_ISDIR(info.st_mode);
+}
+inline bool IsLinkToDirectoryAt(int folder, const char* name) {
+    struct stat info;
+    return ::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(info.st_mode) &&
+           IsDirectoryAt(folder, name);
+}
 
 // However the two are named.
 inline bool IsSameFile(const struct stat& a, const struct stat& b) {

@@ -57,11 +57,6 @@ void MakeFolderAt(int folder, const char* name) {
     }
 }
 
-bool IsDirectoryAt(int folder, const char* name) {
-    struct stat info;
-    return ::fstatat(folder, name, &info, 0) == 0 && S_ISDIR(info.st_mode);
-}
-
 // The copy leads where the original leads.
 void CopyLinkAt(int sourceFolder, const char* name, int targetFolder) {
     char text[PATH_MAX];
@@ -98,11 +93,12 @@ bool IsInside(const std::string& path, const struct stat& folder) {
     CmDirectory existing(path);
     while (existing.GetState() != 1 && !existing.GetPath().empty()) existing = CmDirectory(existing.GetParentPath());
     const std::string start = SystemPath(existing.GetPath());
-    CmFileHandle each(::open(start.empty() ? "." : start.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    CmFileCalls& calls = CmFileCalls::Get();
+    CmFileHandle each(calls.Open(AT_FDCWD, start.empty() ? "." : start.c_str(), O_PATH | O_DIRECTORY, 0));
     struct stat info;
     while (each && ::fstat(each.Get(), &info) == 0) {
         if (IsSameFile(info, folder)) return true;
-        CmFileHandle above(::openat(each.Get(), "..", O_PATH | O_DIRECTORY | O_CLOEXEC));
+        CmFileHandle above(calls.Open(each.Get(), "..", O_PATH | O_DIRECTORY, 0));
         struct stat aboveInfo;
         const bool isRoot = above && ::fstat(above.Get(), &aboveInfo) == 0 && IsSameFile(aboveInfo, info);
         if (isRoot) return false;
@@ -156,9 +152,7 @@ void CmFileHelpersOS::CreateFolder(const std::string& path, bool recursive) {
 
 void CmFileHelpersOS::DeleteDirectory(const std::string& path) {
     const std::string name = SystemPathOfEntry(path);
-    struct stat info;
-    const bool isLink =
-        ::lstat(name.c_str(), &info) == 0 && S_ISLNK(info.st_mode) && IsDirectoryAt(AT_FDCWD, name.c_str());
+    const bool isLink = IsLinkToDirectoryAt(AT_FDCWD, name.c_str());
     if (!isLink) DeleteEntriesAt(AT_FDCWD, name.c_str());
     if (CmFileCalls::Get().Remove(AT_FDCWD, name.c_str(), isLink ? 0 : AT_REMOVEDIR) != 0) NM_THROW(CmSystemError, "");
 }
