@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <cerrno>
+#include <iostream>
 #include <string_view>
 #include <vector>
 

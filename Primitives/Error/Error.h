@@ -9,7 +9,6 @@
 
 #include <cstdint>
 #include <exception>
-#include <iostream>
 #include <memory>
 #include <string>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "Primitives/Error/Trace.h"
+#include "Primitives/Error/TraceSession.h"
 
 #include <pthread.h>
 
@@ -10,17 +10,26 @@
 
 namespace NmTrace {
 
-struct CmSession::SmState {
-    SmProviderId provider;
+namespace {
+
+// What a session asks for. Level 0 and keyword 0 stand for all.
+struct SmFilter {
     std::uint8_t level;
     std::uint64_t matchAny, matchAll;
+
+    [[nodiscard]] bool Passes(std::uint8_t eventLevel, std::uint64_t keyword) const {
+        return (level == 0 || eventLevel <= level) &&
+               (keyword == 0 || ((keyword & matchAny) != 0 && (keyword & matchAll) == matchAll));
+    }
+};
+
+}  // namespace
+
+struct CmSession::SmState {
+    SmProviderId provider;
+    SmFilter filter;
     EventSink sink;
     std::atomic<std::uint32_t> running{0};  // sink calls under way; raised only under the registry's lock
-
-    [[nodiscard]] bool Wants(const SmEventDescriptor& event) const {
-        return (level == 0 || event.level <= level) &&
-               (event.keyword == 0 || ((event.keyword & matchAny) != 0 && (event.keyword & matchAll) == matchAll));
-    }
 };
 
 namespace {
@@ -59,19 +68,19 @@ thread_local bool insideSink = false;
 // Several sessions share a provider's one context: it is enabled for what any of them may want, and each event
 // is tested against each session again. One session alone gets exactly what it asked for.
 void Notify(const SmProvider& provider) {
-    std::uint8_t level = 0;
-    std::uint64_t matchAny = 0, matchAll = ~std::uint64_t{0};
+    SmFilter all{0, 0, ~std::uint64_t{0}};
     bool any = false, everyLevel = false;
     for (const CmSession::SmState* session : Registry().sessions) {
         if (!(session->provider == provider.id)) continue;
+        const SmFilter& filter = session->filter;
         any = true;
-        everyLevel = everyLevel || session->level == 0;
-        level = std::max(level, session->level);
-        matchAny |= session->matchAny;
-        matchAll &= session->matchAll;
+        everyLevel = everyLevel || filter.level == 0;
+        all.level = std::max(all.level, filter.level);
+        all.matchAny |= filter.matchAny;
+        all.matchAll &= filter.matchAll;
     }
     if (any)
-        provider.callback(ControlEnable, everyLevel ? 0 : level, matchAny, matchAll, provider.context);
+        provider.callback(ControlEnable, everyLevel ? 0 : all.level, all.matchAny, all.matchAll, provider.context);
     else
         provider.callback(ControlDisable, 0, 0, 0, provider.context);
 }
@@ -79,6 +88,41 @@ void Notify(const SmProvider& provider) {
 void NotifyAll(const SmProviderId& id) {
     for (const SmProvider& provider : Registry().providers)
         if (provider.id == id) Notify(provider);
+}
+
+using CmListeners = std::vector<CmSession::SmState*>;
+
+// Those who get the event. Until EndSinks their sessions are held.
+CmListeners BeginSinks(std::uint64_t handle, const SmEventDescriptor& event) {
+    CmListeners listeners;
+    const CmRegistryLock lock;
+    const SmRegistry& registry = Registry();
+    const auto provider = std::find_if(registry.providers.begin(), registry.providers.end(),
+                                       [&](const SmProvider& each) { return each.handle == handle; });
+    if (provider == registry.providers.end()) return listeners;
+    listeners.reserve(registry.sessions.size());
+    for (CmSession::SmState* session : registry.sessions) {
+        if (!(session->provider == provider->id) || !session->filter.Passes(event.level, event.keyword)) continue;
+        ++session->running;
+        listeners.push_back(session);
+    }
+    return listeners;
+}
+
+void EndSinks(const CmListeners& listeners) {
+    // Under the lock the session cannot finish its destructor between the two steps.
+    const CmRegistryLock lock;
+    for (CmSession::SmState* session : listeners)
+        if (--session->running == 0) session->running.notify_all();
+}
+
+std::vector<std::uint8_t> Join(const SmEventData* fields, std::uint32_t count) {
+    std::vector<std::uint8_t> payload;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const auto* bytes = static_cast<const std::uint8_t*>(fields[i].data);
+        payload.insert(payload.end(), bytes, bytes + fields[i].size);
+    }
+    return payload;
 }
 
 }  // namespace
@@ -100,40 +144,17 @@ void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEv
     if (handle == 0 || insideSink) return;
     const int savedErrno = errno;
     insideSink = true;
-    std::vector<CmSession::SmState*> listeners;
     try {
-        std::vector<std::uint8_t> payload;
-        for (std::uint32_t i = 0; i < count; ++i) {
-            const auto* bytes = static_cast<const std::uint8_t*>(fields[i].data);
-            payload.insert(payload.end(), bytes, bytes + fields[i].size);
-        }
-        {
-            const CmRegistryLock lock;
-            const SmRegistry& registry = Registry();
-            const auto provider = std::find_if(registry.providers.begin(), registry.providers.end(),
-                                               [&](const SmProvider& each) { return each.handle == handle; });
-            if (provider != registry.providers.end()) {
-                listeners.reserve(registry.sessions.size());
-                for (CmSession::SmState* session : registry.sessions) {
-                    if (!(session->provider == provider->id) || !session->Wants(event)) continue;
-                    ++session->running;
-                    listeners.push_back(session);
-                }
-            }
-        }
+        const std::vector<std::uint8_t> payload = Join(fields, count);
+        const CmListeners listeners = BeginSinks(handle, event);
         for (const CmSession::SmState* session : listeners) {
             try {
                 session->sink(event, payload);
             } catch (...) {  // A sink's failure is its own: the traced code and the other sinks must go on.
             }
         }
+        EndSinks(listeners);
     } catch (const std::exception&) {  // no memory for the event
-    }
-    {
-        // Under the lock the session cannot finish its destructor between the two steps.
-        const CmRegistryLock lock;
-        for (CmSession::SmState* session : listeners)
-            if (--session->running == 0) session->running.notify_all();
     }
     insideSink = false;
     errno = savedErrno;
@@ -141,7 +162,7 @@ void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEv
 
 CmSession::CmSession(const SmProviderId& provider, std::uint8_t level, std::uint64_t matchAny, std::uint64_t matchAll,
                      EventSink sink)
-    : mState(new SmState{provider, level, matchAny, matchAll, std::move(sink)}) {
+    : mState(new SmState{provider, {level, matchAny, matchAll}, std::move(sink)}) {
     const CmRegistryLock lock;
     Registry().sessions.push_back(mState.get());
     NotifyAll(provider);
@@ -179,10 +200,9 @@ void EnablePrimitives(std::uint32_t control, std::uint8_t level, std::uint64_t m
                       void*) {
     std::uint8_t bits = 0;
     if (control == ControlEnable) {
+        const SmFilter filter{level, matchAny, matchAll};
         for (const SmEventClass& each : eventClasses)
-            if ((level == 0 || each.level <= level) &&
-                (each.keyword == 0 || ((each.keyword & matchAny) != 0 && (each.keyword & matchAll) == matchAll)))
-                bits |= each.bit;
+            if (filter.Passes(each.level, each.keyword)) bits |= each.bit;
     } else if (control != ControlDisable) {
         return;
     }

@@ -1,22 +1,18 @@
 // Trace events: what the foundation tells a tracing session about errors and critical sections.
 //
-// A provider announces events of several classes; a session asks for a level and keywords and receives what
-// matches. Nobody listening costs one test of a constant-initialised bit, so events may be written before main
-// and after it. The events stand as probes of the provider "ostrakit" in the library file too, for outside tools.
+// A provider announces events of several classes; a session (TraceSession.h) asks for a level and keywords and
+// receives what matches. Nobody listening costs one test of a constant-initialised bit, so events may be written before
+// main and after it. The events stand as probes of the provider "ostrakit" in the library file too, for outside tools.
 //
-// Threads: everything here may be called from any thread. A sink runs on the thread that wrote the event, on several
-// at once if they write at once, and gets no events for what it does itself. Failures: none are reported; tracing
-// never disturbs the traced code.
+// Threads: everything here may be called from any thread. Failures: none are reported; tracing never disturbs the
+// traced code.
 #pragma once
 
 #include <sys/sdt.h>
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
-#include <memory>
 #include <string>
-#include <vector>
 
 namespace NmTrace {
 
@@ -50,26 +46,6 @@ std::uint64_t RegisterProvider(const SmProviderId& provider, EnableCallback call
 void UnregisterProvider(std::uint64_t handle);
 // Handle 0 writes nothing.
 void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEventData* fields, std::uint32_t count);
-
-// The payload is the fields one after the other, each text with its terminating NUL.
-using EventSink = std::function<void(const SmEventDescriptor& event, const std::vector<std::uint8_t>& payload)>;
-
-// Listens to one provider from construction to destruction. No sink call outlasts the destructor, which therefore
-// must not run inside the sink.
-class CmSession {
-public:
-    struct SmState;
-
-    // Level 0 takes every level. A keyword passes when it shares a bit with matchAny and holds all of matchAll.
-    CmSession(const SmProviderId& provider, std::uint8_t level, std::uint64_t matchAny, std::uint64_t matchAll,
-              EventSink sink);
-    ~CmSession();
-    CmSession(const CmSession&) = delete;
-    CmSession& operator=(const CmSession&) = delete;
-
-private:
-    std::unique_ptr<SmState> mState;
-};
 
 constexpr SmProviderId PrimitivesProvider{0x673D9F12, 0x07BD, 0x4C32, {0x99, 0x95, 0xC0, 0x63, 0xA7, 0x00, 0xC9, 0xC4}};
 constexpr std::uint64_t KeywordCriticalSections = 0x1, KeywordErrors = 0x2;

@@ -1,4 +1,4 @@
-#include "Primitives/Error/Trace.h"
+#include "Primitives/Error/TraceSession.h"
 
 #include <gmock/gmock.h>
 

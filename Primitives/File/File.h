@@ -8,7 +8,8 @@
 #pragma once
 
 #include <cstdint>
-#include <fstream>
+#include <ios>
+#include <iosfwd>
 #include <string>
 
 #include "Primitives/CountedPtr/CountedPtr.h"
