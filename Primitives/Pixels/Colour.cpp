@@ -159,20 +159,20 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     convert(factors, source, planes, GetChromaKind(target));
 }
 
-// ---- To packed pixels. Results are centred at 0 and times 128 until they are joined. ----
+// ---- To packed pixels. Results are times 64 until they are packed. ----
 
 struct SmPackedFactors {
-    std::uint16_t luma, offset;                         // luma in 1/32768
-    std::int16_t first, middleFirst, middleLast, last;  // a quarter of chroma's factors, in 1/32768
+    std::uint16_t luma, offset;                         // luma in 1/16384
+    std::int16_t first, middleFirst, middleLast, last;  // of chroma, in 1/16384 too, halved
 };
 
 SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
     const SmCoefficients& k = GetCoefficients(matrix);
     const auto factor = [](double share) { return static_cast<std::int16_t>(std::lround(share / 4 * 32768)); };
     SmPackedFactors result;
-    result.luma = static_cast<std::uint16_t>(std::lround(k.scale * 32768));
+    result.luma = static_cast<std::uint16_t>(std::lround(k.scale * 16384));
     // With a half, which rounds the result.
-    result.offset = static_cast<std::uint16_t>(std::lround((0.5 - 128 - k.black * k.scale) * 128));
+    result.offset = static_cast<std::uint16_t>(std::lround((0.5 - k.black * k.scale) * 64));
     result.first = factor(blueFirst ? k.blueCb : k.redCr);
     result.middleFirst = factor(blueFirst ? k.greenCb : k.greenCr);
     result.middleLast = factor(blueFirst ? k.greenCr : k.greenCb);
@@ -180,7 +180,7 @@ SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
     return result;
 }
 
-// What chroma adds to the three bytes of a pixel, halved: a whole one may not fit.
+// What chroma adds to the three bytes of a pixel.
 struct SmShares {
     Shorts first, middle, last;
 };
@@ -196,20 +196,28 @@ HWY_INLINE SmShares GetShares(const SmPackedFactors& k, Words firstChroma, Words
             multiply(last, k.last)};
 }
 
-// The colours of pixels at even and at odd places from their luma and the shares of their chroma.
+// Bytes as words times 256: the lower and the upper half of each 16 bytes.
+HWY_INLINE Words LowerUp(Bytes bytes) {
+    return hn::BitCast(WordsTag(), hn::InterleaveLower(BytesTag(), hn::Zero(BytesTag()), bytes));
+}
+HWY_INLINE Words UpperUp(Bytes bytes) {
+    return hn::BitCast(WordsTag(), hn::InterleaveUpper(BytesTag(), hn::Zero(BytesTag()), bytes));
+}
+
+// The colours of pixels from their luma and the shares of their chroma, given for the halves of each 16 pixels.
 template <int PixelBytes>
-HWY_INLINE void StoreColours(const SmPackedFactors& k, Bytes luma, const SmShares& even, const SmShares& odd,
+HWY_INLINE void StoreColours(const SmPackedFactors& k, Bytes luma, const SmShares& lower, const SmShares& upper,
                              Byte* to) {
     const WordsTag w;
     const auto scale = [&](Words up) {
         return hn::BitCast(ShortsTag(), hn::Add(hn::MulHigh(up, hn::Set(w, k.luma)), hn::Set(w, k.offset)));
     };
-    const Shorts left = scale(EvenUp(luma)), right = scale(OddUp(luma));
-    const auto join = [&](Shorts SmShares::*share) {
-        const auto add = [&](Shorts sum, Shorts half) { return hn::SaturatedAdd(hn::SaturatedAdd(sum, half), half); };
-        return JoinCentred(add(left, even.*share), add(right, odd.*share));
+    const Shorts left = scale(LowerUp(luma)), right = scale(UpperUp(luma));
+    const auto pack = [&](Shorts SmShares::*share) {
+        return Pack(hn::ShiftRight<6>(hn::SaturatedAdd(left, lower.*share)),
+                    hn::ShiftRight<6>(hn::SaturatedAdd(right, upper.*share)));
     };
-    const Bytes pixels[4] = {join(&SmShares::first), join(&SmShares::middle), join(&SmShares::last),
+    const Bytes pixels[4] = {pack(&SmShares::first), pack(&SmShares::middle), pack(&SmShares::last),
                              hn::Set(BytesTag(), 255)};
     StorePixels<PixelBytes>(pixels, to);
 }
@@ -225,21 +233,25 @@ void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* upperL
         const BytesTag d;
         for (std::size_t x = 0; x < pixels; x += Lanes) {
             const Shorts zero = hn::Zero(ShortsTag());
-            SmShares even{zero, zero, zero}, odd = even;
+            SmShares left{zero, zero, zero}, right = left;
             if constexpr (Kind == Full) {
                 const Bytes first = hn::LoadU(d, from[2] + x), last = hn::LoadU(d, from[3] + x);
-                even = GetShares(k, EvenUp(first), EvenUp(last));
-                odd = GetShares(k, OddUp(first), OddUp(last));
+                left = GetShares(k, LowerUp(first), LowerUp(last));
+                right = GetShares(k, UpperUp(first), UpperUp(last));
             } else if constexpr (Kind != None) {
                 const auto load = [&](const Byte* at) {
                     const hn::Half<BytesTag> half;
                     return hn::ShiftLeft<8>(hn::PromoteTo(WordsTag(), hn::LoadU(half, at + x / 2)));
                 };
-                even = odd = GetShares(k, load(from[2]), load(from[3]));
+                const SmShares both = GetShares(k, load(from[2]), load(from[3]));
+                for (const auto share : {&SmShares::first, &SmShares::middle, &SmShares::last}) {
+                    left.*share = hn::InterleaveLower(ShortsTag(), both.*share, both.*share);
+                    right.*share = hn::InterleaveUpper(ShortsTag(), both.*share, both.*share);
+                }
             }
-            StoreColours<PixelBytes>(k, hn::LoadU(d, from[0] + x), even, odd, to[0] + x * PixelBytes);
+            StoreColours<PixelBytes>(k, hn::LoadU(d, from[0] + x), left, right, to[0] + x * PixelBytes);
             if constexpr (Kind == Quarter)
-                StoreColours<PixelBytes>(k, hn::LoadU(d, from[1] + x), even, odd, to[1] + x * PixelBytes);
+                StoreColours<PixelBytes>(k, hn::LoadU(d, from[1] + x), left, right, to[1] + x * PixelBytes);
         }
     });
 }

@@ -48,6 +48,18 @@ HWY_INLINE Words SumOfPairs(Bytes bytes) {
     return hn::Add(Even(bytes), Odd(bytes));
 #endif
 }
+// Bytes from two vectors of words, those of the first in front within each 16 bytes. Words beyond the range of bytes
+// end at its limits.
+HWY_INLINE Bytes Pack(Shorts lower, Shorts upper) {
+#if HWY_TARGET == HWY_AVX3
+    return Bytes{_mm512_packus_epi16(lower.raw, upper.raw)};
+#elif HWY_TARGET == HWY_AVX2
+    return Bytes{_mm256_packus_epi16(lower.raw, upper.raw)};
+#else
+    const hn::Half<BytesTag> half;
+    return hn::Combine(BytesTag(), hn::DemoteTo(half, upper), hn::DemoteTo(half, lower));
+#endif
+}
 // Puts words below 256 together again.
 HWY_INLINE Bytes Join(Words even, Words odd) { return hn::BitCast(BytesTag(), hn::Or(even, hn::ShiftLeft<8>(odd))); }
 // The same for the upper bytes of any words.
