@@ -43,6 +43,26 @@ void RowFourToFour(std::size_t width, const Byte* source, Byte* target, bool exc
     });
 }
 
+// Three bytes to three, five pixels at a time. The byte behind them is written as it was read: the source may be the
+// target, and it is still to be exchanged.
+void RowThreeToThree(std::size_t width, const Byte* source, Byte* target, bool exchange) {
+    const std::size_t bytes = 3 * width;
+    if (!exchange) {
+        std::memmove(target, source, bytes);
+        return;
+    }
+    const hn::FixedTag<std::uint8_t, 16> d;
+    alignas(16) static constexpr Byte exchanged[16] = {2, 1, 0, 5, 4, 3, 8, 7, 6, 11, 10, 9, 14, 13, 12, 15};
+    const auto order = hn::Load(d, exchanged);
+    std::size_t x = 0;
+    HWY_UNROLL(4)
+    for (; x + 16 <= bytes; x += 15) hn::StoreU(hn::TableLookupBytes(hn::LoadU(d, source + x), order), d, target + x);
+    for (; x < bytes; x += 3) {
+        const Byte pixel[] = {source[x + 2], source[x + 1], source[x]};
+        std::memcpy(target + x, pixel, 3);
+    }
+}
+
 template <int From, int To>
 void RowShuffle(std::size_t width, const Byte* source, Byte* target, bool exchange, bool keep) {
     const SmFrom sources[] = {{source, From}};
@@ -74,8 +94,10 @@ void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPix
         if (!fromThree && !toThree) {
             const auto move = keep ? RowFourToFour<true> : RowFourToFour<false>;
             move(target.width, row, out, exchangeRedBlue, taken, ~taken);
+        } else if (fromThree && toThree) {
+            RowThreeToThree(target.width, row, out, exchangeRedBlue);
         } else {
-            const auto move = !fromThree ? RowShuffle<4, 3> : toThree ? RowShuffle<3, 3> : RowShuffle<3, 4>;
+            const auto move = fromThree ? RowShuffle<3, 4> : RowShuffle<4, 3>;
             move(target.width, row, out, exchangeRedBlue, keep);
         }
     }
