@@ -22,7 +22,15 @@ struct SmDivision {
     }
 };
 
-void MeansPlainly(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels) {
+std::uint8_t PickOne(const SmPicks& picks, const std::uint8_t* row, std::size_t x) {
+    std::size_t at = x % picks.period;
+    while (picks.places[at] >= 16) at += picks.stride;
+    return row[x / picks.period * picks.periodFrom + picks.offsets[at / 16] + picks.places[at]];
+}
+
+#if HWY_TARGET == HWY_SCALAR
+
+void Means(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels) {
     const SmDivision division(blocks.across * blocks.down);
     const std::size_t next = blocks.pixelBytes;
     const auto meanAt = [&](const std::uint8_t* row) {
@@ -39,16 +47,6 @@ void MeansPlainly(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixe
         for (std::size_t c = 0; c < next; ++c) *target++ = meanAt(blocks.first + pixel * next + c);
 }
 
-std::uint8_t PickOne(const SmPicks& picks, const std::uint8_t* row, std::size_t x) {
-    std::size_t at = x % picks.period;
-    while (picks.places[at] >= 16) at += picks.stride;
-    return row[x / picks.period * picks.periodFrom + picks.offsets[at / 16] + picks.places[at]];
-}
-
-#if HWY_TARGET == HWY_SCALAR
-
-void Means(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels) { MeansPlainly(blocks, target, pixels); }
-
 void PickBytes(const SmPicks& picks, const std::uint8_t* row, std::uint8_t* target, std::size_t bytes) {
     for (std::size_t x = 0; x < bytes; ++x) target[x] = PickOne(picks, row, x);
 }
@@ -57,7 +55,7 @@ void PickBytes(const SmPicks& picks, const std::uint8_t* row, std::uint8_t* targ
 
 // ---- Means. `bytes` are those of the target. ----
 
-// Blocks of 2x2. Each direction is rounded, as weighted sums are.
+// Blocks of 2x2.
 template <std::uint32_t PixelBytes>
 void MeansOfFour(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     const BytesTag d;
@@ -151,7 +149,6 @@ void MeansOfMany(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
 
 void Means(const SmBlocks& blocks, Byte* target, std::size_t pixels) {
     const std::size_t bytes = blocks.CountBytes(pixels);
-    if (bytes < Lanes) return MeansPlainly(blocks, target, pixels);
     const bool isFour = blocks.across == 2 && blocks.down == 2;
     const std::uint32_t distance = blocks.GetDistance();
     const auto means = distance == 4            ? MeansOfSixteen

@@ -22,6 +22,8 @@ struct SmBlocks {
     std::size_t CountBytes(std::size_t pixels) const { return ((pixels - across) / GetDistance() + 1) * pixelBytes; }
 };
 
+// Makes the means of all blocks in `pixels` columns, at least 64 bytes of them. Means of 2x2 are rounded in each
+// direction, as weighted sums are.
 using BlockMeans = void (*)(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels);
 BlockMeans GetBlockMeans() noexcept;
 

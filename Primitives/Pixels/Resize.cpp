@@ -169,11 +169,10 @@ private:
 
 // ---- Means of blocks, or single pixels ----
 
-constexpr std::uint32_t MostSamples = 256;  // of a block: sums fit 16 bits
-
-bool AreMeans(const SmSides& sides) {
-    const std::uint64_t count = std::uint64_t{sides.columns.GetEqualTaps()} * sides.rows.GetEqualTaps();
-    return count > 0 && count <= MostSamples;
+// Means are made of sums of 16 bits, and of whole vectors only.
+bool AreMeans(const SmSides& sides, SmSize to, SmPixel pixel) {
+    const std::uint64_t samples = std::uint64_t{sides.columns.GetEqualTaps()} * sides.rows.GetEqualTaps();
+    return samples == 1 || (samples > 0 && samples <= 256 && std::uint64_t{to.width} * BytesPerPixel(pixel) >= 64);
 }
 
 class CmMeans {
@@ -270,7 +269,7 @@ std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter
     const SmPart part = Complete(wanted, to);
     CmScratch scratch(nullptr);
     const SmSides sides(from, to, part, filter, scratch);
-    if (AreMeans(sides))
+    if (AreMeans(sides, to, pixel))
         CmMeans(from, to, part.whole, pixel, sides, scratch);
     else if (CanPick(from.width, part.whole.width, BytesPerPixel(pixel)))
         CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch);
@@ -301,7 +300,7 @@ void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFil
         const std::uint8_t* const first = source.data + std::size_t{part.x} * bytes;
         for (std::uint32_t y = 0; y < to.height; ++y)
             sum(GetSum(sides.rows, y, first, source.step), target.Row(y), std::size_t{to.width} * bytes);
-    } else if (AreMeans(sides)) {
+    } else if (AreMeans(sides, to, pixel)) {
         CmMeans(from, to, part.whole, pixel, sides, scratch).Resize(source, target);
     } else if (CanPick(from.width, part.whole.width, bytes)) {
         CmPickedColumns(from, to, part.whole, pixel, sides.columns, scratch).Resize(source, target, sides.rows);
