@@ -79,21 +79,31 @@ void MeansOfFour(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     }
 }
 
-// Blocks of 4x4 single bytes.
+// The sums of two neighbouring pixels each.
+template <std::uint32_t PixelBytes>
+HWY_INLINE Words SumOfNeighbours(const Byte* at) {
+    const BytesTag d;
+    alignas(16) static constexpr Byte neighbours[16] = {0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15};
+    const Bytes samples = hn::LoadU(d, at);
+    return SumOfPairs(PixelBytes == 1 ? samples : hn::TableLookupBytes(samples, hn::LoadDup128(d, neighbours)));
+}
+
+// Blocks of 4x4.
+template <std::uint32_t PixelBytes>
 void MeansOfSixteen(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     const BytesTag d;
     const WordsTag w;
-    const ShortsTag s;
-    const hn::Repartition<std::int32_t, BytesTag> d32;
+    const hn::Repartition<std::conditional_t<PixelBytes == 1, std::uint16_t, std::uint64_t>, BytesTag> pixels;
     const auto sums = [&](const Byte* at) {
         Words pairs = hn::Set(w, 4);  // twice that rounds the mean
-        for (int y = 0; y < 4; ++y) pairs = hn::Add(pairs, SumOfPairs(hn::LoadU(d, at + y * blocks.step)));
-        hn::Vec<decltype(d32)> unused = hn::Zero(d32);
-        return hn::BitCast(
-            w, hn::ReorderWidenMulAccumulate(d32, hn::BitCast(s, pairs), hn::Set(s, 1), hn::Zero(d32), unused));
+        for (int y = 0; y < 4; ++y) pairs = hn::Add(pairs, SumOfNeighbours<PixelBytes>(at + y * blocks.step));
+        return hn::BitCast(pixels, pairs);
     };
     const auto means = [&](const Byte* at) {
-        return hn::BitCast(d, hn::ShiftRight<4>(hn::ConcatEven(w, sums(at + Lanes), sums(at))));
+        const auto lower = sums(at), upper = sums(at + Lanes);
+        const Words even = hn::BitCast(w, hn::ConcatEven(pixels, upper, lower));
+        const Words odd = hn::BitCast(w, hn::ConcatOdd(pixels, upper, lower));
+        return hn::BitCast(d, hn::ShiftRight<4>(hn::Add(even, odd)));
     };
     ForOverlapping(bytes, [&](std::size_t x) {
         const Byte* const at = blocks.first + 4 * x;
@@ -104,19 +114,15 @@ void MeansOfSixteen(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
 // Sums of columns or, where blocks begin at every second pixel, of two columns each. `bytes` are those of a row.
 template <std::uint32_t Distance, std::uint32_t PixelBytes>
 void AddRows(const SmBlocks& blocks, std::size_t bytes) {
-    const BytesTag d;
     const WordsTag w;
     const hn::Half<BytesTag> half;
-    alignas(16) static constexpr Byte neighbours[16] = {0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15};
-    const Bytes order = hn::LoadDup128(d, neighbours);
     ForOverlapping(bytes, [&](std::size_t x) {
         Words lower = hn::Zero(w), upper = lower;
         const Byte* row = blocks.first + x;
         HWY_UNROLL(4)
         for (std::uint32_t y = 0; y < blocks.down; ++y, row += blocks.step) {
             if constexpr (Distance == 2) {
-                const Bytes samples = hn::LoadU(d, row);
-                lower = hn::Add(lower, SumOfPairs(PixelBytes == 1 ? samples : hn::TableLookupBytes(samples, order)));
+                lower = hn::Add(lower, SumOfNeighbours<PixelBytes>(row));
             } else {
                 lower = hn::Add(lower, hn::PromoteTo(w, hn::LoadU(half, row)));
                 upper = hn::Add(upper, hn::PromoteTo(w, hn::LoadU(half, row + Lanes / 2)));
@@ -127,7 +133,7 @@ void AddRows(const SmBlocks& blocks, std::size_t bytes) {
     });
 }
 
-// Any blocks: sums of rows first, then of neighbours.
+// Other blocks: sums of rows first, then of neighbours.
 template <std::uint32_t Distance, std::uint32_t PixelBytes>
 void MeansOfMany(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     AddRows<Distance, PixelBytes>(blocks, bytes * Distance + (blocks.across - Distance) * blocks.pixelBytes);
@@ -147,16 +153,19 @@ void MeansOfMany(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     });
 }
 
+template <std::uint32_t PixelBytes>
+void MeansOfAny(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
+    if (blocks.across == 2 && blocks.down == 2) return MeansOfFour<PixelBytes>(blocks, target, bytes);
+    if constexpr (PixelBytes != 3) {
+        if (blocks.GetDistance() == 4) return MeansOfSixteen<PixelBytes>(blocks, target, bytes);
+        if (blocks.GetDistance() == 2) return MeansOfMany<2, PixelBytes>(blocks, target, bytes);
+    }
+    MeansOfMany<1, PixelBytes>(blocks, target, bytes);
+}
+
 void Means(const SmBlocks& blocks, Byte* target, std::size_t pixels) {
-    const std::size_t bytes = blocks.CountBytes(pixels);
-    const bool isFour = blocks.across == 2 && blocks.down == 2;
-    const std::uint32_t distance = blocks.GetDistance();
-    const auto means = distance == 4            ? MeansOfSixteen
-                       : blocks.pixelBytes == 3 ? (isFour ? MeansOfFour<3> : MeansOfMany<1, 3>)
-                       : distance == 1          ? MeansOfMany<1, 1>
-                       : blocks.pixelBytes == 1 ? (isFour ? MeansOfFour<1> : MeansOfMany<2, 1>)
-                                                : (isFour ? MeansOfFour<4> : MeansOfMany<2, 4>);
-    means(blocks, target, bytes);
+    const auto means = blocks.pixelBytes == 1 ? MeansOfAny<1> : blocks.pixelBytes == 3 ? MeansOfAny<3> : MeansOfAny<4>;
+    means(blocks, target, blocks.CountBytes(pixels));
 }
 
 // ---- Picks ----

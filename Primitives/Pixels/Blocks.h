@@ -16,7 +16,7 @@ struct SmBlocks {
     // Pixels from one block to the next. No means are made that nobody asks for, where that is simple to avoid.
     std::uint32_t GetDistance() const {
         if (across % 2 != 0 || pixelBytes == 3) return 1;
-        return pixelBytes == 1 && across == 4 && down == 4 ? 4 : 2;
+        return across == 4 && down == 4 ? 4 : 2;
     }
     // Of the means of all blocks in a row of so many pixels. Where blocks lie further apart, nothing may be left over.
     std::size_t CountBytes(std::size_t pixels) const { return ((pixels - across) / GetDistance() + 1) * pixelBytes; }
