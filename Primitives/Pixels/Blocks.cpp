@@ -205,9 +205,11 @@ void PickRepeated(const SmPicks& picks, const Byte* row, Byte* target, std::size
             picked = hn::Or(picked, hn::TableLookupBytesOr0(LoadWindows(d, from, offsets[load]), places[load]));
         hn::StoreU(picked, d, to);
     };
-    // Vectors begin with a period, so that they may overlap, and a part of a period may remain.
-    const std::size_t periods = Lanes / picks.period, last = (bytes - Lanes) / picks.period;
+    // Vectors begin with a period, so that they may overlap, and a part of a period may remain. Older processors take
+    // long for 64-bit divisions.
+    const std::uint32_t periods = Lanes / picks.period;
     const std::size_t step = periods * picks.period, stepFrom = periods * picks.periodFrom;
+    const std::size_t last = static_cast<std::uint32_t>(bytes - Lanes) / picks.period;
     const Byte* from = row;
     HWY_UNROLL(4)
     for (std::size_t x = 0; x + Lanes <= bytes; x += step, from += stepFrom) pick(from, target + x);

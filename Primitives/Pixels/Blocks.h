@@ -33,7 +33,7 @@ struct SmPicks {
     const std::uint8_t* places;    // within a load for each target byte, or 0x80 where another load has it
     std::size_t stride;            // from one load to the next
     std::uint32_t loads;
-    std::size_t period, periodFrom;  // after so many bytes of the target and of the row all begins again
+    std::uint32_t period, periodFrom;  // after so many bytes of the target and of the row all begins again
 
     // Short patterns are given for 64 bytes of the target, others for all of it.
     bool IsRepeated() const { return period <= 16; }

@@ -175,69 +175,47 @@ bool AreMeans(const SmSides& sides, SmSize to, SmPixel pixel) {
     return samples == 1 || (samples > 0 && samples <= 256 && std::uint64_t{to.width} * BytesPerPixel(pixel) >= 64);
 }
 
-class CmMeans {
+// Tells which pixels of a row make a row of the target. The row has only one for every `distance` source pixels.
+class CmPicks {
 public:
-    CmMeans(SmSize from, SmSize to, SmSize whole, SmPixel pixel, const SmSides& sides, CmScratch& scratch)
-        : mSides(sides), mBytes(BytesPerPixel(pixel)), mRowBytes(std::size_t{to.width} * mBytes) {
-        mBlocks.across = sides.columns.GetEqualTaps();
-        mBlocks.down = sides.rows.GetEqualTaps();
-        mBlocks.pixelBytes = mBytes;
-        mRow = scratch.Take<std::uint8_t>(std::size_t{from.width} * mBytes + 16);
-        mBlocks.sums = scratch.Take<std::uint16_t>(IsSingle() ? 0 : std::size_t{from.width} * mBytes);
-
+    CmPicks(std::uint32_t from, std::uint32_t whole, std::uint32_t to, std::uint32_t bytes, std::uint32_t distance,
+            CmScratch& scratch)
+        : mBytes(bytes), mDistance(distance), mRowBytes(std::size_t{to} * bytes) {
         // 16 bytes of the target begin and end in pixels that are so far apart. A load has 16 or 15 bytes of them.
-        const std::uint32_t pixels = 15 / mBytes, distance = mBlocks.GetDistance();
-        const std::uint64_t reach = (std::uint64_t{pixels} * from.width + whole.width - 1) / whole.width / distance;
-        const std::uint64_t loads = (reach * mBytes + mBytes - 1) / (16 - 16 % mBytes);
+        const std::uint32_t pixels = 15 / bytes;
+        const std::uint64_t reach = (std::uint64_t{pixels} * from + whole - 1) / whole / distance * bytes;
+        const std::uint64_t loads = (reach + bytes - 1) / (16 - 16 % bytes);
         mPicks.loads = static_cast<std::uint32_t>(std::min<std::uint64_t>(loads, pixels) + 1);
-        const std::uint32_t common = std::gcd(from.width, whole.width);
-        mPicks.period = std::size_t{whole.width / common} * mBytes;
-        mPicks.periodFrom = std::size_t{from.width / common} * mBytes / distance;
+        const std::uint32_t common = std::gcd(from, whole);
+        mPicks.period = whole / common * bytes;
+        mPicks.periodFrom = from / common * bytes / distance;
         mPicks.stride = 64;
-        if (from.width < whole.width || mPicks.loads > 4 || !mPicks.IsRepeated()) {
-            mPicks.stride = mPicks.period = (mRowBytes + 63) / 64 * 64;
+        if (from < whole || mPicks.loads > 4 || !mPicks.IsRepeated()) {
+            mPicks.stride = (mRowBytes + 63) / 64 * 64;
+            mPicks.period = static_cast<std::uint32_t>(mPicks.stride);
             mPicks.periodFrom = 0;
         }
         mPicks.offsets = mOffsets = scratch.Take<std::uint32_t>(mPicks.stride / 16 * mPicks.loads);
         mPicks.places = mPlaces = scratch.Take<std::uint8_t>(mPicks.stride * mPicks.loads);
     }
 
-    void Resize(const SmSource& source, const SmTarget& target) {
-        Prepare();
-        const BlockMeans means = GetBlockMeans();
-        const Pick pick = GetPick();
-        const std::uint32_t first = mSides.columns.GetFirst(0);
-        const std::size_t pixels = mSides.columns.GetFirst(target.width - 1) - first + mBlocks.across;
-        const bool takesAll = mPicks.period == mPicks.periodFrom;
-        mBlocks.step = source.step;
-        for (std::uint32_t y = 0; y < target.height; ++y) {
-            mBlocks.first = source.Row(mSides.rows.GetFirst(y)) + std::size_t{first} * mBytes;
-            const std::uint8_t* row = mRow;
-            if (!IsSingle())
-                means(mBlocks, takesAll ? target.Row(y) : mRow, pixels);
-            else if (pixels * mBytes < 16)  // too short for a load
-                std::memcpy(mRow, mBlocks.first, pixels * mBytes);
-            else
-                row = mBlocks.first;
-            if (!takesAll) pick(mPicks, row, target.Row(y), mRowBytes);
-        }
-    }
+    // Whether the row is the target's already.
+    bool AreAll() const { return mPicks.period == mPicks.periodFrom; }
 
-private:
-    bool IsSingle() const { return mBlocks.across * mBlocks.down == 1; }
-
-    void Prepare() {
+    const SmPicks& Prepare(const CmResizeSide& columns) {
         std::fill_n(mOffsets, mPicks.stride / 16 * mPicks.loads, 0);
         std::fill_n(mPlaces, mPicks.stride * mPicks.loads, std::uint8_t{0x80});
         const std::size_t end = std::min(mPicks.stride, mRowBytes);
-        for (std::size_t x = 0; x < end; x += 16) PrepareBlock(x, std::min(x + 16, end));
+        for (std::size_t x = 0; x < end; x += 16) PrepareBlock(columns, x, std::min(x + 16, end));
+        return mPicks;
     }
 
+private:
     // For up to 16 bytes of the target. Loads end with the last pixel that is wanted, so that they stay inside a row.
-    void PrepareBlock(std::size_t begin, std::size_t end) {
-        const std::uint32_t first = mSides.columns.GetFirst(0), distance = mBlocks.GetDistance();
+    void PrepareBlock(const CmResizeSide& columns, std::size_t begin, std::size_t end) {
         const auto pixelAt = [&](std::size_t x) {
-            return (mSides.columns.GetFirst(static_cast<std::uint32_t>(x / mBytes)) - first) / distance * mBytes;
+            const std::uint32_t pixel = columns.GetFirst(static_cast<std::uint32_t>(x / mBytes)) - columns.GetFirst(0);
+            return pixel / mDistance * mBytes;
         };
         const std::uint32_t lastOffset = std::max(pixelAt(end - 1) + mBytes, 16u) - 16;
         std::uint32_t offset = 0;
@@ -253,13 +231,50 @@ private:
         }
     }
 
-    const SmSides& mSides;
-    std::uint32_t mBytes;
+    std::uint32_t mBytes, mDistance;
     std::size_t mRowBytes;
-    SmBlocks mBlocks{};
     SmPicks mPicks{};
     std::uint32_t* mOffsets;
     std::uint8_t* mPlaces;
+};
+
+class CmMeans {
+public:
+    CmMeans(SmSize from, SmSize to, SmSize whole, SmPixel pixel, const SmSides& sides, CmScratch& scratch)
+        : mSides(sides),
+          mBlocks{nullptr, 0, sides.columns.GetEqualTaps(), sides.rows.GetEqualTaps(), BytesPerPixel(pixel), nullptr},
+          mPicks(from.width, whole.width, to.width, mBlocks.pixelBytes, mBlocks.GetDistance(), scratch) {
+        const std::size_t rowBytes = std::size_t{from.width} * mBlocks.pixelBytes;
+        mRow = scratch.Take<std::uint8_t>(rowBytes + 16);
+        if (!IsSingle()) mBlocks.sums = scratch.Take<std::uint16_t>(rowBytes);
+    }
+
+    void Resize(const SmSource& source, const SmTarget& target) {
+        const SmPicks& picks = mPicks.Prepare(mSides.columns);
+        const BlockMeans means = GetBlockMeans();
+        const Pick pick = GetPick();
+        const std::size_t first = mSides.columns.GetFirst(0), bytes = mBlocks.pixelBytes;
+        const std::size_t pixels = mSides.columns.GetFirst(target.width - 1) - first + mBlocks.across;
+        mBlocks.step = source.step;
+        for (std::uint32_t y = 0; y < target.height; ++y) {
+            mBlocks.first = source.Row(mSides.rows.GetFirst(y)) + first * bytes;
+            const std::uint8_t* row = mRow;
+            if (!IsSingle())
+                means(mBlocks, mPicks.AreAll() ? target.Row(y) : mRow, pixels);
+            else if (pixels * bytes < 16)  // too short for a load
+                std::memcpy(mRow, mBlocks.first, pixels * bytes);
+            else
+                row = mBlocks.first;
+            if (!mPicks.AreAll()) pick(picks, row, target.Row(y), target.width * bytes);
+        }
+    }
+
+private:
+    bool IsSingle() const { return mBlocks.across * mBlocks.down == 1; }
+
+    const SmSides& mSides;
+    SmBlocks mBlocks;
+    CmPicks mPicks;
     std::uint8_t* mRow;  // the means
 };
 
