@@ -52,10 +52,15 @@ void CmHTTPMessageHeaders::Add(const std::string& name, const std::string& value
     header.value = value;
 }
 
-std::string CmHTTPMessageHeaders::GetValue(const std::string& name) const {
+const std::string* CmHTTPMessageHeaders::Find(const std::string& name) const {
     for (const SmMessageHeader& header : mHeaders)
-        if (NmCommon::CompareStringsNoCase(header.name, name) == 0) return header.value;
-    return {};
+        if (NmCommon::CompareStringsNoCase(header.name, name) == 0) return &header.value;
+    return nullptr;
+}
+
+std::string CmHTTPMessageHeaders::GetValue(const std::string& name) const {
+    const std::string* const value = Find(name);
+    return value != nullptr ? *value : "";
 }
 
 std::int64_t CmHTTPMessageHeaders::GetContentLength() const {

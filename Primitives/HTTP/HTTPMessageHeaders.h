@@ -24,6 +24,8 @@ public:
 
     void Add(const std::string& name, const std::string& value);
     const std::list<SmMessageHeader>& GetHeaders() const { return mHeaders; }
+    // The value; null when there is no such header.
+    const std::string* Find(const std::string& name) const;
     // Empty when there is no such header.
     std::string GetValue(const std::string& name) const;
     // The number that "Content-Length" begins with, cut to 32 bits with sign; 0 without one.

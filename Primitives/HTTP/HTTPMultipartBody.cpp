@@ -129,14 +129,9 @@ bool CmHTTPMultipartBody::MatchDelimiter(CmHTTPParser& parser) {
 void CmHTTPMultipartBody::ReceivePartHeaders(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part) {
     CmHTTPMessageHeaders headers;
     headers.Receive(parser);
-    const auto find = [&headers](const char* name) -> const std::string* {
-        for (const SmMessageHeader& header : headers.GetHeaders())
-            if (NmCommon::EqualsNoCase(header.name, name)) return &header.value;
-        return nullptr;
-    };
-    if (const std::string* type = find("Content-Type"))
+    if (const std::string* type = headers.Find("Content-Type"))
         SplitContentType(*type, part.mType, part.mSubtype, part.mParameters);
-    if (const std::string* length = find("Content-Length")) part.mRemaining = ReadContentLength(*length);
+    if (const std::string* length = headers.Find("Content-Length")) part.mRemaining = ReadContentLength(*length);
 }
 
 void CmHTTPMultipartBody::SplitContentType(const std::string& value, std::string& type, std::string& subtype,
