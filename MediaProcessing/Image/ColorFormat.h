@@ -79,5 +79,8 @@ constexpr bool IsYCbCrOrGray(SmColorFormat format) {
 constexpr bool IsRGB(SmColorFormat format) {
     return format == SmColorFormat::RGB24 || format == SmColorFormat::BGR24 || HasFourBytePixels(format);
 }
+constexpr bool IsBlueFirst(SmColorFormat format) {
+    return format == SmColorFormat::BGR24 || format == SmColorFormat::BGR32 || format == SmColorFormat::BGRA;
+}
 
 }  // namespace NmMediaProcessing

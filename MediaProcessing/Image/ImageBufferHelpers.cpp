@@ -82,12 +82,11 @@ void CmImageBufferHelpers::SetAlphaChannel(ImImageMemoryAllocation& allocator, s
 }
 
 void CmImageBufferHelpers::SwapChannels(ImImageMemoryAllocation& allocator) {
-    const SmColorFormat format = allocator.GetColorFormat();
-    const bool hasFourBytes = HasFourBytePixels(format);
-    if (!hasFourBytes && format != SmColorFormat::RGB24 && format != SmColorFormat::BGR24)
+    if (!IsRGB(allocator.GetColorFormat()))
         NM_THROW(CmIntegrityError, "Unable to swap color channels in the given format", 0);
-    const SmPixel pixel = hasFourBytes ? SmPixel::Four : SmPixel::Three;
-    const NmPixels::SmTarget rows = ToPixelRows(allocator.GetWriteablePlane(0), pixel);
+    const CmWriteablePlane& plane = allocator.GetWriteablePlane(0);
+    const SmPixel pixel = *GetWholePixelKind(plane);
+    const NmPixels::SmTarget rows = ToPixelRows(plane, pixel);
     NmPixels::Shuffle(rows, pixel, rows, pixel, true, SmFourth::Copy);
 }
 
@@ -95,15 +94,9 @@ namespace {
 
 // Between any two packed formats that differ in the order of red and blue.
 std::optional<SmFourth> FindSwap(SmColorFormat from, SmColorFormat to) {
-    using enum SmColorFormat;
-    const auto isRedFirst = [](SmColorFormat format) { return format == RGB24 || format == RGB32 || format == RGBA; };
-    const auto isPacked = [](SmColorFormat format) {
-        return format == RGB24 || format == BGR24 || HasFourBytePixels(format);
-    };
-    if (!isPacked(from) || !isPacked(to) || isRedFirst(from) == isRedFirst(to)) return std::nullopt;
-    const auto hasAlpha = [](SmColorFormat format) { return format == RGBA || format == BGRA; };
-    if (!hasAlpha(to)) return SmFourth::Keep;
-    return hasAlpha(from) ? SmFourth::Copy : SmFourth::Opaque;
+    if (!IsRGB(from) || !IsRGB(to) || IsBlueFirst(from) == IsBlueFirst(to)) return std::nullopt;
+    if (!HasAlpha(to)) return SmFourth::Keep;
+    return HasAlpha(from) ? SmFourth::Copy : SmFourth::Opaque;
 }
 
 }  // namespace
@@ -113,11 +106,10 @@ void CmImageBufferHelpers::SwapChannels(const ImImageMemoryAllocation& source, I
         NM_THROW(CmIntegrityError, "Unable to swap color channels between the given allocator dimensions", 3);
     const std::optional<SmFourth> fourth = FindSwap(source.GetColorFormat(), destination.GetColorFormat());
     if (!fourth) NM_THROW(CmIntegrityError, "Unable to swap color channels between the given formats", 3);
-    const auto pixelOf = [](const CmPlane& plane) { return plane.pixelStride == 4 ? SmPixel::Four : SmPixel::Three; };
     const CmWriteablePlane& to = destination.GetWriteablePlane(0);
     const CmPlane& from = source.GetPlane(0);
-    NmPixels::Shuffle(ToPixelRows(from, pixelOf(from)), pixelOf(from), ToPixelRows(to, pixelOf(to)), pixelOf(to), true,
-                      *fourth);
+    const SmPixel read = *GetWholePixelKind(from), written = *GetWholePixelKind(to);
+    NmPixels::Shuffle(ToPixelRows(from, read), read, ToPixelRows(to, written), written, true, *fourth);
 }
 
 bool CmImageBufferHelpers::HasPackedRows(const ImImageMemoryAllocation& allocator, std::uint64_t alignment) {

@@ -11,11 +11,6 @@ using CmPlane = ImImageMemoryAllocation::CmPlane;
 
 bool HasAlpha(const CmPlane& plane) { return plane.bytesPerPixel == 4 && plane.pixelStride == 4; }
 
-// The key decides by all bytes of a pixel, the one without meaning included.
-std::optional<NmPixels::SmPixel> GetWholePixelKind(const CmPlane& plane) {
-    return plane.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(plane);
-}
-
 }  // namespace
 
 void CmImageBufferHelpers::AlphaBlend(NmPixels::SmComposition composition, const CmPlane& first, const CmPlane& second,

@@ -21,11 +21,6 @@ NmPixels::SmFilter ChooseFilter(NmPixels::SmFilter interpolation, bool superSamp
     return interpolation;
 }
 
-// Every byte of a pixel is a channel of its own here.
-std::optional<NmPixels::SmPixel> GetResizedPixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
-    return plane.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(plane);
-}
-
 NmPixels::SmSize GetSize(const ImImageMemoryAllocation::CmPlane& plane) {
     constexpr std::uint64_t largest = 0x7FFFFFFF;
     if (plane.width == 0 || plane.height == 0 || plane.width > largest || plane.height > largest)
@@ -40,18 +35,15 @@ std::uint64_t CmImageBufferHelpers::GetResizeBufferSize(const CmPlane& source, c
                                                         bool superSampling, const NmPixels::SmPart& part) {
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
     // Pixels that can't be resized get a size as well: Resize says what is wrong with them.
-    const auto pixel = GetResizedPixelKind(source).value_or(NmPixels::SmPixel::Four);
+    const auto pixel = GetWholePixelKind(source).value_or(NmPixels::SmPixel::Four);
     return NmPixels::ResizeScratch(GetSize(source), GetSize(destination), pixel, filter, part) * channelFactor;
 }
 
 void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane& destination,
                                   NmPixels::SmFilter interpolation, bool superSampling, std::uint8_t* scratch,
                                   const NmPixels::SmPart& part) {
-    if (source.bytesPerPixel != destination.bytesPerPixel)
-        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride)
-        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
-    const auto pixel = GetResizedPixelKind(source);
+    RequireSamePixels(source, destination, NM_LOCATION);
+    const auto pixel = GetWholePixelKind(source);
     if (!pixel && superSampling)
         NM_THROW(CmIntegrityError, "Resizing (super sampling) is not supported for the given pixel stride", 1);
     if (!pixel) NM_THROW(CmIntegrityError, "Resizing is not supported for the given pixel stride", 1);
@@ -66,10 +58,7 @@ void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane&
 }
 
 void CmImageBufferHelpers::MedianFilter(const CmPlane& source, const CmWriteablePlane& destination) {
-    if (source.bytesPerPixel != destination.bytesPerPixel)
-        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride)
-        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    RequireSamePixels(source, destination, NM_LOCATION);
     if (!HaveSameSize(source, destination))
         NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for median filtering", 3);
     const auto pixel = GetPixelKind(source);
@@ -80,13 +69,10 @@ void CmImageBufferHelpers::MedianFilter(const CmPlane& source, const CmWriteable
 }
 
 void CmImageBufferHelpers::WienerFilter(const CmPlane& source, const CmWriteablePlane& destination) {
-    if (source.bytesPerPixel != destination.bytesPerPixel)
-        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride)
-        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    RequireSamePixels(source, destination, NM_LOCATION);
     if (!HaveSameSize(source, destination))
         NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for Wiener filtering", 3);
-    const auto pixel = GetResizedPixelKind(source);
+    const auto pixel = GetWholePixelKind(source);
     if (pixel) return NmPixels::Wiener(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel);
     CopyPlaneContents(source, destination);
     if (source.width >= 3 && source.height >= 3)

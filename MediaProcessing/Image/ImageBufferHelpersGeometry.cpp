@@ -39,14 +39,10 @@ void CmImageBufferHelpers::FlipAllocatorContents(const ImImageMemoryAllocation& 
 
 void CmImageBufferHelpers::Transpose(const CmPlane& source, const CmWriteablePlane& destination, bool flipSource,
                                      bool flipDestination) {
-    if (source.bytesPerPixel != destination.bytesPerPixel)
-        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride)
-        NM_THROW(CmIntegrityError, "Planes have different pixel strides", 3);
+    RequireSamePixels(source, destination, NM_LOCATION);
     if (destination.width != source.height || destination.height != source.width)
         NM_THROW(CmIntegrityError, "Planes have incompatible dimensions", 3);
-    // A pixel of four bytes moves as a whole.
-    const auto pixel = source.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(source);
+    const auto pixel = GetWholePixelKind(source);
     if (!pixel) NM_THROW(CmIntegrityError, "Transposition is not supported for the given pixel stride", 1);
     const auto bottomUp = [](auto rows) {
         rows.data = rows.Row(rows.height - 1);

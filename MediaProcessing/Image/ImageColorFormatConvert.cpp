@@ -20,10 +20,6 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 namespace {
 
-bool IsBlueFirst(SmColorFormat format) {
-    return format == SmColorFormat::BGR24 || format == SmColorFormat::BGR32 || format == SmColorFormat::BGRA;
-}
-
 // Fourth bytes without meaning are written as well: the memory of a new image holds old pictures.
 SmPixel GetPackedPixel(SmColorFormat format) { return HasFourBytePixels(format) ? SmPixel::Four : SmPixel::Three; }
 

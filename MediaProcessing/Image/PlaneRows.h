@@ -1,12 +1,15 @@
 // Planes as the pixel kernels take them. Private to those who call the kernels: ImageBufferHelpers, colour conversion,
 // deinterlacing and tinted masks.
 //
-// Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows.
+// Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows,
+// RequireSamePixels an integrity error.
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "MediaProcessing/Image/ImageMemoryAllocation.h"
+#include "Primitives/Error/Error.h"
 #include "Primitives/IPP/IPP.h"
 #include "Primitives/Pixels/Pixels.h"
 
@@ -24,6 +27,11 @@ inline std::optional<NmPixels::SmPixel> GetPixelKind(const ImImageMemoryAllocati
         default:
             return std::nullopt;
     }
+}
+
+// The same where all bytes of a pixel count, one without meaning included.
+inline std::optional<NmPixels::SmPixel> GetWholePixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
+    return plane.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(plane);
 }
 
 namespace NmPlaneRows {
@@ -56,6 +64,15 @@ auto ToByteRows(const Plane& plane) {
 
 inline bool HaveSameSize(const ImImageMemoryAllocation::CmPlane& a, const ImImageMemoryAllocation::CmPlane& b) {
     return a.width == b.width && a.height == b.height;
+}
+
+// The location is that of the operation which checks.
+inline void RequireSamePixels(const ImImageMemoryAllocation::CmPlane& a, const ImImageMemoryAllocation::CmPlane& b,
+                              const std::string& location) {
+    if (a.bytesPerPixel != b.bytesPerPixel)
+        throw NmError::CmIntegrityError(location, "Planes have different number of bytes per pixel", 3);
+    if (a.pixelStride != b.pixelStride)
+        throw NmError::CmIntegrityError(location, "Planes have different pixel strides", 3);
 }
 
 }  // namespace NmMediaProcessing
