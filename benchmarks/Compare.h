@@ -39,6 +39,15 @@ inline double Median(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
+// For work that is too short to be timed alone; the units of a call are Times then.
+constexpr int Times = 1000;
+template <class Work>
+auto Repeat(Work work) {
+    return [work] {
+        for (int i = 0; i < Times; ++i) work();
+    };
+}
+
 template <class Ours, class Peer>
 double Compare(const char* name, double units, Ours&& ours, const char* peerName, Peer&& peer) {
     constexpr int rounds = 15;

@@ -18,16 +18,10 @@
 
 using NmMeasure::Compare;
 using NmMeasure::Keep;
+using NmMeasure::Repeat;
+using NmMeasure::Times;
 
 namespace {
-
-constexpr int Times = 1000;
-template <class Work>
-auto Repeat(Work work) {
-    return [work]() mutable {
-        for (int i = 0; i < Times; ++i) work();
-    };
-}
 
 struct SmObject {
     virtual ~SmObject() = default;

@@ -17,14 +17,6 @@ using namespace NmMediaProcessing;
 
 namespace {
 
-constexpr int Times = 100;
-template <class Work>
-auto Repeat(Work work) {
-    return [work] {
-        for (int i = 0; i < Times; ++i) work();
-    };
-}
-
 void Fill(CmImage& image) {
     ImImageMemoryAllocation& allocator = image.Allocator();
     for (std::uint64_t i = 0; i < allocator.GetPlaneCount(); ++i) {

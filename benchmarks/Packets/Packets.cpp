@@ -14,17 +14,11 @@
 using namespace NmMediaProcessing;
 using NmMeasure::Compare;
 using NmMeasure::Keep;
+using NmMeasure::Repeat;
+using NmMeasure::Times;
 using Packet = NmCountedPtr::CmCountedPtrTSFast<CmGenericByteData>;
 
 namespace {
-
-constexpr int Times = 1000;
-template <class Work>
-auto Repeat(Work work) {
-    return [work] {
-        for (int i = 0; i < Times; ++i) work();
-    };
-}
 
 void WriteHeader(std::uint8_t* bytes, std::uint64_t size) {
     std::memset(bytes, 0, 32);

@@ -21,17 +21,11 @@
 
 using NmMeasure::Compare;
 using NmMeasure::Keep;
+using NmMeasure::Repeat;
+using NmMeasure::Times;
 using NmTimeStamp::CmTimeStamp;
 
 namespace {
-
-constexpr int Times = 1000;
-template <class Work>
-auto Repeat(Work work) {
-    return [work]() mutable {
-        for (int i = 0; i < Times; ++i) work();
-    };
-}
 
 // The same work on eight threads at once.
 constexpr int ThreadCount = 8, TimesPerThread = 20000;
