@@ -4,6 +4,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/GenericByteData/PacketFields.h"
+#include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
 

@@ -290,7 +290,7 @@ std::wstring Utf8ToWide(const std::string& text) { return FromUtf8<std::wstring>
 std::string WideToUtf8(const std::wstring& text) { return ToUtf8<4>(text); }
 std::string WideCStringToUtf8(const wchar_t* text) { return ToUtf8<4>(std::wstring_view(text)); }
 std::u16string Utf8ToUtf16(const std::string& text) { return FromUtf8<std::u16string>(text); }
-std::string Utf16ToUtf8(const std::u16string& text) { return ToUtf8<3>(text); }
+std::string Utf16ToUtf8(std::u16string_view text) { return ToUtf8<3>(text); }
 std::string Utf8ToAnsi(const std::string& text) { return WideToUtf8(Utf8ToWide(text)); }
 std::string AnsiToUtf8(const std::string& text) { return WideToUtf8(Utf8ToWide(text)); }
 std::wstring AnsiToWide(const std::string& text) { return Utf8ToWide(text); }

@@ -15,7 +15,7 @@ std::wstring Utf8ToWide(const std::string& text);
 std::string WideToUtf8(const std::wstring& text);
 std::string WideCStringToUtf8(const wchar_t* text);
 std::u16string Utf8ToUtf16(const std::string& text);
-std::string Utf16ToUtf8(const std::u16string& text);
+std::string Utf16ToUtf8(std::u16string_view text);
 std::string Utf8ToAnsi(const std::string& text);
 std::string AnsiToUtf8(const std::string& text);
 std::wstring AnsiToWide(const std::string& text);

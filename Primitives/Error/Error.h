@@ -166,7 +166,6 @@ std::string MakeLocation(const char* signature, const char* file, int line);
 class CmErrnoKeeper {
 public:
     CmErrnoKeeper();
-    int GetErrno() const { return mErrno; }
     void Restore() const;
 
 private:

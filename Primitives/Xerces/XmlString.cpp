@@ -36,7 +36,7 @@ std::string ToUtf8(std::u16string_view text) {
         all |= text[i];
         result[i] = static_cast<char>(text[i]);
     }
-    return all < 0x80 ? result : NmCommon::Utf16ToUtf8(std::u16string(text));
+    return all < 0x80 ? result : NmCommon::Utf16ToUtf8(text);
 }
 
 }  // namespace NmXerces
