@@ -1,6 +1,7 @@
 #include "MediaProcessing/Image/ImageResize.h"
 
 #include <algorithm>
+#include <string>
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
@@ -29,6 +30,15 @@ bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t he
            (isOddWide || (isOddHigh && input.GetColorFormat() == SmColorFormat::YCbCr420_Planar));
 }
 
+void RequireResizable(const CmImage& input, std::uint64_t height, const std::string& location) {
+    if (!input.IsValid() || input.GetWidth() == 0 || input.GetHeight() == 0)
+        throw CmIntegrityError(location, "Cannot resize invalid image with width and/or height of 0", 1);
+    const SmInterlacing interlacing = input.GetAttributes().interlacing;
+    if (input.GetHeight() != height &&
+        (interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst))
+        throw CmIntegrityError(location, "Cannot resize interleaved images vertically", 1);
+}
+
 }  // namespace
 
 CmImageResize::CmImageResize(std::uint64_t width, std::uint64_t height, bool keepPixelAspectRatio, bool allowUpscaling)
@@ -55,12 +65,7 @@ void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRecta
     const std::uint64_t inputWidth = input.GetWidth(), inputHeight = input.GetHeight();
     const CmImageCrop::SmRectangle whole = GetWhole(input);
     const std::uint64_t width = whole.width, height = whole.height;
-    if (!input.IsValid() || inputWidth == 0 || inputHeight == 0)
-        NM_THROW(CmIntegrityError, "Cannot resize invalid image with width and/or height of 0", 1);
-    const SmInterlacing interlacing = input.GetAttributes().interlacing;
-    if (inputHeight != height &&
-        (interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst))
-        NM_THROW(CmIntegrityError, "Cannot resize interleaved images vertically", 1);
+    RequireResizable(input, height, NM_LOCATION);
     if (inputWidth == width && inputHeight == height)
         return CmImageCrop(part.x, part.y, part.width, part.height).Execute(input, output);
     const bool isWhole = part == whole;
@@ -74,30 +79,34 @@ void CmImageResize::ExecutePart(const CmImage& input, const CmImageCrop::SmRecta
     const std::uint64_t alignment = output.GetAlignmentToKeep();
     output.ResetIfShared();
     output.Allocate(part.width, part.height, input.GetColorFormat(), alignment);
-    const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);
-    const bool superSampling = filter == SmFilter::Area;
-    const ImImageMemoryAllocation& source = input.Allocator();
-    ImImageMemoryAllocation& target = output.Allocator();
     NmPixels::SmPart planePart;
     if (!isWhole)
         planePart = {{static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)},
                      static_cast<std::uint32_t>(part.x),
                      static_cast<std::uint32_t>(part.y)};
-    std::uint64_t scratchSize = 0;
-    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i)
-        scratchSize =
-            std::max(scratchSize, CmImageBufferHelpers::GetResizeBufferSize(source.GetPlane(i), target.GetPlane(i), 1,
-                                                                            filter, superSampling, planePart));
-    std::uint8_t* const scratch = GetScratchBuffer(scratchSize);
-    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i) {
-        const auto& plane = target.GetWriteablePlane(i);
-        CmImageBufferHelpers::Resize(source.GetPlane(i), plane, filter, superSampling, scratch, planePart);
-    }
+    const SmFilter filter = ChooseFilter(GetFlags(), inputWidth > width && inputHeight > height);
+    ScalePlanes(input.Allocator(), output.Allocator(), filter, planePart);
     output.CopyDescription(input);
     if (mKeepPixelAspectRatio) return;
     const double across = static_cast<double>(width) / static_cast<double>(inputWidth);
     const double down = static_cast<double>(height) / static_cast<double>(inputHeight);
     output.GetAttributes().pixelAspectRatio *= down / across;
+}
+
+void CmImageResize::ScalePlanes(const ImImageMemoryAllocation& source, ImImageMemoryAllocation& target, SmFilter filter,
+                                const NmPixels::SmPart& part) {
+    const bool superSampling = filter == SmFilter::Area;
+    std::uint64_t scratchSize = 0;
+    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i) {
+        const std::uint64_t size = CmImageBufferHelpers::GetResizeBufferSize(source.GetPlane(i), target.GetPlane(i), 1,
+                                                                             filter, superSampling, part);
+        scratchSize = std::max(scratchSize, size);
+    }
+    std::uint8_t* const scratch = GetScratchBuffer(scratchSize);
+    for (std::uint64_t i = 0; i < target.GetPlaneCount(); ++i) {
+        const auto& plane = target.GetWriteablePlane(i);
+        CmImageBufferHelpers::Resize(source.GetPlane(i), plane, filter, superSampling, scratch, part);
+    }
 }
 
 std::unique_ptr<ImImageTransformation> CmImageResize::Clone() const {

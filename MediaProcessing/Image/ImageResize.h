@@ -13,6 +13,7 @@
 
 #include "MediaProcessing/Image/BaseImageTransformation.h"
 #include "MediaProcessing/Image/ImageCrop.h"
+#include "Primitives/Pixels/Pixels.h"
 
 namespace NmMediaProcessing {
 
@@ -31,6 +32,8 @@ public:
 
 private:
     CmImageCrop::SmRectangle GetWhole(const CmImage& input) const;
+    void ScalePlanes(const ImImageMemoryAllocation& source, ImImageMemoryAllocation& target, NmPixels::SmFilter filter,
+                     const NmPixels::SmPart& part);
 
     const std::uint64_t mWidth, mHeight;
     const bool mKeepPixelAspectRatio, mAllowUpscaling;
