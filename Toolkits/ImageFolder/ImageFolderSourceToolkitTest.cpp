@@ -4,9 +4,9 @@
 
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
+#include "Testing/TemporaryFolder.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using namespace NmToolkit;
@@ -18,17 +18,9 @@ namespace {
 
 class CmFolderSource : public testing::Test {
 protected:
-    CmFolderSource() {
-        std::string name = (fs::temp_directory_path() / "frames-XXXXXX").string();
-        mFolder = mkdtemp(name.data());
-    }
-    ~CmFolderSource() override { fs::remove_all(mFolder); }
-
-    void Write(const std::string& name, const std::string& content) {
-        std::ofstream(mFolder / name, std::ios::binary) << content;
-    }
+    void Write(const std::string& name, const std::string& content) { NmTesting::WriteText(mFolder / name, content); }
     std::string Describe(const std::string& rate = "1000", const std::string& ahead = "3") const {
-        return "<toolkit type=\"source\"><provider>imagefolder</provider><config><folder>" + mFolder.string() +
+        return "<toolkit type=\"source\"><provider>imagefolder</provider><config><folder>" + mFolder.GetPath() +
                "</folder><frames_per_second>" + rate + "</frames_per_second><frames_to_read_ahead>" + ahead +
                "</frames_to_read_ahead></config></toolkit>";
     }
@@ -53,7 +45,7 @@ protected:
         return std::string(media.GetMediaBodyPointer(), media.GetMediaBodyPointer() + media.GetMediaBodySize());
     }
 
-    fs::path mFolder;
+    const NmTesting::CmTemporaryFolder mFolder;
 };
 
 }  // namespace
@@ -102,7 +94,7 @@ TEST_F(CmFolderSource, SaysWhyItCannotConnect) {
     EXPECT_THAT(WhyNot(Describe("0")), HasSubstr("frames_per_second' has invalid value '0'"));
     Write("readme.txt", "");
     EXPECT_THAT(WhyNot(Describe()), HasSubstr("The frame 'readme' has no jpg associated with it."));
-    fs::remove_all(mFolder);
+    fs::remove_all(mFolder.GetPath());
     EXPECT_THAT(WhyNot(Describe()), HasSubstr("Unable to connect to toolkit!"));
 }
 
@@ -117,7 +109,7 @@ TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
             Next(toolkit, -1);
             FAIL();
         } catch (const CmStreamError<0>& error) {
-            EXPECT_THAT(error.GetDetails(), HasSubstr("Error finding file '" + (mFolder / "a.jpg").string() + "'"));
+            EXPECT_THAT(error.GetDetails(), HasSubstr("Error finding file '" + mFolder / "a.jpg" + "'"));
         }
     }
     fs::rename(mFolder / "hidden", mFolder / "a.jpg");
@@ -134,7 +126,7 @@ TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
         Next(toolkit, -1);
         FAIL();
     } catch (const CmStreamError<0>& error) {
-        EXPECT_THAT(error.GetDetails(), HasSubstr((mFolder / "a.jpg").string()));
+        EXPECT_THAT(error.GetDetails(), HasSubstr(mFolder / "a.jpg"));
     }
 }
 
