@@ -2,19 +2,11 @@
 
 #include "Primitives/BitStream/BitWriter.h"
 #include "Primitives/BitStream/MemoryStreams.h"
+#include "Testing/Errors.h"
 
 using namespace NmBitStream;
+using NmTesting::CodeOf;
 using Bytes = std::vector<std::uint8_t>;
-
-template <class Work>
-static std::uint32_t CodeOf(Work&& work) {
-    try {
-        work();
-    } catch (const CmBitStreamError& error) {
-        return error.GetErrorCode();
-    }
-    return 999;
-}
 
 TEST(BitWriter, WritesWholeBytesMostSignificantBitFirst) {
     Bytes bytes;
@@ -36,8 +28,8 @@ TEST(BitWriter, RefusesWhatItCannotWrite) {
     Bytes bytes;
     CmWriteBuffer buffer(&bytes);
     CmBitWriter writer(&buffer), nowhere(nullptr);
-    EXPECT_EQ(CodeOf([&] { writer.Write(std::uint8_t{1}, 9); }), 2u);
-    EXPECT_EQ(CodeOf([&] { nowhere.Write(std::uint8_t{1}, 0); }), 1u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { writer.Write(std::uint8_t{1}, 9); }), 2u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { nowhere.Write(std::uint8_t{1}, 0); }), 1u);
     writer.Write(std::uint8_t{0x42}, 8);
     EXPECT_EQ(bytes, Bytes{0x42});
 }
@@ -63,9 +55,9 @@ TEST(MemoryStreams, ReadToTheEndAndAppend) {
 TEST(MemoryStreams, RefuseOtherModesAndMissingMemory) {
     std::uint8_t byte = 0;
     Bytes bytes;
-    EXPECT_EQ(CodeOf([&] { CmWriteBuffer(&bytes).Write(&byte, 1, 2); }), 0u);
-    EXPECT_EQ(CodeOf([&] { CmWriteBuffer(nullptr).Write(&byte, 1, 2); }), 1u);
-    EXPECT_EQ(CodeOf([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1, 2); }), 0u);
-    EXPECT_EQ(CodeOf([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1); }), 1u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(&bytes).Write(&byte, 1, 2); }), 0u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(nullptr).Write(&byte, 1, 2); }), 1u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1, 2); }), 0u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1); }), 1u);
     EXPECT_TRUE(bytes.empty());
 }

@@ -5,9 +5,11 @@
 
 #include <filesystem>
 
+#include "Testing/Errors.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmLibrary;
+using NmTesting::CodeOf;
 
 namespace {
 
@@ -20,22 +22,12 @@ bool IsLoaded() {
     return module != nullptr;
 }
 
-template <class Work>
-int CodeOf(Work&& work) {
-    try {
-        work();
-    } catch (const CmLibraryError& error) {
-        return static_cast<int>(error.GetErrorCode());
-    }
-    return -1;
-}
-
 }  // namespace
 
 TEST(Library, FindsFunctionsWhileItIsLoaded) {
     CmLibrary library(true);
     EXPECT_EQ(library.GetName(), "");
-    EXPECT_EQ(CodeOf([&] { library.LookupFunctionPointer("Answer"); }), 3);
+    EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LookupFunctionPointer("Answer"); }), 3u);
     library.Unload();
     library.Load(plugin);
     EXPECT_EQ(library.GetName(), "Plugin.test");
@@ -57,7 +49,7 @@ TEST(Library, FailedLoadLeavesNothingLoadedAndSaysWhy) {
     for (const std::string& path : {folder / "bad.so", folder / "cut.so", folder / "missing.so", std::string()}) {
         CmLibrary library(true);
         library.LoadEx(plugin);
-        EXPECT_EQ(CodeOf([&] { library.LoadEx(path); }), 0) << path;
+        EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LoadEx(path); }), 0u) << path;
         EXPECT_FALSE(IsLoaded());
         EXPECT_EQ(library.GetName(), "Plugin.test");
     }

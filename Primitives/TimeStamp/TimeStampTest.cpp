@@ -11,21 +11,13 @@
 #include "Primitives/TimeStamp/TimeSlice.h"
 #include "Primitives/TimeStamp/TimeText.h"
 #include "Primitives/TimeStamp/TimeZone.h"
+#include "Testing/Errors.h"
 
 using namespace NmTimeStamp;
+using NmTesting::CodeOf;
 
 // The tests' machine keeps Danish time: one hour ahead of UTC, two in summer.
 static const int zoneIsSet = setenv("TZ", "Europe/Copenhagen", 1);
-
-template <class Work>
-static std::uint32_t CodeOf(Work&& work) {
-    try {
-        work();
-    } catch (const CmTimeError& error) {
-        return error.GetErrorCode();
-    }
-    return 999;
-}
 
 static CmTimeStamp Utc(const char* text) {
     CmTimeStamp stamp;
@@ -40,8 +32,8 @@ TEST(TimeStamp, TakesEveryMillisecondThatItCanHold) {
     for (const std::int64_t milliseconds : {-11644473600000, 0L, 1833029933770955})
         EXPECT_EQ(CmTimeStamp(milliseconds).GetAsMilliseconds(), milliseconds);
     EXPECT_EQ(CmTimeStamp(std::int64_t{-11644473600000}).GetTicks(), 0u);
-    EXPECT_EQ(CodeOf([] { CmTimeStamp(std::int64_t{-11644473600001}); }), 0u);
-    EXPECT_EQ(CodeOf([] { CmTimeStamp(std::int64_t{1833029933770956}); }), 0u);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{-11644473600001}); }), 0u);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{1833029933770956}); }), 0u);
 }
 
 TEST(TimeStamp, SpecialKinds) {
@@ -49,10 +41,10 @@ TEST(TimeStamp, SpecialKinds) {
     EXPECT_EQ(least.GetYear(true), 1601u);
     EXPECT_EQ(least.GetWeekDay(true), 1u);
     EXPECT_GT(most, Utc("9999-12-31T23:59:59Z"));
-    EXPECT_EQ(CodeOf([&] { most.GetYear(true); }), 1u);
-    EXPECT_EQ(CodeOf([&] { most.GetHour(false); }), 5u);
-    EXPECT_EQ(CodeOf([&] { most.GetOffset(); }), 14u);
-    EXPECT_EQ(CodeOf([&] { most.GetAsRFC3339String(true); }), 9u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetYear(true); }), 1u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetHour(false); }), 5u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetOffset(); }), 14u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetAsRFC3339String(true); }), 9u);
     EXPECT_EQ(most.GetAsString(), "--/--/-- --:--:--");
     CmTimeStamp stamp = least;
     stamp.SetSpecial(7);
@@ -91,7 +83,7 @@ TEST_P(CmTimeFields, MustFormADate) {
     const auto& f = GetParam().fields;
     CmTimeStamp stamp;
     const auto set = [&] { stamp.Set(f[0], f[1], f[2], f[3], f[4], f[5], f[6], true); };
-    EXPECT_EQ(CodeOf(set), GetParam().ok ? 999u : 10u);
+    EXPECT_EQ(CodeOf<CmTimeError>(set), GetParam().ok ? std::nullopt : std::optional(10u));
     EXPECT_EQ(stamp == CmTimeStamp(), !GetParam().ok);
 }
 INSTANTIATE_TEST_SUITE_P(, CmTimeFields,
@@ -208,7 +200,7 @@ TEST(TimeStamp, NamedZones) {
         EXPECT_EQ(CmTimeStampOS::GetOffset(stamp, c.zone), c.minutes * 60000);
         EXPECT_EQ(CmTimeStampOS::IsKnownTimeZone(c.zone), c.known);
     }
-    EXPECT_EQ(CodeOf([] { CmTimeStampOS::GetYear(CmTimeStamp(SmStampKind::Maximum), "UTC"); }), 1u);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStampOS::GetYear(CmTimeStamp(SmStampKind::Maximum), "UTC"); }), 1u);
     EXPECT_EQ(CmTimeStampOS::GetAsString(CmTimeStamp(SmStampKind::Maximum), "UTC"), "--/--/-- --:--:--");
 }
 
@@ -335,7 +327,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST(TimeStamp, PatternInUtc) {
     EXPECT_EQ(Utc("2021-09-17T10:36:59Z").GetAsFormattedString("HHZ", true), "10+00:00");
-    EXPECT_EQ(CodeOf([] { (void)CmTimeStamp(SmStampKind::Maximum).GetAsFormattedString("HH", true); }), 5u);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { (void)CmTimeStamp(SmStampKind::Maximum).GetAsFormattedString("HH", true); }),
+              5u);
 }
 
 TEST(TimeSlice, KnowsWhatItCovers) {

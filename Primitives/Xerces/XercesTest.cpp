@@ -12,10 +12,12 @@
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/Xerces/XPath.h"
+#include "Testing/Errors.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmXerces;
 using NmError::CmIntegrityError;
+using NmTesting::CodeOf;
 
 namespace {
 
@@ -28,16 +30,6 @@ const char* const toolkitText = R"(<toolkit type="source">
     <port xmlns="urn:q">2</port>
   </config>
 </toolkit>)";
-
-template <class E, class Work>
-std::uint32_t CodeOf(Work&& work) {
-    try {
-        work();
-    } catch (const E& error) {
-        return error.GetErrorCode();
-    }
-    return 0xFFFFFFFF;
-}
 
 // The value of each node, or its name when it has none.
 template <class Nodes>
