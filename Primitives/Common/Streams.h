@@ -2,7 +2,8 @@
 //
 // Read stores at most count bytes and answers how many. Files and memory answer less than count only at the end of
 // their data, 0 once nothing is left. A socket answers after at least one byte has arrived, in the non-blocking mode
-// 0 when nothing waits, and throws when its peer has closed. Write answers the full count or throws.
+// 0 when nothing waits, and throws when its peer has closed. Write answers the full count or throws; only a socket in
+// the non-blocking mode takes less, down to nothing when it is full.
 //
 // Threads: one at a time for each direction, unless an implementer says more. Failures: the implementer's own errors.
 #pragma once
