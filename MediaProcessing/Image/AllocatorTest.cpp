@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <utility>
-
 #include "MediaProcessing/Error/MediaProcessingError.h"
 #include "MediaProcessing/Image/ImageTesting.h"
 #include "MediaProcessing/Image/ReferenceCountingImageAllocator.h"

@@ -1,6 +1,5 @@
 #include "MediaProcessing/Image/BlockStore.h"
 
-#include <algorithm>
 #include <bit>
 #include <new>
 

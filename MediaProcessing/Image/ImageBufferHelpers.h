@@ -11,7 +11,6 @@
 // together, NmIPP::CmIPPError for empty planes and null pointers, std::bad_alloc.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "MediaProcessing/Image/ImageMemoryAllocation.h"

@@ -2,7 +2,6 @@
 
 #include <cryptopp/zlib.h>
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 

@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <iostream>
 #include <string_view>
-#include <vector>
 
 namespace NmError {
 

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
-#include <mutex>
 #include <thread>
 
 #include "Primitives/Error/Error.h"

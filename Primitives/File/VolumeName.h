@@ -1,7 +1,6 @@
 // Which file system holds a path. Throws CmSystemError.
 #pragma once
 
-#include <cstdint>
 #include <string>
 
 namespace NmFile {

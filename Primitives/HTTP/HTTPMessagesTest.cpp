@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <memory>
-#include <vector>
 
 #include "Primitives/HTTP/HTTPChunkedMessageBody.h"
 #include "Primitives/HTTP/HTTPMessageBody.h"

@@ -1,7 +1,5 @@
 #include "Primitives/TimeStamp/RFC3339TimeStamp.h"
 
-#include <cstddef>
-
 #include "Primitives/Error/Error.h"
 
 namespace NmTimeStamp {

@@ -4,7 +4,6 @@
 
 #include <cstring>
 #include <string>
-#include <vector>
 
 extern "C" {
 #include <libavutil/frame.h>

@@ -4,7 +4,6 @@
 #include <dirent.h>
 #include <sys/stat.h>
 
-#include <cstdint>
 #include <memory>
 
 namespace NmFile {
