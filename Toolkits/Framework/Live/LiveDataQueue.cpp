@@ -80,6 +80,7 @@ void CmLiveDataQueue::Trim() {
 bool CmLiveDataQueue::TakeBreak() { return std::exchange(mBreak, false); }
 
 bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout) {
+    CmSharedData replaced;  // ends after the lock, so that whoever pushes never waits for it
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     if (TakeBreak()) return false;
     if (mEntries.empty()) {
@@ -99,7 +100,7 @@ bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeS
         if (mWaiting > 0 && (isBroken ? !mEntries.empty() : mEntries.size() > 1)) mDataArrived.Set();
         if (isBroken || mEntries.empty()) return false;
     }
-    data = std::move(mEntries.front().data);
+    replaced = std::exchange(data, std::move(mEntries.front().data));
     mEntries.pop_front();
     return true;
 }
@@ -116,8 +117,9 @@ void CmLiveDataQueue::ClearBreak() {
 }
 
 void CmLiveDataQueue::Clear() {
+    std::deque<SmEntry> cleared;  // ends after the lock too
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
-    mEntries.clear();
+    mEntries.swap(cleared);
     mMediaSeen = false;
 }
 

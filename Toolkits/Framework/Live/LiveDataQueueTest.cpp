@@ -77,6 +77,24 @@ INSTANTIATE_TEST_SUITE_P(, CmLiveQueue,
                                          SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST(LiveDataQueue, NobodyWaitsForTheEndOfData) {
+    // While it ends, another thread uses the queue.
+    struct SmSlowToEnd : CmEventData {
+        explicit SmSlowToEnd(CmLiveDataQueue& used) : CmEventData("event", CmTimeStamp(), nullptr), queue(used) {}
+        ~SmSlowToEnd() override {
+            std::thread([this] { queue.Push(Make('e', 0)); }).join();
+        }
+        CmLiveDataQueue& queue;
+    };
+    CmLiveDataQueue queue(5);
+    SharedData data(new SmSlowToEnd(queue));
+    queue.Push(SharedData(new SmSlowToEnd(queue)));
+    EXPECT_TRUE(queue.WaitForData(data, CmTimeSpan()));
+    queue.Push(std::move(data));
+    queue.Clear();
+    EXPECT_TRUE(queue.WaitForData(data, CmTimeSpan()));
+}
+
 TEST(LiveDataQueue, ABreakEndsOneWait) {
     CmLiveDataQueue queue(5);
     SharedData data;
