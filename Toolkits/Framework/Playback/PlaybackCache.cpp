@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <limits>
 #include <utility>
 #include <vector>
 
@@ -79,7 +78,12 @@ void CmPlaybackCache::ConnectSimple(std::uint64_t timeout) {
 
 void CmPlaybackCache::Disconnect() {
     SetPlaybackRate(0);
-    Clear();
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        ClearEntries();
+        mPosition = 0;
+        mPositioned = false;
+    }
     mProvided.clear();
     mSource->Disconnect();
 }
@@ -128,12 +132,13 @@ std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::functi
     {
         const CmScopedCriticalSectionLock lock(mLock);
         generation = mGeneration;
+        mInvalidated = SmTimeRange();
         wasPositioned = std::exchange(mPositioned, false);  // the move or the reading may fail
     }
     const std::uint32_t status = move();
     if (status == StatusNone && fetchFor == SmFetchFor::User) {
         const CmScopedCriticalSectionLock lock(mLock);
-        mPositioned = wasPositioned && generation == mGeneration;
+        mPositioned = wasPositioned;
     }
     const std::int64_t key = status == StatusSuccess ? FetchCurrentData(fetchFor, generation) : 0;
     if (storedKey != nullptr) *storedKey = key;
@@ -153,12 +158,13 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     SmPlaybackCacheEntry entry = MakeEntry(std::move(data));
     const std::int64_t key = entry.data->GetBeginTimeStamp();
     const CmScopedCriticalSectionLock lock(mLock);
-    if (generation != mGeneration) return 0;
     if (isForUser) {
         mPosition = key;
         mWake.Set();
     }
     mPositioned = key == mPosition;
+    // What changed since the record was read may have changed its neighbours.
+    if (generation != mGeneration || mInvalidated.Touches(entry.previous, entry.next)) return 0;
     std::swap(mEntries[key], entry);  // the old data goes after the lock
     return key;
 }
@@ -273,10 +279,9 @@ std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
 
 // ---- What the cache holds ----
 
+// The position stays, so that the next step still leads on from the record that was shown.
 void CmPlaybackCache::ClearEntries() {
     ++mGeneration;
-    mPositioned = false;
-    mPosition = 0;
     mEntries.clear();
     mFrameInterval = 0;
 }
@@ -287,11 +292,11 @@ void CmPlaybackCache::Clear() {
 }
 
 void CmPlaybackCache::InvalidateTimeRange(std::int64_t a, std::int64_t b) {
+    const SmTimeRange range{std::min(a, b), std::max(a, b)};
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mEntries.empty()) return;
-    const std::int64_t begin = mEntries.begin()->second.previous, next = mEntries.rbegin()->second.next;
-    const std::int64_t end = next != 0 ? next : std::numeric_limits<std::int64_t>::max();
-    if (end >= std::min(a, b) && begin <= std::max(a, b)) ClearEntries();
+    mInvalidated = {std::min(mInvalidated.begin, range.begin), std::max(mInvalidated.end, range.end)};
+    if (!mEntries.empty() && range.Touches(mEntries.begin()->second.previous, mEntries.rbegin()->second.next))
+        ClearEntries();
 }
 
 // Lets go of what lies far behind the position, seen in the playing direction.

@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <set>
 #include <string>
 
@@ -64,6 +65,15 @@ private:
     using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
     enum class SmDirection { Forward, Backward };
     enum class SmFetchFor { User, Cache };  // only the user's own fetch touches the position
+    // Empty by default.
+    struct SmTimeRange {
+        std::int64_t begin = std::numeric_limits<std::int64_t>::max();
+        std::int64_t end = std::numeric_limits<std::int64_t>::min();
+        // Of records between two neighbours, of which the next may not be known.
+        bool Touches(std::int64_t previous, std::int64_t next) const {
+            return previous <= end && (next == 0 || next >= begin);
+        }
+    };
 
     ImLiveSourceToolkit& Live() const;
     // Calls a move of the source and stores the record that it reaches, under the key answered; 0 when there is none.
@@ -101,9 +111,10 @@ private:
     // Held only to decide and to store, never during a call into the source.
     mutable NmThread::CmCriticalSection mLock{"CmPlaybackCache"};
     CmPlaybackCacheEntries mEntries NM_GUARDED_BY(mLock);
-    std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the key of the current record, 0 for none
+    std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the begin time of the current record, 0 for none
     double mRate NM_GUARDED_BY(mLock) = 0;
     std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
+    SmTimeRange mInvalidated NM_GUARDED_BY(mLock);       // since the latest move of the source began
     std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;
     NmThread::CmDeadline mFrameIntervalGoodUntil NM_GUARDED_BY(mLock) = NmThread::CmDeadline::Never();
 

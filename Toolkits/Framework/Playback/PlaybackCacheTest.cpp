@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "Testing/RecordedSource.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -185,9 +187,41 @@ TEST(PlaybackCache, AFailedMoveDoesNotMisplaceTheNextStep) {
     EXPECT_EQ(Current(cache), 100);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
     EXPECT_EQ(Current(cache), 200);
-    cache.Clear();  // without a current record the source goes on from where it stands
+}
+
+TEST(PlaybackCache, GoesOnFromTheUsersRecordAfterClearing) {
+    CmRecordedSource source(Singles(9));
+    CmPlaybackCache cache(&source);
+    cache.MoveTo(500, MoveToMode::Time);
+    cache.MoveNext();
+    cache.MovePrevious();  // from the cache: the source stands elsewhere
+    cache.InvalidateTimeRange(500, 500);
+    EXPECT_EQ(Current(cache), 0);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
-    EXPECT_EQ(Current(cache), 300);
+    EXPECT_EQ(Current(cache), 600);
+}
+
+TEST(PlaybackCache, ARecordThatCameWhileItsNeighbourWasReadIsNotPassedOver) {
+    struct SmChangingSource : CmRecordedSource {
+        using CmRecordedSource::CmRecordedSource;
+        std::uint32_t GetData(ImData*& data) override {
+            const std::uint32_t status = CmRecordedSource::GetData(data);
+            if (afterRead) std::exchange(afterRead, nullptr)();
+            return status;
+        }
+        std::function<void()> afterRead;
+    };
+    SmChangingSource source({{100}, {300}});
+    CmPlaybackCache cache(&source);
+    source.afterRead = [&] {
+        source.records.insert(source.records.begin() + 1, {200});
+        cache.InvalidateTimeRange(200, 200);
+    };
+    cache.MoveFirst();
+    cache.MoveLast();
+    cache.MoveTo(100, MoveToMode::Time);
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 200);
 }
 
 TEST(PlaybackCache, ABreakThatMeetsTheCachesOwnCallReachesTheUser) {
