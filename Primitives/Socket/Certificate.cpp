@@ -5,10 +5,10 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <new>
 
+#include "Primitives/Common/Strings.h"
 #include "Primitives/Socket/WinSSLContext.h"
 
 namespace NmSocket {
@@ -72,11 +72,6 @@ bool AlternativeNamesHost(const X509_EXTENSION* extension, const std::string& ho
     return false;
 }
 
-bool EqualNoCase(std::string_view a, std::string_view b) {
-    const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 'a' - 'A') : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [&](char x, char y) { return lower(x) == lower(y); });
-}
-
 }  // namespace
 
 std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& text) {
@@ -115,10 +110,10 @@ bool MatchDnsName(const std::string& certificateName, const std::string& hostNam
     if (name.ends_with('.')) name.remove_suffix(1);
     if (host.ends_with('.')) host.remove_suffix(1);
     if (name.empty() || host.empty()) return false;
-    if (EqualNoCase(name, host)) return true;
+    if (NmCommon::EqualsNoCase(name, host)) return true;
     const std::size_t label = host.find('.');
     return name.starts_with("*.") && label != host.npos && label > 0 &&
-           EqualNoCase(name.substr(2), host.substr(label + 1));
+           NmCommon::EqualsNoCase(name.substr(2), host.substr(label + 1));
 }
 
 std::vector<std::uint8_t> HexTextToBytes(const std::string& text) {

@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 
-#include "Primitives/Socket/AdapterList.h"
-#include "Primitives/Socket/ConnectedPair.h"
+#include "Primitives/Socket/AdapterListForTests.h"
+#include "Primitives/Socket/ConnectedPairForTests.h"
 
 using namespace NmSocket;
 

@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "Primitives/Socket/AdapterList.h"
+#include "Primitives/Socket/AdapterListForTests.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmNetworkAdapter;

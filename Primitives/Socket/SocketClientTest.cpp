@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "Primitives/Socket/ConnectedPair.h"
+#include "Primitives/Socket/ConnectedPairForTests.h"
 
 using namespace NmSocket;
 using NmTimeStamp::CmTimeSpan;

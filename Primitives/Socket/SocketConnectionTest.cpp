@@ -10,7 +10,7 @@
 #include <string>
 #include <thread>
 
-#include "Primitives/Socket/ConnectedPair.h"
+#include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Testing/Threads.h"
 
 using namespace NmSocket;

@@ -5,7 +5,7 @@
 #include <future>
 
 #include "Primitives/Socket/DatagramSocket.h"
-#include "Primitives/Socket/ServerPeers.h"
+#include "Primitives/Socket/ServerPeersForTests.h"
 #include "Testing/Program.h"
 #include "Testing/Threads.h"
 

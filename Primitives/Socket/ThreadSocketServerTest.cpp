@@ -8,7 +8,7 @@
 #include <future>
 #include <thread>
 
-#include "Primitives/Socket/ServerPeers.h"
+#include "Primitives/Socket/ServerPeersForTests.h"
 #include "Testing/Program.h"
 #include "Testing/Threads.h"
 

@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <future>
 
-#include "Primitives/Socket/ConnectedPair.h"
+#include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Primitives/Socket/WinSSLClient.h"
 #include "Primitives/Socket/WinSSLServer.h"
 #include "Testing/Program.h"

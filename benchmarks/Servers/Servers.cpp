@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "Primitives/Socket/DatagramSocket.h"
-#include "Primitives/Socket/ServerPeers.h"
+#include "Primitives/Socket/ServerPeersForTests.h"
 #include "Primitives/Socket/ThreadSocketServer.h"
 #include "benchmarks/Compare.h"
 

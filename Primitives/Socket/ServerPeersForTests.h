@@ -8,7 +8,7 @@
 #include <string>
 
 #include "Primitives/Socket/CertificateStore.h"
-#include "Primitives/Socket/ConnectedPair.h"
+#include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Testing/TemporaryFolder.h"
 
 namespace NmSocket {
