@@ -77,6 +77,17 @@ TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
     EXPECT_NEAR(whiteOf(turned, 0), white, tolerance);
 }
 
+// Behind a new break a tab may be wider than it was in the unbroken line.
+TEST(TextOverlay, WrapsTabs) {
+    const auto whiteOf = [](const std::string& text, std::uint64_t width) {
+        return CountWhite(Draw(text, MakeBlank(width, 100), SmOverlayPlacement(LeftTop)));
+    };
+    for (std::size_t length = 20; length < 40; ++length) {
+        const std::string text = std::string(length, 'i') + " Gate\tnorth";
+        EXPECT_EQ(whiteOf(text, 85), whiteOf(text, 400)) << length;
+    }
+}
+
 // A skin tone without a face, and a mark on it: Pango ends the process when it has to wrap them.
 TEST(TextOverlay, WrapsEmojiThatBelongToNothing) {
     EXPECT_GT(CountWhite(Draw("a\U0001F3FD\u20DDa", MakeBlank(8, 100), SmOverlayPlacement())), 0);

@@ -205,8 +205,11 @@ std::string_view GetBeginning(std::string_view text, std::uint32_t lineHeight) {
 SmExtents LayOut(PangoLayout* layout, std::string_view text, std::uint64_t wrapWidth) {
     const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
     pango_layout_set_text(layout, valid.get(), -1);
-    const std::string wrapped = Wrap(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
-    if (wrapped != valid.get()) pango_layout_set_text(layout, wrapped.c_str(), -1);
+    // Behind a new break, tabs and joined letters may become wider than they were: then it takes another one.
+    for (std::string wrapped;; pango_layout_set_text(layout, wrapped.c_str(), -1)) {
+        wrapped = Wrap(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
+        if (wrapped == pango_layout_get_text(layout)) break;
+    }
     SmExtents extents;
     pango_layout_get_pixel_extents(layout, &extents.ink, &extents.logical);
     return extents;
