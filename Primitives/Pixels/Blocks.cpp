@@ -1,3 +1,9 @@
+// All steps work on whole vectors, whatever the blocks and pixels are. For blocks of 3x3, say, AddRows adds three rows
+// up to one row of sums. MeansOfMany adds to each sum those of the next two pixels and divides by 9, which gives the
+// means of the blocks that begin at every pixel. PickBytes takes every third.
+//
+// In blocks of an even width, neighbours are added in the first step already, which leaves half as many sums and means;
+// only pixels of three bytes don't fit that. Blocks of 2x2 and 4x4, the most frequent ones, need no sums in memory.
 #include "Primitives/Pixels/Blocks.h"
 
 #include <type_traits>
@@ -11,7 +17,8 @@
 HWY_BEFORE_NAMESPACE();
 namespace NmPixels::HWY_NAMESPACE {
 
-// Divides sums of up to 256 samples by their number: (sum + half) * factor >> 16 >> shift.
+// Divides sums of up to 256 samples by their number: (sum + half) * factor >> 16 >> shift. Of more than 185 samples, a
+// mean just below a half may be rounded up.
 struct SmDivision {
     std::uint16_t half, factor;
     int shift = 0;

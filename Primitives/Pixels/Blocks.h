@@ -13,12 +13,13 @@ struct SmBlocks {
     std::uint32_t pixelBytes;
     std::uint16_t* sums;  // scratch memory, one for each byte of a row
 
-    // Pixels from one block to the next. No means are made that nobody asks for, where that is simple to avoid.
+    // Pixels from the beginning of one block to that of the next. Blocks overlap where that is faster than to step from
+    // one wanted block to the next: the means that nobody wants are left out when the others are picked.
     std::uint32_t GetDistance() const {
         if (across % 2 != 0 || pixelBytes == 3) return 1;
         return across == 4 && down == 4 ? 4 : 2;
     }
-    // Of the means of all blocks in a row of so many pixels. Where blocks lie further apart, nothing may be left over.
+    // The length of a row of means, made of so many pixels. The last block has to end with the last pixel.
     std::size_t CountBytes(std::size_t pixels) const { return ((pixels - across) / GetDistance() + 1) * pixelBytes; }
 };
 
@@ -27,7 +28,9 @@ struct SmBlocks {
 using BlockMeans = void (*)(const SmBlocks& blocks, std::uint8_t* target, std::size_t pixels);
 BlockMeans GetBlockMeans() noexcept;
 
-// Bytes are picked 16 at a time out of as many loads of 16 bytes as it takes.
+// Bytes are picked 16 at a time out of as many loads of 16 bytes as it takes. For example, every third byte of a row:
+// the 16 target bytes are those at 0, 3, ... 45. Three loads have them, from the offsets 0, 18 and 30 on, and give 6, 6
+// and 4 of them.
 struct SmPicks {
     const std::uint32_t* offsets;  // of the loads, for every 16 bytes of the target
     const std::uint8_t* places;    // within a load for each target byte, or 0x80 where another load has it
