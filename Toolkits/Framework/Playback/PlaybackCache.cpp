@@ -158,15 +158,16 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     SmPlaybackCacheEntry entry = MakeEntry(std::move(data));
     const std::int64_t key = entry.data->GetBeginTimeStamp();
     const CmScopedCriticalSectionLock lock(mLock);
+    // What changed since the record was read may have changed its neighbours.
+    const bool isOutdated = generation != mGeneration || mInvalidated.Touches(entry.previous, entry.next);
+    // The old data goes after the lock. Where memory runs out, the position stays too.
+    if (!isOutdated) std::swap(mEntries[key], entry);
     if (isForUser) {
         mPosition = key;
         mWake.Set();
     }
     mPositioned = key == mPosition;
-    // What changed since the record was read may have changed its neighbours.
-    if (generation != mGeneration || mInvalidated.Touches(entry.previous, entry.next)) return 0;
-    std::swap(mEntries[key], entry);  // the old data goes after the lock
-    return key;
+    return isOutdated ? 0 : key;
 }
 
 bool CmPlaybackCache::Reposition(SmDirection direction) {
