@@ -15,6 +15,7 @@ public:
     virtual ImSourceToolkit* GetSourceToolkit() const = 0;
     // The recording has changed between these two times, in whatever order they come.
     virtual void InvalidateTimeRange(std::int64_t a, std::int64_t b) = 0;
+    // Lets go of all records: GetData has nothing until the next move, and a step still leads on from the record shown.
     virtual void Clear() = 0;
     // Positive forward, negative backward, 0 stopped: records are fetched ahead while it is not 0.
     virtual double GetPlaybackRate() const = 0;
