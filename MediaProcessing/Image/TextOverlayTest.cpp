@@ -3,11 +3,15 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "MediaProcessing/Image/ImageTesting.h"
+#include "Testing/TemporaryFolder.h"
 
 using namespace NmMediaProcessing;
 using enum SmColorFormat;
@@ -131,6 +135,35 @@ TEST(TextOverlay, LinesAreAsHighAsAskedFor) {
         };
         EXPECT_NEAR(findFirstRow("\nH") - findFirstRow("H"), lineHeight - 0.5, 0.5) << imageHeight;
     }
+}
+
+// Paints in a size of its own each time, for which the font's file is opened anew.
+std::string PaintWhileTheOnlyFontIsAway() {
+    const NmTesting::CmTemporaryFolder folder, cache;
+    const std::string file = folder / "only.ttf", away = cache / "away", settings = cache / "fonts.conf";
+    const auto isFont = [](const auto& entry) { return entry.path().extension() == ".ttf"; };
+    const std::filesystem::recursive_directory_iterator installed("/usr/share/fonts");
+    std::filesystem::copy_file(std::find_if(begin(installed), end(installed), isFont)->path(), file);
+    NmTesting::WriteText(settings, "<fontconfig><dir>" + folder.GetPath() + "</dir><cachedir>" + cache.GetPath() +
+                                       "</cachedir></fontconfig>");
+    setenv("FONTCONFIG_FILE", settings.c_str(), 1);
+
+    SmOverlayPlacement placement(ScaleWithImage);
+    const auto paint = [&] {
+        placement.scalingFactor += 0.1;
+        return FailureOf([&] { Draw("Text", MakeBlank(90, 90), placement); }) + ";";
+    };
+    std::string failures = paint();
+    std::filesystem::rename(file, away);
+    failures += paint();
+    std::filesystem::rename(away, file);
+    return failures + paint();
+}
+
+TEST(TextOverlay, OutlivesItsFonts) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, which knows no fonts yet
+    EXPECT_EXIT((std::cerr << PaintWhileTheOnlyFontIsAway(), std::_Exit(0)), testing::ExitedWithCode(0),
+                "^;1 No font is installed to paint text with;;$");
 }
 
 TEST(TextOverlay, ThreadsPaintSideBySide) {

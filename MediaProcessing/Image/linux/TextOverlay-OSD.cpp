@@ -2,14 +2,18 @@
 #include "MediaProcessing/Image/TextOverlay.h"
 
 #include <pango/pangoft2.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <climits>
+#include <cstdint>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -51,6 +55,33 @@ CmInstalledFonts FindOutlineFonts() {
     return fonts;
 }
 
+// The file of the font that Pango takes where it can't read another one's.
+std::string FindLastResort(FcConfig* fonts) {
+    const CmOwned<FcPattern, FcPatternDestroy> sans(FcNameParse(reinterpret_cast<const FcChar8*>("sans")));
+    FcConfigSubstitute(fonts, sans.get(), FcMatchPattern);
+    FcDefaultSubstitute(sans.get());
+    FcResult result;
+    const CmOwned<FcPattern, FcPatternDestroy> found(FcFontMatch(fonts, sans.get(), &result));
+    FcChar8* file = nullptr;
+    if (found != nullptr) FcPatternGetString(found.get(), FC_FILE, 0, &file);
+    return file != nullptr ? reinterpret_cast<const char*>(file) : "";
+}
+
+// Another number once fonts were installed, removed or configured. The library's own answer overlooks what changes in
+// the second in which it was asked.
+std::uint64_t GetTimes(FcConfig* fonts) {
+    std::uint64_t times = 0;
+    for (FcStrList* const list : {FcConfigGetFontDirs(fonts), FcConfigGetConfigFiles(fonts)}) {
+        const CmOwned<FcStrList, FcStrListDone> paths(list);
+        while (const FcChar8* const path = FcStrListNext(paths.get())) {
+            std::error_code missing;
+            const auto time = std::filesystem::last_write_time(reinterpret_cast<const char*>(path), missing);
+            times = times * 31 + static_cast<std::uint64_t>(time.time_since_epoch().count());
+        }
+    }
+    return times;
+}
+
 // What Pango needs to know of fonts. It serves one thread at a time and takes long to make, so those that nobody uses
 // are kept for the next one.
 class CmFonts {
@@ -80,6 +111,8 @@ private:
             if (!IsUpToDate()) {
                 outdated.swap(mIdle);
                 mInstalled = FindOutlineFonts();
+                mLastResort = FindLastResort(mInstalled.get());
+                mTimes = GetTimes(mInstalled.get());
             }
             installed.reset(FcConfigReference(mInstalled.get()));
             if (mIdle.empty()) return nullptr;
@@ -95,17 +128,21 @@ private:
         }
 
     private:
-        // Pango ends the process over a font that it knows and whose file has been removed since. Looking takes as long
-        // as painting a short text, so it is done once a second, which is how exact the times of files are taken.
+        // Pango ends the process when the file of its last resort has been removed. Looking for other changes takes as
+        // long as painting a short text, so it is done once a second.
         bool IsUpToDate() NM_REQUIRES(mSection) {
+            if (mInstalled == nullptr) return false;
+            const bool hasLastResort = access(mLastResort.c_str(), R_OK) == 0;
             const auto now = std::chrono::steady_clock::now();
-            if (mInstalled != nullptr && now < mNextLook) return true;
+            if (hasLastResort && now < mNextLook) return true;
             mNextLook = now + std::chrono::seconds(1);
-            return mInstalled != nullptr && FcConfigUptoDate(mInstalled.get());
+            return (hasLastResort || mLastResort.empty()) && GetTimes(mInstalled.get()) == mTimes;
         }
 
         NmThread::CmCriticalSection mSection{"Fonts"};
         CmInstalledFonts mInstalled NM_GUARDED_BY(mSection);
+        std::string mLastResort NM_GUARDED_BY(mSection);  // empty without any font
+        std::uint64_t mTimes NM_GUARDED_BY(mSection) = 0;
         std::chrono::steady_clock::time_point mNextLook NM_GUARDED_BY(mSection);
         std::vector<CmOwned<PangoContext>> mIdle NM_GUARDED_BY(mSection);  // for the installed fonts
     };
