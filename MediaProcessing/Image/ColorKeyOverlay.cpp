@@ -38,7 +38,7 @@ void PickChroma(CmImage& image, SmColorFormat format) {
 }  // namespace
 
 CmColorKeyOverlay::CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlacement& placement,
-                                     const NmPixels::SmColour& key)
+                                     const NmPixels::SmColor& key)
     : CmBaseOverlayTransformation(placement), mOverlay(overlay), mKey(key) {
     const SmColorFormat format = mOverlay.GetColorFormat();
     if (format != SmColorFormat::RGB32 && format != SmColorFormat::BGR32) return;
@@ -70,7 +70,7 @@ void CmColorKeyOverlay::UpdateScaledOverlay(const CmImage& frame) {
 namespace {
 
 // 255 where a sample equals the key byte or a pixel the whole key.
-CmImage FindKey(const CmPlane& plane, const NmPixels::SmColour& key) {
+CmImage FindKey(const CmPlane& plane, const NmPixels::SmColor& key) {
     CmImage found;
     found.Allocate(plane.width, plane.height, SmColorFormat::Gray);
     found.GetAttributes().subColorFormat = SmSubColorFormat::FullRange;

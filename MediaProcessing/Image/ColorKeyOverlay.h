@@ -17,7 +17,7 @@ class CmColorKeyOverlay : public CmBaseOverlayTransformation {
 public:
     // The key has the overlay's own bytes, in memory order; of a planar overlay one byte a plane. The fourth byte of
     // RGB32 and BGR32 doesn't count.
-    CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlacement& placement, const NmPixels::SmColour& key);
+    CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlacement& placement, const NmPixels::SmColor& key);
 
     void Execute(CmImage& image) override;
     void Execute(const CmImage& input, CmImage& output) override;
@@ -32,7 +32,7 @@ private:
     bool KeepsKey(const CmImage& frame) const;
 
     CmImage mOverlay;
-    NmPixels::SmColour mKey;
+    NmPixels::SmColor mKey;
     CmImage mScaledOverlay;  // in the frame's format
     CmImage mMask;           // belongs to it: 0 where the frame stays
 };

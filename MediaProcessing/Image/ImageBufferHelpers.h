@@ -72,12 +72,12 @@ public:
     static void BitwiseOrPlaneContents(const CmPlane& source, const CmWriteablePlane& destination);
     static void BitwiseNotPlaneContents(const CmWriteablePlane& plane);
     // The second plane's pixel where the first's equals the key, else the first's. All bytes of a pixel count.
-    static void ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColour& key, const CmPlane& second,
+    static void ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColor& key, const CmPlane& second,
                                 const CmWriteablePlane& destination);
     // Writes those pixels of the first plane that differ from the key into the second.
-    static void ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColour& key, const CmWriteablePlane& second);
+    static void ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColor& key, const CmWriteablePlane& second);
     // A mask of one byte a pixel: 255 where all channels stand in the relation to the constant, else 0.
-    static void Compare(const CmPlane& source, const NmPixels::SmColour& constant, NmPixels::SmComparison comparison,
+    static void Compare(const CmPlane& source, const NmPixels::SmColor& constant, NmPixels::SmComparison comparison,
                         const CmWriteablePlane& destination);
     // Copies the pixels whose mask byte is not 0.
     static void CopyPlaneMasked(const CmPlane& source, const CmPlane& mask, const CmWriteablePlane& destination);

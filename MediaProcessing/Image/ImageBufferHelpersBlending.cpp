@@ -47,7 +47,7 @@ void CmImageBufferHelpers::BitwiseNotPlaneContents(const CmWriteablePlane& plane
     NmPixels::Not(target, target);
 }
 
-void CmImageBufferHelpers::ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColour& key, const CmPlane& second,
+void CmImageBufferHelpers::ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColor& key, const CmPlane& second,
                                            const CmWriteablePlane& destination) {
     if (first.bytesPerPixel != second.bytesPerPixel || first.bytesPerPixel != destination.bytesPerPixel)
         NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
@@ -57,16 +57,16 @@ void CmImageBufferHelpers::ColorKeyOverlay(const CmPlane& first, const NmPixels:
         NM_THROW(CmIntegrityError, "Planes have different dimensions", 3);
     const auto pixel = GetWholePixelKind(first);
     if (!pixel) NM_THROW(CmIntegrityError, "Colour key overlay is not supported for the given pixel stride", 1);
-    NmPixels::ColourKey(ToPixelRows(first, *pixel), key, ToPixelRows(second, *pixel), ToPixelRows(destination, *pixel),
-                        *pixel);
+    NmPixels::ColorKey(ToPixelRows(first, *pixel), key, ToPixelRows(second, *pixel), ToPixelRows(destination, *pixel),
+                       *pixel);
 }
 
-void CmImageBufferHelpers::ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColour& key,
+void CmImageBufferHelpers::ColorKeyOverlay(const CmPlane& first, const NmPixels::SmColor& key,
                                            const CmWriteablePlane& second) {
     ColorKeyOverlay(first, key, second, second);
 }
 
-void CmImageBufferHelpers::Compare(const CmPlane& source, const NmPixels::SmColour& constant,
+void CmImageBufferHelpers::Compare(const CmPlane& source, const NmPixels::SmColor& constant,
                                    NmPixels::SmComparison comparison, const CmWriteablePlane& destination) {
     if (!HaveSameSize(source, destination)) NM_THROW(CmIntegrityError, "Planes have different dimensions", 3);
     if (destination.pixelStride != 1) NM_THROW(CmIntegrityError, "Destination plane must be monochrome", 3);

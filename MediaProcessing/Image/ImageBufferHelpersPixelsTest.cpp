@@ -160,7 +160,7 @@ TEST(ColorKeyOverlay, LetsTheSecondPictureThrough) {
 
 TEST(Compare, WantsTheRelationOfEveryChannel) {
     const SmPlane pixels(2, 1, ThreeOfFour, {10, 20, 30, 1, 10, 20, 31, 2}), mask(2, 1, One);
-    const auto compare = [&](const NmPixels::SmColour& constant, SmComparison comparison) {
+    const auto compare = [&](const NmPixels::SmColor& constant, SmComparison comparison) {
         CmHelpers::Compare(pixels, constant, comparison, mask);
         return mask.bytes;
     };

@@ -56,7 +56,7 @@ void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::strin
     // The size of the font has been scaled already.
     placement.flags &= ~std::uint32_t{ScaleWithImage};
     overlay = std::make_unique<CmColorKeyOverlay>(PaintText(text, fontFace), placement,
-                                                  NmPixels::SmColour{Background, Background, Background});
+                                                  NmPixels::SmColor{Background, Background, Background});
 }
 
 CmTextOverlay::CmTextOverlay(const std::string& text, const SmOverlayPlacement& placement, const std::string& fontFace)

@@ -12,7 +12,7 @@ namespace NmPixels::HWY_NAMESPACE {
 #if HWY_TARGET == HWY_SCALAR
 
 using NmPlain::BlendSamples;
-using NmPlain::ColourKey;
+using NmPlain::ColorKey;
 using NmPlain::Compare;
 using NmPlain::Compose;
 using NmPlain::CopyWhere;
@@ -34,7 +34,7 @@ std::uint32_t GetBits(SmPixel pixel) { return pixel == SmPixel::ThreeOfFour ? 0x
 // ---- Comparison: every relation to a constant is a range of values, given by its least one and its length. ----
 
 template <int PixelBytes>
-void RowInRange(std::size_t width, const Byte* source, const SmColour& least, const SmColour& length, Byte* mask) {
+void RowInRange(std::size_t width, const Byte* source, const SmColor& least, const SmColor& length, Byte* mask) {
     const SmFrom sources[] = {{source, PixelBytes}};
     const SmTo targets[] = {{mask, 1}};
     ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
@@ -50,9 +50,9 @@ void RowInRange(std::size_t width, const Byte* source, const SmColour& least, co
     });
 }
 
-void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmComparison comparison,
              const SmTarget& mask) {
-    SmColour least{}, length{255, 255, 255, 255};
+    SmColor least{}, length{255, 255, 255, 255};
     const int channels = pixel == SmPixel::One ? 1 : pixel == SmPixel::Four ? 4 : 3;
     for (int c = 0; c < channels; ++c) {
         int from = 0, to = 255;
@@ -71,8 +71,8 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, Sm
 // ---- Choice ----
 
 template <int PixelBytes>
-void RowColourKey(std::size_t width, const Byte* first, const SmColour& key, const Byte* second, Byte* target,
-                  std::uint32_t bits) {
+void RowColorKey(std::size_t width, const Byte* first, const SmColor& key, const Byte* second, Byte* target,
+                 std::uint32_t bits) {
     const SmFrom sources[] = {{first, PixelBytes}, {second, PixelBytes}};
     const SmTo targets[] = {{target, PixelBytes}};
     ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
@@ -102,11 +102,11 @@ void RowColourKey(std::size_t width, const Byte* first, const SmColour& key, con
     });
 }
 
-void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel) {
-    const auto choose = pixel == SmPixel::One     ? RowColourKey<1>
-                        : pixel == SmPixel::Three ? RowColourKey<3>
-                                                  : RowColourKey<4>;
+void ColorKey(const SmSource& first, const SmColor& key, const SmSource& second, const SmTarget& target,
+              SmPixel pixel) {
+    const auto choose = pixel == SmPixel::One     ? RowColorKey<1>
+                        : pixel == SmPixel::Three ? RowColorKey<3>
+                                                  : RowColorKey<4>;
     for (std::uint32_t y = 0; y < target.height; ++y)
         choose(target.width, first.Row(y), key, second.Row(y), target.Row(y), GetBits(pixel));
 }
@@ -245,15 +245,15 @@ HWY_AFTER_NAMESPACE();
 namespace NmPixels {
 
 HWY_EXPORT(Compare);
-void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmComparison comparison,
              const SmTarget& mask) noexcept {
     HWY_DYNAMIC_DISPATCH(Compare)(source, pixel, constant, comparison, mask);
 }
 
-HWY_EXPORT(ColourKey);
-void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel) noexcept {
-    HWY_DYNAMIC_DISPATCH(ColourKey)(first, key, second, target, pixel);
+HWY_EXPORT(ColorKey);
+void ColorKey(const SmSource& first, const SmColor& key, const SmSource& second, const SmTarget& target,
+              SmPixel pixel) noexcept {
+    HWY_DYNAMIC_DISPATCH(ColorKey)(first, key, second, target, pixel);
 }
 
 HWY_EXPORT(CopyWhere);

@@ -121,8 +121,8 @@ public:
         planes.cr = Make(chroma);
         return planes;
     }
-    SmColour PickColour(std::uint32_t levels) {
-        SmColour colour;
+    SmColor PickColor(std::uint32_t levels) {
+        SmColor colour;
         for (Byte& each : colour) each = static_cast<Byte>(Pick(levels) * 255 / (levels - 1));
         return colour;
     }
@@ -201,14 +201,14 @@ const SmKernelCase KernelCases[] = {
          const SmPixel pixel = s.PickPixel();
          const std::uint32_t levels = s.PickOf({2, 3, 256});
          const SmTarget source = s.Make(s.PickSize(), pixel, levels), mask = s.Make({source.width, source.height});
-         s.Run(Compare, NmPlain::Compare, source, pixel, s.PickColour(levels), static_cast<SmComparison>(s.Pick(5)),
+         s.Run(Compare, NmPlain::Compare, source, pixel, s.PickColor(levels), static_cast<SmComparison>(s.Pick(5)),
                mask);
      }},
-    {"ColourKey", 0,
+    {"ColorKey", 0,
      [](CmScene& s) {
          const SmPixel pixel = s.PickPixel();
          const SmTarget first = s.Make(s.PickSize(), pixel, 2), second = s.Make({first.width, first.height}, pixel);
-         s.Run(ColourKey, NmPlain::ColourKey, first, s.PickColour(2), second, s.MakeTarget(second, pixel), pixel);
+         s.Run(ColorKey, NmPlain::ColorKey, first, s.PickColor(2), second, s.MakeTarget(second, pixel), pixel);
      }},
     {"CopyWhere", 0,
      [](CmScene& s) {
@@ -233,7 +233,7 @@ const SmKernelCase KernelCases[] = {
      [](CmScene& s) {
          const SmPixel pixel = s.PickPixel();
          const SmTarget source = s.Make(s.PickSize(), pixel), mask = s.Make({source.width, source.height}, 1, 2);
-         const SmTint tint{s.PickOf({0u, 65536u, s.Pick(65536)}), s.PickColour(256)};
+         const SmTint tint{s.PickOf({0u, 65536u, s.Pick(65536)}), s.PickColor(256)};
          s.Run(Tint, NmPlain::Tint, source, mask, s.MakeTarget(source, pixel), pixel, tint);
      }},
     {"Mirror", 0,
@@ -372,7 +372,7 @@ TEST(Ranges, MeetAtTheirEnds) {
     EXPECT_EQ(convert(CompressRange, SmSamples::Luma), (std::vector<Byte>{16, 30, 126, 217, 221, 234}));
 }
 
-TEST(Colours, OfGrayStayGray) {
+TEST(Colors, OfGrayStayGray) {
     std::vector<Byte> gray, luma(256), cb(256), cr(256);
     for (int i = 0; i < 3 * 256; ++i) gray.push_back(static_cast<Byte>(i / 3));
     std::vector<Byte> back(gray.size());
@@ -387,7 +387,7 @@ TEST(Colours, OfGrayStayGray) {
     }
 }
 
-TEST(Colours, OfVideoHaveHeadroom) {
+TEST(Colors, OfVideoHaveHeadroom) {
     // Black, white, red and blue.
     std::vector<Byte> colours{0, 0, 0, 255, 255, 255, 255, 0, 0, 0, 0, 255}, luma(4), cb(4), cr(4);
     ToPlanar(Row(colours, 3), SmPixel::Three, false, SmMatrix::BT601, {Row(luma), Row(cb), Row(cr)});

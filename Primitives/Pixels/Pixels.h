@@ -54,7 +54,7 @@ enum SmStatus : std::int32_t {
 std::int32_t Check(const SmSource& rows, SmPixel pixel) noexcept;
 
 // The bytes of a pixel in memory order; kernels read as many of them as the pixel has.
-using SmColour = std::array<std::uint8_t, 4>;
+using SmColor = std::array<std::uint8_t, 4>;
 
 // ---- Whole bytes: here the width of a rectangle counts bytes, whatever the pixels are. ----
 
@@ -80,11 +80,11 @@ void FillFourth(const SmTarget& target, std::uint8_t value) noexcept;
 enum class SmComparison { Less = 0, LessOrEqual = 1, Equal = 2, GreaterOrEqual = 3, Greater = 4 };
 
 // One mask byte a pixel: 255 where all channels stand in the relation to the constant, else 0.
-void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmComparison comparison,
              const SmTarget& mask) noexcept;
 // The second picture's pixel where the first's equals the key, else the first's.
-void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel) noexcept;
+void ColorKey(const SmSource& first, const SmColor& key, const SmSource& second, const SmTarget& target,
+              SmPixel pixel) noexcept;
 // Copies the pixels whose mask byte is not 0.
 void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel) noexcept;
 
@@ -113,7 +113,7 @@ void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& 
 
 struct SmTint {
     std::uint32_t weight;  // of the picture, in 1/65536, up to 65536
-    SmColour colour;       // already multiplied by its own weight
+    SmColor colour;        // already multiplied by its own weight
 };
 // Where the mask byte (one a pixel) is not 0: ((v * weight) >> 16) + colour, kept to 8 bits; elsewhere a copy. The
 // fourth byte of ThreeOfFour is copied.

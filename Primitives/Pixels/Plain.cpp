@@ -47,7 +47,7 @@ void FillFourth(const SmTarget& target, Byte value) {
     ForEach(target, [&](auto x, auto y) { At(target, SmPixel::Four, x, y)[3] = value; });
 }
 
-void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmComparison comparison,
              const SmTarget& mask) {
     const auto stands = [comparison](Byte a, Byte b) {
         switch (comparison) {
@@ -69,8 +69,8 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, Sm
     });
 }
 
-void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel) {
+void ColorKey(const SmSource& first, const SmColor& key, const SmSource& second, const SmTarget& target,
+              SmPixel pixel) {
     const std::uint32_t channels = Channels(pixel);
     ForEach(target, [&](auto x, auto y) {
         const Byte* from = At(first, pixel, x, y);

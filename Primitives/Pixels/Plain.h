@@ -9,10 +9,9 @@ namespace NmPixels::NmPlain {
 void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPixel to, bool exchangeRedBlue,
              SmFourth fourth);
 void FillFourth(const SmTarget& target, std::uint8_t value);
-void Compare(const SmSource& source, SmPixel pixel, const SmColour& constant, SmComparison comparison,
+void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmComparison comparison,
              const SmTarget& mask);
-void ColourKey(const SmSource& first, const SmColour& key, const SmSource& second, const SmTarget& target,
-               SmPixel pixel);
+void ColorKey(const SmSource& first, const SmColor& key, const SmSource& second, const SmTarget& target, SmPixel pixel);
 void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel);
 void Compose(const SmSource& first, const SmSource& second, const SmTarget& target, SmComposition composition);
 void BlendSamples(const SmSource& first, const SmSource& alpha, const SmSource& second, const SmTarget& target,

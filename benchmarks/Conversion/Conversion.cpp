@@ -59,7 +59,7 @@ struct SmMeasured {
     }
 };
 
-void MeasureColours(const SmMeasured& measure) {
+void MeasureColors(const SmMeasured& measure) {
     const int w = measure.width, h = measure.height;
     CmImage planarImage = MakeNoise(w, h, YCbCr420_Planar), pairsImage = MakeNoise(w, h, NV12);
     CmImage fourImage = MakeNoise(w, h, BGRA), threeImage = MakeNoise(w, h, BGR24),
@@ -207,7 +207,7 @@ void MeasureTurns(const SmMeasured& measure) {
 
 int main() {
     for (const SmMeasured& measure : {SmMeasured{1920, 1080}, SmMeasured{3840, 2160}}) {
-        MeasureColours(measure);
+        MeasureColors(measure);
         MeasureRange(measure);
         MeasureScaling(measure);
         MeasureTurns(measure);

@@ -69,7 +69,7 @@ struct SmMeasured {
     }
 };
 
-void Colours(const SmMeasured& measure) {
+void Colors(const SmMeasured& measure) {
     const int w = measure.width, h = measure.height;
     SmPicture planar(w, h, 1, true), three(w, h, 3), four(w, h, 4), otherFour(w, h, 4), otherThree(w, h, 3);
     SmPicture pairs(w, h, 1, true);
@@ -233,7 +233,7 @@ void Play(std::int64_t target, int yuvFlags, int avFlags) {
 
 int main() {
     const auto measureAll = [](const SmMeasured& measure) {
-        Colours(measure);
+        Colors(measure);
         Geometry(measure);
         Sizes(measure);
         Reductions(measure);

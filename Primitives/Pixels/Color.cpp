@@ -10,7 +10,7 @@
 #include "Primitives/Pixels/Pixels.h"
 
 #undef HWY_TARGET_INCLUDE
-#define HWY_TARGET_INCLUDE "Primitives/Pixels/Colour.cpp"
+#define HWY_TARGET_INCLUDE "Primitives/Pixels/Color.cpp"
 #include <hwy/foreach_target.h>
 
 #include "Primitives/Pixels/Lanes-inl.h"
@@ -206,8 +206,8 @@ HWY_INLINE Words UpperUp(Bytes bytes) {
 
 // The colours of pixels from their luma and the shares of their chroma, given for the halves of each 16 pixels.
 template <int PixelBytes>
-HWY_INLINE void StoreColours(const SmPackedFactors& k, Bytes luma, const SmShares& lower, const SmShares& upper,
-                             Byte* to) {
+HWY_INLINE void StoreColors(const SmPackedFactors& k, Bytes luma, const SmShares& lower, const SmShares& upper,
+                            Byte* to) {
     const WordsTag w;
     const auto scale = [&](Words up) {
         return hn::BitCast(ShortsTag(), hn::Add(hn::MulHigh(up, hn::Set(w, k.luma)), hn::Set(w, k.offset)));
@@ -249,9 +249,9 @@ void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* upperL
                     right.*share = hn::InterleaveUpper(ShortsTag(), both.*share, both.*share);
                 }
             }
-            StoreColours<PixelBytes>(k, hn::LoadU(d, from[0] + x), left, right, to[0] + x * PixelBytes);
+            StoreColors<PixelBytes>(k, hn::LoadU(d, from[0] + x), left, right, to[0] + x * PixelBytes);
             if constexpr (Kind == Quarter)
-                StoreColours<PixelBytes>(k, hn::LoadU(d, from[1] + x), left, right, to[1] + x * PixelBytes);
+                StoreColors<PixelBytes>(k, hn::LoadU(d, from[1] + x), left, right, to[1] + x * PixelBytes);
         }
     });
 }
