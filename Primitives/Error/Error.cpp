@@ -1,5 +1,6 @@
 #include "Primitives/Error/Error.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cerrno>
 #include <iostream>
@@ -131,8 +132,18 @@ std::string QualifiedFunctionName(const char* signature) {
     return WithArguments(text, arguments);
 }
 
-std::string MakeLocation(const char* signature, const char* file, int line) {
-    return QualifiedFunctionName(signature) + " (line " + file + ", " + std::to_string(line) + ")";
+const std::string& CmLocation::Get(const char* signature, const char* file, int line) {
+    const std::string* text = mText.load(std::memory_order_acquire);
+    if (text != nullptr) return *text;
+    const CmErrnoKeeper keeper;
+    const auto* const built =
+        new std::string(QualifiedFunctionName(signature) + " (line " + file + ", " + std::to_string(line) + ")");
+    if (mText.compare_exchange_strong(text, built))
+        text = built;
+    else
+        delete built;  // another thread was first
+    keeper.Restore();
+    return *text;
 }
 
 }  // namespace NmError

@@ -7,6 +7,7 @@
 // Threads: an error is a plain value of the thread that holds it. Failures: only memory exhaustion.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <exception>
 #include <memory>
@@ -160,9 +161,19 @@ private:
 
 // "Ns::Class::Function" out of the compiler's whole signature of the function.
 std::string QualifiedFunctionName(const char* signature);
-std::string MakeLocation(const char* signature, const char* file, int line);
 
-// Keeps errno as it was while the location and message texts are built.
+// The location text of one site. It is built when first asked for and never freed, so that static objects may throw at
+// any time. A static string would not do: threads that wait for its initialisation lose their errno.
+class CmLocation {
+public:
+    // Leaves errno alone.
+    const std::string& Get(const char* signature, const char* file, int line);
+
+private:
+    std::atomic<const std::string*> mText{nullptr};
+};
+
+// Keeps errno as it was while the texts of an error are built.
 class CmErrnoKeeper {
 public:
     CmErrnoKeeper();
@@ -173,27 +184,24 @@ private:
 };
 
 template <class E, class Message, class... Arguments>
-[[noreturn]] void Throw(const CmErrnoKeeper& keeper, const std::string& location, Message&& message,
-                        Arguments&&... arguments) {
+E MakeError(const CmErrnoKeeper& keeper, const std::string& location, Message&& message, Arguments&&... arguments) {
     const std::string text(std::forward<Message>(message));
     keeper.Restore();
-    throw E(location, text, std::forward<Arguments>(arguments)...);
+    return E(location, text, std::forward<Arguments>(arguments)...);
 }
 
 }  // namespace NmError
 
-// The location text of this line: "Ns::Class::Function (line Folder/File.cpp, 42)". Built once for each site and
-// never freed, so that static objects may throw at any time.
-#define NM_LOCATION                                                                  \
-    [](const char* signature) -> const std::string& {                                \
-        static const std::string* const location =                                   \
-            new std::string(::NmError::MakeLocation(signature, __FILE__, __LINE__)); \
-        return *location;                                                            \
+// The location text of this line: "Ns::Class::Function (line Folder/File.cpp, 42)".
+#define NM_LOCATION                                         \
+    [](const char* signature) -> const std::string& {       \
+        static constinit ::NmError::CmLocation location;    \
+        return location.Get(signature, __FILE__, __LINE__); \
     }(__PRETTY_FUNCTION__)
 
 // NM_THROW(Class, message, code...) throws Class(location, message, code...). errno reaches a CmSystemError unharmed.
-#define NM_THROW(Class, ...)                                              \
-    do {                                                                  \
-        const ::NmError::CmErrnoKeeper nmErrnoKeeper;                     \
-        ::NmError::Throw<Class>(nmErrnoKeeper, NM_LOCATION, __VA_ARGS__); \
+#define NM_THROW(Class, ...)                                                        \
+    do {                                                                            \
+        const ::NmError::CmErrnoKeeper nmErrnoKeeper;                               \
+        throw ::NmError::MakeError<Class>(nmErrnoKeeper, NM_LOCATION, __VA_ARGS__); \
     } while (false)

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstring>
+#include <thread>
+#include <utility>
 
 namespace NmProbe {
 
@@ -82,6 +85,25 @@ TEST(SystemError, KeepsErrnoAcrossTheTextsAndAddsTheSystemsText) {
     EXPECT_EQ(system->GetErrorCode(), 10061u);
     EXPECT_EQ(system->GetMessage(), std::string("x failed : ") + strerrordesc_np(ECONNREFUSED));
     EXPECT_EQ(system->GetDescription(), system->GetLocation() + system->what() + ": GetLastError() : 10061");
+}
+
+// Each number is a site of its own, which all threads reach at once and for the first time.
+template <int Site>
+void FailTogether(std::atomic<int>& arrivals, int threads) {
+    for (++arrivals; arrivals < threads * (Site + 1);) std::this_thread::yield();
+    errno = ECONNREFUSED;
+    const CmSystemError error(NM_LOCATION, "");
+    EXPECT_EQ(error.GetErrorCode(), 10061u);
+}
+
+TEST(SystemError, KeepsErrnoWhileAnotherThreadBuildsTheLocation) {
+    std::atomic<int> arrivals{0};
+    const auto failAt = [&]<int... Site>(std::integer_sequence<int, Site...>) {
+        (FailTogether<Site>(arrivals, 3), ...);
+    };
+    constexpr std::make_integer_sequence<int, 30> sites;
+    const std::jthread first(failAt, sites), second(failAt, sites);
+    failAt(sites);
 }
 
 TEST(SystemError, TakesACodeSetBeforehandOnce) {
