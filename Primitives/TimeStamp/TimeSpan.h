@@ -1,4 +1,4 @@
-// A duration: a signed count of 100-nanosecond ticks. Plain value; arithmetic wraps and nothing fails.
+// A duration: a signed count of 100-nanosecond ticks. Plain value; sums wrap and nothing fails.
 #pragma once
 
 #include <compare>
@@ -43,13 +43,9 @@ public:
     }
     constexpr CmTimeSpan& operator+=(CmTimeSpan other) { return *this = *this + other; }
     constexpr CmTimeSpan& operator-=(CmTimeSpan other) { return *this = *this - other; }
-    // Cut toward zero to whole ticks.
-    constexpr CmTimeSpan operator*(double factor) const {
-        return FromTicks(static_cast<std::int64_t>(static_cast<double>(mTicks) * factor));
-    }
-    constexpr CmTimeSpan operator/(double divisor) const {
-        return FromTicks(static_cast<std::int64_t>(static_cast<double>(mTicks) / divisor));
-    }
+    // Cut toward zero to whole ticks. What is too long becomes the longest span of its sign, what is no number 0.
+    constexpr CmTimeSpan operator*(double factor) const { return Cut(static_cast<double>(mTicks) * factor); }
+    constexpr CmTimeSpan operator/(double divisor) const { return Cut(static_cast<double>(mTicks) / divisor); }
     constexpr auto operator<=>(const CmTimeSpan&) const = default;
 
 private:
@@ -57,6 +53,10 @@ private:
     static constexpr std::int64_t Wrap(std::int64_t value, std::int64_t factor, std::int64_t more) {
         return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) * static_cast<std::uint64_t>(factor) +
                                          static_cast<std::uint64_t>(more));
+    }
+    static constexpr CmTimeSpan Cut(double ticks) {
+        if (ticks > -0x1p63 && ticks < 0x1p63) return FromTicks(static_cast<std::int64_t>(ticks));
+        return FromTicks(ticks > 0 ? INT64_MAX : ticks < 0 ? INT64_MIN : 0);
     }
 
     std::int64_t mTicks = 0;

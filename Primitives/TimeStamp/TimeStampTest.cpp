@@ -288,6 +288,13 @@ TEST(TimeSpan, UnitsAreCutTowardZero) {
     EXPECT_EQ(CmTimeSpan::FromDays(1001).GetDays(), 1001);
 }
 
+TEST(TimeSpan, ProductsThatAreTooLongKeepTheirSign) {
+    EXPECT_EQ((CmTimeSpan::FromTicks(INT64_MAX) * 1.0).GetTicks(), INT64_MAX);
+    EXPECT_EQ((CmTimeSpan::FromDays(1) / 0.0).GetTicks(), INT64_MAX);
+    EXPECT_EQ((CmTimeSpan::FromDays(1) * -1e30).GetTicks(), INT64_MIN);
+    EXPECT_EQ((CmTimeSpan() / 0.0).GetTicks(), 0);
+}
+
 TEST(TimeSpan, Text) {
     EXPECT_EQ(CmTimeSpan(1, 2, 3).GetAsString(), "1 day, 2 hours and 3 minutes");
     EXPECT_EQ(CmTimeSpan::FromSeconds(90).GetAsString(), "1 minute and 30 seconds");
