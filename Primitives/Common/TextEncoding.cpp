@@ -214,9 +214,8 @@ Block LoadUpTo15(std::string_view text) {
 
 // One bit for each character that is the same in both but for the case of an ASCII letter.
 std::uint32_t FindAlike(Block a, Block b) {
-    // Moves the letters to the lowest values that there are, so that one comparison tells them.
-    const Block isLetter = (a | Each(0x20)) - Each(128 + 'a') < Each(-128 + 26);
-    const Block caseBit = isLetter & Each(0x20);
+    const Block lower = a | Each(0x20);
+    const Block caseBit = (lower > Each('a' - 1)) & (lower < Each('z' + 1)) & Each(0x20);
     return GetSigns(((a ^ b) | caseBit) == caseBit);
 }
 
