@@ -13,7 +13,7 @@ namespace {
 static_assert(std::endian::native == std::endian::little);  // as the format is
 
 constexpr std::uint32_t BadData = 1, TooShort = 2;
-// More than any picture has pixels; a few bytes could otherwise grow without end.
+// Bytes that a compressed grid may grow to, far more than a grid needs: a small stream could otherwise fill the memory.
 constexpr std::uint64_t LargestGrid = std::uint64_t{1} << 26;
 
 std::uint32_t ReadMagic(const std::uint8_t* bytes) {

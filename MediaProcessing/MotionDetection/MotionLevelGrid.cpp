@@ -118,7 +118,6 @@ private:
             for (std::uint64_t column = 1; column <= mHeader.gridWidth; ++column) {
                 const auto next =
                     changed.begin() + static_cast<std::ptrdiff_t>(CellStart(column, before.width, mHeader.gridWidth));
-                // Cells of a turned picture can hold more than their counter, which then wraps.
                 const auto counter = static_cast<Counter>(std::accumulate(cell, next, std::uint32_t{0}));
                 std::memcpy(out, &counter, sizeof counter);
                 out += sizeof counter;
@@ -132,10 +131,15 @@ private:
     std::vector<std::uint8_t> mBuffer;
 };
 
-// Bytes for a counter that holds every pixel of the largest cell.
+// Bytes for a counter that holds every pixel of the largest cell. The cells lie over the upright picture, where they
+// can be larger than they would be over the stored one.
 std::uint32_t ChooseEncoding(const CmImage& image, std::uint64_t gridWidth, std::uint64_t gridHeight) {
-    const std::uint64_t pixels =
-        ((image.GetWidth() - 1 + gridWidth) / gridWidth) * ((image.GetHeight() - 1 + gridHeight) / gridHeight);
+    const auto largestCell = [&](std::uint64_t width, std::uint64_t height) {
+        return ((width + gridWidth - 1) / gridWidth) * ((height + gridHeight - 1) / gridHeight);
+    };
+    std::uint64_t pixels = largestCell(image.GetWidth(), image.GetHeight());
+    if (image.GetAttributes().orientation.IsOnItsSide())
+        pixels = std::max(pixels, largestCell(image.GetHeight(), image.GetWidth()));
     return pixels < 256 ? 1 : pixels < 65536 ? 2 : 4;
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <thread>
 
 #include "MediaProcessing/Image/ImageTesting.h"
 #include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
@@ -157,6 +158,26 @@ TEST(MotionLevelGrid, CountersAreAsWideAsTheLargestCellNeeds) {
     EXPECT_EQ(bytes, 32u);
     LevelsOf(MakePair(1920, 1080, SmColorFormat::Gray, 9, {0, 0, 0, 0}), 16, 16, 0.9, &bytes);
     EXPECT_EQ(bytes, 540u);
+
+    // The cells would have 16 x 15 pixels, but upright they have 8 x 32: one more than a byte counts.
+    auto turned = MakePair(32, 15, SmColorFormat::Gray, 90, {0, 0, 32, 15});
+    for (CmImage* image : {&turned.first, &turned.second}) image->GetAttributes().orientation.Rotate(1);
+    EXPECT_THAT(LevelsOf(turned, 2, 1, 0.9), ElementsAre(256, 224));
+}
+
+TEST(MotionLevelGrid, GridsOfSeveralThreadsShareACompressor) {
+    const auto compressor = std::make_shared<CmDataCompressor>();
+    std::vector<std::jthread> threads;
+    for (std::uint64_t cells = 1; cells <= 4; ++cells)
+        threads.emplace_back([&compressor, cells] {
+            CmMotionLevelGrid grid(compressor);
+            for (std::uint64_t width = 1; width <= 8; ++width) {
+                const auto images = MakePair(8, 8, SmColorFormat::Gray, 90, {0, 0, width, 8});
+                grid.Update(images.first, images.second, cells, cells, 0.9);
+                const Bytes compressed = grid.Serialize(true);
+                EXPECT_EQ(DecompressGridData(compressed.data(), compressed.size()), grid.Serialize(false));
+            }
+        });
 }
 
 TEST(MotionLevelGrid, RefusesImagesThatDoNotGoTogether) {
