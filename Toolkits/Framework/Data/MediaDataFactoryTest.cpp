@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Error/Error.h"
@@ -122,6 +124,18 @@ TEST(MediaDataFactory, AnItemWithoutBytesHasOnlyProperties) {
     EXPECT_EQ(NumberIn(*data, "own"), 1);
 }
 
+TEST(MediaDataFactory, AListWithoutBytesIsAnEmptyVector) {
+    using Buffers = std::vector<CmSharedByteBuffer>;
+    const auto emptied = CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(8);
+    emptied->Release();
+    for (const Buffers& buffers : {Buffers(), Buffers(1), Buffers{emptied}}) {
+        const auto data = CmMediaDataFactory().CreateMediaData(
+            buffers, CmTimeStamp(), CmMediaDataFactory::SubProperties(buffers.size()), With("whole", 7));
+        EXPECT_THAT(TimesOf(*data), ElementsAre());
+        EXPECT_EQ(NumberIn(*data, "whole"), 7);
+    }
+}
+
 TEST(MediaDataFactory, ChoosesTheVideoOfAMultiPacket) {
     const CmSharedPacket audio = MakeAudio(1, true), video = MakeVideo(2, false);
     std::vector<std::uint8_t> multi{0xFE, 0xF0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0};
@@ -194,7 +208,11 @@ TEST(MediaDataFactory, ArgumentsThatContradictEachOtherThrow) {
                   factory.CreateMediaData(Packets{MakeAudio(1, true)}, CmTimeStamp(), Each({1, 2}), nullptr);
               }),
               "Invalid amount of properties defined!");
-    EXPECT_EQ(TextOf([&] { factory.CreateMediaData(Buffers(2), CmTimeStamp(), {}, nullptr); }),
+    EXPECT_EQ(TextOf([&] {
+                  factory.CreateMediaData(Packets(1), CmTimeStamp(), Each({1, 2}), nullptr);
+              }),
+              "Invalid amount of properties defined!");
+    EXPECT_EQ(TextOf([&] { factory.CreateMediaData(Buffers(2), CmTimeStamp(), Each({1}), nullptr); }),
               "Invalid media data pointers given!");
     EXPECT_EQ(TextOf([&] {
                   factory.CreateMediaData({MakeVideo(1, false), MakeVideo(2, false)}, CmTimeStamp(), {}, nullptr);
@@ -232,6 +250,21 @@ TEST(MediaDataVector, SharedVectorsJoinOnceAndRememberAFailure) {
     const auto audio = CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr);
     EXPECT_EQ(audio->GetDataSize(), 0u);
     EXPECT_EQ(joins, 3);
+}
+
+TEST(MediaDataVector, AllThreadsGetOneBlock) {
+    const auto data = CmMediaDataFactory().CreateMediaData({MakeVideo(1, true)}, CmTimeStamp(), Each({1}), nullptr);
+    joins = 0;
+    const std::uint8_t* blocks[4];
+    std::vector<std::thread> threads;
+    for (auto& block : blocks)
+        threads.emplace_back([&] {
+            const std::unique_ptr<ImData> clone(data->Clone());  // beside another thread's join
+            block = data->GetDataPointer();
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_THAT(blocks, testing::Each(data->GetDataPointer()));
+    EXPECT_EQ(joins, 1);
 }
 
 TEST(MediaDataVector, OwningVectorsCloneDeeply) {

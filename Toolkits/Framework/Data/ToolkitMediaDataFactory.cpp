@@ -1,5 +1,6 @@
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -62,15 +63,16 @@ CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& head
                            std::move(properties), header.timeStamp, header.timeStamp);
 }
 
-std::unique_ptr<ImData> MakeEmptyVector(const CmMediaDataFactory::SubProperties& subProperties,
+// For a list without entries, or with one that holds nothing; that one may have a null set beside it.
+std::unique_ptr<ImData> MakeEmptyVector(std::size_t entries, const CmMediaDataFactory::SubProperties& subProperties,
                                         CmMediaDataFactory::Properties properties) {
-    if (subProperties.size() > 1 || (subProperties.size() == 1 && subProperties.front()))
+    if (subProperties.size() > entries || (!subProperties.empty() && subProperties.front()))
         NM_THROW(NmError::CmIntegrityError, "Sub-properties defined for empty media data!", BadInput);
     return std::make_unique<CmMediaDataVector_NEW>(CmSharedPropertySet(properties.release()));
 }
 
 void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::size_t packets) {
-    if (!subProperties.empty() && subProperties.size() != packets)
+    if (packets != 0 && !subProperties.empty() && subProperties.size() != packets)
         NM_THROW(NmError::CmIntegrityError, "Invalid amount of properties defined!", BadInput);
 }
 
@@ -127,9 +129,9 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaDataFromByteData(Cm
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<ByteRange>& ranges,
                                                             const CmTimeStamp& time, SubProperties subProperties,
                                                             Properties properties) {
-    if (ranges.empty() || (ranges.size() == 1 && ranges.front() == ByteRange()))
-        return MakeEmptyVector(subProperties, std::move(properties));
     CheckCount(subProperties, ranges.size());
+    if (ranges.empty() || (ranges.size() == 1 && ranges.front() == ByteRange()))
+        return MakeEmptyVector(ranges.size(), subProperties, std::move(properties));
     std::vector<CmSharedPacket> packets;
     packets.reserve(ranges.size());
     for (const auto& [bytes, size] : ranges) {
@@ -143,13 +145,15 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<By
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<CmSharedByteBuffer>& buffers,
                                                             const CmTimeStamp& time, SubProperties subProperties,
                                                             Properties properties) {
-    if (buffers.empty() || (buffers.size() == 1 && !buffers.front()))
-        return MakeEmptyVector(subProperties, std::move(properties));
+    if (buffers.size() == 1 && !buffers.front()) return MakeEmptyVector(1, subProperties, std::move(properties));
+    if (std::find(buffers.begin(), buffers.end(), CmSharedByteBuffer()) != buffers.end()) ThrowInvalidPointers();
     CheckCount(subProperties, buffers.size());
+    if (buffers.empty() || (buffers.size() == 1 && buffers.front()->IsEmpty()))
+        return MakeEmptyVector(buffers.size(), subProperties, std::move(properties));
     std::vector<CmSharedPacket> packets;
     packets.reserve(buffers.size());
     for (const CmSharedByteBuffer& buffer : buffers) {
-        if (!buffer || buffer->IsEmpty()) ThrowInvalidPointers();
+        if (buffer->IsEmpty()) ThrowInvalidPointers();
         const std::uint64_t size = buffer->GetSize();
         packets.push_back(CmSharedPacket::Make(buffer->Release(), size));
         if (packets.back()->IsEmpty()) return nullptr;
@@ -160,9 +164,9 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<Cm
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<CmSharedPacket>& packets,
                                                             const CmTimeStamp& time, SubProperties subProperties,
                                                             Properties properties) {
-    if (packets.empty() || (packets.size() == 1 && !packets.front()))
-        return MakeEmptyVector(subProperties, std::move(properties));
     CheckCount(subProperties, packets.size());
+    if (packets.empty() || (packets.size() == 1 && !packets.front()))
+        return MakeEmptyVector(packets.size(), subProperties, std::move(properties));
     if (packets.size() > 1)
         return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
     std::vector<CmSharedPacket> split;

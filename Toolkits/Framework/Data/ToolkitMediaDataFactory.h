@@ -47,10 +47,11 @@ public:
                                                               Properties properties);
 
     // A vector, also of one packet. All packets must be of one kind; of video the first must be a key frame and the
-    // others none. Packets that do not begin after the one before them are skipped.
+    // others none. Packets that do not begin after the one before them are skipped. No packets, or a single entry
+    // without bytes, make an empty vector. A vector of one that is given no properties has those of its item.
     std::unique_ptr<ImData> CreateMediaData(const std::vector<ByteRange>& ranges, const NmTimeStamp::CmTimeStamp& time,
                                             SubProperties subProperties, Properties properties);
-    // Leaves the buffers empty.
+    // Takes the bytes out of the buffers.
     std::unique_ptr<ImData> CreateMediaData(const std::vector<CmSharedByteBuffer>& buffers,
                                             const NmTimeStamp::CmTimeStamp& time, SubProperties subProperties,
                                             Properties properties);
