@@ -1,6 +1,7 @@
 #include "Toolkits/Framework/Log/LogEventWriter.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Data/EventData.h"
@@ -46,15 +47,16 @@ ImToolkit* CreateLogSinkToolkit(const CmNode& element) {
     return SinkFactory().CreateToolkit(document->ToString("UTF-8"));
 }
 
-// XML cannot say control characters, and no event shall be lost for one in the name of a device.
-std::string WithoutControls(std::string text) {
+// XML cannot say control characters, U+FFFE and U+FFFF, and no event shall be lost for one in the name of a device.
+std::string ToXmlCharacters(std::string text) {
     const auto isControl = [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
     std::replace_if(text.begin(), text.end(), isControl, ' ');
+    for (const char* character : {"\uFFFE", "\uFFFF"}) boost::algorithm::replace_all(text, character, " ");
     return text;
 }
 
 void AddFields(const CmNode& parent, const CmLogEventWriter::Fields& fields) {
-    for (const auto& [name, value] : fields) parent->AddChild(name)->SetValue(WithoutControls(value));
+    for (const auto& [name, value] : fields) parent->AddChild(name)->SetValue(ToXmlCharacters(value));
 }
 
 std::string MakeEntry(const CmLogEventWriter::Fields& fields, const CmLogEventWriter::Fields& variables) {

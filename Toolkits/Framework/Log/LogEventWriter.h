@@ -2,7 +2,8 @@
 // doc/log-entries.md.
 //
 // A sink is another toolkit. One that cannot be made fails the reading; one that does not connect or does not take an
-// event is passed over. Threads: one at a time.
+// event is passed over.
+// Threads: ReadLogSinks alone; after it any number may write events, as far as the sinks allow that.
 #pragma once
 
 #include <Ostrakit/WorkToolkits.h>
@@ -29,7 +30,8 @@ public:
     CmLogEventWriter(const CmLogEventWriter&) = delete;
     CmLogEventWriter& operator=(const CmLogEventWriter&) = delete;
 
-    // Every "log_sink" child of the element. Throws CmConfigurationError<0> for one without a toolkit.
+    // Every "log_sink" child of the element. Throws CmConfigurationError<0> for one without a "toolkit" element and
+    // CmFileError<6> for one that describes no toolkit; the sinks before it stay.
     void ReadLogSinks(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
     // The variables become elements, so their names must be names in XML.
     void WriteLogEvent(const std::string& messageId, const std::string& messageText, const std::string& category,

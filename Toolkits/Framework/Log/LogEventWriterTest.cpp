@@ -78,7 +78,7 @@ TEST(LogEventWriter, EverySinkGetsAnEntryOfItsOwn) {
              "<log_sink module='m' group='g' user_id='u'><toolkit type='sink'/></log_sink>");
         EXPECT_EQ(alive, 3);
         writer.WriteLogEvent("id", "a < b", "ToolkitMessage", {{"lost", "3"}, {"bytes", ""}});
-        writer.WriteLogEvent("id", "text\x1B", "c", {});
+        writer.WriteLogEvent("id", "text\x1B\uFFFE\uFFFF", "c", {});
     }
     EXPECT_EQ(alive, 0);
     ASSERT_EQ(entries.size(), 4u);
@@ -92,7 +92,7 @@ TEST(LogEventWriter, EverySinkGetsAnEntryOfItsOwn) {
     EXPECT_EQ(ValueOf(entries[1], "module"), "m");
     EXPECT_EQ(ValueOf(entries[1], "group"), "Toolkit");
     EXPECT_EQ(ValueOf(entries[1], "user_id"), "u");
-    EXPECT_EQ(ValueOf(entries[2], "message_text"), "text ");
+    EXPECT_EQ(ValueOf(entries[2], "message_text"), "text   ");
     EXPECT_EQ(ValueOf(entries[2], "message_variables"), "missing");
 }
 
@@ -100,7 +100,7 @@ TEST(LogEventWriter, ASinkThatCannotBeMadeIsAnError) {
     {
         CmLogEventWriter writer("chrec");
         EXPECT_THROW(Read(writer, "<log_sink><toolkit type='sink'/></log_sink><log_sink/>"), CmConfigurationError<0>);
-        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='unknown'/></log_sink>"), ImToolkitError);
+        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='unknown'/></log_sink>"), CmFileError<6>);
         EXPECT_EQ(alive, 1);
     }
     EXPECT_EQ(alive, 0);
