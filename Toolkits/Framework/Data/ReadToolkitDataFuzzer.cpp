@@ -1,22 +1,50 @@
-// Records come over the network from search servers and indexers.
+// Records come over the network from search servers and indexers. What was read is used as a receiver would use it.
 #include <memory>
-#include <stdexcept>
+#include <vector>
 
 #include "Primitives/Error/Error.h"
 #include "Toolkits/Framework/Data/ToolkitDataSerializer.h"
 
-using NmToolkit::CmToolkitDataSerializer;
+using namespace NmToolkit;
+using Bytes = std::vector<std::uint8_t>;
 
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    const std::uint8_t* cursor = data;
+namespace {
+
+std::unique_ptr<ImData> Read(const std::uint8_t* cursor, std::size_t size) {
+    std::unique_ptr<ImData> data;
+    return CmToolkitDataSerializer::DeserializeToolkitData(cursor, cursor + size, data) ? std::move(data) : nullptr;
+}
+
+Bytes Write(const ImData& data) {
+    static const CmToolkitDataSerializer::Names names{"a", "b", "c", "d", "e", "f", "g"};
+    Bytes record(CmToolkitDataSerializer::GetSerializedToolkitDataSize(data, names));
+    std::uint8_t* cursor = record.data();
+    if (!CmToolkitDataSerializer::SerializeToolkitData(data, names, cursor) || cursor != record.data() + record.size())
+        __builtin_trap();
+    return record;
+}
+
+bool BodyLiesInside(const ImMediaData& media) {
+    return media.GetMediaBodyPointer() >= media.GetDataPointer() &&
+           media.GetMediaBodyPointer() + media.GetMediaBodySize() <= media.GetDataPointer() + media.GetDataSize();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t size) {
+    std::unique_ptr<ImData> data;
     try {
-        std::unique_ptr<NmToolkit::ImData> read;
-        if (!CmToolkitDataSerializer::DeserializeToolkitData(cursor, data + size, read) || !read) return 0;
-        const std::uint64_t again = CmToolkitDataSerializer::GetSerializedToolkitDataSize(*read, {});
-        if (again == 0 || again > size) __builtin_trap();
-    } catch (const NmToolkit::ImToolkitError&) {  // an error record, or live status without a status
-    } catch (const NmError::CmError&) {           // a time out of range, live status that is no XML
-    } catch (const std::bad_alloc&) {             // an event without text
+        data = Read(bytes, size);
+    } catch (const ImToolkitError&) {    // an error record, or live status without a status
+    } catch (const NmError::CmError&) {  // a time out of range, live status that is no XML
     }
+    if (!data) return 0;
+    if (const auto* event = dynamic_cast<const ImEventData*>(data.get())) (void)event->GetEventText();
+    if (const auto* media = dynamic_cast<const ImMediaData*>(data.get()); media && !BodyLiesInside(*media))
+        __builtin_trap();
+    // Sent on, it arrives the same.
+    const Bytes record = Write(*data);
+    const auto again = Read(record.data(), record.size());
+    if (!again || Write(*again) != record) __builtin_trap();
     return 0;
 }

@@ -68,6 +68,22 @@ TEST(ToolkitDataSerializer, WritesTheBytesThatPeersExpect) {
     EXPECT_EQ(Write("On", CmBooleanProperty(true)), (Bytes{0, 0, 2, 'O', 'n', 1}));
     EXPECT_EQ(Write("", CmDoubleProperty(1.0)), (Bytes{2, 0, 0, 4, 0, 0, 0, 1, 0x40, 0, 0, 0, 0, 0, 0, 0}));
     EXPECT_EQ(Write("", CmDoubleProperty(-INFINITY)), (Bytes{2, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(Write("", CmByteArrayProperty(Bytes{9})), (Bytes{1, 0, 0, 0, 0, 0, 1, 9}));
+    EXPECT_EQ(Write("", CmInt32Property(-2)), (Bytes{3, 0, 0, 0xFF, 0xFF, 0xFF, 0xFE}));
+    EXPECT_EQ(Write("", CmInt64Property(0x100000002)), (Bytes{4, 0, 0, 0, 0, 0, 1, 0, 0, 0, 2}));
+    EXPECT_EQ(Write("", CmStringProperty("s")), (Bytes{5, 0, 0, 0, 0, 0, 1, 's'}));
+    EXPECT_EQ(Write("", CmUTCTimeProperty(7)), (Bytes{6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7}));
+
+    const CmSearchData found(CmTimeStamp(std::int64_t{5}), CmTimeStamp(std::int64_t{6}), "t",
+                             std::make_unique<Bytes>(1, 9), EveryProperty());
+    EXPECT_EQ(Write(found, {"bool"}), (Bytes{2, 0, 1,                               // kind, one property
+                                             0, 0, 4, 'b', 'o', 'o', 'l', 1,        // the property
+                                             0, 0, 0, 0,   0,   0,   0,   5,        // begin
+                                             0, 0, 0, 0,   0,   0,   0,   6,        // end
+                                             0, 0, 0, 1,   't',                     // text
+                                             0, 0, 0, 0,   0,   0,   0,   1, 9}));  // bytes
+    EXPECT_EQ(Write(CmEventData("e", CmTimeStamp(), nullptr), {}).front(), 1);
+    EXPECT_EQ(Write(CmLiveStatusData("<livepackage><status/></livepackage>"), {}).front(), 4);
 
     const auto media = MakeMedia(nullptr);
     const Bytes record = Write(*media, {"absent"});
