@@ -14,20 +14,20 @@ void CmPrivacyMaskGridDefinition::Resize(std::uint64_t rows, std::uint64_t colum
     mColumns = columns;
 }
 
-void CmPrivacyMaskGridDefinition::AddMethod(std::shared_ptr<const Method> method) {
-    const std::uint8_t selector = method->GetSelector();
+void CmPrivacyMaskGridDefinition::CheckSelector(std::uint8_t selector) const {
     if (selector == 0) throw std::invalid_argument("Method selector can not be 0");
-    if (!mMethods.emplace(selector, std::move(method)).second)
-        throw std::invalid_argument("A method with the same selector already exists");
+    if (HasMethod(selector)) throw std::invalid_argument("A method with the same selector already exists");
 }
 
 void CmPrivacyMaskGridDefinition::AddBlurryMethod(std::uint8_t selector, bool removable, std::uint32_t level) {
-    AddMethod(std::make_shared<Blurry>(selector, removable, level));
+    CheckSelector(selector);
+    mMethods.emplace(selector, std::make_shared<Blurry>(selector, removable, level));
 }
 
 void CmPrivacyMaskGridDefinition::AddSolidMethod(std::uint8_t selector, bool removable, std::uint8_t red,
                                                  std::uint8_t green, std::uint8_t blue) {
-    AddMethod(std::make_shared<Solid>(selector, removable, red, green, blue));
+    CheckSelector(selector);
+    mMethods.emplace(selector, std::make_shared<Solid>(selector, removable, red, green, blue));
 }
 
 std::shared_ptr<const CmPrivacyMaskGridDefinition::Method> CmPrivacyMaskGridDefinition::GetMethod(
@@ -46,14 +46,14 @@ void CmPrivacyMaskGridDefinition::SetCell(std::uint64_t row, std::uint64_t colum
     CheckRange(row, column);
     if (selector != 0 && !HasMethod(selector))
         throw std::invalid_argument("Method doesn't exist with the given selector.");
-    const auto count = [this](std::uint8_t value, std::uint32_t change) {
+    const auto count = [this](std::uint8_t value, int change) {
         if (value == 0) return;
         mMaskedCells += change;
         if (!mMethods.at(value)->IsRemovable()) mFixedCells += change;
     };
     std::uint8_t& cell = mCells[row][column];
     count(selector, 1);
-    count(cell, ~0u);  // one less
+    count(cell, -1);
     cell = selector;
 }
 

@@ -66,7 +66,8 @@ public:
     // Frees all cells and changes the size; methods stay.
     void Reset(std::uint64_t rows, std::uint64_t columns);
 
-    // Selectors go from 1 to 255 and are used once.
+    // Selectors go from 1 to 255 and are used once: any other throws.
+    void CheckSelector(std::uint8_t selector) const;
     void AddBlurryMethod(std::uint8_t selector, bool removable, std::uint32_t level);
     void AddSolidMethod(std::uint8_t selector, bool removable, std::uint8_t red, std::uint8_t green, std::uint8_t blue);
     std::shared_ptr<const Method> GetMethod(std::uint8_t selector) const;
@@ -84,7 +85,6 @@ public:
 
 private:
     void Resize(std::uint64_t rows, std::uint64_t columns);
-    void AddMethod(std::shared_ptr<const Method> method);
     void CheckRange(std::uint64_t row, std::uint64_t column) const;
 
     std::uint32_t mMaskedCells = 0;
