@@ -6,8 +6,8 @@
 // are borrowed and live as long as the object.
 //
 // Times are milliseconds since 1970-01-01 00:00 UTC and may lie before it.
-// Threads: one at a time for each object; clones are independent. Failures: none, what is absent is null or 0; only an
-// event without text throws std::bad_alloc when it is asked for its bytes.
+// Threads: one at a time for each object; clones are independent. Failures: what is absent is null or 0, but where a
+// kind says otherwise below.
 #pragma once
 
 #include <Ostrakit/Property.h>
@@ -50,6 +50,7 @@ public:
 class ImImage : public ImMediaData {
 public:
     // 0 gray, 1 RGB24, 2 BGR24, 3 RGB32, 4 BGR32, 5 to 7 planar YCbCr 4:2:0, 4:2:2 and 4:4:4, 8 RGBA, 9 BGRA, 10 NV12
+    // A picture without planes has none and throws a std::exception.
     virtual std::uint32_t GetColorFormat() const = 0;
     // 0 not applicable, 1 JFIF, 2 BT.601, 3 full range
     virtual std::uint32_t GetColorSpaceDetail() const = 0;
@@ -83,6 +84,7 @@ public:
     virtual bool GetStatusItem100(bool& on) const = 0;  // this client's stream has stopped
 };
 
+// An event without text throws std::bad_alloc when it is asked for its bytes.
 class ImEventData : public ImOutOfBandData {
 public:
     virtual std::string GetEventText() const = 0;
@@ -90,7 +92,7 @@ public:
 
 class ImMetaData : public ImData {};
 
-// What an export did, told by its properties.
+// What an export did, told by its properties. Asked for its bytes it throws an ImNotSupportedError.
 class ImExportData : public ImData {};
 
 class ImSearchData : public ImData {
@@ -105,7 +107,7 @@ public:
     virtual std::int64_t GetSequenceEndTimeStamp() const = 0;
 };
 
-// How much moved in each cell of a picture.
+// How much moved in each cell of a picture. These queries throw a std::exception when the stored grid is damaged.
 class ImMotionLevelGridData : public ImData {
 public:
     virtual std::uint64_t GetGridWidth() const = 0;

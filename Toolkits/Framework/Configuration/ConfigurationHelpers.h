@@ -1,6 +1,6 @@
 // Pieces of configuration that several toolkits read: doc/shared-settings.md.
 //
-// Threads: any; nothing keeps state. Failures: toolkit errors that name the argument; CmXmlError passes where said.
+// Threads: any; nothing keeps state. Failures: an ImInvalidArgumentError that names the element or attribute.
 #pragma once
 
 #include <boost/smart_ptr/shared_ptr.hpp>
