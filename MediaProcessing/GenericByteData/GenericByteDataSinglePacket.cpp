@@ -6,6 +6,11 @@ namespace NmMediaProcessing {
 
 using NmTimeStamp::CmTimeSpan;
 
+std::uint16_t CmGenericByteDataSinglePacket::GetPreviousSequenceNumber() const {
+    const CmLock lock(*this);
+    return HasOwnHeader() ? static_cast<std::uint16_t>(ReadUInt16(SmPacketOffset::StreamSequenceNumber) - 1) : 0;
+}
+
 std::uint64_t CmGenericVideoStreamDataPacket::GetHeaderLength(std::uint32_t dataType) const {
     return dataType == SmPacketType::VideoStream ? SmPacketLength::VideoHeader
                                                  : CmGenericByteData::GetHeaderLength(dataType);

@@ -25,7 +25,7 @@ protected:
     std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
     bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
     // What the packet before this one must carry.
-    std::uint16_t GetPreviousSequenceNumber() const { return static_cast<std::uint16_t>(GetSequenceNumber() - 1); }
+    std::uint16_t GetPreviousSequenceNumber() const;
 };
 
 class CmGenericVideoStreamDataPacket : public CmGenericByteDataSinglePacket {

@@ -104,6 +104,7 @@ TEST(TypedAccessors, AnswerNothingForAnotherKindOfPacket) {
     const Bytes before = bytes;
     CmGenericVideoStreamDataPacket video(bytes.data(), bytes.size());
     EXPECT_EQ(video.GetSequenceNumber(), 0);
+    EXPECT_EQ(video.GetPreviousSequenceNumber(), 0);
     EXPECT_EQ(video.GetEndTimeStamp(), CmTimeStamp());
     EXPECT_FALSE(video.SetKeyFrame(true) || video.SetEndTimeStamp(CmTimeStamp(1)));
     EXPECT_EQ(bytes, before);
