@@ -343,6 +343,13 @@ TEST(WindowsGDIAllocator, TakesWhatA32BitDisplayTakes) {
     allocator.Allocate(100, 10, BGRA, 16);
     EXPECT_EQ(DataOf(allocator), data);
     EXPECT_EQ(allocator.GetAlignment(), 16);
+
+    CmWindowsGDIAllocator copy;
+    copy.Copy(allocator);
+    EXPECT_EQ(copy.GetAlignment(), 16);
+    allocator.Crop(0, 0, 99, 10);
+    copy.Copy(allocator);
+    EXPECT_EQ(copy.GetAlignment(), 4);
 }
 
 TEST(WindowsGDIAllocator, TheCanvasCountsRowsFromTheTop) {

@@ -42,7 +42,10 @@ void CmWindowsGDIAllocator::Copy(const ImImageMemoryAllocation& source) {
     if (&source == this) return;
     if (source.GetPlaneCount() == 0) return Release();
     const CmPlane& first = source.GetPlane(0);
-    Allocate(first.width, first.height, source.GetColorFormat(), DefaultAlignment);
+    // Another bitmap passes its alignment on, unless a crop has left rows that don't follow it.
+    const auto* const sameKind = dynamic_cast<const CmWindowsGDIAllocator*>(&source);
+    const bool keepsAlignment = sameKind != nullptr && first.GetRowLength() % sameKind->mAlignment == 0;
+    Allocate(first.width, first.height, source.GetColorFormat(), keepsAlignment ? sameKind->mAlignment : 0);
     CmImageBufferHelpers::CopyAllocatorContents(source, *this);
 }
 
