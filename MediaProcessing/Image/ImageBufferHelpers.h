@@ -112,10 +112,10 @@ public:
     static CmPlane GetCroppedPlane(const CmPlane& plane, const SmRegion& region);
     static CmWriteablePlane GetCroppedPlane(const CmWriteablePlane& plane, const SmRegion& region);
     // The rows of one field of an interlaced picture.
-    static CmPlane GetFieldPlane(const CmPlane& plane, SmInterlacing interlacing, const SmImageOrientation& orientation,
+    static CmPlane GetFieldPlane(const CmPlane& plane, SmInterlacing interlacing, SmImageOrientation orientation,
                                  SmField field);
     static CmWriteablePlane GetFieldPlane(const CmWriteablePlane& plane, SmInterlacing interlacing,
-                                          const SmImageOrientation& orientation, SmField field);
+                                          SmImageOrientation orientation, SmField field);
 };
 
 }  // namespace NmMediaProcessing

@@ -54,23 +54,20 @@ void CmImageBufferHelpers::Transpose(const CmPlane& source, const CmWriteablePla
     NmPixels::Transpose(flipSource ? bottomUp(from) : from, flipDestination ? bottomUp(to) : to, *pixel);
 }
 
-namespace {
-
-template <class Plane>
-Plane CropPlane(const Plane& plane, const SmRegion& region) {
+CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetCroppedPlane(const CmPlane& plane, const SmRegion& region) {
     const auto isInside = [](std::int64_t begin, std::int64_t length, std::uint64_t size) {
         return begin >= 0 && length >= 1 && static_cast<std::uint64_t>(begin + length) <= size;
     };
     if (!isInside(region.x, region.width, plane.width) || !isInside(region.y, region.height, plane.height))
         NM_THROW(CmIntegrityError, "Cropping region (ROI) is empty or outside of plane area", 3);
-    Plane cropped = plane;
+    CmPlane cropped = plane;
     cropped.Crop(static_cast<std::uint64_t>(region.x), static_cast<std::uint64_t>(region.y),
                  static_cast<std::uint64_t>(region.width), static_cast<std::uint64_t>(region.height));
     return cropped;
 }
 
-template <class Plane>
-Plane TakeField(const Plane& plane, SmInterlacing interlacing, SmImageOrientation orientation, SmField field) {
+CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetFieldPlane(const CmPlane& plane, SmInterlacing interlacing,
+                                                                  SmImageOrientation orientation, SmField field) {
     orientation.Normalize();
     const bool isRotated = orientation.quarterTurns != 0, isFlipped = orientation.verticalFlip;
     const bool isTop = field == SmField::Top;
@@ -100,32 +97,30 @@ Plane TakeField(const Plane& plane, SmInterlacing interlacing, SmImageOrientatio
         default:
             return plane;
     }
-    return Plane(plane.width, isTop ? (height + 1) / 2 : height / 2, plane.bytesPerPixel, plane.pixelStride, rowStride,
-                 plane.GetPixelAddress(0, firstRow));
+    return CmPlane(plane.width, isTop ? (height + 1) / 2 : height / 2, plane.bytesPerPixel, plane.pixelStride,
+                   rowStride, plane.GetPixelAddress(0, firstRow));
+}
+
+namespace {
+
+// For views into a plane that is writeable.
+CmImageBufferHelpers::CmWriteablePlane AsWriteable(const CmImageBufferHelpers::CmPlane& view) {
+    return {view.width,       view.height,    view.bytesPerPixel,
+            view.pixelStride, view.rowStride, const_cast<std::uint8_t*>(view.GetData())};
 }
 
 }  // namespace
 
-CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetCroppedPlane(const CmPlane& plane, const SmRegion& region) {
-    return CropPlane(plane, region);
-}
-
 CmImageBufferHelpers::CmWriteablePlane CmImageBufferHelpers::GetCroppedPlane(const CmWriteablePlane& plane,
                                                                              const SmRegion& region) {
-    return CropPlane(plane, region);
-}
-
-CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetFieldPlane(const CmPlane& plane, SmInterlacing interlacing,
-                                                                  const SmImageOrientation& orientation,
-                                                                  SmField field) {
-    return TakeField(plane, interlacing, orientation, field);
+    return AsWriteable(GetCroppedPlane(CmPlane(plane), region));
 }
 
 CmImageBufferHelpers::CmWriteablePlane CmImageBufferHelpers::GetFieldPlane(const CmWriteablePlane& plane,
                                                                            SmInterlacing interlacing,
-                                                                           const SmImageOrientation& orientation,
+                                                                           SmImageOrientation orientation,
                                                                            SmField field) {
-    return TakeField(plane, interlacing, orientation, field);
+    return AsWriteable(GetFieldPlane(CmPlane(plane), interlacing, orientation, field));
 }
 
 }  // namespace NmMediaProcessing
