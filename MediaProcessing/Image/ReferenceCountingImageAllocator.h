@@ -46,7 +46,8 @@ public:
 
     using ImImageMemoryAllocation::Allocate;
     // Keeps the planes, their pixels and whoever shares them when the layout stays the same: a producer that writes all
-    // pixels anew calls CmBaseImage::ResetIfShared first, or the old picture is copied for nothing.
+    // pixels anew calls CmBaseImage::ResetIfShared first, or the old picture is copied for nothing. Planes
+    // that were cropped to this layout are kept too: their rows may start anywhere, and the last one has no padding.
     void Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t alignment) override;
     void Release() override;
     void Copy(const ImImageMemoryAllocation& source) override;

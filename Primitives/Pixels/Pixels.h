@@ -161,8 +161,8 @@ void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t t
 
 enum class SmMatrix { JFIF = 1, BT601 = 2, FullRange = 3 };  // numbers of the sub colour formats
 
-// The sizes of the chroma planes tell the subsampling: each side as long as luma's, or half of it rounded up. Planes
-// without data stand for gray.
+// The sizes of the chroma planes tell the subsampling: they are luma's (4:4:4), half as wide (4:2:2) or half as wide
+// and high (4:2:0), halves rounded up. Planes without data stand for gray.
 template <class Byte>
 struct SmPlanes {
     SmRows<Byte> y, cb, cr;
