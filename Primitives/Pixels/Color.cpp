@@ -3,6 +3,7 @@
 //
 // The order of red and blue costs nothing: each of the two has the chroma plane that it counts for, Cr and Cb. So the
 // rows below speak of the first and last byte of a pixel and of their chroma, and callers exchange planes and factors.
+// Rows take their factors by value: those behind a reference would be read anew after every store of bytes.
 #include <cmath>
 #include <utility>
 
@@ -87,7 +88,7 @@ HWY_INLINE Words Clamp(Shorts value) {
 
 // One row of pixels or, with a quarter of the chroma samples, two; an odd last row is passed twice.
 template <int PixelBytes, SmChroma Kind>
-void RowToPlanar(const SmPlanarFactors& k, std::size_t width, const Byte* upper, const Byte* lower, Byte* upperLuma,
+void RowToPlanar(const SmPlanarFactors k, std::size_t width, const Byte* upper, const Byte* lower, Byte* upperLuma,
                  Byte* lowerLuma, Byte* firstChroma, Byte* lastChroma) {
     constexpr std::size_t sharedBy = Kind == Full || Kind == None ? 1 : 2;
     constexpr std::size_t chromaBytes = Kind == None ? 0 : 1;
@@ -116,9 +117,9 @@ void RowToPlanar(const SmPlanarFactors& k, std::size_t width, const Byte* upper,
             }
             if constexpr (Kind == Half || Kind == Quarter) {
                 const auto mean = [&](int c) {
-                    const Words sum = hn::Add(Even(row[c]), Odd(row[c]));
+                    const Words sum = SumOfPairs(row[c]);
                     if constexpr (Kind == Half) return hn::ShiftLeft<6>(sum);
-                    return hn::ShiftLeft<5>(hn::Add(sum, hn::Add(Even(below[c]), Odd(below[c]))));
+                    return hn::ShiftLeft<5>(hn::Add(sum, SumOfPairs(below[c])));
                 };
                 const SmChromaPair both = Chroma(k, mean(0), mean(1), mean(2));
                 hn::StoreU(hn::DemoteTo(half, both.first), half, to[2] + x / 2);
@@ -224,7 +225,7 @@ HWY_INLINE void StoreColors(const SmPackedFactors& k, Bytes luma, const SmShares
 
 // One row of pixels or, with a quarter of the chroma samples, two; an odd last row is passed twice.
 template <int PixelBytes, SmChroma Kind>
-void RowToPacked(const SmPackedFactors& k, std::size_t width, const Byte* upperLuma, const Byte* lowerLuma,
+void RowToPacked(const SmPackedFactors k, std::size_t width, const Byte* upperLuma, const Byte* lowerLuma,
                  const Byte* firstChroma, const Byte* lastChroma, Byte* upper, Byte* lower) {
     constexpr std::size_t sharedBy = Kind == Full || Kind == None ? 1 : 2;
     const SmFrom sources[] = {{upperLuma, 1}, {lowerLuma, 1}, {firstChroma, 1, sharedBy}, {lastChroma, 1, sharedBy}};

@@ -221,7 +221,7 @@ void Reductions(const SmMeasured& measure) {
     reduce(SmPixel::Four, 4, SmFilter::Area, "area", libyuv::kFilterBox);
 }
 
-// Has both sides do as on an older processor.
+// Has both sides do as on an older processor; only memcpy keeps all that this one has.
 void Play(std::int64_t target, int yuvFlags, int avFlags) {
     hwy::SetSupportedTargetsForTest(target);
     hwy::GetChosenTarget().DeInit();
