@@ -195,7 +195,7 @@ std::uint32_t GetSigns(Block block) {
 }
 
 // A text of less than sixteen characters, and zeros behind it.
-Block LoadUpTo15(std::string_view text) {
+inline Block LoadUpTo15(std::string_view text) {
     using Halves = std::uint64_t __attribute__((vector_size(16)));
     const std::size_t size = text.size();
     const char *const first = text.data(), *const end = first + size;
@@ -212,11 +212,11 @@ Block LoadUpTo15(std::string_view text) {
     return std::bit_cast<Block>(Halves{letters, 0});
 }
 
-// One bit for each character that is the same in both but for the case of an ASCII letter.
-std::uint32_t FindAlike(Block a, Block b) {
+// One bit for each character that differs by more than the case of an ASCII letter.
+std::uint32_t FindDifferent(Block a, Block b) {
     const Block lower = a | Each(0x20);
     const Block caseBit = (lower > Each('a' - 1)) & (lower < Each('z' + 1)) & Each(0x20);
-    return GetSigns(((a ^ b) | caseBit) == caseBit);
+    return GetSigns(((a ^ b) | caseBit) == caseBit) ^ 0xFFFF;
 }
 
 bool IsAscii(std::string_view text) {
@@ -231,25 +231,21 @@ int CompareLetters(char a, char b) {
 }
 
 // Two equally long texts of up to 32 characters, which `everything` collects; the answer holds for ASCII only.
-inline int CompareUpTo32(std::string_view a, std::string_view b, Block& everything) {
-    constexpr std::uint32_t all = 0xFFFF;
-    const std::size_t size = a.size();
-    const Block firstA = size < 16 ? LoadUpTo15(a) : Load<Block>(a.data());
-    const Block firstB = size < 16 ? LoadUpTo15(b) : Load<Block>(b.data());
-    everything |= firstA | firstB;
-    std::size_t at = 0;
-    std::uint32_t alike = FindAlike(firstA, firstB);
-    if (size > 16) {
-        const std::size_t last = size - 16;
-        const Block lastA = Load<Block>(a.data() + last), lastB = Load<Block>(b.data() + last);
-        everything |= lastA | lastB;
-        if (alike == all) {
-            at = last;
-            alike = FindAlike(lastA, lastB);
-        }
+[[gnu::always_inline]] inline int CompareUpTo32(std::string_view a, std::string_view b, Block& everything) {
+    const auto compare = [&everything](Block blockA, Block blockB) {
+        everything |= blockA | blockB;
+        return FindDifferent(blockA, blockB);
+    };
+    std::uint32_t different;
+    if (a.size() >= 16) {
+        const std::size_t last = a.size() - 16;  // the two blocks may overlap
+        different = compare(Load<Block>(a.data()), Load<Block>(b.data())) |
+                    compare(Load<Block>(a.data() + last), Load<Block>(b.data() + last)) << last;
+    } else {
+        different = compare(LoadUpTo15(a), LoadUpTo15(b));
     }
-    if (alike == all) return 0;
-    at += static_cast<std::size_t>(__builtin_ctz(~alike));
+    if (different == 0) return 0;
+    const auto at = static_cast<std::size_t>(std::countr_zero(different));
     return CompareLetters(a[at], b[at]);
 }
 
