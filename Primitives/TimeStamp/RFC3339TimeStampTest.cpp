@@ -64,6 +64,7 @@ INSTANTIATE_TEST_SUITE_P(
                     SmTextCase{"Winter", "2021-01-17T10:36:59.12-01:00", "2021-01-17T12:36:59.12+01:00"},
                     SmTextCase{"LeadingZeros", "2021-01-17T10:36:59.007Z", "2021-01-17T11:36:59.007+01:00"},
                     SmTextCase{"NoFraction", "2021-01-17T10:36:59Z", "2021-01-17T11:36:59.000+01:00"},
+                    SmTextCase{"LastYearStays4Digits", "9999-12-31T23:59:59Z", "9999-12-31T23:59:59.000Z"},
                     SmTextCase{"SmallestStamp", "1601-01-01T00:00:00Z", "1601-01-01T00:50:00.000+00:50"}),
     [](const auto& info) { return std::string(info.param.name); });
 

@@ -75,6 +75,8 @@ std::string CmTimeStamp::GetAsRFC3339String(bool withFraction) const {
     if (!UtcToLocalFileTime(*this, local, nullptr) || !TicksToSystemTime(local, time))
         NM_THROW(CmTimeError, "Error getting time stamp as RFC 3339 string!", 9,
                  MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
+    // A year of five digits cannot be read again, so the last hours of 9999, which often stand for "never", keep UTC.
+    if (time.year == 10000 && GetYear(true) == 9999 && TicksToSystemTime(mTicks, time)) local = mTicks;
     CmRFC3339TimeStamp record;
     record.SetYear(time.year);
     record.SetMonth(time.month);

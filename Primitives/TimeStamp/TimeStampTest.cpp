@@ -1,6 +1,6 @@
 #include "Primitives/TimeStamp/TimeStamp.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdlib>
 #include <thread>
@@ -15,6 +15,8 @@
 
 using namespace NmTimeStamp;
 using NmTesting::CodeOf;
+using testing::StrEq;
+using testing::ThrowsMessage;
 
 // The tests' machine keeps Danish time: one hour ahead of UTC, two in summer.
 static const int zoneIsSet = setenv("TZ", "Europe/Copenhagen", 1);
@@ -140,8 +142,9 @@ TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
     EXPECT_EQ(Utc("4000-01-01T00:00:00Z").GetHour(false), 1u);
 }
 
-// Death tests run first, before this process has learnt its own zone.
+// A process learns its zone once, so each case starts the program anew.
 TEST(MachineZoneDeathTest, IsWhatTheEnvironmentTells) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     constexpr const char* winter = "2050-01-05T12:00:00Z";
     constexpr const char* summer = "2050-07-05T12:00:00Z";
     struct {
@@ -165,6 +168,7 @@ TEST(MachineZoneDeathTest, IsWhatTheEnvironmentTells) {
 }
 
 TEST(MachineZoneDeathTest, TheSmallestStampHasATextEverywhere) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     for (const char* zone : {"Europe/London", "America/Los_Angeles", "Asia/Tokyo"}) {
         const auto survives = [&] {
             setenv("TZ", zone, 1);
@@ -200,8 +204,13 @@ TEST(TimeStamp, NamedZones) {
         EXPECT_EQ(CmTimeStampOS::GetOffset(stamp, c.zone), c.minutes * 60000);
         EXPECT_EQ(CmTimeStampOS::IsKnownTimeZone(c.zone), c.known);
     }
-    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStampOS::GetYear(CmTimeStamp(SmStampKind::Maximum), "UTC"); }), 1u);
-    EXPECT_EQ(CmTimeStampOS::GetAsString(CmTimeStamp(SmStampKind::Maximum), "UTC"), "--/--/-- --:--:--");
+    const CmTimeStamp most(SmStampKind::Maximum), late = CmTimeStamp::FromTicks(INT64_MAX) - CmTimeSpan(0, 5);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { CmTimeStampOS::GetYear(most, "UTC"); }), 1u);
+    EXPECT_THAT([&] { CmTimeStampOS::GetYear(most, "UTC"); },
+                ThrowsMessage<CmTimeError>(StrEq("Error converting time stamp!")));
+    EXPECT_THAT([&] { CmTimeStampOS::GetYear(late, "Asia/Tokyo"); },
+                ThrowsMessage<CmTimeError>(StrEq("Error getting time zone specific system time!")));
+    EXPECT_EQ(CmTimeStampOS::GetAsString(most, "UTC"), "--/--/-- --:--:--");
 }
 
 TEST(ZoneRules, AgreeWithTheZoneTheyAreOf) {

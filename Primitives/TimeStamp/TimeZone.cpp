@@ -8,10 +8,11 @@ namespace {
 
 std::uint64_t GetLocalTicks(const CmTimeStamp& stamp, const std::string& zone) {
     std::uint64_t local = 0;
-    if (!UtcToLocal(GetZone(zone), stamp.GetTicks(), local))
-        NM_THROW(CmTimeError, "Error getting time zone specific system time!", 1,
-                 MakeRangeError(NM_LOCATION, "Error getting time zone specfic time of time stamp!"));
-    return local;
+    if (UtcToLocal(GetZone(zone), stamp.GetTicks(), local)) return local;
+    SmTimeZoneInfo rules;
+    CmTimeStampOS::GetTimeZoneInfo(stamp, zone, rules);  // Where not even the year is known, that is the error.
+    NM_THROW(CmTimeError, "Error getting time zone specific system time!", 1,
+             MakeRangeError(NM_LOCATION, "Error getting time zone specfic time of time stamp!"));
 }
 
 SmSystemTime GetLocalTime(const CmTimeStamp& stamp, const std::string& zone) {
