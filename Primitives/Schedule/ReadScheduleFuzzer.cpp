@@ -13,7 +13,11 @@ void Check(bool holds) {
     if (!holds) std::abort();
 }
 
-void Use(const NmSchedule::CmSchedule& schedule) {
+// Its clocks change at midnight.
+const int zoneIsSet = setenv("TZ", "America/Santiago", 1);
+
+void CheckWriting(const NmSchedule::CmSchedule& schedule) {
+    if (schedule.GetCreationTime().GetYear(true) > 9999) return;  // an offset led beyond the years that texts have
     const auto document = NmXerces::CmXmlWrapper::CreateDocument("bank");
     schedule.WriteXML(*document->GetDocumentElement());
     const std::string written = document->ToString("UTF-8");
@@ -21,11 +25,16 @@ void Use(const NmSchedule::CmSchedule& schedule) {
     again.ReadXML(*document->SelectSingleNode("schedule"));
     again.WriteXML(*document->GetDocumentElement());
     Check(document->ToString("UTF-8") == written);
+}
 
-    const NmTimeStamp::CmTimeStamp now(1631875019000);
-    Check(schedule.GetNextScheduleTime(now) > now);
-    const NmTimeStamp::CmTimeStamp next = schedule.GetNextScheduleTimeAfter(now);
-    Check(next > now && next > schedule.GetCreationTime());
+void CheckTimes(const NmSchedule::CmSchedule& schedule, NmTimeStamp::CmTimeStamp after) {
+    try {
+        Check(schedule.GetNextScheduleTime(after) > after);
+        const NmTimeStamp::CmTimeStamp next = schedule.GetNextScheduleTimeAfter(after);
+        Check(next > after && next > schedule.GetCreationTime());
+    } catch (const NmError::CmError&) {
+        // Not every schedule has occurrences.
+    }
 }
 
 }  // namespace
@@ -35,8 +44,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     try {
         const auto document = NmXerces::CmXmlWrapper::LoadXml(std::string(reinterpret_cast<const char*>(data), size));
         schedule.ReadXML(*document->GetDocumentElement());
-        Use(schedule);
     } catch (const NmError::CmError&) {
+        return 0;
     }
+    CheckWriting(schedule);
+    CheckTimes(schedule, schedule.GetCreationTime());
+    CheckTimes(schedule, NmTimeStamp::CmTimeStamp(2021, 9, 4, 12, 0, 0, 0, true));  // the day before a clock change
     return 0;
 }

@@ -104,7 +104,8 @@ NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTime(CmTimeStamp after) cons
 }
 
 // Answers what GetNextScheduleTime would, called with each result again from the creation time on, but goes from day
-// to day and leaps over whole periods of days and weeks.
+// to day and leaps over whole periods of days and weeks. They differ only where an occurrence looks like one of another
+// day (at 24:00, or where a clock change closes the gap between two windows): here it never shifts the days after it.
 NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTimeAfter(CmTimeStamp after) const {
     after = std::max(after, mCreationTime);
     const SmDay lastDay = GetStartDay(after);  // none before it has an occurrence after the time

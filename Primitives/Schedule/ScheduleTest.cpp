@@ -50,9 +50,10 @@ CmTimeStamp Time(const std::string& text) {
 }
 
 // Runs the work in a process of its own, whose machine is in that zone. It answers what is wrong, "" for nothing.
-// The tests that do so are named DeathTest, and therefore run before this process has learnt its own zone.
+// A process learns its zone once, so the program is started anew.
 template <class Work>
 void InZone(const std::string& zone, Work&& work) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [&] {
         setenv("TZ", zone.c_str(), 1);
         const std::string fault = work();
@@ -157,6 +158,20 @@ TEST(ScheduleDeathTest, FollowsEachOccurrenceFromTheCreationTime) {
                 }
             return "";
         });
+}
+
+// Where an occurrence seems to belong to another day, going on from there would shift all later ones.
+TEST(ScheduleDeathTest, KeepsItsRhythmWhereWindowsTouch) {
+    InZone("Europe/Copenhagen", []() -> std::string {
+        const auto next = [](const std::string& subday, const char* after) {
+            return Read(every2Days + subday, "2021-03-26T12:00:00Z").GetNextScheduleTimeAfter(Time(after));
+        };
+        if (next(Each(hour, 8 * hour, 24 * hour), "2021-03-27T00:00:00+01:00") != Time("2021-03-28T08:00:00+02:00"))
+            return "a window that ends at midnight";
+        if (next(Each(hour, 3 * hour, 2 * hour), "2021-03-28T03:00:00+02:00") != Time("2021-03-28T04:00:00+02:00"))
+            return "a window that ends in the skipped hour";
+        return "";
+    });
 }
 
 TEST(Schedule, WithoutOccurrencesIsAnError) {
