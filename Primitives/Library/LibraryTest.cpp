@@ -55,6 +55,7 @@ TEST(Library, FailedLoadLeavesNothingLoadedAndSaysWhy) {
     }
     try {
         CmLibrary(true).Load(folder / "bad.so");
+        ADD_FAILURE();
     } catch (const CmLibraryError& error) {
         EXPECT_NE(error.GetDescription().find("LoadLibrary failed! " + folder / "bad.so"), std::string::npos)
             << error.GetDescription();
@@ -65,5 +66,7 @@ TEST(Library, StaysLoadedWhenItIsToldTo) {
     { CmLibrary(true).Load(plugin); }
     EXPECT_FALSE(IsLoaded());
     { CmLibrary(false).Load(plugin); }
-    EXPECT_TRUE(IsLoaded());
+    void* const module = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_NOLOAD);
+    ASSERT_NE(module, nullptr);
+    for (int uses = 2; uses > 0; --uses) ::dlclose(module);  // the other tests expect it unloaded
 }

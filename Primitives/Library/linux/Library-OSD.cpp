@@ -45,10 +45,9 @@ void* Open(const std::string& path) {
     errno = ENOEXEC;
     if (path.find('/') != std::string::npos && IsCutShort(path))
         NM_THROW(CmSystemError, "LoadLibrary failed! " + path + ": the file is cut short");
-    errno = 0;
     void* const module = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (module == nullptr) {
-        if (errno == 0) errno = ENOEXEC;
+        errno = ELIBACC;  // The loader tells its reason in words only.
         NM_THROW(CmSystemError, std::string("LoadLibrary failed! ") + ::dlerror());
     }
     return module;
