@@ -54,7 +54,9 @@ CmAutoInitializeIPP::CmAutoInitializeIPP() {
         NM_THROW(NmError::CmIntegrityError, "Error detecting CPU type or detected type not supported!", 0);
 }
 
-void CmAutoInitializeIPP::EnsureInitialized() { CmAutoInitializeIPP(); }
+void CmAutoInitializeIPP::EnsureInitialized() {
+    if (!initialised) CmAutoInitializeIPP();  // Decoding threads all come here: they must not write the flag.
+}
 
 // The primitives choose their own code as they are called; all of them need what every other source is compiled for.
 bool CmAutoInitializeIPP::InitializeIPP() { return (hwy::SupportedTargets() & HWY_STATIC_TARGET) != 0; }
