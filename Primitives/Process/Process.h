@@ -24,7 +24,7 @@ public:
     static void SetUpperFileHandlesLimit(int limit);
 };
 
-// Whether the system offers what came with that version of its older sibling: here always.
+// Whether the system offers what came with that version of Windows. Linux has all that callers ask for this way.
 inline bool IsSystemVersionAtLeast(std::uint32_t /*major*/, std::uint32_t /*minor*/, std::uint32_t /*servicePack*/) {
     return true;
 }
