@@ -12,26 +12,17 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 
-CmLiveDataQueue::SmShape CmLiveDataQueue::ShapeOf(const ImData& data) {
-    const std::type_info* const type = &typeid(data);
-    if (type != mLastType) {
-        const bool isMedia = dynamic_cast<const ImMediaData*>(&data) && !dynamic_cast<const ImImage*>(&data);
-        const bool isVector = isMedia && dynamic_cast<const ImMediaDataVector*>(&data);
-        mLastShape = isVector ? SmShape::Vector : isMedia ? SmShape::Media : SmShape::Other;
-        mLastType = type;
-    }
-    return mLastShape;
-}
-
 // Of a vector the first element is asked: for its own bytes it would have to copy the whole group of pictures.
 CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMediaBytes) {
-    const SmShape shape = ShapeOf(data);
-    if (shape == SmShape::Other) return SmKind::Other;
-    if (shape == SmShape::Vector) {
-        const auto elements = static_cast<const ImMediaDataVector&>(data).GetMediaDataVector();
-        const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes);
-        hasMediaBytes = kind != SmKind::Other;  // only video has a joined form
-        return kind;
+    if (&typeid(data) != mPacketType.load(std::memory_order_relaxed)) {
+        if (!dynamic_cast<const ImMediaData*>(&data) || dynamic_cast<const ImImage*>(&data)) return SmKind::Other;
+        if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&data)) {
+            const auto elements = vector->GetMediaDataVector();
+            const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes);
+            hasMediaBytes = kind != SmKind::Other;  // only video has a joined form
+            return kind;
+        }
+        mPacketType.store(&typeid(data), std::memory_order_relaxed);
     }
     const std::uint64_t size = data.GetDataSize();
     if (size == 0) return SmKind::Other;
@@ -91,7 +82,7 @@ bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeS
             isOver = deadline.IsOver();
             if (!isOver) {
                 const NmThread::CmScopedCriticalSectionLock unlock(mSection, NmThread::SmInverse::Unlock);
-                mDataArrived.Wait(deadline.GetRemaining());
+                mDataArrived.WaitUntil(deadline);
             }
             isBroken = TakeBreak();
         }

@@ -1,12 +1,16 @@
-// Hands live data from a connection's thread to the host's. It never holds up the connection and never shows the host a
-// picture that cannot be decoded: when the host falls behind, older video goes as soon as a key frame makes it
-// worthless, while audio, status and events stay. So the limit is soft between key frames; 1000 entries is hard.
+// Hands live data from a connection's thread to the host's, and never holds up the connection.
 //
-// Threads: one pushes, any number wait. Failures: those of the data that is pushed.
+// When the host falls behind, older video goes as soon as a key frame makes it worthless, so that what is left can be
+// decoded; audio, status and events stay unless they alone exceed the limit. So the limit is soft between key frames.
+// 1000 entries is hard: beyond that only the newest stays, whatever it is.
+//
+// Threads: any number push and wait. Failures: those of the data that is pushed; an integrity error for a wait with a
+// negative time-out.
 #pragma once
 
 #include <Ostrakit/Data.h>
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <typeinfo>
@@ -24,7 +28,7 @@ public:
 
     explicit CmLiveDataQueue(std::uint64_t limit) : mLimit(limit) {}
 
-    void Push(CmSharedData data);
+    void Push(CmSharedData data);  // never null
     // False when the time has passed or a break came; a break that comes while nobody waits ends the next wait.
     [[nodiscard]] bool WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout);
     void Break();
@@ -38,9 +42,6 @@ private:
         CmSharedData data;
     };
 
-    enum class SmShape { Other, Media, Vector };
-
-    SmShape ShapeOf(const ImData& data);
     SmKind KindOf(const ImData& data, bool& hasMediaBytes);
     static SmKind KindOf(const void* bytes, std::uint64_t size);
     void Trim() NM_REQUIRES(mSection);
@@ -49,9 +50,8 @@ private:
     static constexpr std::uint64_t HardLimit = 1000;
 
     const std::uint64_t mLimit;
-    // Of the thread that pushes: a stream's packets are nearly always of one class.
-    const std::type_info* mLastType = nullptr;
-    SmShape mLastShape = SmShape::Other;
+    // The class of the latest single packet. The next is nearly always of the same, which saves three dynamic casts.
+    std::atomic<const std::type_info*> mPacketType{nullptr};
     NmThread::CmCriticalSection mSection{"CmLiveDataQueue"};
     NmThread::CmCondition mDataArrived{false, true};  // lets one waiter look; who leaves something passes it on
     std::uint32_t mWaiting NM_GUARDED_BY(mSection) = 0;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <ctime>
 #include <thread>
 #include <vector>
 
@@ -25,10 +26,23 @@ CmSharedPacket MakeVideo(std::int64_t time, bool keyFrame) {
     return CmSharedPacket(packet.release());
 }
 
-// K a key frame, v another picture, V a vector that begins with a key frame, a audio, e an event, m media without
-// bytes. The time is the place in the text.
+// Bytes as a server sent them, before a factory has looked at them.
+SharedData MakeRaw(const std::vector<std::uint8_t>& bytes, std::int64_t time) {
+    const NmMediaProcessing::CmGenericByteData packet(bytes.data(), bytes.size());
+    return SharedData(
+        new CmMediaData_NEW(CmSharedPacket::Make(packet), nullptr, 0, {}, CmTimeStamp(time), CmTimeStamp(time)));
+}
+
+// K a key frame, v another picture, V a vector that begins with a key frame, B a block, J a bare JPEG image, a audio,
+// e an event, m media without bytes. The time is the place in the text.
 SharedData Make(char kind, std::int64_t time) {
     CmMediaDataFactory factory;
+    if (kind == 'J') return MakeRaw({0xFF, 0xD8, 0xFF, 0xE0, 0, 16, 'J', 'F', 'I', 'F'}, time);
+    if (kind == 'B') {
+        std::vector<std::uint8_t> block{0, NmMediaProcessing::SmPacketType::H264Block, 0, 0, 0, 0, 0, 0, 0, 0, 0, 4};
+        block.resize(NmMediaProcessing::SmPacketLength::BlockHeader + 4);
+        return MakeRaw(block, time);
+    }
     if (kind == 'K' || kind == 'v')
         return SharedData(
             factory.CreateSingleMediaDataFromByteData(MakeVideo(time, kind == 'K'), CmTimeStamp(), nullptr).release());
@@ -71,11 +85,22 @@ INSTANTIATE_TEST_SUITE_P(, CmLiveQueue,
                                          SmQueueCase{"NothingGoesBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
                                          SmQueueCase{"KeyFrameMakesOlderVideoWorthless", 2, "KvavvK", "aK"},
                                          SmQueueCase{"VectorsCountAsTheirFirstElement", 1, "KvV", "V"},
+                                         SmQueueCase{"BlocksBeginWithAKeyFrame", 1, "KvBB", "B"},
+                                         SmQueueCase{"BareImagesAreKeyFrames", 1, "JeJJ", "eJ"},
                                          SmQueueCase{"TooMuchSideInformationGoesToo", 1, "KeeeK", "K"},
                                          SmQueueCase{"WithinTheLimitNothingGoes", 3, "KvK", "KvK"},
                                          SmQueueCase{"BeforeMediaTheOldestGo", 2, "mee", "ee"},
                                          SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(LiveDataQueue, HandsOverTheObjectItself) {
+    CmLiveDataQueue queue(1);
+    const SharedData pushed = Make('K', 0);
+    queue.Push(pushed);
+    SharedData taken;
+    ASSERT_TRUE(queue.WaitForData(taken, CmTimeSpan()));
+    EXPECT_EQ(taken.Get(), pushed.Get());
+}
 
 TEST(LiveDataQueue, NobodyWaitsForTheEndOfData) {
     // While it ends, another thread uses the queue.
@@ -109,6 +134,28 @@ TEST(LiveDataQueue, ABreakEndsOneWait) {
     waiter.join();
     EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromMilliseconds(1)));
     EXPECT_THROW((void)queue.WaitForData(data, CmTimeSpan::FromMilliseconds(-1)), NmError::CmError);
+}
+
+TEST(LiveDataQueue, ShortWaitsSleep) {
+    CmLiveDataQueue queue(5);
+    SharedData data;
+    const std::clock_t before = std::clock();
+    for (int i = 0; i < 100; ++i) EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromMilliseconds(1)));
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);  // the processor's time, half of what passed
+}
+
+TEST(LiveDataQueue, SideInformationMayComeFromAnotherThread) {
+    CmLiveDataQueue queue(1000);
+    const auto push = [&](char kind) {
+        for (int i = 0; i < 500; ++i) queue.Push(Make(kind, i));
+    };
+    std::thread other(push, 'e');
+    push('K');
+    other.join();
+    queue.Push(Make('K', 0));  // one too many: all older video goes
+    int left = 0;
+    for (SharedData data; queue.WaitForData(data, CmTimeSpan());) ++left;
+    EXPECT_EQ(left, 501);
 }
 
 TEST(LiveDataQueue, EveryWaiterGetsItsShare) {
