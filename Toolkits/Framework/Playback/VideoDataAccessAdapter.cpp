@@ -60,7 +60,9 @@ bool Covers(const ImData& group, std::int64_t time, TimeMatch match) {
 // The picture of the candidate that answers; null when none does.
 const ImMediaData* ChoosePicture(const ImMediaData& candidate, std::int64_t time, TimeMatch match, bool sequenceStart) {
     const auto* vector = dynamic_cast<const ImMediaDataVector*>(&candidate);
-    if (vector == nullptr) return MatchesTime(candidate, time, match) ? &candidate : nullptr;
+    // The source chose it for the match; only for an exact time it was asked for less, the nearest.
+    if (vector == nullptr)
+        return match != TimeMatch::Exact || MatchesTime(candidate, time, match) ? &candidate : nullptr;
     const auto items = vector->GetMediaDataVector();
     if (sequenceStart) return !items.empty() && MatchesTime(*items.front(), time, match) ? items.front() : nullptr;
     const ImMediaData* nearest = nullptr;
