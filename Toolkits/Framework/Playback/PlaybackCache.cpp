@@ -3,11 +3,11 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <exception>
 #include <iterator>
 #include <utility>
 #include <vector>
 
-#include "Primitives/Error/Error.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
@@ -58,12 +58,12 @@ void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<s
     if (mPlayback == nullptr) return mSource->Connect(requested, provided, timeout);
     std::set<std::string> withTimes = requested;
     withTimes.insert({PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime});
-    const std::set<std::string> before = std::exchange(mProvided, {});
     mSource->Connect(withTimes, provided, timeout);
     // A source that is connected already reports nothing new.
-    if (provided.empty()) provided = before;
+    if (provided.empty()) provided = mProvided;
     for (const char* name : {PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime}) {
         if (provided.count(name) != 0) continue;
+        mProvided.clear();
         mSource->Disconnect();
         throw CmNotSupportedError<1>("The underlying playback source toolkit does not support the " +
                                      std::string(name) + " property!");
@@ -78,23 +78,18 @@ void CmPlaybackCache::ConnectSimple(std::uint64_t timeout) {
 
 void CmPlaybackCache::Disconnect() {
     SetPlaybackRate(0);
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        ClearEntries();
-        mPosition = 0;
-        mPositioned = false;
-    }
+    Forget();
     mProvided.clear();
     mSource->Disconnect();
 }
 
 void CmPlaybackCache::UpdateConfigurationList(const ConfigurationList& settings) {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     mSource->UpdateConfigurationList(settings);
 }
 
 void CmPlaybackCache::UpdateConfiguration(const std::string& name, const std::string& value) {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     mSource->UpdateConfiguration(name, value);
 }
 
@@ -104,7 +99,7 @@ ImLiveSourceToolkit& CmPlaybackCache::Live() const {
 }
 
 void CmPlaybackCache::StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     Live().StartLiveStream(std::move(selection));
 }
 
@@ -114,12 +109,12 @@ void CmPlaybackCache::UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSele
 }
 
 void CmPlaybackCache::StopLiveStream() {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     Live().StopLiveStream();
 }
 
 std::uint32_t CmPlaybackCache::GetLiveData(ImData*& data, std::int64_t timeout) {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     return Live().GetLiveData(data, timeout);
 }
 
@@ -187,9 +182,13 @@ bool CmPlaybackCache::Reposition(SmDirection direction) {
 
 std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
-    const CmScopedCriticalSectionLock lock(mSourceLock);
-    const std::uint32_t status = MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
-    if (status == StatusNone) Clear();
+    const CmUsersTurn turn(*this);
+    std::uint32_t status = StatusNone;
+    MoveSource(SmFetchFor::User, [&] {
+        status = (mPlayback->*move)();
+        return status == StatusNone ? StatusNone : StatusSuccess;  // with any other status there is a record to read
+    });
+    if (status == StatusNone) Forget();
     return status;
 }
 
@@ -198,7 +197,7 @@ std::uint32_t CmPlaybackCache::MoveLast() { return MoveToEnd(&ImPlaybackSourceTo
 
 std::uint32_t CmPlaybackCache::MoveSequence(SmDirection direction, SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     Reposition(direction);
     return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
 }
@@ -233,7 +232,7 @@ std::uint32_t CmPlaybackCache::Step(SmDirection direction, SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
     Trim();
     if (StepInCache(direction)) return StatusSuccess;
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     if (StepInCache(direction)) return StatusSuccess;  // fetched while we waited
     const bool isThere = Reposition(direction);
     return MoveSource(SmFetchFor::User, [&] { return isThere ? StatusSuccess : (mPlayback->*move)(); });
@@ -258,7 +257,7 @@ std::uint32_t CmPlaybackCache::MoveTo(std::int64_t time, MoveToMode mode) {
     Trim();
     std::uint32_t status;
     if (MoveToInCache(time, mode, status)) return status;
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     if (MoveToInCache(time, mode, status)) return status;
     SmMoveTarget target;
     {
@@ -290,6 +289,13 @@ void CmPlaybackCache::ClearEntries() {
 void CmPlaybackCache::Clear() {
     const CmScopedCriticalSectionLock lock(mLock);
     ClearEntries();
+}
+
+void CmPlaybackCache::Forget() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    ClearEntries();
+    mPosition = 0;
+    mPositioned = false;
 }
 
 void CmPlaybackCache::InvalidateTimeRange(std::int64_t a, std::int64_t b) {
@@ -328,8 +334,9 @@ void CmPlaybackCache::Trim() {
             const auto& [key, record] = *entry;
             const bool isOpenEnd = (record.next == 0 && mRate >= 0) || (record.previous == 0 && mRate <= 0);
             const bool isExpired = isOpenEnd && record.goodUntil.IsOver();
-            // What is or was shown stays until it can be replaced, so that the picture does not vanish.
-            const bool isShown = record.readCount > 0 || key == mPosition;
+            // What is or was shown stays until it can be replaced, so that the picture does not vanish. But without a
+            // current record only the source's cursor knows the place, and must not be moved.
+            const bool isShown = mPosition != 0 && (record.readCount > 0 || key == mPosition);
             if (isExpired && isShown) toRefresh.push_back(key);
             entry = isExpired && !isShown ? mEntries.erase(entry) : std::next(entry);
         }
@@ -338,13 +345,26 @@ void CmPlaybackCache::Trim() {
 }
 
 void CmPlaybackCache::Refresh(std::int64_t key) {
-    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const CmUsersTurn turn(*this);
     std::int64_t storedKey;
-    MoveSource(
-        SmFetchFor::Cache, [&] { return mPlayback->MoveTo(key, MoveToMode::Time); }, &storedKey);
+    try {
+        MoveSource(
+            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(key, MoveToMode::Time); }, &storedKey);
+    } catch (...) {
+        PostponeRefresh(key);
+        throw;
+    }
+    PostponeRefresh(key);
     // Another record in its place: this one is no longer in the recording.
     const CmScopedCriticalSectionLock cacheLock(mLock);
     if (storedKey != 0 && storedKey != key && key != mPosition) mEntries.erase(key);
+}
+
+// A record that cannot be read again must not send every move to the source.
+void CmPlaybackCache::PostponeRefresh(std::int64_t key) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (const auto entry = mEntries.find(key); entry != mEntries.end())
+        entry->second.goodUntil = CmDeadline::After(OpenEndLifetime);
 }
 
 bool CmPlaybackCache::FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
@@ -416,52 +436,42 @@ bool CmPlaybackCache::FillThreadFunction(void* argument) {
         if (cache.mStop.IsSet()) break;
         try {
             cache.Fill();
-        } catch (const NmError::CmError&) {  // The user's own move will show it.
-        } catch (const ImToolkitError&) {
-        } catch (const std::exception&) {
+        } catch (const std::exception&) {  // Of whatever family: the user's own move will show it.
         }
     }
     return false;
 }
 
 // The next record to fetch: behind the chain that begins at the position, unless enough is held already.
-bool CmPlaybackCache::ChooseTarget(SmMoveTarget& target) const {
-    const bool isForward = mRate > 0;
-    const auto neighbour = [&](const SmPlaybackCacheEntry& entry) { return isForward ? entry.next : entry.previous; };
+std::optional<SmMoveTarget> CmPlaybackCache::ChooseTarget() const {
+    const CmScopedCriticalSectionLock lock(mLock);
     auto entry = mEntries.find(mPosition);
-    if (mPosition == 0 || mRate == 0 || entry == mEntries.end()) return false;
-    std::uint64_t itemsAhead = 0;
-    for (;;) {
-        const std::int64_t key = neighbour(entry->second);
-        const auto following = key != 0 ? mEntries.find(key) : mEntries.end();
-        if (following == mEntries.end()) {
-            target = {key, isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore};
-            return key != 0;
-        }
-        itemsAhead += following->second.itemCount;
-        if (itemsAhead > LargestItemsAhead) return false;
-        entry = following;
+    if (mPosition == 0 || mRate == 0 || entry == mEntries.end()) return std::nullopt;
+    const bool isForward = mRate > 0;
+    for (std::uint64_t itemsAhead = 0; itemsAhead <= LargestItemsAhead; itemsAhead += entry->second.itemCount) {
+        const std::int64_t key = isForward ? entry->second.next : entry->second.previous;
+        if (key == 0) break;
+        entry = mEntries.find(key);
+        if (entry == mEntries.end())
+            return SmMoveTarget{key, isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore};
     }
+    return std::nullopt;
 }
 
 void CmPlaybackCache::Fill() {
-    SmMoveTarget target;
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        mWake.Reset();
-        if (!ChooseTarget(target)) return;
-    }
-    const CmScopedCriticalSectionLock sourceLock(mSourceLock);
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        if (mEntries.count(target.time) != 0) return;
-    }
+    mWake.Reset();
+    if (!ChooseTarget()) return;
+    mGate.Enter();
+    mGate.Leave();
+    const CmScopedCriticalSectionLock lock(mSourceLock);
+    const auto target = ChooseTarget();  // the user may have moved while we waited
+    if (!target) return;
     try {
         std::int64_t storedKey;
         MoveSource(
-            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target.time, target.mode); }, &storedKey);
+            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target->time, target->mode); }, &storedKey);
         // Records may name neighbours that are gone, and asking for such a one again would never end.
-        if (storedKey == target.time) mWake.Set();
+        if (storedKey == target->time) mWake.Set();
     } catch (const ImBreakError&) {
         mSource->Break();  // for the user, who waits for us to leave the source or comes next
     }

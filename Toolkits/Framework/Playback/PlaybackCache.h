@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -75,6 +76,22 @@ private:
         }
     };
 
+    // Holds the source's lock for the user, who has to wait at most for the fetch that is under way.
+    class NM_SCOPED_LOCK CmUsersTurn {
+    public:
+        explicit CmUsersTurn(CmPlaybackCache& cache) NM_ACQUIRE(cache.mSourceLock) : mSection(cache.mSourceLock) {
+            if (cache.mSourceLock.TryEnter()) return;
+            const NmThread::CmScopedCriticalSectionLock gate(cache.mGate);
+            cache.mSourceLock.Enter();
+        }
+        ~CmUsersTurn() NM_RELEASE() { mSection.Leave(); }
+        CmUsersTurn(const CmUsersTurn&) = delete;
+        CmUsersTurn& operator=(const CmUsersTurn&) = delete;
+
+    private:
+        NmThread::CmCriticalSection& mSection;
+    };
+
     ImLiveSourceToolkit& Live() const;
     // Calls a move of the source and stores the record that it reaches, under the key answered; 0 when there is none.
     std::uint32_t MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
@@ -90,28 +107,34 @@ private:
     bool MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status);
     void SetCachedPosition(std::int64_t key) NM_REQUIRES(mLock);
     void ClearEntries() NM_REQUIRES(mLock);
+    void Forget();  // the records and the position
 
     void Trim();
     void TrimToSize() NM_REQUIRES(mLock);
     void Refresh(std::int64_t key);
+    void PostponeRefresh(std::int64_t key);
 
     static bool FillThreadFunction(void* cache);
     void Fill();
-    bool ChooseTarget(SmMoveTarget& target) const NM_REQUIRES(mLock);
+    std::optional<SmMoveTarget> ChooseTarget() const;
 
     ImSourceToolkit* const mSource;
     ImLiveSourceToolkit* const mLive;          // null when the source has no live data
     ImPlaybackSourceToolkit* const mPlayback;  // null when it has no playback
     std::set<std::string> mProvided;           // what Connect was granted, until Disconnect
 
-    // Held during every call into the source but Break and those that end a connection. Taken before mLock.
+    // Held during every call into the source but Break, Connect, Disconnect and UpdateLiveStreamSelection. Taken before
+    // mLock.
     NmThread::CmCriticalSection mSourceLock{"CmPlaybackCache source"};
-    bool mPositioned NM_GUARDED_BY(mLock) = false;  // the source's cursor stands on the current record
+    // Held by a user who waits for the source's lock; the fill thread passes it before each fetch. Locks are not fair:
+    // without it that thread would take the source again before the user has woken.
+    NmThread::CmCriticalSection mGate{"CmPlaybackCache gate"};
 
     // Held only to decide and to store, never during a call into the source.
     mutable NmThread::CmCriticalSection mLock{"CmPlaybackCache"};
     CmPlaybackCacheEntries mEntries NM_GUARDED_BY(mLock);
     std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the begin time of the current record, 0 for none
+    bool mPositioned NM_GUARDED_BY(mLock) = false;    // the source's cursor stands on the current record
     double mRate NM_GUARDED_BY(mLock) = 0;
     std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
     SmTimeRange mInvalidated NM_GUARDED_BY(mLock);       // since the latest move of the source began

@@ -3,10 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <random>
 #include <thread>
 #include <utility>
 
+#include "Testing/Errors.h"
 #include "Testing/RecordedSource.h"
+#include "Testing/Threads.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using namespace NmToolkit;
@@ -36,16 +39,15 @@ void AwaitMoves(const CmRecordedSource& source, int moves) {
 }  // namespace
 
 TEST(PlaybackCache, StepsThroughHeldRecordsWithoutTheSource) {
-    CmRecordedSource source(Singles(5));
+    CmRecordedSource source(Singles(7));  // both ends stay out: those are read again as time passes
     CmPlaybackCache cache(&source);
     EXPECT_EQ(Current(cache), 0);
-    for (std::int64_t expected = 100; expected <= 500; expected += 100) {
-        EXPECT_EQ(expected == 100 ? cache.MoveFirst() : cache.MoveNext(), StatusSuccess);
+    for (std::int64_t expected = 200; expected <= 600; expected += 100) {
+        EXPECT_EQ(expected == 200 ? cache.MoveTo(200, MoveToMode::Time) : cache.MoveNext(), StatusSuccess);
         EXPECT_EQ(Current(cache), expected);
     }
-    EXPECT_EQ(cache.MoveNext(), StatusNone);
     const int moves = source.moves;
-    for (std::int64_t expected = 400; expected >= 100; expected -= 100) {
+    for (std::int64_t expected = 500; expected >= 200; expected -= 100) {
         EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
         EXPECT_EQ(Current(cache), expected);
     }
@@ -107,13 +109,36 @@ TEST(PlaybackCache, AnswersWhileTheSourceIsSlow) {
     EXPECT_FALSE(cache.FindCachedTime(600, MoveToMode::Time, status, key));  // fetched for what was cleared
 }
 
+TEST(PlaybackCache, ASeekWaitsOnlyForTheFetchUnderWay) {
+    CmRecordedSource source(Singles(100));
+    CmPlaybackCache cache(&source);
+    cache.MoveTo(200, MoveToMode::Time);
+    std::atomic<bool> leave{false};
+    std::vector<std::thread::id> callers;
+    source.duringMove = [&] {
+        callers.push_back(std::this_thread::get_id());
+        while (!leave) std::this_thread::yield();
+    };
+    cache.SetPlaybackRate(1.0);
+    AwaitMoves(source, 2);
+    NmTesting::CmWaitingThread user([&] { cache.MoveTo(5000, MoveToMode::Time); });
+    user.AwaitSleep();
+    leave = true;
+    user.Join();
+    cache.SetPlaybackRate(0);
+    EXPECT_NE(callers.at(1), callers.at(0));
+}
+
 TEST(PlaybackCache, SeesAGrowingRecording) {
     CmRecordedSource source(Singles(2));
     CmPlaybackCache cache(&source);
     cache.MoveLast();
     EXPECT_EQ(Current(cache), 200);
+    EXPECT_EQ(cache.MoveNext(), StatusNone);
     source.records.push_back({300});
-    while (cache.MoveNext() == StatusNone || Current(cache) != 300) std::this_thread::yield();
+    // The cache denies this one by itself until it has read its last record again.
+    while (cache.MoveTo(200, MoveToMode::TimeAfter) == StatusNone) std::this_thread::yield();
+    EXPECT_EQ(Current(cache), 300);
     // The record that was the last one still stands before it.
     EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
     EXPECT_EQ(Current(cache), 200);
@@ -127,6 +152,44 @@ TEST(PlaybackCache, AFailedRefreshKeepsThePicture) {
     source.records.clear();
     for (const int before = source.moves; source.moves < before + 2;) cache.MoveTo(100, MoveToMode::Time);
     EXPECT_EQ(Current(cache), 100);
+}
+
+TEST(PlaybackCache, AFailedRefreshDoesNotFailEveryMove) {
+    CmRecordedSource source(Singles(3));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    cache.MoveNext();
+    cache.MovePrevious();
+    source.failsToRead = true;
+    const auto fails = [&] {
+        return NmTesting::CodeOf<ImStreamError>([&] { cache.MoveTo(100, MoveToMode::Time); }).has_value();
+    };
+    while (!fails()) std::this_thread::yield();
+    int failures = 0;
+    for (int i = 0; i < 100; ++i) failures += fails();
+    EXPECT_LT(failures, 50);  // once in 100 ms
+    EXPECT_EQ(Current(cache), 100);
+}
+
+TEST(PlaybackCache, StepsOverARecordWithoutData) {
+    struct SmSourceWithAHole : CmRecordedSource {
+        using CmRecordedSource::CmRecordedSource;
+        std::uint32_t GetData(ImData*& data) override {
+            CmRecordedSource::GetData(data);
+            if (data->GetBeginTimeStamp() != 200) return StatusSuccess;
+            delete std::exchange(data, nullptr);
+            return StatusNone;
+        }
+    };
+    SmSourceWithAHole source(Singles(3));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    EXPECT_EQ(Current(cache), 100);
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 0);
+    NmThread::CmThread::Sleep(101);  // the first record is due to be read again
+    EXPECT_EQ(cache.MoveNext(), StatusSuccess);
+    EXPECT_EQ(Current(cache), 300);
 }
 
 TEST(PlaybackCache, ARecordThatIsGoneIsNotAskedForWithoutEnd) {
@@ -270,13 +333,23 @@ TEST(PlaybackCache, InvalidatesWhatOverlaps) {
 }
 
 TEST(PlaybackCache, NeedsTheNeighboursTimes) {
-    CmRecordedSource source(Singles(1));
+    struct SmBreakableSource : CmRecordedSource {
+        using CmRecordedSource::CmRecordedSource;
+        void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                     std::uint64_t timeout) override {
+            if (breaks.exchange(false)) throw CmBreakError<0>();
+            CmRecordedSource::Connect(requested, provided, timeout);
+        }
+    };
+    SmBreakableSource source(Singles(1));
     {
         CmPlaybackCache cache(&source);
         std::set<std::string> provided;
         cache.Connect({}, provided, 0);
         provided.clear();
-        cache.Connect({}, provided, 0);  // the source reports nothing the second time
+        cache.Break();
+        EXPECT_THROW(cache.Connect({}, provided, 0), ImBreakError);
+        cache.Connect({}, provided, 0);  // the source reports nothing while it is connected
         EXPECT_THAT(provided, testing::SizeIs(2));
         cache.Disconnect();
     }
@@ -292,6 +365,82 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
     ImData* data = nullptr;
     EXPECT_THROW(cache.GetLiveData(data, 0), CmNotSupportedError<0>);
     EXPECT_THROW(CmPlaybackCache(nullptr), CmToolkitIntegrityError<0>);
+}
+
+TEST(PlaybackCache, PassesASourceWithoutPlaybackThrough) {
+    struct SmCamera : ImLiveSourceToolkit {
+        void Break() override {}
+        void Connect(const std::set<std::string>& names, std::set<std::string>&, std::uint64_t) override {
+            requested = names;
+        }
+        void ConnectSimple(std::uint64_t) override {}
+        void Disconnect() override {}
+        void UpdateConfigurationList(const ConfigurationList&) override {}
+        void UpdateConfiguration(const std::string&, const std::string&) override {}
+        void StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) override {}
+        void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection>) override {}
+        void StopLiveStream() override {}
+        std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
+            data = NmTesting::MakeRecord({100}, 0, 0).release();
+            return StatusSuccess;
+        }
+        std::set<std::string> requested;
+    } camera;
+    CmPlaybackCache cache(&camera);
+    std::set<std::string> provided;
+    cache.Connect({"Has_Motion"}, provided, 0);
+    EXPECT_THAT(camera.requested, testing::ElementsAre("Has_Motion"));
+    cache.SetPlaybackRate(1.0);
+    ImData* data = nullptr;
+    ASSERT_EQ(cache.GetLiveData(data, 0), StatusSuccess);
+    EXPECT_EQ(std::unique_ptr<ImData>(data)->GetBeginTimeStamp(), 100);
+    for (const std::uint32_t status : {cache.MoveFirst(), cache.MoveNext(), cache.MoveNextSequence(),
+                                       cache.MoveTo(100, MoveToMode::Time), cache.GetData(data)})
+        EXPECT_EQ(status, StatusNone);
+}
+
+TEST(PlaybackCache, HandsOutTheSourcesBytesWithoutCopying) {
+    struct SmWatchedSource : CmRecordedSource {
+        using CmRecordedSource::CmRecordedSource;
+        std::uint32_t GetData(ImData*& data) override {
+            const std::uint32_t status = CmRecordedSource::GetData(data);
+            bytes = data->GetDataPointer();
+            return status;
+        }
+        const std::uint8_t* bytes = nullptr;
+    };
+    SmWatchedSource source(Singles(1));
+    CmPlaybackCache cache(&source);
+    cache.MoveFirst();
+    ImData* data = nullptr;
+    ASSERT_EQ(cache.GetData(data), StatusSuccess);
+    EXPECT_EQ(std::unique_ptr<ImData>(data)->GetDataPointer(), source.bytes);
+}
+
+TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
+    CmRecordedSource bare(Singles(60)), source(Singles(60));
+    std::mt19937 random(1), mood(2);
+    source.duringMove = [&] {
+        if (mood() % 50 == 0) NmThread::CmThread::Sleep(1);
+        if (source.breaks.exchange(false)) throw CmBreakError<0>();
+        if (mood() % 10 == 0) throw CmStreamError<1>();
+    };
+    CmPlaybackCache cache(&source);
+    for (int i = 0; i < 2000; ++i) {
+        if (random() % 30 == 0) cache.SetPlaybackRate(static_cast<int>(random() % 3) - 1);
+        if (random() % 30 == 0) cache.Break();
+        const auto kind = i == 0 ? 0 : random() % 8;
+        const auto time = static_cast<std::int64_t>(101 + random() % 5899);  // every mode finds a record
+        const auto mode = static_cast<MoveToMode>(random() % 5);
+        const auto move = [&](ImPlaybackSourceToolkit& toolkit) {
+            return kind == 0 ? toolkit.MoveTo(time, mode) : kind < 5 ? toolkit.MoveNext() : toolkit.MovePrevious();
+        };
+        std::uint32_t status = 0;
+        while (NmTesting::CodeOf<ImToolkitError>([&] { status = move(cache); }))
+            ASSERT_EQ(Current(cache), Current(bare)) << "failed move " << i;
+        ASSERT_EQ(status, move(bare)) << "move " << i;
+        ASSERT_EQ(Current(cache), Current(bare)) << "move " << i;
+    }
 }
 
 TEST(PlaybackCache, UserAndThreadsMayMeetAnywhere) {
