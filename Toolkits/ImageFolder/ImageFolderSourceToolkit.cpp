@@ -146,7 +146,7 @@ void CmImageFolderSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSel
 void CmImageFolderSourceToolkit::StopLiveStream() {
     if (!mConnected) throw CmNotConnectedError<1>("Cannot stop the live stream when no connected!");
     try {
-        if (mStarted) StopThread();
+        StopThread();
     } catch (const NmError::CmError& error) {
         throw CmToolkitIntegrityError<0>(error.GetDescription());
     }
@@ -168,7 +168,7 @@ void CmImageFolderSourceToolkit::StopThread() {
 bool CmImageFolderSourceToolkit::ReadAheadThreadFunction(void* argument) {
     auto& toolkit = *static_cast<CmImageFolderSourceToolkit*>(argument);
     try {
-        toolkit.ReadAhead();
+        toolkit.ReadAhead(NM_LOCATION);
         return true;
     } catch (const NmError::CmError& error) {
         toolkit.RecordError(error.GetDescription());
@@ -186,7 +186,7 @@ void CmImageFolderSourceToolkit::RecordError(const std::string& text) {
     mChanged.Broadcast();
 }
 
-void CmImageFolderSourceToolkit::ReadAhead() {
+void CmImageFolderSourceToolkit::ReadAhead(const std::string& location) {
     // Frames carry the time of day, but when one is due goes by a clock that nobody sets.
     CmTimeStamp time(NmTimeStamp::SmStampKind::Now);
     auto due = NmThread::CmDeadline::ExactlyAfter({});
@@ -197,7 +197,7 @@ void CmImageFolderSourceToolkit::ReadAhead() {
                 mSpaceAvailable.Wait(mMutex);
             if (mStopThread) return;
         }
-        std::unique_ptr<ImData> data = LoadFrame(mFrames[next], time);
+        std::unique_ptr<ImData> data = LoadFrame(mFrames[next], time, location);
         time += mFrameInterval;
         const NmThread::CmScopedMutexLock lock(mMutex);
         mLoaded.push_back({std::move(data), due});
@@ -206,12 +206,13 @@ void CmImageFolderSourceToolkit::ReadAhead() {
     }
 }
 
-std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& frame, const CmTimeStamp& time) {
+std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& frame, const CmTimeStamp& time,
+                                                              const std::string& location) {
     const NmFile::CmFile file = mFolder + NmFile::CmFile(frame.imageFile);
-    const auto check = [](bool done, const char* message) {
-        if (!done) NM_THROW(NmError::CmError, message);
+    const auto check = [&](bool done, const char* message) {
+        if (!done) throw NmError::CmError(location, message);
     };
-    if (file.GetState() != 1) NM_THROW(NmError::CmError, "Error finding file '" + file.GetPath() + "'");
+    if (file.GetState() != 1) throw NmError::CmError(location, "Error finding file '" + file.GetPath() + "'");
     auto packet = std::make_unique<CmGenericVideoStreamDataPacket>(true);
     try {
         const std::uint64_t size = file.GetSize();
@@ -222,10 +223,9 @@ std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& fra
         check(packet->SetKeyFrame(true), "Error setting sync flag of video stream data packet!");
         check(packet->SetBeginTimeStamp(time), "Error setting sync time stamp of video stream data packet!");
         check(packet->SetEndTimeStamp(time), "Error setting frame time stamp of video stream data packet!");
-        if (file.OpenInputFileStream()->Read(packet->GetPayload(), size) != size)
-            NM_THROW(NmError::CmError, "Unexpected end of file");
+        check(file.OpenInputFileStream()->Read(packet->GetPayload(), size) == size, "Unexpected end of file");
     } catch (const NmError::CmError& error) {
-        throw NmError::CmError(NM_LOCATION, "Error loading file '" + file.GetPath() + "'", error);
+        throw NmError::CmError(location, "Error loading file '" + file.GetPath() + "'", error);
     }
     return mFactory.CreateSingleMediaDataFromByteData(CmSharedPacket(packet.release()), time,
                                                       LoadMetadata(frame, time));
@@ -245,20 +245,17 @@ std::unique_ptr<ImPropertySet> CmImageFolderSourceToolkit::LoadMetadata(const Sm
     return properties;
 }
 
-bool CmImageFolderSourceToolkit::MustEndWait(std::uint64_t stopsBefore) {
-    if (std::exchange(mBreak, false)) throw CmBreakError<0>();
-    if (!mError.empty()) throw CmStreamError<0>(NmError::CmError(NM_LOCATION, mError).GetDescription());
-    return mStops != stopsBefore;
-}
-
 std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
     data = nullptr;
     try {
-        const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromMilliseconds(std::min(timeout, NoLimit)));
+        const auto span = CmTimeSpan::FromMilliseconds(std::clamp<std::int64_t>(timeout, -1, NoLimit));
+        const auto deadline = NmThread::CmDeadline::After(span);
         const NmThread::CmScopedMutexLock lock(mMutex);
         const std::uint64_t stops = mStops;
         for (bool inTime = true;;) {
-            if (MustEndWait(stops)) return StatusNone;
+            if (std::exchange(mBreak, false)) throw CmBreakError<0>();
+            if (!mError.empty()) NM_THROW(NmError::CmError, mError);
+            if (mStops != stops) return StatusNone;
             if (mLoaded.empty()) {
                 if (!inTime) return StatusNone;
                 inTime = mChanged.WaitUntil(mMutex, deadline);

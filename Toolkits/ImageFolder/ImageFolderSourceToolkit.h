@@ -56,13 +56,13 @@ private:
     void ReadConfiguration();
     void InitializeFrames();
     static bool ReadAheadThreadFunction(void* toolkit);
-    void ReadAhead();
-    std::unique_ptr<ImData> LoadFrame(const SmFrame& frame, const NmTimeStamp::CmTimeStamp& time);
+    // What fails in these two is told under the location given.
+    void ReadAhead(const std::string& location);
+    std::unique_ptr<ImData> LoadFrame(const SmFrame& frame, const NmTimeStamp::CmTimeStamp& time,
+                                      const std::string& location);
     std::unique_ptr<ImPropertySet> LoadMetadata(const SmFrame& frame, const NmTimeStamp::CmTimeStamp& time) const;
     void RecordError(const std::string& text);
     void StopThread();
-    // Whether a wait of GetLiveData must end: throws for a break or an error, true after a stop.
-    bool MustEndWait(std::uint64_t stopsBefore) NM_REQUIRES(mMutex);
 
     const std::string mConfiguration;
 

@@ -3,10 +3,12 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <thread>
 
 #include "Testing/TemporaryFolder.h"
+#include "Testing/Threads.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using namespace NmToolkit;
@@ -109,6 +111,7 @@ TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
             Next(toolkit, -1);
             FAIL();
         } catch (const CmStreamError<0>& error) {
+            EXPECT_THAT(error.GetDetails(), testing::ContainsRegex("::GetLiveData .*::ReadAheadThreadFunction "));
             EXPECT_THAT(error.GetDetails(), HasSubstr("Error finding file '" + mFolder / "a.jpg" + "'"));
         }
     }
@@ -127,25 +130,42 @@ TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
         FAIL();
     } catch (const CmStreamError<0>& error) {
         EXPECT_THAT(error.GetDetails(), HasSubstr(mFolder / "a.jpg"));
+        EXPECT_THAT(error.GetDetails(), HasSubstr("Error pre-allocating data of video stream data packet!"));
     }
 }
 
-TEST_F(CmFolderSource, WaitsEndWhenAskedTo) {
+TEST_F(CmFolderSource, WaitsWithoutLimitEndWhenAskedTo) {
+    CmImageFolderSourceToolkit toolkit(Describe());  // without pictures nothing else ends them
+    toolkit.ConnectSimple(0);
+    for (const std::int64_t timeout : {std::int64_t{-1}, INT64_MIN}) {
+        toolkit.StartLiveStream({});
+        NmTesting::CmWaitingThread waiter([&] { EXPECT_EQ(Next(toolkit, timeout), nullptr); });
+        waiter.AwaitSleep();
+        EXPECT_FALSE(waiter.IsDone());
+        // It may have slept on its way in, and a stop ends only the waits that have begun.
+        for (; !waiter.IsDone(); std::this_thread::yield()) toolkit.StopLiveStream();
+    }
+    toolkit.StartLiveStream({});
+    NmTesting::CmWaitingThread waiter([&] { EXPECT_THROW(Next(toolkit, INT64_MAX), CmBreakError<0>); });
+    waiter.AwaitSleep();
+    toolkit.Break();
+    waiter.Join();
+    toolkit.Disconnect();
+    EXPECT_THROW(toolkit.StartLiveStream({}), CmNotConnectedError<1>);
+}
+
+TEST_F(CmFolderSource, ABreakLosesNoFrame) {
     Write("a.jpg", "a");
-    CmImageFolderSourceToolkit toolkit(Describe("1", "1"));
+    Write("b.jpg", "b");
+    CmImageFolderSourceToolkit toolkit(Describe("10"));
     toolkit.ConnectSimple(0);
     toolkit.StartLiveStream({});
     EXPECT_EQ(BodyOf(*Next(toolkit)), "a");
-    // The next frame is due in a second.
-    std::thread breaker([&] { toolkit.Break(); });
-    EXPECT_THROW(Next(toolkit, -1), CmBreakError<0>);
-    breaker.join();
-    std::thread stopper([&] { toolkit.StopLiveStream(); });
-    Next(toolkit, -1);  // nothing when the stop came during the wait, the frame when it came before
-    stopper.join();
-    toolkit.Disconnect();
+    toolkit.Break();
+    EXPECT_THROW(Next(toolkit), CmBreakError<0>);
+    EXPECT_EQ(BodyOf(*Next(toolkit)), "b");
+    toolkit.Disconnect();  // with frames that nobody took
     EXPECT_EQ(Next(toolkit, 0), nullptr);
-    EXPECT_THROW(toolkit.StartLiveStream({}), CmNotConnectedError<1>);
 }
 
 TEST_F(CmFolderSource, EndsWhileItPlays) {
