@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -54,6 +55,9 @@ int main(int argumentCount, char** arguments) {
         }
     } catch (const ImToolkitError& error) {
         std::cerr << error.GetDescription() << '\n';
+        return 1;
+    } catch (const std::exception& error) {
+        std::cerr << error.what() << '\n';
         return 1;
     }
 }
