@@ -138,6 +138,15 @@ void PeerOnTwoThreads(std::uint64_t size) {
     gst_object_unref(pipeline);
 }
 
+void StepBackAndForth(ImPlaybackSourceToolkit& source) {
+    for (const bool back : {true, false}) {
+        back ? source.MovePrevious() : source.MoveNext();
+        ImData* data = nullptr;
+        source.GetData(data);
+        delete data;
+    }
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -155,27 +164,15 @@ int main(int count, char** arguments) {
         "live packet, two threads, 200 in flight", Packets, [] { OursOnTwoThreads(4096); }, "appsrc to appsink",
         [] { PeerOnTwoThreads(4096); });
 
-    NmTesting::CmRecordedSource source({{100}, {200}, {300}, {400}});
+    NmTesting::CmRecordedSource source({{100}, {200}, {300}, {400}}), bare(source.records);
     CmPlaybackCache cache(&source);
-    cache.MoveFirst();
-    while (cache.MoveNext() == StatusSuccess) {
-    }
-    ImData* data = nullptr;
+    cache.MoveTo(300, MoveToMode::Time);
+    bare.MoveTo(300, MoveToMode::Time);
     Compare(
-        "held record: step and read", 2,
-        [&] {
-            for (const bool back : {true, false}) {
-                back ? cache.MovePrevious() : cache.MoveNext();
-                cache.GetData(data);
-                delete data;
-            }
-        },
-        "the source in memory",
-        [&] {
-            for (const bool back : {true, false}) {
-                back ? source.MovePrevious() : source.MoveNext();
-                source.GetData(data);
-                delete data;
-            }
-        });
+        "held record: step and read", 2, [&] { StepBackAndForth(cache); }, "the source in memory",
+        [&] { StepBackAndForth(bare); });
+    cache.SetPlaybackRate(1.0);
+    Compare(
+        "the same, each step wakes the fill thread", 2, [&] { StepBackAndForth(cache); }, "the source in memory",
+        [&] { StepBackAndForth(bare); });
 }
