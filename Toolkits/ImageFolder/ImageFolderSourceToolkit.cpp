@@ -260,7 +260,8 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
                 if (!inTime) return StatusNone;
                 inTime = mChanged.WaitUntil(mMutex, deadline);
             } else if (!mLoaded.front().due.IsOver()) {
-                mChanged.WaitUntil(mMutex, mLoaded.front().due);
+                const NmThread::CmDeadline due = mLoaded.front().due;  // a copy: the frame may go during the wait
+                mChanged.WaitUntil(mMutex, due);
             } else {
                 data = mLoaded.front().data.release();
                 mLoaded.pop_front();

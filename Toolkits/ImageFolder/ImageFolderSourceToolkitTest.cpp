@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -166,6 +167,21 @@ TEST_F(CmFolderSource, ABreakLosesNoFrame) {
     EXPECT_EQ(BodyOf(*Next(toolkit)), "b");
     toolkit.Disconnect();  // with frames that nobody took
     EXPECT_EQ(Next(toolkit, 0), nullptr);
+}
+
+TEST_F(CmFolderSource, FramesMayGoWhileOneIsWaitedFor) {
+    for (const char* name : {"a.jpg", "b.jpg"}) Write(name, name);
+    CmImageFolderSourceToolkit toolkit(Describe("1000"));
+    toolkit.ConnectSimple(0);
+    std::atomic<int> frames{0};
+    const std::jthread host([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) frames += Next(toolkit, 1) != nullptr;
+    });
+    for (int i = 0; i < 50; ++i) {
+        toolkit.StartLiveStream({});
+        for (const int before = frames; frames < before + 2;) std::this_thread::yield();
+    }
+    toolkit.Disconnect();
 }
 
 TEST_F(CmFolderSource, EndsWhileItPlays) {
