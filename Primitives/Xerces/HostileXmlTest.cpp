@@ -92,15 +92,25 @@ INSTANTIATE_TEST_SUITE_P(
         SmHostileCase{"ExternalParameterEntity", "<!DOCTYPE a [<!ENTITY % e SYSTEM 'file:///etc/passwd'>%e;]><a/>",
                       "entit"},
         SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", "10000"},
+        SmHostileCase{"EntityBombInDefault", EntityBomb("", "&e") + "<!ATTLIST a b CDATA '&e9;'>]><a/>",
+                      "after entities"},
         SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", "parameter entities"},
         SmHostileCase{"LongEntity", "<!DOCTYPE a [<!ENTITY e '" + std::string(1001, 'x') + "'>]><a/>", "longer than"},
         SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
+        SmHostileCase{"Declarations",
+                      "<!DOCTYPE a [" + Numbered(201, "<!ELEMENT a", " ANY>") +
+                          Numbered(200, "<!ATTLIST a b", " CDATA #IMPLIED>") +
+                          Numbered(200, "<!NOTATION n", " SYSTEM 's'>") + Numbered(200, "<!ENTITY e", " SYSTEM 's'>") +
+                          "]><a/>",
+                      "1000 declarations"},
         SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
         SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
         SmHostileCase{"AttributesOfOneHash", "<a" + AttributesOfOneHash(100000) + "/>", "more than 1000 attributes"},
         SmHostileCase{"OpenAttributes", Repeat(2, "<a " + Numbered(501, " a", "=''") + ">"), "open elements have"},
         SmHostileCase{"Names", "<a>" + Numbered(26000, "<a", "/>") + "</a>", "different names"},
         SmHostileCase{"TreeAttributeNames", "<a>" + Numbered(26000, "<a a", "=''/>") + "</a>", "different names"},
+        SmHostileCase{"TreeInstructionNames", "<a>" + Numbered(26000, "<?a", "?>") + "</a>", "different names"},
+        SmHostileCase{"LongNamespace", "<a xmlns='" + std::string(1001, 'u') + "'/>", "longer than"},
         SmHostileCase{"NamesOfOneList", "<a>" + NamesOfOneList(101) + "</a>", "different names"},
         SmHostileCase{"TreeQuoteInSystemId", "<!DOCTYPE a SYSTEM '\"'><a/>", "system identifier"},
         SmHostileCase{"Nul", std::string("<a>x\0y</a>", 10), "invalid character"},
@@ -115,6 +125,8 @@ TEST(HostileXml, IsHarmlessWithinTheLimits) {
     copy->GetDocumentElement()->AddChild(document->GetDocumentElement());
     EXPECT_EQ(copy->SelectNodes("//a[not(a)]").size(), 1u);
     EXPECT_GT(copy->ToString("UTF-8").size(), deepest.size() - 10);
+    EXPECT_TRUE(CmXmlWrapper::LoadXml(
+        "<!DOCTYPE a [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED><!ENTITY e 'x'>]><a b='&e;'/>"));
     // An external DTD is named, not read.
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a/>"));
     EXPECT_FALSE(CmXmlWrapper::LoadXml("<a xmlns:i='http://www.w3.org/2001/XInclude'>"

@@ -2,12 +2,12 @@
 // or overflow the stack of whoever walks its tree:
 //  - elements nest up to 1,000 deep, and those open at one time have up to 1,000 attributes together (StartTagLimit.h
 //    sees to single tags);
-//  - a document uses some 10,000 different names, prefixes and namespaces;
-//  - references expand up to 10,000 entities; 1,000 may be declared, notations among them, of up to 1,000 characters
-//    each;
-//  - nothing declares parameter entities, whose references are not counted, or default attribute values, which multiply
-//    with every element; 100 attributes may be declared without.
+//  - a document uses some 10,000 different names, prefixes and namespaces, of up to 1,000 characters each;
+//  - references expand up to 10,000 entities (DeclarationLimits.h sees to what may be declared).
 // External entities and DTDs are never read.
+//
+// Megabytes of text can still be made to cost time with their square, by values that share a hash or by getting round
+// StartTagLimit.h: whoever takes XML from strangers also bounds its length.
 #pragma once
 
 #include <xercesc/util/SecurityManager.hpp>
@@ -39,28 +39,19 @@ public:
     void CloseElement() {
         if (!mOpenAttributes.empty()) mOpenAttributes.pop_back();
     }
-    const XMLCh* DeclareEntity(bool parameter, std::size_t length) {
-        if (parameter) return u"parameter entities are not supported";
-        if (length > 1000) return u"an entity is longer than 1000 characters";
-        return ++mDeclaredEntities > 1000 ? u"more than 1000 entities and notations are declared" : nullptr;
-    }
-    const XMLCh* DeclareAttribute(bool hasDefault) {
-        if (hasDefault) return u"default attribute values are not supported";
-        return ++mDeclaredAttributes > 100 ? u"more than 100 attributes are declared" : nullptr;
-    }
     // The parser and its tree keep names in lists, which they choose by this hash and search from the start. So many
     // names, or fewer that were chosen to share a list, would cost time with their square.
     const XMLCh* UseName(const XMLCh* name) {
+        if (*name == 0) return nullptr;  // most prefixes and namespaces
         std::vector<std::u16string>& list = mNames[xercesc::XMLString::hash(name, mNames.size())];
         if (std::find(list.begin(), list.end(), std::u16string_view(name)) != list.end()) return nullptr;
-        list.emplace_back(name);
+        // A namespace is written once, and gone through again for each of its elements.
+        if (list.emplace_back(name).size() > 1000) return u"a name is longer than 1000 characters";
         return list.size() > 100 ? u"too many different names are used" : nullptr;
     }
 
 private:
-    std::vector<std::size_t> mOpenAttributes;  // of each open element and those around it
-    std::size_t mDeclaredEntities = 0;
-    std::size_t mDeclaredAttributes = 0;
+    std::vector<std::size_t> mOpenAttributes;             // of each open element and those around it
     std::array<std::vector<std::u16string>, 257> mNames;  // as many lists as the tree has
 };
 

@@ -6,14 +6,13 @@
 #include <xercesc/internal/XMLScanner.hpp>
 #include <xercesc/parsers/DOMLSParserImpl.hpp>
 #include <xercesc/util/XMLUni.hpp>
-#include <xercesc/validators/DTD/DTDAttDef.hpp>
-#include <xercesc/validators/DTD/DTDEntityDecl.hpp>
 
 #include <boost/smart_ptr/make_shared.hpp>
 #include <string_view>
 
 #include "Primitives/File/File.h"
 #include "Primitives/GUID/GUID.h"
+#include "Primitives/Xerces/DeclarationLimits.h"
 #include "Primitives/Xerces/DomImplementation.h"
 #include "Primitives/Xerces/FileSource.h"
 #include "Primitives/Xerces/LibraryInitializer.h"
@@ -37,7 +36,7 @@ namespace NmXerces {
 namespace {
 
 // The library's parser with our limits. Entities become part of the texts that refer to them.
-class CmLimitedParser : public xercesc::DOMLSParserImpl {
+class CmLimitedParser : public CmWithDeclarationLimits<xercesc::DOMLSParserImpl> {
 public:
     CmLimitedParser() {
         setDisableDefaultEntityResolution(true);
@@ -70,34 +69,27 @@ public:
         mLimits.CloseElement();
         DOMLSParserImpl::endElement(declaration, uri, isRoot, prefix);
     }
+    void docPI(const XMLCh* const target, const XMLCh* const data) override {
+        StopIf(mLimits.UseName(target));
+        DOMLSParserImpl::docPI(target, data);
+    }
     void doctypeDecl(const xercesc::DTDElementDecl& root, const XMLCh* const publicId, const XMLCh* const systemId,
                      const bool hasInternalSubset, const bool hasExternalSubset) override {
         // Nobody could read the document again after it was written.
         if (systemId != nullptr && std::u16string_view(systemId).find(u'"') != std::u16string_view::npos)
-            StopIf(u"a system identifier holds a quote");
+            Stop(u"a system identifier holds a quote");
         DOMLSParserImpl::doctypeDecl(root, publicId, systemId, hasInternalSubset, hasExternalSubset);
     }
     // The tree does without the text of the declarations, whose quotes would be written wrongly. What they declare is
     // expanded.
     void startIntSubset() override {}
-    void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
-        StopIf(mLimits.DeclareEntity(isParameter, entity.getValueLen()));
-        DOMLSParserImpl::entityDecl(entity, isParameter, isIgnored);
-    }
-    void notationDecl(const xercesc::XMLNotationDecl& notation, const bool isIgnored) override {
-        StopIf(mLimits.DeclareEntity(false, 0));
-        DOMLSParserImpl::notationDecl(notation, isIgnored);
-    }
-    void attDef(const xercesc::DTDElementDecl& element, const xercesc::DTDAttDef& attribute,
-                const bool isIgnored) override {
-        StopIf(mLimits.DeclareAttribute(attribute.getValue() != nullptr));
-        DOMLSParserImpl::attDef(element, attribute, isIgnored);
-    }
 
 private:
-    // Reports a fatal error and ends the parse, as the parser does for its own.
     void StopIf(const XMLCh* message) {
-        if (message == nullptr) return;
+        if (message != nullptr) Stop(message);
+    }
+    // As the parser does for its own fatal errors.
+    void Stop(const XMLCh* message) override {
         const xercesc::Locator* const at = getScanner()->getLocator();
         error(xercesc::XMLErrs::XMLException_Fatal, xercesc::XMLUni::fgXMLErrDomain, ErrType_Fatal, message,
               at->getSystemId(), at->getPublicId(), at->getLineNumber(), at->getColumnNumber());

@@ -65,12 +65,16 @@ public:
     void StartElement(const std::string& name, const std::map<std::string, std::string>& attributes) override {
         if (name == "stop") NM_THROW(NmError::CmIntegrityError, "Stopped!", 7);
         if (name == "odd") throw 1;
+        if (name == "read") ReadNodeBool(nullptr);
         text += "<" + name;
         for (const auto& [key, value] : attributes) text += " " + key + "=" + value;
         text += ">";
     }
     void EndElement(const std::string& name) override { text += "</" + name + ">"; }
-    void Characters(const std::string& characters) override { text += characters; }
+    void Characters(const std::string& characters) override {
+        if (characters == "read") ReadNodeBool(nullptr);
+        text += characters;
+    }
     std::string text;
 };
 
@@ -109,6 +113,8 @@ TEST(SaxReader, KeepsErrorsApart) {
     EXPECT_TRUE(message.ends_with(", system id: 'cache (in memory)'")) << message;
     EXPECT_EQ(MessageOf("<stop/>"), "Stopped!");
     EXPECT_EQ(MessageOf("<odd/>"), "Error parsing start element of bank cache file!");
+    for (const char* text : {"<read/>", "<a>read</a>"})
+        EXPECT_EQ(MessageOf(text), "Error reading boolean. Unexpected DOM tree node found!") << text;
     CmWriter writer;
     EXPECT_THROW(ReadFileOrString(std::string("/none"), writer), NmFile::CmFileError);
     EXPECT_THROW(ReadFileOrString(std::string("/proc/self/mem"), writer), NmFile::CmFileError);  // cannot be read

@@ -1,22 +1,23 @@
 #include "Primitives/Xerces/SaxReader.h"
 
 #include <xercesc/framework/MemBufInputSource.hpp>
+#include <xercesc/parsers/SAX2XMLReaderImpl.hpp>
 #include <xercesc/sax/Locator.hpp>
 #include <xercesc/sax/SAXParseException.hpp>
 #include <xercesc/sax2/Attributes.hpp>
 #include <xercesc/sax2/DefaultHandler.hpp>
-#include <xercesc/sax2/SAX2XMLReader.hpp>
-#include <xercesc/sax2/XMLReaderFactory.hpp>
 #include <xercesc/util/XMLException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
-#include <memory>
-
+#include "Primitives/Xerces/DeclarationLimits.h"
+#include "Primitives/Xerces/DomReaders.h"
 #include "Primitives/Xerces/FileSource.h"
 #include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/ParseLimits.h"
 #include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/XmlString.h"
+
+using NmError::CmError;
 
 namespace NmXerces {
 namespace {
@@ -27,6 +28,22 @@ std::string Describe(const xercesc::SAXParseException& exception) {
     if (exception.getPublicId() != nullptr) text += ", public id: '" + ToUtf8(exception.getPublicId()) + "'";
     if (exception.getSystemId() != nullptr) text += ", system id: '" + ToUtf8(exception.getSystemId()) + "'";
     return text;
+}
+
+// Runs the work and turns the XML library's exceptions, which callbacks may throw too, into errors of ours.
+template <class Work>
+void WithOurErrors(const std::string& location, Work&& work) {
+    try {
+        work();
+    } catch (const xercesc::SAXParseException& exception) {
+        throw CmError(location, Describe(exception));
+    } catch (const xercesc::SAXException& exception) {
+        throw CmError(location, ToUtf8(exception.getMessage()));
+    } catch (const XMLExceptionUtils& exception) {
+        throw CmError(location, exception.GetMessage());
+    } catch (const xercesc::XMLException& exception) {
+        throw CmError(location, ToUtf8(exception.getMessage()));
+    }
 }
 
 }  // namespace
@@ -44,21 +61,14 @@ public:
                       const xercesc::Attributes& attributes) override;
     void endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) override;
     void characters(const XMLCh* const text, const XMLSize_t length) override {
-        mCallback.Characters(ToUtf8(std::u16string_view(text, length)));
-    }
-    void internalEntityDecl(const XMLCh* const name, const XMLCh* const value) override {
-        StopIf(mLimits.DeclareEntity(*name == u'%', std::u16string_view(value).size()));
-    }
-    void attributeDecl(const XMLCh* const, const XMLCh* const, const XMLCh* const, const XMLCh* const,
-                       const XMLCh* const value) override {
-        StopIf(mLimits.DeclareAttribute(value != nullptr));
+        WithOurErrors(NM_LOCATION, [&] { mCallback.Characters(ToUtf8(std::u16string_view(text, length))); });
     }
 
-private:
     void StopIf(const XMLCh* message) const {
         if (message != nullptr) throw xercesc::SAXParseException(message, *mLocator);
     }
 
+private:
     CmSaxReaderCallback& mCallback;
     const xercesc::Locator* mLocator = nullptr;
     CmParseLimits mLimits;
@@ -72,54 +82,66 @@ void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XM
     for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
         values[ToUtf8(attributes.getQName(i))] = ToUtf8(attributes.getValue(i));
     try {
-        mCallback.StartElement(ToUtf8(name), values);
-    } catch (const NmError::CmError&) {
+        WithOurErrors(NM_LOCATION, [&] { mCallback.StartElement(ToUtf8(name), values); });
+    } catch (const CmError&) {
         throw;
     } catch (...) {
-        NM_THROW(NmError::CmError, "Error parsing start element of bank cache file!");
+        NM_THROW(CmError, "Error parsing start element of bank cache file!");
     }
 }
 
 void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) {
     mLimits.CloseElement();
     try {
-        mCallback.EndElement(ToUtf8(name));
-    } catch (const NmError::CmError&) {
+        WithOurErrors(NM_LOCATION, [&] { mCallback.EndElement(ToUtf8(name)); });
+    } catch (const CmError&) {
         throw;
     } catch (...) {
-        NM_THROW(NmError::CmError, "Error parsing end element of bank cache file!");
+        NM_THROW(CmError, "Error parsing end element of bank cache file!");
     }
 }
+
+namespace {
+
+// The library's reader with our limits.
+class CmLimitedReader : public CmWithDeclarationLimits<xercesc::SAX2XMLReaderImpl> {
+public:
+    explicit CmLimitedReader(CmSaxReaderCallback& callback) : mAdapter(callback) {
+        using xercesc::XMLUni;
+        setContentHandler(&mAdapter);
+        setErrorHandler(&mAdapter);
+        setDTDHandler(&mAdapter);  // without one the reader hears of no declaration
+        setFeature(XMLUni::fgSAX2CoreValidation, false);
+        setFeature(XMLUni::fgXercesSchema, false);
+        setFeature(XMLUni::fgXercesLoadExternalDTD, false);
+        setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
+        setProperty(XMLUni::fgXercesSecurityManager, &mExpansions);
+    }
+
+    void ReadFile(const NmFile::CmFile& file) {
+        CmFileSource(file).Read([&](const xercesc::InputSource& source) { parse(source); });
+    }
+    void ReadText(const std::string& text) {
+        const char* const name = "cache (in memory)";
+        CmStartTagLimit(name, 3).ReadAll(text);
+        parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(), name));
+    }
+
+private:
+    void Stop(const XMLCh* message) override { mAdapter.StopIf(message); }
+
+    CmSaxAdapter mAdapter;
+    CmExpansionLimit mExpansions;
+};
+
+}  // namespace
 
 void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSaxReaderCallback& callback) {
     CmLibraryInitializer::Request();
     try {
-        CmSaxAdapter adapter(callback);
-        CmExpansionLimit expansions;
-        const std::unique_ptr<xercesc::SAX2XMLReader> reader(xercesc::XMLReaderFactory::createXMLReader());
-        reader->setContentHandler(&adapter);
-        reader->setErrorHandler(&adapter);
-        reader->setDeclarationHandler(&adapter);
-        using xercesc::XMLUni;
-        reader->setFeature(XMLUni::fgSAX2CoreValidation, false);
-        reader->setFeature(XMLUni::fgXercesSchema, false);
-        reader->setFeature(XMLUni::fgXercesLoadExternalDTD, false);
-        reader->setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
-        reader->setProperty(XMLUni::fgXercesSecurityManager, &expansions);
-        if (text.empty()) {
-            CmFileSource(file).Read([&](const xercesc::InputSource& source) { reader->parse(source); });
-        } else {
-            const char* const name = "cache (in memory)";
-            CmStartTagLimit(name, 3).ReadAll(text);
-            reader->parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(), name));
-        }
-    } catch (const xercesc::SAXParseException& exception) {
-        NM_THROW(NmError::CmError, Describe(exception));
-    } catch (const xercesc::SAXException& exception) {
-        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
-    } catch (const xercesc::XMLException& exception) {
-        NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
-    } catch (const NmError::CmError&) {
+        CmLimitedReader reader(callback);
+        WithOurErrors(NM_LOCATION, [&] { text.empty() ? reader.ReadFile(file) : reader.ReadText(text); });
+    } catch (const CmError&) {
         throw;
     } catch (...) {
         NM_THROW(NmFile::CmFileError, "Error reading XML", 14);

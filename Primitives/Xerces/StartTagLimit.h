@@ -1,8 +1,8 @@
 // Refuses start tags with more than 1,000 attributes before the parser sees them: it compares the names of one tag with
 // each other before anyone can stop it, and names can be chosen so that a few megabytes hold it for hours.
 //
-// It looks at bytes, not characters, and leaves out zeros, so that it works for the wide encodings too. Strange ones
-// may lead it astray, but only until the next '<'.
+// It looks at bytes, not characters, and leaves out zeros, so that it works for the wide encodings too. Characters that
+// hold the byte of a '<', and encodings that write markup with other bytes than ASCII does, get past it.
 #pragma once
 
 #include <algorithm>
@@ -19,9 +19,12 @@ class CmStartTagLimit {
 public:
     CmStartTagLimit(std::string source, std::uint32_t errorCode) : mSource(std::move(source)), mErrorCode(errorCode) {}
 
-    // Takes a whole text. Most have fewer attributes altogether.
+    // Takes a whole text. Only long stretches from one '<' to the next can hold so many attributes.
     void ReadAll(const std::string& text) {
-        if (std::count(text.begin(), text.end(), '=') > Most) Read(text.data(), text.size());
+        for (std::size_t at = 0, next; at < text.size(); at = next) {
+            next = std::min(text.find('<', at + 1), text.size());
+            if (next - at > Most) Read(text.data() + at, next - at);
+        }
     }
     // Takes the next part of a text. Throws CmXmlError with the code given.
     void Read(const char* bytes, std::size_t count) {
