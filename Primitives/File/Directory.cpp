@@ -56,6 +56,21 @@ bool CmDirectory::operator<(const CmDirectory& other) const {
     return NmCommon::CompareStringsNoCase(mPath, other.mPath) < 0;
 }
 
+std::uint64_t CmDirectory::GetSize() const {
+    try {
+        std::list<SmFileInfo> files;
+        std::list<CmDirectory> subdirectories;
+        List(files, subdirectories);
+        std::uint64_t total = 0;
+        for (const SmFileInfo& each : files) total += each.size;
+        for (const CmDirectory& each : subdirectories)
+            if (!CmFileHelpersOS::IsLink(each.mPath)) total += each.GetSize();
+        return total;
+    } catch (const NmError::CmError& cause) {
+        NM_THROW(CmFileError, "Error getting size of directory '" + mPath + "'!", 3, cause);
+    }
+}
+
 void CmDirectory::ListFilter(std::list<CmFile>& files, std::list<CmDirectory>& subdirectories,
                              const CmFilter& filter) const {
     ListFilter(mPath, files, subdirectories, filter);

@@ -75,10 +75,10 @@ public:
     // An existing directory is an error.
     void Make(bool recursive) const;
     void Move(const CmDirectory& target) const { Move(mPath, target.mPath); }
-    // Fails when anything exists at the target.
+    // Fails when anything exists at the target, and from one file system to another.
     static void Move(const std::string& source, const std::string& target);
     // Calls back before each subdirectory and after each file; false ends the copying and is the result. Files of the
-    // same name are replaced. A copy into the directory itself or below it is refused.
+    // same name are replaced. Nothing is copied into the directory itself or below it: that is an error.
     using CmCopyCallback = std::function<bool(bool isDirectory)>;
     bool CopyTo(const CmDirectory& target, const CmCopyCallback& callback) const;
     // Recursive also removes everything below, each file as CmFile::Delete does.

@@ -110,7 +110,7 @@ TEST_F(CmDirectoryOnDisk, ListsItsOwnEntries) {
 
     EXPECT_EQ(ErrorsOf([&] { mMissing.List(infos, folders); }), "16 system");
     EXPECT_EQ(ErrorsOf([&] { mMissing.Index(sizes, names); }), "17 system");
-    EXPECT_EQ(ErrorsOf([&] { mMissing.GetSize(); }), "3 system");
+    EXPECT_EQ(ErrorsOf([&] { mMissing.GetSize(); }), "3 16 system");
 }
 
 TEST_F(CmDirectoryOnDisk, WhatMayNotBeLookedAtIsNotTakenForEmpty) {
@@ -123,7 +123,7 @@ TEST_F(CmDirectoryOnDisk, WhatMayNotBeLookedAtIsNotTakenForEmpty) {
     std::set<std::string> names;
     EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).List(infos, folders); }), "16 system");
     EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).Index(sizes, names); }), "17 system");
-    EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).GetSize(); }), "3 system");
+    EXPECT_EQ(ErrorsOf([&] { CmDirectory(path).GetSize(); }), "3 16 system");
     ::chmod(path.c_str(), 0755);
 }
 
@@ -217,6 +217,8 @@ TEST_F(CmDirectoryOnDisk, CopiesTreesOverWhatIsThere) {
     EXPECT_EQ(ReadText(mFolder / "copy/own.txt"), "own");
     EXPECT_EQ(ReadText(mFolder / "copy/sub/deep/c.txt"), "a");
     EXPECT_TRUE(fs::is_symlink(mFolder / "copy/link")) << "copied as a link";
+    for (int time = 0; time < 2; ++time)  // There the link leads nowhere.
+        EXPECT_TRUE(mTree.CopyTo(mFolder / "copy/sub/again", count));
     EXPECT_FALSE(mTree.CopyTo(mMissing, [](bool isDirectory) { return !isDirectory; }));
     EXPECT_EQ(CmDirectory(mFolder / "missing/sub").GetState(), 0);
     EXPECT_EQ(ErrorsOf([&] { mTree.CopyTo(mFolder / "no/parent", count); }), "21 18 system");
@@ -229,6 +231,10 @@ TEST_F(CmDirectoryOnDisk, IsNotCopiedIntoItself) {
     for (const char* target : {"tree", "tree/sub/new", "way-in/new", "tree/none/new"})
         EXPECT_EQ(ErrorsOf([&] { mTree.CopyTo(mFolder / target, all); }), "21") << target;
     EXPECT_FALSE(fs::exists(mFolder / "tree/sub/new"));
+    fs::create_directory_symlink("../tree/sub/deep", mFolder / "outside/sub");
+    int entries = 0;
+    EXPECT_EQ(ErrorsOf([&] { mTree.CopyTo(mFolder / "outside", [&](bool) { return ++entries < 100; }); }), "21 16 21")
+        << "a link in the target leads back";
     EXPECT_TRUE(mTree.CopyTo(mFolder / "TREE", all)) << "another folder, whatever the texts say";
 }
 
@@ -260,6 +266,12 @@ TEST_F(CmDirectoryOnDisk, KnowsItsFileSystem) {
     EXPECT_EQ(mTree.GetVolumeName(), CmDirectory(mFolder.GetPath()).GetVolumeName());
     EXPECT_NE(mTree.GetVolumeName(), CmDirectory::GetVolumeName("/proc"));
     EXPECT_EQ(VolNameFind::WrapGetVolumePathName(L"/proc/self"), L"/proc");
+    EXPECT_NE(VolNameFind::WrapQueryDosDevice(L"/proc"), L"");
+    std::wstring volume;
+    EXPECT_EQ(VolNameFind::WrapGetVolumeNameForVolumeMountPoint(L"/proc/self", volume), 4390u);
+    EXPECT_EQ(VolNameFind::WrapGetVolumeNameForVolumeMountPoint(L"/proc/none", volume), 3u);
+    EXPECT_EQ(VolNameFind::WrapGetVolumeNameForVolumeMountPoint(L"/proc\\", volume), 0u);
+    EXPECT_EQ(volume, VolNameFind::GetVolumeName(L"/proc/self"));
     EXPECT_EQ(ErrorsOf([&] { mMissing.GetVolumeName(); }), "29 system");
     EXPECT_EQ(CmDirectory::GetRoots(0x1).front(), CmDirectory("/"));
     EXPECT_THAT(CmDirectory::GetRoots(0xFFFFFFFF), testing::Not(testing::Contains(CmDirectory("/proc"))));

@@ -56,7 +56,8 @@ public:
     // When it was last written, to the millisecond.
     NmTimeStamp::CmTimeStamp GetTimeStamp() const;
 
-    // Copying keeps the access rights and the time of the last write. A file is never copied onto itself.
+    // Copying keeps the access rights and the time of the last write. A file is never copied onto itself, nor from or
+    // onto a pipe or device.
     void Copy(const CmFile& target, bool overwrite) const;
     // Fails when anything exists at the target.
     void Move(const CmFile& target) const;

@@ -8,6 +8,7 @@
 #include "Primitives/File/Directory.h"
 #include "Primitives/File/ErrorChainForTests.h"
 #include "Primitives/File/FileHelpers.h"
+#include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/linux/Status.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/OrdinaryUser.h"
@@ -121,6 +122,14 @@ TEST_F(CmFileOnDisk, IsNeverCopiedOntoItself) {
     for (const char* name : {"file", "hard", "soft"})
         EXPECT_EQ(ErrorsOf([&] { CmFile(mPath).Copy(mFolder / name, true); }), "9 system") << name;
     EXPECT_EQ(ReadText(mPath), "abc");
+}
+
+TEST_F(CmFileOnDisk, IsNotCopiedOntoWhatIsNoFile) {
+    WriteText(mPath, "abc");
+    ASSERT_EQ(::mkfifo(mOther.c_str(), 0600), 0);
+    const CmFileHandle reader(::open(mOther.c_str(), O_RDONLY | O_NONBLOCK));
+    EXPECT_EQ(ErrorsOf([&] { CmFile(mPath).Copy(mOther, true); }), "9 system");
+    EXPECT_EQ(fs::status(mOther).permissions(), fs::perms(0600));
 }
 
 TEST_F(CmFileOnDisk, FailedCopyLeavesNothing) {
@@ -327,6 +336,26 @@ TEST_F(CmFileOnDisk, SaveKeepsLinksAndRights) {
     CmFileHelpers::SaveFile(std::string("/dev/null"), "gone");
     EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(std::string("/dev/full"), "gone"); }), "15 15 system");
     EXPECT_EQ(ErrorsOf([&] { CmFileHelpers::SaveFile(mFolder.GetPath(), "gone"); }), "15 6 system");
+}
+
+TEST_F(CmFileOnDisk, SaveNeverOpensAPrivateFileToOthers) {
+    class CmWatcher : public CmFileCalls {
+    public:
+        CmWatcher() : mReplaced(Replace(*this)) {}
+        ~CmWatcher() override { Replace(mReplaced); }
+        int Open(int folder, const char* path, int flags, mode_t mode) override {
+            rights |= mode;
+            return CmFileCalls::Open(folder, path, flags, mode);
+        }
+        mode_t rights = 0;
+
+    private:
+        CmFileCalls& mReplaced;
+    } watcher;
+    WriteText(mPath, "old password");
+    ::chmod(mPath.c_str(), 0600);
+    CmFileHelpers::SaveFile(mPath, "new password");
+    EXPECT_EQ(watcher.rights, 0600u);
 }
 
 TEST_F(CmFileOnDisk, SavesInAFolderThatMayNotBeRead) {

@@ -1,4 +1,5 @@
-// A file stream over the standard library's, buffered, for many small reads and writes.
+// A file stream over the standard library's, buffered, for many small reads and writes. What the disk does not take
+// shows in Flush, never in closing. Programs that this one starts inherit the open file.
 #pragma once
 
 #include <fstream>

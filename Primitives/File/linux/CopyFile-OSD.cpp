@@ -40,7 +40,7 @@ bool CopyContent(int source, int target, std::uint64_t size) {
     return (done > 0 && done == size) || CopyThroughBuffer(source, target);
 }
 
-// Opens an existing target and empties it, unless it is the source or nobody may write it.
+// Opens an existing target and empties it, unless it is the source, no regular file, or one that nobody may write.
 CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& source) {
     CmFileCalls& calls = CmFileCalls::Get();
     CmFileHandle file(calls.Open(folder, target, O_WRONLY | O_NONBLOCK, 0));
@@ -48,9 +48,11 @@ CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& so
     if (!file || ::fstat(file.Get(), &info) != 0) return CmFileHandle();
     if (IsSameFile(info, source))
         errno = EEXIST;
-    else if (S_ISREG(info.st_mode) && IsWriteProtected(info))
+    else if (!S_ISREG(info.st_mode))
+        errno = EINVAL;  // A pipe or device must not take on the source's rights.
+    else if (IsWriteProtected(info))
         errno = EACCES;
-    else if (!S_ISREG(info.st_mode) || calls.SetLength(file.Get(), 0) == 0)
+    else if (calls.SetLength(file.Get(), 0) == 0)
         return file;
     return CmFileHandle();
 }

@@ -118,23 +118,6 @@ bool CmDirectory::IsWritable() const {
     return file && CmFileCalls::Get().Remove(AT_FDCWD, probe.c_str(), 0) == 0;
 }
 
-std::uint64_t CmDirectory::GetSize() const {
-    try {
-        std::uint64_t total = 0;
-        std::list<CmDirectory> subdirectories;
-        VisitEntries(mPath, SmDetail::WithStatus, [&](const SmEntry& entry) {
-            if (!entry.isDirectory)
-                total += static_cast<std::uint64_t>(entry.info.st_size);
-            else if (!entry.isLink)
-                subdirectories.emplace_back(mPath, entry.name);
-        });
-        for (const CmDirectory& each : subdirectories) total += each.GetSize();
-        return total;
-    } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error getting size of directory '" + mPath + "'!", 3, cause);
-    }
-}
-
 void CmDirectory::List(std::list<SmFileInfo>& files, std::list<CmDirectory>& subdirectories) const {
     files.clear();
     subdirectories.clear();

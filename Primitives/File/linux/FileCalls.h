@@ -1,5 +1,5 @@
 // The system calls by which files are changed and read, in one place that a test can replace: Testing/FaultyFiles.h
-// lets any one of them fail. Everything that writes files goes through here.
+// lets any one of them fail. Everything that writes files goes through here, except the standard library's streams.
 //
 // Each answers as the system call behind it, -1 and errno for a failure; interrupted calls are repeated.
 //

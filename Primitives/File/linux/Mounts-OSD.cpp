@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -48,10 +49,10 @@ bool IsRemovable(const std::string& device) {
     return false;
 }
 
-SmMount MountOf(const std::string& path) {
+SmMount MountOf(const std::string& path, const char* failure = "Unable to retrieve the full length of the path") {
     struct statx info;
     if (::statx(AT_FDCWD, SystemPath(path).c_str(), 0, STATX_BASIC_STATS | STATX_MNT_ID, &info) != 0)
-        NM_THROW(CmSystemError, "Unable to retrieve the volume path name");
+        NM_THROW(CmSystemError, failure);
     for (const SmMount& each : ReadMounts())
         if ((info.stx_mask & STATX_MNT_ID) != 0 && each.id == info.stx_mnt_id) return each;
     // An old system, or one without the list, still tells the device.
@@ -77,6 +78,7 @@ std::vector<SmMount> ParseMounts(const std::string& text) {
         if (!(fields >> mount.type)) continue;
         fields >> mount.source;
         mount.point = Unescape(mount.point);
+        mount.source = Unescape(mount.source);
         mounts.push_back(mount);
     }
     return mounts;
@@ -125,6 +127,26 @@ std::wstring VolNameFind::GetVolumeName(const std::wstring& path) {
 
 std::wstring VolNameFind::WrapGetVolumePathName(const std::wstring& path) {
     return NmCommon::Utf8ToWide(MountOf(NmCommon::WideToUtf8(path)).point);
+}
+
+std::wstring VolNameFind::WrapQueryDosDevice(const std::wstring& mountPoint) {
+    const std::string path = NmCommon::WideToUtf8(mountPoint);
+    return NmCommon::Utf8ToWide(MountOf(path, "Unable to retrieve information about MS-DOS device").source);
+}
+
+std::uint32_t VolNameFind::WrapGetVolumeNameForVolumeMountPoint(const std::wstring& mountPoint,
+                                                                std::wstring& volumeName) {
+    constexpr std::uint32_t pathNotFound = 3, noMountPoint = 4390;
+    const std::string path = NmCommon::WideToUtf8(mountPoint);
+    try {
+        const SmMount mount = MountOf(path);
+        std::error_code ignored;
+        if (!std::filesystem::equivalent(mount.point, SystemPath(path), ignored)) return noMountPoint;
+        volumeName = NmCommon::Utf8ToWide(mount.device);
+        return 0;
+    } catch (const CmSystemError&) {
+        return pathNotFound;
+    }
 }
 
 }  // namespace NmFile

@@ -23,10 +23,10 @@ namespace {
 // The new content in a file of its own, which goes away unless it was moved into its place.
 class CmNewFile {
 public:
-    explicit CmNewFile(const std::string& target) {
+    CmNewFile(const std::string& target, mode_t rights) {
         // Not named after the target, whose name may be as long as names can be.
         mPath = target.substr(0, target.rfind('/') + 1) + ".new-" + std::to_string(std::random_device()());
-        mFile.Reset(CmFileCalls::Get().Open(AT_FDCWD, mPath.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666));
+        mFile.Reset(CmFileCalls::Get().Open(AT_FDCWD, mPath.c_str(), O_WRONLY | O_CREAT | O_EXCL, rights));
     }
     ~CmNewFile() {
         if (mFile) (void)CmFileCalls::Get().Remove(AT_FDCWD, mPath.c_str(), 0);
@@ -84,7 +84,8 @@ bool SaveBeside(const std::string& path, std::string_view content) {
         NM_THROW(CmSystemError, "CreateFile");
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) NM_THROW(CmSystemError, "CreateFile");
-    CmNewFile file(target);
+    // Whoever opened it before it has the old file's rights could go on reading it afterwards.
+    CmNewFile file(target, exists ? 0600 : 0666);
     if (!file) {
         if (exists && OnlyInPlace(errno)) return false;
         NM_THROW(CmSystemError, "CreateFile");

@@ -57,18 +57,46 @@ void MakeFolderAt(int folder, const char* name) {
     }
 }
 
-// The copy leads where the original leads.
+// The copy has the same text as the original. A directory of that name stays, and so does a link of an earlier copy.
 void CopyLinkAt(int sourceFolder, const char* name, int targetFolder) {
-    char text[PATH_MAX];
-    const ssize_t length = ::readlinkat(sourceFolder, name, text, sizeof text - 1);
-    if (length < 0) NM_THROW(CmSystemError, "");
-    text[length] = '\0';
-    if (::symlinkat(text, targetFolder, name) != 0 && !(errno == EEXIST && IsDirectoryAt(targetFolder, name)))
+    struct stat info;
+    if (::fstatat(targetFolder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&
+        (S_ISDIR(info.st_mode) || S_ISLNK(info.st_mode)))
+        return;
+    std::string text(PATH_MAX, '\0');
+    if (::readlinkat(sourceFolder, name, text.data(), text.size() - 1) < 0 ||
+        ::symlinkat(text.c_str(), targetFolder, name) != 0)
         NM_THROW(CmSystemError, "");
 }
 
+// Whether the directory of that name is the top of the tree or lies below it.
+bool IsInsideAt(int folder, const char* name, const struct stat& top) {
+    CmFileCalls& calls = CmFileCalls::Get();
+    CmFileHandle each(calls.Open(folder, name, O_PATH | O_DIRECTORY, 0));
+    struct stat info;
+    while (each && ::fstat(each.Get(), &info) == 0) {
+        if (IsSameFile(info, top)) return true;
+        CmFileHandle above(calls.Open(each.Get(), "..", O_PATH | O_DIRECTORY, 0));
+        struct stat aboveInfo;
+        const bool isRoot = above && ::fstat(above.Get(), &aboveInfo) == 0 && IsSameFile(aboveInfo, info);
+        if (isRoot) return false;
+        each = std::move(above);
+    }
+    return false;
+}
+
+// The directory at the path, or the nearest one above it that exists.
+std::string NearestExisting(const std::string& path) {
+    CmDirectory each(path);
+    while (each.GetState() != 1 && !each.GetPath().empty()) each = CmDirectory(each.GetParentPath());
+    return each.GetPath().empty() ? "." : SystemPath(each.GetPath());
+}
+
+// Top is the directory whose copy this is a part of.
 bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int targetFolder, const char* target,
-                     const CmFileHelpersOS::CmCopyCallback& callback) {
+                     const struct stat& top, const CmFileHelpersOS::CmCopyCallback& callback) {
+    // What the target holds already may lead back into the source.
+    if (IsInsideAt(targetFolder, target, top)) NM_THROW(CmFileError, "Error copying directory!", 21);
     try {
         if (!IsDirectoryAt(targetFolder, target)) MakeFolderAt(targetFolder, target);
         const CmFileHandle to(CmFileCalls::Get().Open(targetFolder, target, O_PATH | O_DIRECTORY, 0));
@@ -79,32 +107,14 @@ bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int target
                 return callback(false);
             }
             if (!callback(true)) return false;
-            if (!entry.isLink) return CopyDirectoryAt(from, entry.name, O_NOFOLLOW, to.Get(), entry.name, callback);
+            if (!entry.isLink)
+                return CopyDirectoryAt(from, entry.name, O_NOFOLLOW, to.Get(), entry.name, top, callback);
             CopyLinkAt(from, entry.name, to.Get());
             return true;
         });
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, "Error copying directory!", 21, cause);
     }
-}
-
-// Whether the directory at the path, or the nearest one above it that exists, is the folder given or lies below it.
-bool IsInside(const std::string& path, const struct stat& folder) {
-    CmDirectory existing(path);
-    while (existing.GetState() != 1 && !existing.GetPath().empty()) existing = CmDirectory(existing.GetParentPath());
-    const std::string start = SystemPath(existing.GetPath());
-    CmFileCalls& calls = CmFileCalls::Get();
-    CmFileHandle each(calls.Open(AT_FDCWD, start.empty() ? "." : start.c_str(), O_PATH | O_DIRECTORY, 0));
-    struct stat info;
-    while (each && ::fstat(each.Get(), &info) == 0) {
-        if (IsSameFile(info, folder)) return true;
-        CmFileHandle above(calls.Open(each.Get(), "..", O_PATH | O_DIRECTORY, 0));
-        struct stat aboveInfo;
-        const bool isRoot = above && ::fstat(above.Get(), &aboveInfo) == 0 && IsSameFile(aboveInfo, info);
-        if (isRoot) return false;
-        each = std::move(above);
-    }
-    return false;
 }
 
 void DeleteEntriesAt(int folder, const char* name) {
@@ -128,10 +138,11 @@ bool CmFileHelpersOS::Enumerate(const std::string& directory, bool recursive, co
 
 bool CmFileHelpersOS::CopyDirectory(const std::string& source, const std::string& target,
                                     const CmCopyCallback& callback) {
-    struct stat info;
-    if (::stat(SystemPath(source).c_str(), &info) == 0 && IsInside(target, info))
+    const std::string from = SystemPath(source);
+    struct stat top {};
+    if (::stat(from.c_str(), &top) == 0 && IsInsideAt(AT_FDCWD, NearestExisting(target).c_str(), top))
         NM_THROW(CmFileError, "Error copying directory!", 21);
-    return CopyDirectoryAt(AT_FDCWD, SystemPath(source).c_str(), 0, AT_FDCWD, SystemPath(target).c_str(), callback);
+    return CopyDirectoryAt(AT_FDCWD, from.c_str(), 0, AT_FDCWD, SystemPath(target).c_str(), top, callback);
 }
 
 void CmFileHelpersOS::EnsureFolder(const std::string& path) {
