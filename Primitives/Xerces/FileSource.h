@@ -45,7 +45,7 @@ private:
                 mLimit.Read(reinterpret_cast<const char*>(bytes), length);
                 return length;
             } catch (const NmError::CmError&) {
-                // The parser would leak if this went through it. Zeros are an error in every encoding.
+                // The parser would leak if this went through it. Zeros end the parse in every encoding.
                 mSource.mReadError = std::current_exception();
                 return static_cast<XMLSize_t>(std::fill_n(bytes, std::min<XMLSize_t>(count, 4), XMLByte{0}) - bytes);
             }
