@@ -51,6 +51,8 @@ public:
     // 0 nothing there, 1 a file, 2 a directory.
     int GetState() const { return GetStateOfFile(mPath); }
     static int GetStateOfFile(const std::string& path);
+    // State 1 also stands for pipes and devices, whose reader may wait for ever, and for links that lead nowhere.
+    bool IsRegular() const;
     std::uint64_t GetSize() const { return GetSizeOfFile(mPath); }
     static std::uint64_t GetSizeOfFile(const std::string& path);
     // When it was last written, to the millisecond.

@@ -212,7 +212,7 @@ std::unique_ptr<ImData> CmImageFolderSourceToolkit::LoadFrame(const SmFrame& fra
     const auto check = [&](bool done, const char* message) {
         if (!done) throw NmError::CmError(location, message);
     };
-    if (file.GetState() != 1) throw NmError::CmError(location, "Error finding file '" + file.GetPath() + "'");
+    if (!file.IsRegular()) throw NmError::CmError(location, "Error finding file '" + file.GetPath() + "'");
     auto packet = std::make_unique<CmGenericVideoStreamDataPacket>(true);
     try {
         const std::uint64_t size = file.GetSize();
@@ -235,7 +235,7 @@ std::unique_ptr<ImPropertySet> CmImageFolderSourceToolkit::LoadMetadata(const Sm
                                                                         const CmTimeStamp& time) const {
     if (frame.metadataFile.empty()) return nullptr;
     const NmFile::CmFile file = mFolder + NmFile::CmFile(frame.metadataFile);
-    if (file.GetState() != 1) return nullptr;
+    if (!file.IsRegular()) return nullptr;
     const auto document = NmXerces::CmXmlWrapper::Load(file);
     if (const auto frameTime =
             document->SelectSingleNode("/MetadataStream/VideoAnalytics/Frame/@UtcTime", {{"", OnvifSchema}}))

@@ -1,6 +1,7 @@
 #include "Toolkits/ImageFolder/ImageFolderSourceToolkit.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <chrono>
@@ -86,6 +87,17 @@ TEST_F(CmFolderSource, MetadataCarriesTheTimeOfItsFrame) {
     ASSERT_NE(metadata, nullptr);
     const std::string time = NmTimeStamp::CmTimeStamp(data->GetBeginTimeStamp()).GetAsRFC3339String(true);
     EXPECT_THAT(metadata->GetValue(), HasSubstr("UtcTime=\"" + time + "\""));
+}
+
+TEST_F(CmFolderSource, APipeIsNoMetadata) {
+    Write("a.jpg", "a");
+    ASSERT_EQ(::mkfifo((mFolder / "a.xml").c_str(), 0600), 0);
+    CmImageFolderSourceToolkit toolkit(Describe());
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    const auto data = Next(toolkit);
+    ASSERT_NE(data, nullptr);
+    EXPECT_EQ(data->GetProperty("Metadata"), nullptr);
 }
 
 TEST_F(CmFolderSource, SaysWhyItCannotConnect) {

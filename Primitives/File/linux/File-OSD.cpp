@@ -134,6 +134,11 @@ bool MoveWithoutReplacing(const char* source, const char* target) {
 
 int CmFile::GetStateOfFile(const std::string& path) { return static_cast<int>(KindOf(path)); }
 
+bool CmFile::IsRegular() const {
+    struct stat info;
+    return ::stat(SystemPath(mPath).c_str(), &info) == 0 && S_ISREG(info.st_mode);
+}
+
 std::uint64_t CmFile::GetSizeOfFile(const std::string& path) {
     try {
         struct stat info;
