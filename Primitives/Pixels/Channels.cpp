@@ -55,8 +55,18 @@ void RowThreeToThree(std::size_t width, const Byte* source, Byte* target, bool e
     alignas(16) static constexpr Byte exchanged[16] = {2, 1, 0, 5, 4, 3, 8, 7, 6, 11, 10, 9, 14, 13, 12, 15};
     const auto order = hn::Load(d, exchanged);
     std::size_t x = 0;
-    HWY_UNROLL(4)
-    for (; x + 16 <= bytes; x += 15) hn::StoreU(hn::TableLookupBytes(hn::LoadU(d, source + x), order), d, target + x);
+    if (bytes >= 16) {
+        // Each load comes before the store that it overlaps, or in place it would have to wait for it.
+        auto pixels = hn::LoadU(d, source);
+        HWY_UNROLL(4)
+        for (; x + 15 + 16 <= bytes; x += 15) {
+            const auto next = hn::LoadU(d, source + x + 15);
+            hn::StoreU(hn::TableLookupBytes(pixels, order), d, target + x);
+            pixels = next;
+        }
+        hn::StoreU(hn::TableLookupBytes(pixels, order), d, target + x);
+        x += 15;
+    }
     for (; x < bytes; x += 3) {
         const Byte pixel[] = {source[x + 2], source[x + 1], source[x]};
         std::memcpy(target + x, pixel, 3);
