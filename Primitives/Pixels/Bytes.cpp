@@ -37,36 +37,28 @@ void Fill(const SmTarget& target, std::uint8_t value) noexcept {
 
 namespace {
 
-// Words of eight bytes keep the loop fast whatever the compiler makes of it.
 template <class Operation>
 void Combine(const SmSource& first, const SmSource& second, const SmTarget& target, Operation operation) {
+    const std::size_t width = target.width;  // Read once, or the loop is not vectorised: the stores might change it.
     for (std::uint32_t y = 0; y < target.height; ++y) {
         const std::uint8_t *a = first.Row(y), *b = second.Row(y);
         std::uint8_t* to = target.Row(y);
-        std::size_t x = 0;
-        for (; x + 8 <= target.width; x += 8) {
-            std::uint64_t left, right;
-            std::memcpy(&left, a + x, 8);
-            std::memcpy(&right, b + x, 8);
-            left = operation(left, right);
-            std::memcpy(to + x, &left, 8);
-        }
-        for (; x < target.width; ++x) to[x] = static_cast<std::uint8_t>(operation(a[x], b[x]));
+        for (std::size_t x = 0; x < width; ++x) to[x] = static_cast<std::uint8_t>(operation(a[x], b[x]));
     }
 }
 
 }  // namespace
 
 void And(const SmSource& first, const SmSource& second, const SmTarget& target) noexcept {
-    Combine(first, second, target, [](std::uint64_t a, std::uint64_t b) { return a & b; });
+    Combine(first, second, target, [](std::uint8_t a, std::uint8_t b) { return a & b; });
 }
 
 void Or(const SmSource& first, const SmSource& second, const SmTarget& target) noexcept {
-    Combine(first, second, target, [](std::uint64_t a, std::uint64_t b) { return a | b; });
+    Combine(first, second, target, [](std::uint8_t a, std::uint8_t b) { return a | b; });
 }
 
 void Not(const SmSource& source, const SmTarget& target) noexcept {
-    Combine(source, source, target, [](std::uint64_t a, std::uint64_t) { return ~a; });
+    Combine(source, source, target, [](std::uint8_t a, std::uint8_t) { return ~a; });
 }
 
 }  // namespace NmPixels
