@@ -109,6 +109,10 @@ void Colors(const SmMeasured& measure) {
         [&] { Shuffle(three.planes.y, SmPixel::Three, otherThree.planes.y, SmPixel::Three, true, SmFourth::Keep); },
         "RAWToRGB24", [&] { libyuv::RAWToRGB24(three.data[0], 3 * w, otherThree.data[0], 3 * w, w, h); });
     measure(
+        "red and blue in place, 3 bytes",
+        [&] { Shuffle(three.planes.y, SmPixel::Three, three.planes.y, SmPixel::Three, true, SmFourth::Keep); },
+        "RAWToRGB24, not in place", [&] { libyuv::RAWToRGB24(three.data[0], 3 * w, otherThree.data[0], 3 * w, w, h); });
+    measure(
         "red and blue exchanged, 4 bytes",
         [&] { Shuffle(four.planes.y, SmPixel::Four, otherFour.planes.y, SmPixel::Four, true, SmFourth::Copy); },
         "ARGBToABGR", [&] { libyuv::ARGBToABGR(four.data[0], 4 * w, otherFour.data[0], 4 * w, w, h); });
@@ -145,6 +149,9 @@ void Geometry(const SmMeasured& measure) {
     measure(
         "copy, 4 bytes", [&] { Copy(bytes, otherBytes); }, "memcpy",
         [&] { std::memcpy(otherFour.data[0], four.data[0], static_cast<std::size_t>(w) * h * 4); });
+    measure(
+        "OR in place, 1 byte", [&] { Or(one.planes.y, otherOne.planes.y, otherOne.planes.y); }, "memcpy",
+        [&] { std::memcpy(otherOne.data[0], one.data[0], static_cast<std::size_t>(w) * h); });
     measure(
         "quarter turn, 1 byte", [&] { Transpose(turned(one.planes.y), turnedOne.planes.y, SmPixel::One); },
         "RotatePlane90", [&] { libyuv::RotatePlane90(one.data[0], w, turnedOne.data[0], h, w, h); });
