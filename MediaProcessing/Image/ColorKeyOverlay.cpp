@@ -2,7 +2,6 @@
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
-#include "MediaProcessing/Image/ImageResize.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
@@ -41,6 +40,8 @@ CmColorKeyOverlay::CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlac
                                      const NmPixels::SmColor& key)
     : CmBaseOverlayTransformation(placement), mOverlay(overlay), mKey(key) {
     const SmColorFormat format = mOverlay.GetColorFormat();
+    // Planes of different sizes would be scaled apart from the mask, which lets the key colour through at every edge.
+    if (IsSubsampled(format)) CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(mOverlay);
     if (format != SmColorFormat::RGB32 && format != SmColorFormat::BGR32) return;
     // This gives the byte without meaning one value everywhere, which the key takes over.
     CmImageColorFormatConvert(format == SmColorFormat::RGB32 ? SmColorFormat::RGBA : SmColorFormat::BGRA, 0)
@@ -87,10 +88,7 @@ void CmColorKeyOverlay::UpdateMask(const CmImage& frame) {
     CmImage whole = FindKey(planes.GetPlane(0), mKey);
     const CmWriteablePlane& cells = whole.Allocator().GetWriteablePlane(0);
     for (std::uint64_t i = 1; i < planes.GetPlaneCount(); ++i) {
-        CmImage further = FindKey(planes.GetPlane(i), {mKey[i]});
-        CmImageResize toWhole(whole.GetWidth(), whole.GetHeight(), true, true);
-        toWhole.AddFlags(FastScaling);
-        toWhole.Execute(further);
+        const CmImage further = FindKey(planes.GetPlane(i), {mKey[i]});
         CmImageBufferHelpers::BitwiseAndPlaneContents(further.Allocator().GetPlane(0), cells);
     }
     CmImageBufferHelpers::BitwiseNotPlaneContents(cells);

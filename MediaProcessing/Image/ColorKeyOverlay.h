@@ -31,7 +31,7 @@ private:
     // Whether the scaled overlay still shows the key as it was given.
     bool KeepsKey(const CmImage& frame) const;
 
-    CmImage mOverlay;
+    CmImage mOverlay;  // never subsampled
     NmPixels::SmColor mKey;
     CmImage mScaledOverlay;  // in the frame's format
     CmImage mMask;           // belongs to it: 0 where the frame stays

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -292,6 +293,24 @@ INSTANTIATE_TEST_SUITE_P(, CmColorKey,
                          testing::Combine(testing::Values(Gray, RGB24, RGB32, BGRA, YCbCr420_Planar, YCbCr444_Planar),
                                           testing::Values(Gray, RGB24, BGR24, RGB32, BGR32, RGBA, BGRA, YCbCr420_Planar,
                                                           YCbCr422_Planar, YCbCr444_Planar)));
+
+// A chessboard of chroma samples, every second one keyed. Its size is odd, so that no plane is half of another.
+TEST(ColorKey, OfSubsampledPicturesNeverReachesTheFrame) {
+    CmImage overlay = MakePlain(9, 7, YCbCr420_Planar, {}, JFIF);
+    for (std::uint64_t i = 0; i < 3; ++i) {
+        const auto& plane = overlay.Allocator().GetWriteablePlane(i);
+        const std::uint64_t side = i == 0 ? 2 : 1;
+        for (std::uint64_t y = 0; y < plane.height; ++y)
+            for (std::uint64_t x = 0; x < plane.width; ++x)
+                *plane.GetPixelAddress(x, y) = (x / side + y / side) % 2 != 0 ? 200 : 50;
+    }
+    for (const std::uint32_t flags : {0u, std::uint32_t{ScaleWithImage}}) {
+        CmImage frame = MakePlain(31, 23, YCbCr444_Planar, {7, 7, 7}, JFIF);
+        CmColorKeyOverlay(overlay, SmOverlayPlacement(flags), {50, 50, 50}).Execute(frame);
+        for (const Bytes& plane : PlanesOf(frame))
+            EXPECT_EQ(std::set(plane.begin(), plane.end()), (std::set<std::uint8_t>{7, 200})) << flags;
+    }
+}
 
 TEST(ColorKey, FollowsTheRangeOfTheStream) {
     CmColorKeyOverlay draw(MakePlain(2, 2, BGR24, {255, 255, 255}), SmOverlayPlacement(), {1, 2, 3});
