@@ -43,12 +43,10 @@ std::vector<SmChromaGroup> GroupSeparateRows(std::uint32_t height, bool isTopFie
 
 std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing interlacing,
                                            SmImageOrientation orientation) {
-    const bool isSeparate =
-        interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst;
     if (IsInterleaved(interlacing)) return GroupInterleavedRows(height);
     orientation.Normalize();
     // Two rows share their only row of chroma.
-    if (isSeparate && height > 2) return GroupSeparateRows(height, orientation.verticalFlip);
+    if (HasTwoFields(interlacing) && height > 2) return GroupSeparateRows(height, orientation.verticalFlip);
     return {{{0, 1, height}, {0, 1, (height + 1) / 2}}};
 }
 

@@ -4,7 +4,7 @@
 // chroma of their own: the rows 0 and 2 share one, the rows 1 and 3 the next, and so on in fours, with a rest of up to
 // two rows as in a progressive picture. Fields stored one above the other must not mix where they meet.
 //
-// Threads and failures: a function without state; std::bad_alloc.
+// Threads and failures: functions without state; std::bad_alloc.
 #pragma once
 
 #include <cstddef>
@@ -15,6 +15,10 @@
 #include "Primitives/Pixels/Pixels.h"
 
 namespace NmMediaProcessing {
+
+constexpr bool HasTwoFields(SmInterlacing interlacing) {
+    return interlacing >= SmInterlacing::InterleavedTopFirst && interlacing <= SmInterlacing::SeparateBottomFirst;
+}
 
 // Every step-th row from the first on.
 struct SmRowSet {
@@ -36,7 +40,7 @@ struct SmChromaGroup {
 std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing interlacing,
                                            SmImageOrientation orientation);
 
-// After how many rows of luma the pairing repeats itself: rows can be cut off or mirrored in such steps.
+// After how many rows of luma the pairing repeats itself: rows can be cut off in such steps.
 std::uint32_t GetChromaPeriod(SmInterlacing interlacing);
 
 }  // namespace NmMediaProcessing

@@ -193,12 +193,13 @@ TEST(ImageFlip, MovesWholePixelsAndLeavesSharedOnesAlone) {
 }
 
 TEST(ImageFlip, LeavesEachLineTheChromaOfItsField) {
-    for (const std::uint64_t height : {4, 5, 6, 7, 8}) {
-        CmImage image = MakePatternImage(2, height, YCbCr420_Planar), output;
-        image.GetAttributes().interlacing = InterleavedTopFirst;
-        CmImageFlipVertically().Execute(image, output);
-        EXPECT_EQ(Show(output), Show(image)) << height << " rows";
-    }
+    for (const SmInterlacing interlacing : {InterleavedTopFirst, SeparateTopFirst})
+        for (const std::uint64_t height : {4, 5, 6, 7, 8}) {
+            CmImage image = MakePatternImage(2, height, YCbCr420_Planar), output;
+            image.GetAttributes().interlacing = interlacing;
+            CmImageFlipVertically().Execute(image, output);
+            EXPECT_EQ(Show(output), Show(image)) << height << " rows, interlacing " << int(interlacing);
+        }
 }
 
 // ---- Fields ----

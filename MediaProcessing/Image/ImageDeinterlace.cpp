@@ -1,5 +1,6 @@
 #include "MediaProcessing/Image/ImageDeinterlace.h"
 
+#include "MediaProcessing/Image/ChromaRows.h"
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/ImageResize.h"
@@ -12,11 +13,6 @@ using NmError::CmIntegrityError;
 using enum SmInterlacing;
 
 namespace {
-
-bool HasTwoFields(const CmImage& image) {
-    const SmInterlacing interlacing = image.GetAttributes().interlacing;
-    return interlacing >= InterleavedTopFirst && interlacing <= SeparateBottomFirst;
-}
 
 // Puts fields that are stored one above the other line by line.
 void WeaveFields(const CmImage& input, CmImage& output) {
@@ -60,7 +56,8 @@ bool CmImageDeinterlace::KeepsPixels(const CmImage& image) const {
 void CmImageDeinterlace::Execute(CmImage& image) {
     if (!KeepsPixels(image)) return CmBaseImageTransformation::Execute(image);
     CmStandardImageAttributes& attributes = image.GetAttributes();
-    if (!HasTwoFields(image) && attributes.interlacing != Progressive) attributes.pixelAspectRatio *= 0.5;
+    if (!HasTwoFields(attributes.interlacing) && attributes.interlacing != Progressive)
+        attributes.pixelAspectRatio *= 0.5;
     attributes.interlacing = Progressive;
 }
 
@@ -70,7 +67,7 @@ void CmImageDeinterlace::Execute(const CmImage& input, CmImage& output) {
         output = input;
         return Execute(output);
     }
-    if (!HasTwoFields(input)) {
+    if (!HasTwoFields(input.GetAttributes().interlacing)) {
         CmImageResize(input.GetWidth(), 2 * input.GetHeight(), true, true).Execute(input, output);
     } else if (input.GetColorFormat() != SmColorFormat::YCbCr420_Planar) {
         WeaveFields(input, output);
@@ -90,7 +87,7 @@ std::unique_ptr<ImImageTransformation> CmImageDeinterlace::Clone() const {
 void CmImageDeinterlaceCAVT::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     CmImageDeinterlace weave(mHalvePixelAspectRatio);
-    if (!HasTwoFields(input)) return weave.Execute(input, output);
+    if (!HasTwoFields(input.GetAttributes().interlacing)) return weave.Execute(input, output);
 
     CmImage planar, woven;
     if (input.GetColorFormat() == SmColorFormat::NV12)
@@ -109,7 +106,7 @@ void CmImageDeinterlaceCAVT::Execute(const CmImage& input, CmImage& output) {
 }
 
 void CmImageDeinterlaceCAVT::Execute(CmImage& image) {
-    if (HasTwoFields(image))
+    if (HasTwoFields(image.GetAttributes().interlacing))
         CmBaseImageTransformation::Execute(image);
     else
         CmImageDeinterlace(mHalvePixelAspectRatio).Execute(image);

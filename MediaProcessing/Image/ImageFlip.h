@@ -1,7 +1,8 @@
 // Mirror the stored pixels. The orientation changes along, so that the picture is still shown as before.
 //
-// Where subsampled chroma can't follow, the format changes: 4:2:0 of an odd height becomes 4:2:2 when flipped
-// vertically, 4:2:0 and 4:2:2 of an odd width become 4:4:4 when flipped horizontally. NV12 becomes 4:2:0.
+// Where subsampled chroma can't follow, the format changes: 4:2:0 of an odd height, or with a field of one, becomes
+// 4:2:2 when flipped vertically, 4:2:0 and 4:2:2 of an odd width become 4:4:4 when flipped horizontally. NV12 becomes
+// 4:2:0.
 //
 // Threads and failures: as ImImageTransformation.
 #pragma once

@@ -18,7 +18,8 @@ SmColorFormat FindMirrorableFormat(const CmImage& image, SmAxis axis) {
     const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar;
     const bool hasHalfWidth = hasHalfHeight || format == SmColorFormat::YCbCr422_Planar;
     if (axis != SmAxis::Horizontal && hasHalfWidth && image.GetWidth() % 2 != 0) return SmColorFormat::YCbCr444_Planar;
-    const bool hasOddHeight = image.GetHeight() % GetChromaPeriod(image.GetAttributes().interlacing) != 0;
+    // Fields have chroma of their own, so each of them needs an even number of rows.
+    const bool hasOddHeight = image.GetHeight() % (HasTwoFields(image.GetAttributes().interlacing) ? 4 : 2) != 0;
     if (axis != SmAxis::Vertical && hasHalfHeight && hasOddHeight) return SmColorFormat::YCbCr422_Planar;
     return format;
 }
