@@ -36,7 +36,7 @@ void WeaveFields(const CmImage& input, CmImage& output) {
 
 }  // namespace
 
-bool CmImageDeinterlace::KeepsPixels(const CmImage& image) const {
+bool CmImageDeinterlace::KeepsPixels(const CmImage& image, const std::string& location) const {
     switch (image.GetAttributes().interlacing) {
         case Progressive:
             return true;
@@ -50,11 +50,11 @@ bool CmImageDeinterlace::KeepsPixels(const CmImage& image) const {
         case BottomField:
             return mHalvePixelAspectRatio;
     }
-    NM_THROW(CmIntegrityError, "Unknown interlacing format", 1);
+    throw CmIntegrityError(location, "Unknown interlacing format", 1);
 }
 
 void CmImageDeinterlace::Execute(CmImage& image) {
-    if (!KeepsPixels(image)) return CmBaseImageTransformation::Execute(image);
+    if (!KeepsPixels(image, NM_LOCATION)) return CmBaseImageTransformation::Execute(image);
     CmStandardImageAttributes& attributes = image.GetAttributes();
     if (!HasTwoFields(attributes.interlacing) && attributes.interlacing != Progressive)
         attributes.pixelAspectRatio *= 0.5;
@@ -63,7 +63,7 @@ void CmImageDeinterlace::Execute(CmImage& image) {
 
 void CmImageDeinterlace::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
-    if (KeepsPixels(input)) {
+    if (KeepsPixels(input, NM_LOCATION)) {
         output = input;
         return Execute(output);
     }

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "MediaProcessing/Image/BaseImageTransformation.h"
 
@@ -23,14 +24,15 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    // Whether only the description of the image changes.
-    bool KeepsPixels(const CmImage& image) const;
+    // Whether only the description of the image changes. Refuses unknown interlacing in the name of the location.
+    bool KeepsPixels(const CmImage& image, const std::string& location) const;
 
     const bool mHalvePixelAspectRatio;
 };
 
-// Weaves, then replaces the second field's lines wherever they differ from their neighbours by more than the threshold,
-// that is, in motion. All formats but gray and 4:4:4 come out as 4:2:2.
+// Weaves, then replaces every second line wherever the lines differ like the teeth of a comb by more than the
+// threshold: in motion, but also in stripes of one line, which a single frame can't tell from it. All formats but gray
+// and 4:4:4 come out as 4:2:2.
 class CmImageDeinterlaceCAVT : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     CmImageDeinterlaceCAVT(bool halvePixelAspectRatio, std::uint32_t threshold)

@@ -13,7 +13,8 @@ namespace NmMediaProcessing {
 
 class CmImage;
 
-// Bits of AddFlags. Operations that resize inside hand them on; others are kept and mean nothing.
+// Bits of AddFlags, which CmImageResize and CmImageBoundingRectangleResize follow. Other bits are kept and mean
+// nothing.
 enum SmTransformationFlag : std::uint32_t { HighQualityScaling = 2, FastScaling = 4 };
 
 class ImImageTransformation {

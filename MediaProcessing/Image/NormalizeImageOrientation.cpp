@@ -53,8 +53,6 @@ void TurnDisplaySize(const CmImage& input, CmImage& output) {
 }
 
 void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const SmImageOrientation& target) {
-    if (input.GetAttributes().interlacing != SmInterlacing::Progressive)
-        NM_THROW(CmIntegrityError, "Cannot rotate interlaced images", 1);
     // Exchanging x and y makes a quarter turn when one side is read or written bottom-up.
     const bool flipSource = target.IsOnItsSide() != move.flipsHorizontally;
     const bool flipDestination = target.IsOnItsSide() == move.flipsVertically;
@@ -94,6 +92,8 @@ void CmNormalizeImageOrientation::Execute(CmImage& image) {
 void CmNormalizeImageOrientation::Execute(const CmImage& input, CmImage& output) {
     if (&input == &output) return Execute(output);
     const SmMove move = FindMove(Normalized(input.GetAttributes().orientation), mTarget);
+    if (move.turns && input.GetAttributes().interlacing != SmInterlacing::Progressive)
+        NM_THROW(CmIntegrityError, "Cannot rotate interlaced images", 1);
     if (move.turns)
         TurnImage(input, output, move, mTarget);
     else if (move.IsNothing())
