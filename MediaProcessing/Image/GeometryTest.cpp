@@ -353,6 +353,8 @@ TEST(ImageFileHelpers, SavesABitmap) {
                               38);
     const std::string pixels("\x0B\x0A\x09\x0E\x0D\x0C\x11\x10\x0F\0\0\0\2\1\0\5\4\3\x08\7\6\0\0\0", 24);
     EXPECT_EQ(NmTesting::ReadText(folder / "a.bmp"), headers + std::string(16, '\0') + pixels);
+    CmImageFileHelpers::SaveAsWindowsBitmap(folder / "a.bmp", MakePatternImage(4, 1, NV12));
+    EXPECT_EQ(NmTesting::ReadText(folder / "a.bmp").size(), 66u);
 
     try {
         CmImageFileHelpers::SaveAsWindowsBitmap(folder / "missing/a.bmp", image);

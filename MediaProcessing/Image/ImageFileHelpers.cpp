@@ -40,8 +40,10 @@ std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t
 }  // namespace
 
 void CmImageFileHelpers::SaveAsWindowsBitmap(const std::string& path, const CmImage& image) {
-    CmImage bitmap;
-    CmImageColorFormatConvert(SmColorFormat::BGR24, 0).Execute(image, bitmap);
+    CmImage planar, bitmap;
+    if (image.GetColorFormat() == SmColorFormat::NV12)
+        CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(image, planar);
+    CmImageColorFormatConvert(SmColorFormat::BGR24, 0).Execute(planar.IsValid() ? planar : image, bitmap);
     const ImImageMemoryAllocation::CmPlane& pixels = bitmap.Allocator().GetPlane(0);
     const std::uint64_t rowLength = pixels.GetRowLength();
     const std::uint64_t fileRowLength = CmImageBufferHelpers::RoundUpToMultiple(rowLength, 4);
