@@ -12,6 +12,8 @@ namespace NmMediaProcessing {
 namespace {
 
 constexpr std::uint64_t UsualFontHeight = 16, SmallestScaledFontHeight = 12;
+// Letters are painted whole, however little of them is shown: far larger ones take seconds and gigabytes.
+constexpr std::uint64_t LargestFontHeight = 4096;
 
 // Of the upright picture, in pixels of the text.
 CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uint32_t flags) {
@@ -42,7 +44,8 @@ void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::strin
     if (placement.flags & ScaleWithImage) {
         const bool isOnItsSide = target.GetAttributes().orientation.IsOnItsSide();
         const auto reference = static_cast<double>(isOnItsSide ? target.GetWidth() : target.GetHeight());
-        fontHeight = std::max(RoundToSize(reference * placement.scalingFactor), SmallestScaledFontHeight);
+        fontHeight =
+            std::clamp(RoundToSize(reference * placement.scalingFactor), SmallestScaledFontHeight, LargestFontHeight);
     }
     const SmSize frameSize = GetFrameSize(target, placement.flags);
     if (fontHeight != mFontHeight || frameSize != mFrameSize) {

@@ -2,7 +2,7 @@
 //
 // The text is painted once and drawn on the frames that follow, until it changes or the frames do. It wraps at the
 // width of the frame; of a text that is higher than the frame, the part at the edge that it keeps to is shown. With
-// ScaleWithImage, a line is as high as the frame times the scaling factor, but at least 12 pixels.
+// ScaleWithImage, a line is as high as the frame times the scaling factor, but 12 to 4096 pixels.
 //
 // Threads: as ImImageTransformation; overlays of different threads paint side by side. Failures: those of the placement
 // and of drawing on the frame's format; NmError::CmIntegrityError of code 1 where no font is installed.

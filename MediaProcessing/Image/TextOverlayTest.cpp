@@ -137,6 +137,16 @@ TEST(TextOverlay, LinesAreAsHighAsAskedFor) {
     }
 }
 
+TEST(TextOverlay, LettersStopGrowing) {
+    const auto draw = [](double factor) {
+        SmOverlayPlacement placement(ScaleWithImage);
+        placement.scalingFactor = factor;
+        return Draw("W", MakeBlank(2048, 1024), placement);
+    };
+    EXPECT_TRUE(draw(1e9) == draw(4));
+    EXPECT_FALSE(draw(3) == draw(4));
+}
+
 // Paints in a size of its own each time, for which the font's file is opened anew.
 std::string PaintWhileTheOnlyFontIsAway() {
     const NmTesting::CmTemporaryFolder folder, cache;
