@@ -222,6 +222,9 @@ TEST(SemitransparentMask, FindsTheCellsOfPlanarFrames) {
     EXPECT_EQ(marksOf(5, {1, 0, 1}), "##...");
     EXPECT_EQ(marksOf(5, {1, 0, 1, 0, 1}), "#.#.#");
     EXPECT_EQ(marksOf(3, {1, 0, 0, 1, 1}), "#.#");
+    EXPECT_EQ(marksOf(3, {1, 0, 0, 1, 9, 0}), "#.#");
+    EXPECT_EQ(marksOf(6, {1, 0, 9}), "##..##");
+    EXPECT_EQ(marksOf(2, {1}), "..");
     EXPECT_EQ(marksOf(9, {0, 1, 0, 1}), "...##..##");
 }
 

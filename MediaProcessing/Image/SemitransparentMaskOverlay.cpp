@@ -125,37 +125,71 @@ struct SmRun {
     std::uint32_t begin, end, column;
 };
 
-std::vector<SmRun> FindRuns(std::uint32_t width, std::uint32_t cells, bool isPacked) {
-    std::vector<SmRun> runs;
-    for (std::uint32_t x = 0; x < width; ++x) {
-        const std::uint32_t column = GetColumn(x, width, cells, isPacked);
-        if (runs.empty() || runs.back().column != column) runs.push_back({x, x, column});
-        ++runs.back().end;
+// Spreads rows of cells over rows of samples.
+class CmMarks {
+public:
+    CmMarks(const CmPlane& mask, std::uint32_t width, bool isPacked)
+        : mMask(mask),
+          mWidth(width),
+          mCells(static_cast<std::uint32_t>(mask.width)),
+          mMarks(2 * width + sizeof(std::uint64_t)) {
+        // Runs of one or two samples are slow. The masks that have them are those of the frame's size or half of it,
+        // which the kernels spread just as GetColumn does.
+        const bool isSimpleRatio = mCells == width || 2 * mCells == width || mCells == 2 * width;
+        if (isSimpleRatio && mCells > 1 && mask.pixelStride == 1) return;
+        for (std::uint32_t x = 0; x < width; ++x) {
+            const std::uint32_t column = GetColumn(x, width, mCells, isPacked);
+            if (mRuns.empty() || mRuns.back().column != column) mRuns.push_back({x, x, column});
+            ++mRuns.back().end;
+        }
     }
-    return runs;
-}
+
+    // One byte a sample, 0 where it stays clear. Valid until the next call.
+    const std::uint8_t* Spread(std::uint32_t row) {
+        const std::uint8_t* const cells = mMask.GetPixelAddress(0, row);
+        const NmPixels::SmTarget marks{mMarks.data(), 0, mWidth, 1}, unused{marks.data + mWidth, 0, mWidth, 1};
+        if (!mRuns.empty())
+            SpreadRuns(cells);
+        else if (mCells < mWidth)
+            NmPixels::ExpandChroma({cells, 0, mCells, 1}, marks);
+        else if (mCells > mWidth)
+            NmPixels::SplitPairs({cells, 0, mWidth, 1}, marks, unused);
+        else
+            return cells;
+        return marks.data;
+    }
+
+private:
+    void SpreadRuns(const std::uint8_t* cells) {
+        // Copies, since the compiler takes the bytes written for any of the members.
+        std::uint8_t* const marks = mMarks.data();
+        const std::uint64_t stride = mMask.pixelStride;
+        for (const SmRun run : mRuns) {
+            const std::uint64_t eight = run.column != NoCell && cells[run.column * stride] != 0 ? UINT64_MAX : 0;
+            // What is written too far belongs to the next run.
+            for (std::uint32_t x = run.begin; x < run.end; x += sizeof eight)
+                std::memcpy(marks + x, &eight, sizeof eight);
+        }
+    }
+
+    const CmPlane& mMask;
+    const std::uint32_t mWidth, mCells;
+    std::vector<SmRun> mRuns;          // none where a kernel does it
+    std::vector<std::uint8_t> mMarks;  // with room behind the row for what is written beside it
+};
 
 void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlane& target, SmPixel pixel,
                const NmPixels::SmTint& tint) {
     const NmPixels::SmSource from = ToPixelRows(source, pixel);
     const NmPixels::SmTarget to = ToPixelRows(target, pixel);
     const auto cellRows = static_cast<std::uint32_t>(mask.height);
-    const std::vector<SmRun> runs = FindRuns(to.width, static_cast<std::uint32_t>(mask.width), pixel != SmPixel::One);
-    std::vector<std::uint8_t> marks(to.width + sizeof(std::uint64_t));
+    CmMarks marks(mask, to.width, pixel != SmPixel::One);
     // All rows under the same cells at once.
     for (std::uint32_t begin = 0, end; begin < to.height; begin = end) {
         const std::uint32_t row = begin * cellRows / to.height;
         end = ((row + 1) * to.height + cellRows - 1) / cellRows;
-        const std::uint8_t* const cells = mask.GetPixelAddress(0, row);
-        for (const SmRun& run : runs) {
-            const bool isMarked = run.column != NoCell && cells[run.column * mask.pixelStride] != 0;
-            const std::uint64_t eight = isMarked ? UINT64_MAX : 0;
-            // What is written too far belongs to the next run.
-            for (std::uint32_t x = run.begin; x < run.end; x += sizeof eight)
-                std::memcpy(&marks[x], &eight, sizeof eight);
-        }
         const std::uint32_t rows = end - begin;
-        NmPixels::Tint({from.Row(begin), from.step, from.width, rows}, {marks.data(), 0, to.width, rows},
+        NmPixels::Tint({from.Row(begin), from.step, from.width, rows}, {marks.Spread(row), 0, to.width, rows},
                        {to.Row(begin), to.step, to.width, rows}, pixel, tint);
     }
 }

@@ -81,9 +81,11 @@ void MeasureWholeFrames(int width, int height) {
         },
         "ARGBBlend",
         [&] { libyuv::ARGBBlend(overlay.data, overlay.step, from.data, from.step, to.data, to.step, width, height); });
+}
 
-    // A cell for 16x16 pixels, every second one marked.
-    CmImage mask = MakeNoise(width / 16, (height + 15) / 16, Gray);
+// Masks of motion are as large as the picture that was examined: the frame, or one reduced by 2, 4 or 8.
+void MeasureTint(int width, int height, int cellSize) {
+    CmImage mask = MakeNoise(width / cellSize, height / cellSize, Gray);
     const auto& cells = mask.Allocator().GetWriteablePlane(0);
     for (std::uint64_t y = 0; y < cells.height; ++y)
         for (std::uint64_t x = 0; x < cells.width; ++x) *cells.GetPixelAddress(x, y) = (x + y) % 2;
@@ -92,18 +94,21 @@ void MeasureWholeFrames(int width, int height) {
     const SmPlane y(planar, 0), cb(planar, 1), cr(planar, 2), cy(colour, 0), ccb(colour, 1), ccr(colour, 2),
         weights(alpha, 0), oy(output, 0), ocb(output, 1), ocr(output, 2);
     CmSemitransparentMaskOverlay tint(mask, 100, 255, 100, 100);
-    NmMeasure::Compare(("tinted mask, 4:2:0" + size).c_str(), 1,
-                       [&] {
-                           CmImage tinted;
-                           tint.Execute(planar, tinted);
-                           NmMeasure::Keep(tinted);
-                       },
-                       "I420Blend",
-                       [&] {
-                           libyuv::I420Blend(cy.data, cy.step, ccb.data, ccb.step, ccr.data, ccr.step, y.data, y.step,
-                                             cb.data, cb.step, cr.data, cr.step, weights.data, weights.step, oy.data,
-                                             oy.step, ocb.data, ocb.step, ocr.data, ocr.step, width, height);
-                       });
+    const std::string name = "tinted cells of " + std::to_string(cellSize) + ", 4:2:0, " + std::to_string(width) + "x" +
+                             std::to_string(height);
+    NmMeasure::Compare(
+        name.c_str(), 1,
+        [&] {
+            CmImage tinted;
+            tint.Execute(planar, tinted);
+            NmMeasure::Keep(tinted);
+        },
+        "I420Blend",
+        [&] {
+            libyuv::I420Blend(cy.data, cy.step, ccb.data, ccb.step, ccr.data, ccr.step, y.data, y.step, cb.data,
+                              cb.step, cr.data, cr.step, weights.data, weights.step, oy.data, oy.step, ocb.data,
+                              ocb.step, ocr.data, ocr.step, width, height);
+        });
 }
 
 // ---- Text ----
@@ -149,7 +154,9 @@ void MeasureText() {
 
 int main() {
     MeasureLogos();
-    MeasureWholeFrames(1920, 1080);
-    MeasureWholeFrames(3840, 2160);
+    for (const auto& [width, height] : {std::pair{1920, 1080}, {3840, 2160}}) {
+        MeasureWholeFrames(width, height);
+        for (const int cellSize : {1, 2, 4, 8}) MeasureTint(width, height, cellSize);
+    }
     MeasureText();
 }
