@@ -5,7 +5,8 @@
 // ScaleWithImage, a line is as high as the frame times the scaling factor, but 12 to 4096 pixels.
 //
 // Threads: as ImImageTransformation; overlays of different threads paint side by side. Failures: those of the placement
-// and of drawing on the frame's format; NmError::CmIntegrityError of code 1 where no font is installed.
+// and of drawing on the frame's format; NmError::CmIntegrityError of code 1 where no font is installed;
+// NmError::CmSystemError while the process can open no file.
 #pragma once
 
 #include <cstdint>

@@ -1,6 +1,7 @@
 #include "MediaProcessing/Image/TextOverlay.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -174,6 +175,31 @@ TEST(TextOverlay, OutlivesItsFonts) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, which knows no fonts yet
     EXPECT_EXIT((std::cerr << PaintWhileTheOnlyFontIsAway(), std::_Exit(0)), testing::ExitedWithCode(0),
                 "^;1 No font is installed to paint text with;;$");
+}
+
+// Once before any font is known, and once in a size that is new.
+std::string PaintWithAndWithoutDescriptors() {
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    std::string results;
+    for (const std::uint64_t size : {40, 60})
+        for (const rlimit& limit : {none, usual}) {
+            setrlimit(RLIMIT_NOFILE, &limit);
+            try {
+                const Bytes pixels = Draw("T", MakeBlank(size, size), SmOverlayPlacement(ScaleWithImage));
+                results += CountWhite(pixels) > 0 ? "painted;" : "blank;";
+            } catch (const NmError::CmSystemError&) {
+                results += "refused;";
+            }
+        }
+    return results;
+}
+
+TEST(TextOverlay, OutlivesALackOfDescriptors) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT((std::cerr << PaintWithAndWithoutDescriptors(), std::_Exit(0)), testing::ExitedWithCode(0),
+                "^refused;painted;refused;painted;$");
 }
 
 TEST(TextOverlay, ThreadsPaintSideBySide) {

@@ -1,6 +1,7 @@
 // Text is laid out and drawn by Pango with FreeType, which need no display. Nothing of them shows outside of this file.
 #include "MediaProcessing/Image/TextOverlay.h"
 
+#include <fcntl.h>
 #include <pango/pangoft2.h>
 #include <unistd.h>
 
@@ -82,11 +83,20 @@ std::uint64_t GetTimes(FcConfig* fonts) {
     return times;
 }
 
+// Pango opens the file of a font for every new size. Where that fails, it ends the process or paints nothing with that
+// font ever after. Another thread may still take the last descriptor, but a lasting lack of them is noticed.
+void RequireFreeDescriptor() {
+    const int descriptor = open("/", O_PATH | O_CLOEXEC);
+    if (descriptor < 0) NM_THROW(NmError::CmSystemError, "Unable to acquire resource");
+    close(descriptor);
+}
+
 // What Pango needs to know of fonts. It serves one thread at a time and takes long to make, so those that nobody uses
 // are kept for the next one.
 class CmFonts {
 public:
     CmFonts() {
+        RequireFreeDescriptor();
         CmInstalledFonts installed;
         mContext = GetStore().Take(installed);
         if (mContext != nullptr) return;
