@@ -80,6 +80,8 @@ public:
     bool Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& span) NM_REQUIRES(mutex);
     // For waits in steps; it throws the mutex's own error.
     bool WaitUntil(CmMutex& mutex, const CmDeadline& deadline) NM_REQUIRES(mutex);
+    // The same with the cheaper lock of this module's own objects.
+    bool WaitUntil(CmPlainLock& lock, const CmDeadline& deadline) NM_REQUIRES(lock);
 
     // Wakes the thread that has waited longest, if any.
     void Signal() { Wake(TakeOldest()); }

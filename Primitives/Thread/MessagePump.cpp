@@ -42,7 +42,7 @@ CmMessagePump::~CmMessagePump() {
 void CmMessagePump::Start() {
     if (IsCurrent()) Run(nullptr);  // throws: it runs, and a Stop that waits for this call holds the section
     const CmScopedCriticalSectionLock whole(mStartStop);
-    const CmScopedMutexLock lock(mLock);  // the thread waits for it before its first call
+    const CmScopedPlainLock lock(mLock);  // the thread waits for it before its first call
     Run(nullptr);
     mState = SmState::Open;
 }
@@ -51,7 +51,7 @@ void CmMessagePump::Stop() {
     if (IsCurrent()) Join();  // throws: a thread cannot wait for itself
     const CmScopedCriticalSectionLock whole(mStartStop);
     {
-        const CmScopedMutexLock lock(mLock);
+        const CmScopedPlainLock lock(mLock);
         mState = SmState::Stopped;
     }
     mWake.Signal();
@@ -64,7 +64,7 @@ void CmMessagePump::DropCalls() {
     decltype(mCalls) calls;
     decltype(mCallsIn) callsIn;
     decltype(mCallsAt) callsAt;
-    const CmScopedMutexLock lock(mLock);
+    const CmScopedPlainLock lock(mLock);
     calls.swap(mCalls);
     callsIn.swap(mCallsIn);
     callsAt.swap(mCallsAt);
@@ -72,7 +72,7 @@ void CmMessagePump::DropCalls() {
 
 bool CmMessagePump::Post(Call call, std::uint32_t tag) {
     CmConditionVariable::CmWakeUps next;
-    const CmScopedMutexLock lock(mLock);
+    const CmScopedPlainLock lock(mLock);
     if (mState == SmState::Stopped) return false;
     if (mState == SmState::Broken) return true;
     mCalls.push_back({std::move(call), tag});
@@ -92,7 +92,7 @@ void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due,
     std::size_t count;
     {
         CmConditionVariable::CmWakeUps next;
-        const CmScopedMutexLock lock(mLock);
+        const CmScopedPlainLock lock(mLock);
         if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
         if (mState == SmState::Broken) return;
         mCallsAt.emplace(due, SmCall{std::move(call), tag});
@@ -108,7 +108,7 @@ void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay
         return;
     }
     CmConditionVariable::CmWakeUps next;
-    const CmScopedMutexLock lock(mLock);
+    const CmScopedPlainLock lock(mLock);
     if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
     if (mState == SmState::Broken) return;
     mCallsIn.emplace(CmDeadline::ExactlyAfter(delay), SmCall{std::move(call), tag});
@@ -140,7 +140,7 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
 
 void CmMessagePump::RemoveCalls(std::uint32_t tag) {
     std::deque<SmCall> removed;  // destroyed without the lock
-    const CmScopedMutexLock lock(mLock);
+    const CmScopedPlainLock lock(mLock);
     const auto first =
         std::stable_partition(mCalls.begin(), mCalls.end(), [tag](const SmCall& each) { return each.tag != tag; });
     std::move(first, mCalls.end(), std::back_inserter(removed));
@@ -164,7 +164,7 @@ bool CmMessagePump::TakeCall(Call& call) {
         call = std::move(delayed.begin()->second.call);
         delayed.erase(delayed.begin());
     };
-    const CmScopedMutexLock lock(mLock);
+    const CmScopedPlainLock lock(mLock);
     while (mState != SmState::Stopped) {
         const NmTimeStamp::CmTimeSpan in = TimeUntilFirst(mCallsIn), at = TimeUntilFirst(mCallsAt),
                                       next = std::min(in, at);
@@ -188,7 +188,7 @@ bool CmMessagePump::ThreadFunction(void*) {
             if (call) call();
     } catch (const NmError::CmError&) {
         {
-            const CmScopedMutexLock lock(mLock);
+            const CmScopedPlainLock lock(mLock);
             if (mState == SmState::Open) mState = SmState::Broken;
         }
         DropCalls();  // threads may wait for them

@@ -17,7 +17,7 @@
 #include "Primitives/Thread/ConditionVariable.h"
 #include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/Thread/Deadline.h"
-#include "Primitives/Thread/Mutex.h"
+#include "Primitives/Thread/PlainLock.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
@@ -66,7 +66,7 @@ private:
     void DropCalls();
 
     CmCriticalSection mStartStop;  // held until the thread has started or ended
-    CmMutex mLock;
+    CmPlainLock mLock;
     CmConditionVariable mWake;  // for the pump's thread alone
     SmState mState NM_GUARDED_BY(mLock) = SmState::Open;
     std::deque<SmCall> mCalls NM_GUARDED_BY(mLock);

@@ -98,4 +98,13 @@ bool CmConditionVariable::WaitUntil(CmMutex& mutex, const CmDeadline& deadline) 
     return woken;
 }
 
+bool CmConditionVariable::WaitUntil(CmPlainLock& lock, const CmDeadline& deadline) {
+    SmWaiter waiter;
+    Enlist(waiter);
+    lock.Unlock();
+    const bool woken = Sleep(waiter, deadline);
+    lock.Lock();
+    return woken;
+}
+
 }  // namespace NmThread
