@@ -86,7 +86,7 @@ void CmMessagePump::CallThread(Call call, std::uint32_t tag) {
 
 void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag) {
     if (due <= NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now)) {
-        CallThread(std::move(call), tag);
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
         return;
     }
     std::size_t count;
@@ -104,7 +104,7 @@ void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due,
 
 void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag) {
     if (delay <= NmTimeStamp::CmTimeSpan()) {
-        CallThread(std::move(call), tag);
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
         return;
     }
     CmConditionVariable::CmWakeUps next;
