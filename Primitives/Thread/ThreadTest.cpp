@@ -154,6 +154,20 @@ TEST(ThreadTimer, EndedByItselfCanBeStartedAtOnce) {
     EXPECT_EQ(timer.calls, 60);
 }
 
+TEST(ThreadTimer, CanBeStartedAgainAfterItsFirstHookFailed) {
+    class CmPickyTimer : public CmCountingTimer {
+        void PreThreadFunction(void* argument) override {
+            if (argument == nullptr) throw NmError::CmError("Hook", "Error in hook!");
+        }
+    } timer;
+    timer.last = 1;
+    timer.Start(Soon, nullptr);
+    while (timer.IsRunning(false)) std::this_thread::yield();
+    timer.Start(Soon, &timer);
+    timer.Join();
+    EXPECT_EQ(timer.calls, 1);
+}
+
 TEST(ThreadTimer, CancelEndsTheWait) {
     CmCountingTimer timer;
     timer.Cancel();

@@ -14,7 +14,7 @@ void CmThreadTimer::Start(const NmTimeStamp::CmTimeSpan& interval, void* argumen
         {
             const CmScopedCriticalSectionLock lock(mLock);
             mSetting = {interval, argument, mSetting.starts + 1};
-            if (mRuns) {
+            if (mRuns && IsRunning(false)) {  // a PreThreadFunction that throws ends the thread unnoticed
                 mWake.Set();
                 return;
             }
@@ -22,7 +22,7 @@ void CmThreadTimer::Start(const NmTimeStamp::CmTimeSpan& interval, void* argumen
         Join();                                         // the thread of a run that ended by itself
         const CmScopedCriticalSectionLock lock(mLock);  // the new thread waits for it
         mWake.Reset();
-        Run(nullptr);
+        Run(argument);
         mRuns = true;
     } catch (const NmError::CmError& error) {
         NM_THROW(CmThreadTimerError, "Error starting thread timer!", 0, error);
