@@ -113,17 +113,25 @@ public:
         }
     }
 
-    // Waits while the queue is empty; false when cancelled or when the time-out passed without an item.
+    // Waits while the queue is empty; false when cancelled or when the time-out passed without an item. A negative
+    // time-out is refused only when it comes to waiting.
     bool DequeueBlocking(T& out) {
         try {
-            return DequeueUntil(out, CmDeadline::Never());
+            return DequeueWaiting(out, [this]() NM_REQUIRES(mMutex) {
+                mNotEmpty.Wait(mMutex);
+                return true;
+            });
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
         }
     }
     bool DequeueBlocking(T& out, const NmTimeStamp::CmTimeSpan& timeout) {
         try {
-            return DequeueUntil(out, CmDeadline::Within(timeout));
+            const CmDeadline deadline = CmDeadline::After(timeout);
+            return DequeueWaiting(out, [&]() NM_REQUIRES(mMutex) {
+                if (timeout.IsNegative()) mNotEmpty.Wait(mMutex, timeout);  // throws
+                return mNotEmpty.WaitUntil(mMutex, deadline);
+            });
         } catch (const NmError::CmError& error) {
             NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
         }
@@ -189,12 +197,14 @@ private:
         mItems.pop_front();
     }
 
-    bool DequeueUntil(T& out, const CmDeadline& deadline) {
+    // The wait answers false on time-out.
+    template <class Wait>
+    bool DequeueWaiting(T& out, Wait wait) {
         SmAfterwards afterwards;
         const CmScopedMutexLock lock(mMutex);
         const std::uint64_t cancels = mCancels;
         bool inTime = true;
-        while (!IsCancelled(cancels) && mItems.empty() && inTime) inTime = mNotEmpty.WaitUntil(mMutex, deadline);
+        while (!IsCancelled(cancels) && mItems.empty() && inTime) inTime = wait();
         if (IsCancelled(cancels) || mItems.empty()) return false;
         RemoveOldest(out, afterwards);
         return true;

@@ -26,7 +26,24 @@ TEST(ThreadQueue, IsBoundedAndKeepsTheOrder) {
     EXPECT_EQ(out, 2);
     EXPECT_TRUE(queue.IsEmpty());
     EXPECT_FALSE(queue.DequeueBlocking(out, CmTimeSpan::FromMilliseconds(1)));
-    EXPECT_THROW(queue.DequeueBlocking(out, CmTimeSpan::FromMilliseconds(-1)), CmThreadQueueError);
+}
+
+TEST(ThreadQueue, RefusesANegativeTimeOutOnlyWhenItMustWait) {
+    constexpr CmTimeSpan overdue = CmTimeSpan::FromMilliseconds(-1);
+    CmThreadQueue<int> queue(1);
+    int out = 0;
+    queue.Enqueue(1);
+    EXPECT_TRUE(queue.DequeueBlocking(out, overdue));
+    try {
+        queue.DequeueBlocking(out, overdue);
+        FAIL();
+    } catch (const CmThreadQueueError& error) {
+        EXPECT_EQ(error.GetErrorCode(), 5u);
+        EXPECT_NE(NmError::FindCause<CmConditionVariableError>(error), nullptr);
+        EXPECT_NE(NmError::FindCause<NmError::CmIntegrityError>(error), nullptr);
+    }
+    queue.CancelBlocking();
+    EXPECT_FALSE(queue.DequeueBlocking(out, overdue));
 }
 
 TEST(ThreadQueue, UniqueItemTakesThePlaceOfItsEqual) {
