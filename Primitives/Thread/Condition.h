@@ -1,8 +1,10 @@
 // An event: threads wait until it is set. One with automatic reset lets a single wait through for each time that it
 // is set; the other stays set until it is reset.
 //
-// Set releases the threads that wait at that moment, even if Reset follows at once. The thread that a Set releases
-// may destroy the event while that Set still runs. Events of one name share their state, within this process.
+// Set releases the threads that wait at that moment, even if Reset follows at once. With automatic reset it releases
+// one, in no order: a wait that begins just afterwards, even the setting thread's own, may take its place. The thread
+// that a Set releases may destroy the event while that Set still runs. Events of one name share their state, within
+// this process.
 // To wait for several events, or for events and sockets, see MultiWait.h.
 //
 // Threads: that is what it is for. Failures: CmConditionVariableError, here only for a negative time span.
