@@ -28,6 +28,8 @@ protected:
 
     void Adopt(std::size_t length, std::size_t capacity, std::uint8_t* data, bool takeOwnership);
     bool IsOwner() const { return mIsOwner; }
+    // The buffer stays.
+    void Clear() { mLength = 0; }
     // Exactly that many octets. A buffer that is too small is replaced, an owned one; a lent one is left alone. After a
     // failure the length is that of the octets received.
     void ReceiveData(CmHTTPParser& parser, std::uint64_t length);

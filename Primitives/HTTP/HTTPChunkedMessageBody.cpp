@@ -12,14 +12,17 @@ namespace {
 // Up to this length a chunk goes out in one write with its size line: small writes one after the other would make TCP
 // wait for the peer's acknowledgement.
 constexpr std::size_t LongestCopied = std::size_t{1} << 20;
+// What keeping a chunk costs beside its octets: a node of the list and a block of the heap, rounded up.
+constexpr std::size_t ChunkOverhead = 128;
 
 }  // namespace
 
 void CmHTTPChunk::Receive(CmHTTPParser& parser) {
+    Clear();
     try {
         SmChunkSize size;
         parser.ParseChunkSize(&size);
-        while (!parser.IsCR() && !parser.IsLF()) parser.MatchOCTET();  // chunk extensions
+        while (!parser.IsCR() && !parser.IsLF()) parser.MatchOCTET(&size);  // extensions, which count for the limit
         parser.MatchLineEnd();
         ReceiveData(parser, size.chunkSize);
         if (size.chunkSize > 0) parser.MatchLineEnd();
@@ -57,8 +60,7 @@ void CmHTTPChunkedMessageBody::Receive(CmHTTPParser& parser) {
         std::uint64_t octets = 0;
         do {
             mChunks.emplace_back().Receive(parser);
-            // Even a tiny chunk costs memory.
-            octets += mChunks.back().GetLength() + sizeof(CmHTTPChunk);
+            octets += mChunks.back().GetLength() + ChunkOverhead;
             if (octets > parser.GetLimits().body) NM_THROW(CmHTTPError, "Error parsing input: too many chunks!", 0);
         } while (mChunks.back().GetLength() > 0);
         ReceiveHeaderBlock(parser, mTrailerHeaders);

@@ -28,7 +28,7 @@ public:
     const std::string* Find(const std::string& name) const;
     // Empty when there is no such header.
     std::string GetValue(const std::string& name) const;
-    // The number that "Content-Length" begins with, cut to 32 bits with sign; 0 without one.
+    // The number that "Content-Length" begins with, held within the range of 32 bits with sign; 0 without one.
     std::int64_t GetContentLength() const;
 
 private:

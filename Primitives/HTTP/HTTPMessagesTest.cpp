@@ -157,6 +157,8 @@ TEST(HTTPMessages, BoundWhatAPeerCanMakeThemKeep) {
     EXPECT_EQ(receive(CmHTTPRequestLine(), "GET /" + std::string(20, 'a') + "\n"), "2 " + line);
     EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: " + std::string(17, 'b') + "\n\n"), "none");
     EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: " + std::string(18, 'b') + "\n\n"), "6 " + line);
+    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a:" + std::string(30, ' ')), "6 " + line);
+    EXPECT_EQ(receive(CmHTTPChunk(), "1;" + std::string(30, 'x')), "10 " + line);
     const std::string headers = "0 Error parsing input: too many message headers!";
     EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: b\nc: d\ne: f\ng: h\n\n"), "6 " + headers);
     const std::string longHeader = "a: " + std::string(15, 'b') + "\n";
@@ -166,7 +168,7 @@ TEST(HTTPMessages, BoundWhatAPeerCanMakeThemKeep) {
               "8 0 Error parsing input: data of 18446744073709551615 octets is too long!");
     EXPECT_EQ(receive(CmHTTPChunk(), "191\r\n"), "10 0 Error parsing input: data of 401 octets is too long!");
     std::string chunks;
-    for (int i = 0; i < 20; ++i) chunks += "1\r\na\r\n";
+    for (int i = 0; i < 5; ++i) chunks += "1\r\na\r\n";
     EXPECT_EQ(receive(CmHTTPChunkedMessageBody(), chunks), "12 0 Error parsing input: too many chunks!");
 }
 
@@ -248,5 +250,8 @@ TEST(HTTPChunkedBody, EndsBeforeTheNextMessage) {
     CmHTTPChunkedMessageBody body;
     EXPECT_EQ(ErrorOf([&] { body.Receive(peer.parser); }),
               "12 10 0 Error reading from input stream. Seems not to be in blocking mode!");
-    EXPECT_EQ(TextOf(body.GetChunks().front()), "hel");
+    CmHTTPChunk& chunk = body.GetChunks().front();
+    EXPECT_EQ(TextOf(chunk), "hel");
+    EXPECT_THROW(chunk.Receive(peer.parser), CmHTTPError);
+    EXPECT_EQ(TextOf(chunk), "");
 }

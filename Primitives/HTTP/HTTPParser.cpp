@@ -64,6 +64,7 @@ std::string Found(const std::string& expected, std::uint8_t octet) {
 }
 
 constexpr char NothingRead[] = "Error reading from input stream. Seems not to be in blocking mode!";
+constexpr char LineTooLong[] = "Error parsing input: line is too long!";
 constexpr char NoStream[] = "Error no valid input stream given (may have been detached)!";
 constexpr char NoStreamCause[] = "No valid input stream available!";
 
@@ -104,7 +105,7 @@ std::uint8_t CmHTTPParser::GetNextOctet() {
 
 void CmHTTPParser::Append(SmToken* token, const std::uint8_t* octets, std::size_t count) const {
     if (token == nullptr) return;
-    if (token->text.size() + count > mLimits.line) NM_THROW(CmHTTPError, "Error parsing input: line is too long!", 0);
+    if (token->text.size() + count > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, 0);
     token->text.append(reinterpret_cast<const char*>(octets), count);
 }
 
@@ -283,10 +284,12 @@ void CmHTTPParser::ParseMessageHeadersCRLF(SmMessageHeader* header) {
     if (header != nullptr) header->name = header->text;
     MatchOCTET(':', header);
     std::size_t valueBegin = 0;  // 0 while the value is empty
+    std::size_t droppedSpaces = 0;
     bool afterSpace = false;
     for (;;) {
         const std::uint8_t octet = Peek();
         if (octet == ' ' || octet == '\t') {
+            if (afterSpace && ++droppedSpaces > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, 0);
             Consume(nullptr);
             afterSpace = true;
         } else if (octet == '\r' || octet == '\n') {

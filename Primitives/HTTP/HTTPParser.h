@@ -21,9 +21,9 @@
 
 namespace NmHTTP {
 
-// What a peer can make us keep in memory. More is refused.
+// What a peer can make us read or keep in one piece. More is refused.
 struct SmHTTPLimits {
-    std::size_t line = std::size_t{1} << 20;  // octets of a token, URI, reason phrase or header
+    std::size_t line = std::size_t{1} << 20;  // octets of a token, URI, reason phrase, header or chunk's size line
     std::size_t headerBlock = std::size_t{8} << 20;
     std::size_t headerCount = 10000;
     std::uint64_t body = std::uint64_t{1} << 30;  // of a body, of a chunk, and of all chunks that are kept together

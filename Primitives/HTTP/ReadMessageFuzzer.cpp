@@ -61,8 +61,8 @@ SmHTTPLimits SmallLimits() {
     return limits;
 }
 
-// Headers read from a peer may be passed on: the next reader must find the same ones.
-void CheckSentAgain(const CmHTTPMessageHeaders& headers) {
+// Headers read from a peer may be passed on: the next reader must find the same ones. An error here is a find.
+void CheckSentAgain(const CmHTTPMessageHeaders& headers) noexcept {
     CmTextOutput output;
     headers.Send(output);
     CmTextInput input(output.text);
