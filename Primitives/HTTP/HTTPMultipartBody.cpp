@@ -77,7 +77,10 @@ void CmHTTPMultipartBodyDataPart::Receive(CmHTTPParser& parser, std::uint8_t* bu
 
 void CmHTTPMultipartBodyDataPart::Skip(CmHTTPParser& parser) {
     try {
-        for (CmHTTPMessageBody scratch; mRemaining > 0; mRemaining -= scratch.GetLength())
+        std::uint8_t buffer[LongestSkip];
+        CmHTTPMessageBody scratch;
+        scratch.SetData(0, sizeof(buffer), buffer, false);
+        for (; mRemaining > 0; mRemaining -= scratch.GetLength())
             scratch.Receive(parser, std::min(mRemaining, LongestSkip));
     } catch (const NmError::CmError& error) {
         mRemaining = 0;

@@ -69,6 +69,7 @@ TEST(HTTPMultipartBody, SkipsDataThatWasNotRead) {
                       "\r\n--b\r\nContent-Length: 2\r\n\r\nab\r\n--b--");
     CmHTTPParser parser;
     parser.AttachStream(&input, 100);
+    parser.SetLimits({.body = 10});  // what is skipped is not kept
     CmHTTPMultipartBody body("b", "");
     CmHTTPMultipartBodyDataPart part;
     ASSERT_TRUE(body.GetNextBodyPart(parser, part));
