@@ -64,18 +64,19 @@ TEST(ThreadQueue, CancelReleasesEverybodyUntilContinued) {
     full.Enqueue(0);
     for (int i = 0; i < 2; ++i) {
         std::list<CmWaitingThread> threads;
+        // One after the other: else a thread that sleeps may merely be waiting for the queue's lock.
+        const auto block = [&](auto call) { threads.emplace_back(call).AwaitSleep(); };
         for (int k = 0; k < 2; ++k) {
-            threads.emplace_back([&] { EXPECT_FALSE(full.EnqueueBlocking(1)); });
-            threads.emplace_back([&] {
+            block([&] { EXPECT_FALSE(full.EnqueueBlocking(1)); });
+            block([&] {
                 int out;
                 EXPECT_FALSE(empty.DequeueBlocking(out));
             });
-            threads.emplace_back([&] {
+            block([&] {
                 int out;
                 EXPECT_FALSE(empty.DequeueBlocking(out, CmTimeSpan::FromDays(1001)));
             });
         }
-        for (const auto& thread : threads) thread.AwaitSleep();
         full.CancelBlocking();
         empty.CancelBlocking();
         if (i == 0) {

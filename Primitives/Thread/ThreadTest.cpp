@@ -136,7 +136,10 @@ public:
     std::atomic<int> last{0};
 
 protected:
-    bool OnTimer(void*) override { return ++calls != last; }
+    bool OnTimer(void*) override {
+        const int end = last;  // a test may change it as soon as it sees this call
+        return ++calls != end;
+    }
 };
 
 constexpr CmTimeSpan Soon = CmTimeSpan::FromMilliseconds(1), Never = CmTimeSpan::FromDays(1001);

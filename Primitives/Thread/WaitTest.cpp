@@ -150,11 +150,12 @@ TEST(MultiWait, FirstReadySourceWinsAndOnlyItIsReset) {
 
 TEST(MultiWait, NoSignalIsLostOrDoubledAmongMixedWaiters) {
     CmCondition signal(false, true), taken(false, true), stop(false, false);
-    std::atomic<int> count{0};
+    std::atomic<int> count{0}, plainWaiters{2};
     std::list<std::jthread> consumers;
     for (int i = 0; i < 2; ++i) {
         consumers.emplace_back([&] {
             for (; signal.Wait(), !stop.IsSet(); taken.Set()) ++count;
+            --plainWaiters;
         });
         consumers.emplace_back([&] {
             for (; CmMultiWaitOS::WaitAny({stop, signal}, CmDeadline::Never()) == 1u; taken.Set()) ++count;
@@ -167,10 +168,7 @@ TEST(MultiWait, NoSignalIsLostOrDoubledAmongMixedWaiters) {
         ASSERT_EQ(count, i);
     }
     stop.Set();
-    signal.Set();
-    consumers.back().join();
-    consumers.pop_back();
-    signal.Set();
+    for (; plainWaiters > 0; std::this_thread::yield()) signal.Set();  // two Sets count as one while nobody waits
 }
 
 TEST(Mutex, IsRecursiveAndFreeAfterItsOwnersDeath) {
