@@ -142,11 +142,12 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketC
                                                                  const std::string& host, CmTimeSpan timeout,
                                                                  CmSocketCancelObject& cancel) {
     const CmDeadline deadline = CmDeadline::After(std::max(timeout, CmTimeSpan::FromSeconds(5)));
-    connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName);
+    connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName,
+                                  timeout.GetMilliseconds());
     for (;;) {
         const SmHandshake next = connection.ContinueSSLHandshake();
         if (next == SmHandshake::Done) return SmAttempt::Connected;
-        if (next == SmHandshake::Failed) break;
+        if (next == SmHandshake::Failed || deadline.IsOver()) break;
         const short activity = next == SmHandshake::WantsRead ? POLLIN : POLLOUT;
         const SmAttempt attempt = WaitUntilReady(connection.GetDescriptor(), activity, deadline, cancel);
         if (attempt == SmAttempt::Cancelled) return attempt;

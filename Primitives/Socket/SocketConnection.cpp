@@ -187,7 +187,7 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, Cm
                 activity = WaitForDescriptor(use.Get(), wanted, readable ? CmDeadline::After(CmTimeSpan()) : deadline);
                 if (!readable && (activity & (POLLIN | POLLHUP | POLLERR)) != 0)
                     readable = !secure || mSession->HasBufferedData();
-            } while (secure && !readable && activity == POLLIN);
+            } while (secure && !readable && (activity & (POLLOUT | POLLPRI)) == 0 && !deadline.IsOver());
         }
         const bool ended = (activity & (POLLHUP | POLLERR)) != 0;
         read = read && readable;
@@ -258,30 +258,31 @@ std::uint16_t CmStreamSocketConnection::GetRemotePort() const {
 void CmStreamSocketConnection::InitializeSSL(const std::string& serverName, bool verifyChain, bool verifyHostName,
                                              bool useSSL, std::int64_t timeoutMilliseconds) {
     if (!useSSL) return;
-    StartSSLClientSide(serverName, verifyChain, verifyHostName);
-    if (!mSession->FinishHandshake(timeoutMilliseconds)) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    StartSSLClientSide(serverName, verifyChain, verifyHostName, timeoutMilliseconds);
+    if (!mSession->FinishHandshake()) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
 }
 
 void CmStreamSocketConnection::InitializeSSLServerSideConnection(const SmCertificatePtr& certificate,
                                                                  const std::string&, bool, bool,
                                                                  std::int64_t timeoutMilliseconds) {
-    StartSSLServerSide(certificate);
-    if (mSession->FinishHandshake(timeoutMilliseconds)) return;
+    StartSSLServerSide(certificate, timeoutMilliseconds);
+    if (mSession->FinishHandshake()) return;
     Close();
     NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
 }
 
-void CmStreamSocketConnection::StartSSLClientSide(const std::string& serverName, bool verifyChain,
-                                                  bool verifyHostName) {
+void CmStreamSocketConnection::StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName,
+                                                  std::int64_t timeoutMilliseconds) {
     const auto session = std::make_shared<CmWinSSLClient>(GetDescriptor(), serverName);
     mSession = session;
-    session->Start(verifyChain, verifyHostName);
+    session->Start(timeoutMilliseconds, verifyChain, verifyHostName);
 }
 
-void CmStreamSocketConnection::StartSSLServerSide(const SmCertificatePtr& certificate) {
+void CmStreamSocketConnection::StartSSLServerSide(const SmCertificatePtr& certificate,
+                                                  std::int64_t timeoutMilliseconds) {
     const auto session = std::make_shared<CmWinSSLServer>(GetDescriptor());
     mSession = session;
-    session->Start(certificate);
+    session->Start(timeoutMilliseconds, certificate);
 }
 
 SmHandshake CmStreamSocketConnection::ContinueSSLHandshake() { return mSession->ContinueHandshake(); }
@@ -296,7 +297,7 @@ void CmStreamSocketConnection::Shutdown() {
 }
 
 void CmStreamSocketConnection::Close() {
-    Shutdown();
+    if (const SmUse use(*mSocket); CmWinSSLBase* const session = GetSession(use.Get())) session->Shutdown();
     mSocket->Close();
 }
 

@@ -69,14 +69,16 @@ public:
     void InitializeSSLServerSideConnection(const SmCertificatePtr& certificate, const std::string& name,
                                            bool verifyChain, bool verifyHostName, std::int64_t timeoutMilliseconds);
     // The same for who has other peers to wait for meanwhile: start it, then call ContinueSSLHandshake until it answers
-    // Done or Failed, each time after the socket became ready for what it asks. The time limit is the caller's.
-    void StartSSLServerSide(const SmCertificatePtr& certificate);
-    void StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName);
+    // Done or Failed, each time after the socket became ready for what it asks. Keeping the time-out is up to the
+    // caller; the session needs it for later writes (see CmWinSSLBase::Send).
+    void StartSSLServerSide(const SmCertificatePtr& certificate, std::int64_t timeoutMilliseconds);
+    void StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName,
+                            std::int64_t timeoutMilliseconds);
     SmHandshake ContinueSSLHandshake();
     bool IsSSLEstablished() const;
 
     // Tells the peer that nothing more will come, and ends the calls that are in progress. Only Close gives up the
-    // descriptor, and may have to wait for such calls.
+    // descriptor; it may have to wait for such calls, and for the peer as long as the connection lingers.
     void Shutdown();
     void Close();
 

@@ -92,6 +92,21 @@ TEST_P(CmConnection, ClosedPeerIsCodeOneAfterAllItsData) {
         EXPECT_EQ(CodesOf([&] { ReadByte(mNear, mode); }), (SmCodes{12, 1}));
 }
 
+// As the tickets do that servers of TLS 1.3 send to a client that only writes.
+TEST_P(CmConnection, UnreadInputDoesNotCutLingeringShort) {
+    const std::string much(250'000, 'x');  // more than the far end holds
+    mNear.SetSendBufferSize(200'000);
+    mNear.SetLingerValue(true, CmTimeSpan::FromSeconds(60));
+    NmTesting::CmWaitingThread closing([&] {
+        WriteText(mNear, much);
+        mNear.Close();
+    });
+    closing.AwaitSleep();
+    WriteText(mFar, "unasked");
+    EXPECT_TRUE(ReadText(mFar, much.size()) == much);
+    closing.Join();
+}
+
 TEST_P(CmConnection, WaitTellsWhatCanBeReadNow) {
     EXPECT_FALSE(IsReadable(mNear, CmTimeSpan()));
     EXPECT_FALSE(IsReadable(mNear, CmTimeSpan::FromMilliseconds(20)));

@@ -240,7 +240,7 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
         }
         CmStreamSocketConnection connection(accepted, peer);
         if (mCertificate == nullptr) return &mConnections.emplace_back(connection);
-        connection.StartSSLServerSide(mCertificate);
+        connection.StartSSLServerSide(mCertificate, mHandshakeTimeout.GetMilliseconds());
         mHandshaking.push_back({connection, CmDeadline::After(mHandshakeTimeout), POLLIN});
     }
     return nullptr;

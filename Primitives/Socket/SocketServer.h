@@ -29,7 +29,7 @@ public:
     // What ended a Listen.
     enum SmActivity : std::uint32_t { WokenUp = 0, TimedOut = 1, NewConnection = 2 };
 
-    // A peer has that long for its handshake.
+    // A peer has that long for its handshake, and later for taking some of what is written to it over TLS.
     explicit CmStreamSocketServer(NmTimeStamp::CmTimeSpan handshakeTimeout = NmTimeStamp::CmTimeSpan::FromSeconds(10))
         : mHandshakeTimeout(handshakeTimeout) {}
     ~CmStreamSocketServer() override;

@@ -20,6 +20,7 @@ namespace NmSocket {
 static constexpr std::int64_t ShortestHandshakeTimeout = 5000;  // milliseconds
 // Encrypted under the lock in one go, four records.
 static constexpr int LargestStep = 64 * 1024;
+static constexpr std::size_t AllThatHasArrived = SIZE_MAX;
 
 void CmWinSSLBase::CmExpandingBuffer::Append(const void* data, std::size_t count) {
     const char* first = static_cast<const char*>(data);
@@ -48,10 +49,12 @@ CmWinSSLBase::~CmWinSSLBase() {
     SSL_free(mSession);
 }
 
-void CmWinSSLBase::Start(SSL* session) {
+void CmWinSSLBase::Start(SSL* session, std::int64_t timeoutMilliseconds) {
+    mHandshakeTimeout = std::max(timeoutMilliseconds, ShortestHandshakeTimeout);
     const CmScopedCriticalSectionLock lock(mSection);
     SSL_free(mSession);
     mSession = session;
+    mUsable = false;
 }
 
 SmHandshake CmWinSSLBase::ContinueHandshake() {
@@ -61,7 +64,9 @@ SmHandshake CmWinSSLBase::ContinueHandshake() {
         const CmScopedCriticalSectionLock lock(mSection);
         if (mSession == nullptr) return SmHandshake::Failed;
         ERR_clear_error();
+        mReceiveLimit = AllThatHasArrived;
         result = SSL_get_error(mSession, SSL_do_handshake(mSession));
+        mUsable = result == SSL_ERROR_NONE;
     }
     SendWithoutWaiting();  // after a failure it tells the peer why
     if (mSendFailed || (result != SSL_ERROR_NONE && result != SSL_ERROR_WANT_READ)) {
@@ -83,13 +88,13 @@ void CmWinSSLBase::ReportFailedHandshake() {
     NmThread::WriteDebugLine(line);
 }
 
-bool CmWinSSLBase::FinishHandshake(std::int64_t timeoutMilliseconds) {
-    mHandshakeTimeout = std::max(timeoutMilliseconds, ShortestHandshakeTimeout);
+bool CmWinSSLBase::FinishHandshake() {
     const CmDeadline deadline = CmDeadline::After(CmTimeSpan::FromMilliseconds(mHandshakeTimeout));
     for (;;) {
         const SmHandshake next = ContinueHandshake();
         if (next == SmHandshake::Done || next == SmHandshake::Failed) return next == SmHandshake::Done;
-        if (WaitForDescriptor(mSocket, next == SmHandshake::WantsRead ? POLLIN : POLLOUT, deadline) == 0) return false;
+        const short activity = next == SmHandshake::WantsRead ? POLLIN : POLLOUT;
+        if (deadline.IsOver() || WaitForDescriptor(mSocket, activity, deadline) == 0) return false;
     }
 }
 
@@ -108,13 +113,15 @@ int CmWinSSLBase::Receive(void* buffer, int size, CmTimeSpan timeout) {
 
 int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
     const CmScopedCriticalSectionLock lock(mSection);
-    if (!IsUsable()) return -1;
+    if (!BeginStep(AllThatHasArrived)) return -1;
     int total = 0;
     // One record holds 16 KiB at most; others may have come with it.
     do {
-        ERR_clear_error();
         const int count = SSL_read(mSession, static_cast<char*>(buffer) + total, size - total);
-        if (count <= 0) return total > 0 ? total : ExplainEnd(count);
+        if (count <= 0) {
+            const int end = ExplainEnd(count);
+            return total > 0 ? total : end;
+        }
         total += count;
     } while (total < size && SSL_has_pending(mSession) == 1);
     return total;
@@ -123,8 +130,7 @@ int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
 bool CmWinSSLBase::HasBufferedData() {
     {
         const CmScopedCriticalSectionLock lock(mSection);
-        if (!IsUsable()) return true;
-        ERR_clear_error();
+        if (!BeginStep(AllThatHasArrived)) return true;
         char first;
         const int count = SSL_peek(mSession, &first, 1);
         if (count > 0 || ExplainEnd(count) == 0 || errno != EAGAIN) return true;
@@ -140,10 +146,11 @@ void CmWinSSLBase::SendReplies() {
     mSendSection.Leave();
 }
 
-bool CmWinSSLBase::IsUsable() {
-    const bool usable = mSession != nullptr && !mDamaged && SSL_is_init_finished(mSession) == 1;
-    if (!usable) errno = EPROTO;
-    return usable;
+bool CmWinSSLBase::BeginStep(std::size_t receiveLimit) {
+    ERR_clear_error();
+    mReceiveLimit = receiveLimit;
+    if (!mUsable) errno = EPROTO;
+    return mUsable;
 }
 
 int CmWinSSLBase::ExplainEnd(int result) {
@@ -158,7 +165,7 @@ int CmWinSSLBase::ExplainEnd(int result) {
             errno = mReceiveError;
             return mPeerClosed ? 0 : -1;
         default:
-            mDamaged = true;
+            mUsable = false;
             errno = EPROTO;
             return -1;
     }
@@ -173,21 +180,38 @@ int CmWinSSLBase::Send(const void* data, int size) {
     return std::max(size, 0);
 }
 
+CmTimeSpan CmWinSSLBase::GetPatience() const {
+    const CmTimeSpan timeout = GetSendTimeout(mSocket);
+    return timeout.IsNegative() ? CmTimeSpan::FromMilliseconds(mHandshakeTimeout) : timeout;
+}
+
 bool CmWinSSLBase::Encrypt(const void* data, int size) {
-    const CmScopedCriticalSectionLock lock(mSection);
-    if (!IsUsable()) return false;
-    ERR_clear_error();
-    // After a failed send a record is missing from the stream.
-    if (!mSendFailed && SSL_write(mSession, data, size) == size) return true;
-    errno = EPIPE;
+    if (EncryptNow(data, size)) return true;
+    if (errno != EAGAIN) return false;
+    for (const CmDeadline deadline = CmDeadline::After(GetPatience()); !deadline.IsOver();) {
+        // For a moment only: the reader may be the one who gets the rest.
+        WaitForDescriptor(mSocket, POLLIN, CmDeadline::After(CmTimeSpan::FromMilliseconds(10)));
+        if (EncryptNow(data, size)) return true;
+        if (errno != EAGAIN) return false;
+    }
+    mSendFailed = true;
+    errno = ETIMEDOUT;
     return false;
+}
+
+bool CmWinSSLBase::EncryptNow(const void* data, int size) {
+    const CmScopedCriticalSectionLock lock(mSection);
+    // The rest of a message is fetched byte by byte: a reader that waits for the socket would miss data behind it.
+    if (!BeginStep(1)) return false;
+    // After a failed send a record is missing from the stream.
+    const int result = mSendFailed ? SSL_ERROR_SYSCALL : SSL_get_error(mSession, SSL_write(mSession, data, size));
+    errno = result == SSL_ERROR_WANT_READ ? EAGAIN : EPIPE;
+    return result == SSL_ERROR_NONE;
 }
 
 bool CmWinSSLBase::SendAll() {
     for (SendWithoutWaiting(); !mSendFailed && !mSending.IsEmpty(); SendWithoutWaiting()) {
-        CmTimeSpan timeout = GetSendTimeout(mSocket);
-        if (timeout.IsNegative()) timeout = CmTimeSpan::FromMilliseconds(mHandshakeTimeout);
-        if (WaitForProgress(mSocket, timeout)) continue;
+        if (WaitForProgress(mSocket, GetPatience())) continue;
         mSendFailed = true;
         errno = ETIMEDOUT;
     }
@@ -223,7 +247,7 @@ void CmWinSSLBase::Shutdown() {
     if (!mSendFailed && mSending.IsEmpty()) {
         {
             const CmScopedCriticalSectionLock lock(mSection);
-            if (IsUsable()) SSL_shutdown(mSession);
+            if (BeginStep(0)) SSL_shutdown(mSession);
         }
         SendWithoutWaiting();
     }

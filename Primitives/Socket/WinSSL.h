@@ -3,7 +3,7 @@
 // Records leave whole and in order. Nothing waits for the socket while it holds the session: one thread may read while
 // another writes. The session borrows the descriptor and makes no difference between its blocking modes.
 //
-// Threads: one reader and one writer at a time; Shutdown, IsEstablished and HasBufferedData from any thread.
+// Threads: one reader, who may also ask HasBufferedData, and one writer; Shutdown and IsEstablished from any thread.
 // Failures: by result, with errno set.
 #pragma once
 
@@ -48,8 +48,8 @@ public:
 
     // One step of the handshake, without waiting.
     SmHandshake ContinueHandshake();
-    // All of it, within the time given but at least 5 seconds.
-    bool FinishHandshake(std::int64_t timeoutMilliseconds);
+    // All of it, within its time-out.
+    bool FinishHandshake();
 
     // The number of bytes read, 0 when the peer has closed, -1 on failure. When nothing came within the time-out, errno
     // is EAGAIN. Negative is no limit.
@@ -66,8 +66,8 @@ public:
 
 protected:
     explicit CmWinSSLBase(int socket);
-    // Replaces any earlier session.
-    void Start(SSL* session);
+    // Replaces any earlier session. The handshake has the time given, but at least 5 seconds.
+    void Start(SSL* session, std::int64_t timeoutMilliseconds);
     // Decides inside the handshake on the certificate that the peer showed; false ends it.
     virtual bool AcceptPeer(X509_STORE_CTX* chain) = 0;
 
@@ -77,11 +77,16 @@ private:
     void ReportFailedHandshake();
     // As Receive, without waiting.
     int ReceiveAvailable(void* buffer, int size);
-    // False, with errno set, before the handshake's end and after damaged input.
-    bool IsUsable() NM_REQUIRES(mSection);
+    // Readies the session for a step that may fetch so many bytes from the socket. False, with errno set, before the
+    // handshake's end and after damaged input.
+    bool BeginStep(std::size_t receiveLimit) NM_REQUIRES(mSection);
     // What Receive answers when the session gave no bytes.
     int ExplainEnd(int result) NM_REQUIRES(mSection);
+    // How long a write may make no progress.
+    NmTimeStamp::CmTimeSpan GetPatience() const;
     bool Encrypt(const void* data, int size) NM_REQUIRES(mSendSection);
+    // As Encrypt, without waiting. Fails with EAGAIN while the peer is in the middle of a message to the session.
+    bool EncryptNow(const void* data, int size) NM_REQUIRES(mSendSection);
     // Sends what the session has put out.
     bool SendAll() NM_REQUIRES(mSendSection);
     void SendWithoutWaiting() NM_REQUIRES(mSendSection);
@@ -103,9 +108,11 @@ private:
     NmThread::CmCriticalSection mSection{"TLS session"};
     SSL* mSession NM_GUARDED_BY(mSection) = nullptr;
     CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // encrypted, not yet in mSending
+    // A step fetches from the socket once: a peer that sends all but data, and never pauses, cannot hold the session.
+    std::size_t mReceiveLimit NM_GUARDED_BY(mSection) = 0;
     bool mPeerClosed NM_GUARDED_BY(mSection) = false;
     int mReceiveError NM_GUARDED_BY(mSection) = 0;
-    bool mDamaged NM_GUARDED_BY(mSection) = false;
+    bool mUsable NM_GUARDED_BY(mSection) = false;
 };
 
 }  // namespace NmSocket

@@ -27,7 +27,8 @@ bool IsAddress(const std::string& host) {
 CmWinSSLClient::CmWinSSLClient(int socket, std::string serverName)
     : CmWinSSLBase(socket), mServerName(std::move(serverName)) {}
 
-void CmWinSSLClient::Start(bool verifyChain, bool verifyHostName, const SmCertificatePtr& clientCertificate) {
+void CmWinSSLClient::Start(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
+                           const SmCertificatePtr& clientCertificate) {
     mVerifyChain = verifyChain;
     mVerifyHostName = verifyHostName;
     SSL* const session = NewSession(ClientContext(), *this);
@@ -45,13 +46,13 @@ void CmWinSSLClient::Start(bool verifyChain, bool verifyHostName, const SmCertif
             SSL_use_cert_and_key(session, clientCertificate->GetX509(), clientCertificate->GetKey(), above, 1);
         }
     }
-    CmWinSSLBase::Start(session);
+    CmWinSSLBase::Start(session, timeoutMilliseconds);
 }
 
 bool CmWinSSLClient::Initialize(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
                                 const SmCertificatePtr& clientCertificate) {
-    Start(verifyChain, verifyHostName, clientCertificate);
-    return FinishHandshake(timeoutMilliseconds);
+    Start(timeoutMilliseconds, verifyChain, verifyHostName, clientCertificate);
+    return FinishHandshake();
 }
 
 bool CmWinSSLClient::AcceptPeer(X509_STORE_CTX* chain) {

@@ -18,7 +18,8 @@ public:
     CmWinSSLClient(int socket, std::string serverName);
 
     // Only begins; go on with ContinueHandshake.
-    void Start(bool verifyChain, bool verifyHostName, const SmCertificatePtr& clientCertificate = nullptr);
+    void Start(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
+               const SmCertificatePtr& clientCertificate = nullptr);
     // The whole handshake.
     bool Initialize(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
                     const SmCertificatePtr& clientCertificate = nullptr);

@@ -3,11 +3,13 @@
 #include <openssl/bio.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <new>
 #include <system_error>
+#include <utility>
 
 #include "Primitives/Socket/WinSSL.h"
 #include "Primitives/Thread/CriticalSection.h"
@@ -19,7 +21,7 @@ static constexpr std::size_t MostReplies = 128 * 1024;
 
 // Called by the TLS library out of calls that hold the owner's section.
 struct SmSessionHooks {
-    // Takes what has arrived and never waits.
+    // Takes what has arrived, as far as the step may, and never waits.
     static int Read(BIO* bio, char* buffer, int size) NM_NO_LOCK_CHECK {
         CmWinSSLBase& owner = *static_cast<CmWinSSLBase*>(BIO_get_data(bio));
         BIO_clear_retry_flags(bio);
@@ -27,19 +29,15 @@ struct SmSessionHooks {
             owner.mReceiveError = EPROTO;
             return -1;
         }
-        for (;;) {
-            const auto count = recv(owner.mSocket, buffer, static_cast<std::size_t>(size), MSG_DONTWAIT);
-            if (count >= 0) {
-                owner.mPeerClosed = count == 0;
-                return static_cast<int>(count);
-            }
-            if (errno == EINTR) continue;
-            if (errno == EAGAIN)
-                BIO_set_retry_read(bio);
-            else
-                owner.mReceiveError = errno;
-            return -1;
-        }
+        const std::size_t most = std::min(static_cast<std::size_t>(size), std::exchange(owner.mReceiveLimit, 0));
+        const auto count = most > 0 ? recv(owner.mSocket, buffer, most, MSG_DONTWAIT) : -1;
+        if (count >= 0)
+            owner.mPeerClosed = count == 0;
+        else if (most == 0 || errno == EAGAIN || errno == EINTR)
+            BIO_set_retry_read(bio);
+        else
+            owner.mReceiveError = errno;
+        return static_cast<int>(count);
     }
 
     // Takes everything, so that a record never stays half written inside the session.
@@ -124,8 +122,6 @@ SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION);
     SSL_CTX_set_mode(context, SSL_MODE_RELEASE_BUFFERS);
-    // Or a peer that sends everything but data could hold the session within one call.
-    SSL_CTX_clear_mode(context, SSL_MODE_AUTO_RETRY);
     // Several records come with one call of the system.
     SSL_CTX_set_read_ahead(context, 1);
     SSL_CTX_set_default_read_buffer_len(context, 64 * 1024);

@@ -9,7 +9,7 @@
 
 namespace NmSocket {
 
-void CmWinSSLServer::Start(const SmCertificatePtr& certificate, SmClientCheck check) {
+void CmWinSSLServer::Start(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check) {
     mCertificate = certificate;
     mCheck = std::move(check);
     SSL* const session = certificate != nullptr ? NewSession(certificate->GetServerContext(), *this) : nullptr;
@@ -22,13 +22,13 @@ void CmWinSSLServer::Start(const SmCertificatePtr& certificate, SmClientCheck ch
             SSL_set_options(session, SSL_OP_NO_TICKET);
         }
     }
-    CmWinSSLBase::Start(session);
+    CmWinSSLBase::Start(session, timeoutMilliseconds);
 }
 
 bool CmWinSSLServer::Initialize(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate,
                                 SmClientCheck check) {
-    Start(certificate, std::move(check));
-    return FinishHandshake(timeoutMilliseconds);
+    Start(timeoutMilliseconds, certificate, std::move(check));
+    return FinishHandshake();
 }
 
 bool CmWinSSLServer::Initialize(const SmCertificatePtr& certificate, bool requestClientCertificate,

@@ -16,7 +16,7 @@ public:
     explicit CmWinSSLServer(int socket) : CmWinSSLBase(socket) {}
 
     // Only begins; go on with ContinueHandshake. Without a check no client is asked for a certificate.
-    void Start(const SmCertificatePtr& certificate, SmClientCheck check = nullptr);
+    void Start(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check = nullptr);
     // The whole handshake.
     bool Initialize(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check);
     bool Initialize(const SmCertificatePtr& certificate, bool requestClientCertificate,

@@ -8,11 +8,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <future>
+#include <memory>
 
 #include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Primitives/Socket/WinSSLClient.h"
 #include "Primitives/Socket/WinSSLServer.h"
 #include "Testing/Program.h"
+#include "Testing/Threads.h"
 
 using namespace NmSocket;
 using NmTesting::CmDescriptor;
@@ -50,8 +52,8 @@ protected:
     }
     // Until the client is about to get the server's last message, which is returned.
     std::string ShakeHands() {
-        mClient.connection.StartSSLClientSide("localhost", true, true);
-        mServer.connection.StartSSLServerSide(LocalhostCertificate());
+        mClient.connection.StartSSLClientSide("localhost", true, true, 0);
+        mServer.connection.StartSSLServerSide(LocalhostCertificate(), 0);
         for (;;) {
             EXPECT_EQ(mClient.connection.ContinueSSLHandshake(), SmHandshake::WantsRead);
             Give(mServer, Take(mClient));
@@ -79,6 +81,33 @@ protected:
     }
 
     SmEnd mClient, mServer;
+};
+
+// The client has shaken hands with the TLS library itself, whose version 1.3 sends more than data afterwards.
+class CmForeignServer : public CmWire {
+protected:
+    CmForeignServer() {
+        SSL_use_certificate(mPeer.get(), LocalhostCertificate()->GetX509());
+        SSL_use_PrivateKey(mPeer.get(), LocalhostCertificate()->GetKey());
+        SSL_set_bio(mPeer.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+        SSL_set_accept_state(mPeer.get());
+        mClient.connection.StartSSLClientSide("localhost", true, true, 0);
+        while (SSL_is_init_finished(mPeer.get()) != 1) {
+            mClient.connection.ContinueSSLHandshake();
+            Give(mClient, Step(Take(mClient)));
+        }
+    }
+    // What the server has to send after this input.
+    std::string Step(const std::string& input = "") {
+        BIO_write(SSL_get_rbio(mPeer.get()), input.data(), static_cast<int>(input.size()));
+        SSL_do_handshake(mPeer.get());
+        std::string output(BIO_ctrl_pending(SSL_get_wbio(mPeer.get())), ' ');
+        BIO_read(SSL_get_wbio(mPeer.get()), output.data(), static_cast<int>(output.size()));
+        return output;
+    }
+
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> mContext{SSL_CTX_new(TLS_server_method()), SSL_CTX_free};
+    const std::unique_ptr<SSL, decltype(&SSL_free)> mPeer{SSL_new(mContext.get()), SSL_free};
 };
 
 }  // namespace
@@ -163,41 +192,56 @@ TEST_F(CmWire, ReplacedConnectionSaysGoodbye) {
 }
 
 // Each request for new keys makes the session answer.
-TEST_F(CmWire, PeerThatTakesNoAnswersIsCutOff) {
-    SSL_CTX* const context = SSL_CTX_new(TLS_server_method());
-    SSL_CTX_use_certificate(context, LocalhostCertificate()->GetX509());
-    SSL_CTX_use_PrivateKey(context, LocalhostCertificate()->GetKey());
-    SSL* const peer = SSL_new(context);
-    SSL_set_bio(peer, BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
-    SSL_set_accept_state(peer);
-    const auto step = [&](const std::string& input) {
-        BIO_write(SSL_get_rbio(peer), input.data(), static_cast<int>(input.size()));
-        SSL_do_handshake(peer);
-        char* output = nullptr;
-        const long count = BIO_get_mem_data(SSL_get_wbio(peer), &output);
-        Give(mClient, std::string(output, static_cast<std::size_t>(count)));
-        BIO_reset(SSL_get_wbio(peer));
-    };
-    mClient.connection.StartSSLClientSide("localhost", true, true);
-    while (SSL_is_init_finished(peer) != 1) {
-        mClient.connection.ContinueSSLHandshake();
-        step(Take(mClient));
-    }
+TEST_F(CmForeignServer, PeerThatTakesNoAnswersIsCutOff) {
     EXPECT_EQ(CodesOf([&] {
                   for (int i = 0; i < 100'000; ++i) {
-                      SSL_key_update(peer, SSL_KEY_UPDATE_REQUESTED);
-                      step("");
+                      SSL_key_update(mPeer.get(), SSL_KEY_UPDATE_REQUESTED);
+                      Give(mClient, Step());
                       ReadByClient();
                   }
               }),
               SmCodes{12});
-    SSL_free(peer);
-    SSL_CTX_free(context);
+}
+
+// A peer that never paused would hold up the time-out, the writer and Close.
+TEST_F(CmForeignServer, MessagesWithoutDataDoNotHoldACall) {
+    std::string many;
+    while (many.size() < 150'000) {
+        SSL_key_update(mPeer.get(), SSL_KEY_UPDATE_NOT_REQUESTED);
+        many += Step();
+    }
+    SSL_write(mPeer.get(), "at last", 7);
+    Give(mClient, many + Step());
+    EXPECT_FALSE(ClientCanRead());
+    EXPECT_TRUE(ClientCanRead(CmTimeSpan::FromSeconds(20)));
+    EXPECT_EQ(ReadByClient(), "at last");
+}
+
+TEST_F(CmForeignServer, TicketInSeveralRecordsOnlyDelays) {
+    const std::string ballast(1000, 'x');
+    SSL_SESSION_set1_ticket_appdata(SSL_get_session(mPeer.get()), ballast.data(), ballast.size());
+    SSL_set_max_send_fragment(mPeer.get(), 512);
+    SSL_new_session_ticket(mPeer.get());
+    SSL_write(mPeer.get(), "behind it", 9);
+    const std::string records = Step();
+    Give(mClient, records.substr(0, 600));
+    EXPECT_EQ(ReadByClient(), "");
+    EXPECT_FALSE(ClientCanRead());
+
+    NmTesting::CmWaitingThread writer(
+        [&] { EXPECT_EQ(CodesOf([&] { mClient.connection.Write("x", 1); }), SmCodes{}); });
+    writer.AwaitSleep();
+    Give(mClient, records.substr(600));
+    writer.Join();
+    // A reader may be waiting for the socket.
+    pollfd socket{mClient.connection.GetDescriptor(), POLLIN, 0};
+    EXPECT_EQ(poll(&socket, 1, 0), 1);
+    EXPECT_EQ(ReadByClient(), "behind it");
 }
 
 TEST_F(CmWire, SessionCarriesNothingBeforeItsHandshake) {
     CmWinSSLClient session(mClient.connection.GetDescriptor(), "localhost");
-    session.Start(true, true);
+    session.Start(0, true, true);
     char byte = 0;
     EXPECT_EQ(session.Send(&byte, 1), -1);
     EXPECT_EQ(session.Receive(&byte, 1), -1);

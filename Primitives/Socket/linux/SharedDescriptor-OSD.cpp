@@ -12,13 +12,45 @@ using NmThread::CmDeadline;
 using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
+namespace {
+
+// Bytes that the peer has not acknowledged; the end of the stream counts as one.
+int GetUndelivered(int descriptor) {
+    int bytes = 0;
+    ioctl(descriptor, SIOCOUTQ, &bytes);
+    return bytes;
+}
+
+// The system answers input for a closed socket by a reset and forgets what it has not delivered, even if it was told to
+// linger. Over TLS such input comes unasked. So the lingering is done here, and what arrives meanwhile is dropped.
+void Linger(int descriptor) {
+    linger limit{};
+    socklen_t length = sizeof limit;
+    if (getsockopt(descriptor, SOL_SOCKET, SO_LINGER, &limit, &length) != 0 || !limit.l_onoff || limit.l_linger == 0)
+        return;
+    shutdown(descriptor, SHUT_WR);
+    const CmDeadline deadline = CmDeadline::After(CmTimeSpan::FromSeconds(limit.l_linger));
+    while (GetUndelivered(descriptor) > 1 && !deadline.IsOver()) {
+        pollfd input{descriptor, POLLIN, 0};
+        char dropped[4096];
+        // No event tells of a delivery. After the end of the input the system can be left to it.
+        if (poll(&input, 1, 5) > 0 && recv(descriptor, dropped, sizeof dropped, MSG_DONTWAIT) <= 0) return;
+    }
+    limit.l_onoff = 0;
+    setsockopt(descriptor, SOL_SOCKET, SO_LINGER, &limit, sizeof limit);
+}
+
+}  // namespace
 
 // A close waits for lingering data here whatever the descriptor's mode.
 void CloseDescriptor(int descriptor) { close(descriptor); }
 
 void CmSharedDescriptor::Close() {
     if (mDescriptor == InvalidDescriptor) return;
-    const bool first = (mUses.fetch_or(ClosedBit) & ClosedBit) == 0;
+    const std::uint32_t before = mUses.fetch_or(ClosedBit);
+    const bool first = (before & ClosedBit) == 0;
+    // Calls that are in progress must end at once.
+    if (before == 0) Linger(mDescriptor);
     if (first) shutdown(mDescriptor, SHUT_RDWR);
     for (std::uint32_t uses = mUses; uses != ClosedBit; uses = mUses) mUses.wait(uses);
     if (first) CloseDescriptor(mDescriptor);
@@ -54,15 +86,13 @@ CmTimeSpan GetSendTimeout(int descriptor) {
 
 bool WaitForProgress(int descriptor, CmTimeSpan timeout) {
     // A socket becomes writable only when a third of its buffer is free, which a slow peer may take long to reach.
-    const auto unsent = [descriptor] {
-        int bytes = 0;
-        ioctl(descriptor, SIOCOUTQ, &bytes);
-        return bytes;
-    };
-    int before = unsent();
-    while (WaitForDescriptor(descriptor, POLLOUT, CmDeadline::After(timeout)) == 0) {
-        const int now = unsent();
-        if (now >= before) return false;
+    const CmTimeSpan look = timeout / 8;
+    CmDeadline deadline = CmDeadline::After(timeout);
+    int before = GetUndelivered(descriptor);
+    while (WaitForDescriptor(descriptor, POLLOUT, CmDeadline::After(look)) == 0) {
+        const int now = GetUndelivered(descriptor);
+        if (now < before) deadline = CmDeadline::After(timeout);
+        if (deadline.IsOver()) return false;
         before = now;
     }
     return true;
