@@ -12,12 +12,10 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdint>
-#include <functional>
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -89,8 +87,6 @@ private:
 struct SmRelayRules {
     std::size_t pieceSize = 64 * 1024;   // hands on at most so many bytes at a time
     std::chrono::microseconds pause{0};  // after each piece
-    // May change what a piece holds before it goes on; `position` counts the bytes before it.
-    std::function<void(std::size_t position, char* data, std::size_t count)> change = nullptr;
 };
 
 // Hands one connection on to a port, and slows or cuts up what comes back from there.
@@ -119,13 +115,11 @@ private:
         const int on = 1;
         setsockopt(to, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         std::vector<char> piece(rules.pieceSize);
-        for (std::size_t position = 0; !mStop;) {
+        while (!mStop) {
             pollfd wanted{from, POLLIN, 0};
             if (poll(&wanted, 1, 50) == 0) continue;
             const ssize_t count = recv(from, piece.data(), piece.size(), 0);
             if (count <= 0) break;
-            if (rules.change) rules.change(position, piece.data(), static_cast<std::size_t>(count));
-            position += static_cast<std::size_t>(count);
             if (send(to, piece.data(), static_cast<std::size_t>(count), MSG_NOSIGNAL) != count) break;
             if (rules.pause.count() > 0) std::this_thread::sleep_for(rules.pause);
         }

@@ -34,7 +34,7 @@ SmAddressList FindAddresses(const char* host, std::uint16_t port, int flags, int
     return found;
 }
 
-int OpenOne(const addrinfo& address, bool reuseAddress) {
+int DoOpen(const addrinfo& address, bool reuseAddress) {
     CmNewSocket made(address);
     if (made.Get() == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating new UDP socket!");
     if (address.ai_family == AF_INET && !made.SetOption(SOL_SOCKET, SO_BROADCAST, 1))
@@ -87,7 +87,7 @@ void JoinIPv6(int descriptor, const in6_addr& group, const CmNetworkAdapterInfo*
 CmDatagramSocket::SmHost::SmHost(std::uint16_t port, const std::string& host, int addressFamily, bool connectTest) {
     SmAddressList list;
     try {
-        list = GetHostAddressList(RemoveAddressBrackets(host), port, SOCK_DGRAM, addressFamily);
+        list = GetHostAddressList(host, port, SOCK_DGRAM, addressFamily);
     } catch (const CmError&) {
         NM_THROW(CmError, "Error getting host by name!");
     }
@@ -106,16 +106,7 @@ CmDatagramSocket::~CmDatagramSocket() { Close(); }
 std::uint16_t CmDatagramSocket::Open(std::uint16_t port, const std::string& sourceHost, std::uint16_t sourcePort,
                                      bool reuseAddress, int addressFamily) {
     try {
-        if (!mOpen) {
-            const SmAddressList own =
-                FindAddresses(nullptr, port, AI_PASSIVE, addressFamily, "Error getting address info for host!");
-            port =
-                mSockets.Open(own.get(), port, [=](const addrinfo& address) { return OpenOne(address, reuseAddress); });
-            InitializeSockets();
-            mOpen = true;
-            mFiltered = false;
-            mRequestedFamily = addressFamily;
-        }
+        if (!mOpen) port = CreateDatagramSocket(port, reuseAddress, addressFamily);
         if (!mFiltered && (!sourceHost.empty() || sourcePort != 0))
             RestrictTo(RemoveAddressBrackets(sourceHost), sourcePort);
         return port;
@@ -123,6 +114,17 @@ std::uint16_t CmDatagramSocket::Open(std::uint16_t port, const std::string& sour
         Close();
         NM_THROW(CmSocketError, "Error opening datagram socket!", 2, cause);
     }
+}
+
+std::uint16_t CmDatagramSocket::CreateDatagramSocket(std::uint16_t port, bool reuseAddress, int addressFamily) {
+    const SmAddressList own =
+        FindAddresses(nullptr, port, AI_PASSIVE, addressFamily, "Error getting address info for host!");
+    port = mSockets.Open(own.get(), port, [=](const addrinfo& address) { return DoOpen(address, reuseAddress); });
+    InitializeSockets();
+    mOpen = true;
+    mFiltered = false;
+    mRequestedFamily = addressFamily;
+    return port;
 }
 
 void CmDatagramSocket::Close() {

@@ -35,8 +35,9 @@ public:
     CmDatagramSocket(const CmDatagramSocket&) = delete;
     CmDatagramSocket& operator=(const CmDatagramSocket&) = delete;
 
-    // Answers the port, which the system chooses for 0. AF_UNSPEC is both families. A source host or source port
-    // restricts the socket to what that one sends. On an open socket only that restriction is added, once.
+    // Answers the port, which the system chooses for 0. AF_UNSPEC is both families. A source host restricts the
+    // socket to what that one sends, from the source port unless that is 0; a source port alone is one of this host's
+    // loopback. On an open socket only that restriction is added, once.
     std::uint16_t Open(std::uint16_t port, const std::string& sourceHost = std::string(), std::uint16_t sourcePort = 0,
                        bool reuseAddress = false, int addressFamily = AF_UNSPEC);
     void Close();
@@ -59,6 +60,7 @@ public:
     std::uint32_t GetLastError() const { return mLastError; }
 
 private:
+    std::uint16_t CreateDatagramSocket(std::uint16_t port, bool reuseAddress, int addressFamily);
     void RestrictTo(const std::string& sourceHost, std::uint16_t sourcePort);
     // As recvfrom; the answer is the datagram's whole length.
     ssize_t Receive(CmDatagram& datagram, sockaddr_storage& from) const;

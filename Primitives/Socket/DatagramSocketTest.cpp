@@ -38,7 +38,6 @@ void Send(CmDatagramSocket& from, const char* host, std::uint16_t port, const st
     EXPECT_TRUE(from.SendDatagram(datagram, CmDatagramSocket::SmHost(port, host, AF_UNSPEC, false).address));
 }
 
-// Loopback delivers at once: what is not there now will not come.
 std::string ReceiveNow(CmDatagramSocket& by) {
     std::list<int> descriptors;
     by.GetDescriptors(descriptors);
@@ -49,6 +48,16 @@ std::string ReceiveNow(CmDatagramSocket& by) {
     std::string text(datagram.GetLength(), ' ');
     EXPECT_EQ(datagram.Read(text.data(), 100), text.size());
     return text;
+}
+
+// A busy system delivers late even on loopback.
+std::string Receive(CmDatagramSocket& by) {
+    std::list<int> descriptors;
+    by.GetDescriptors(descriptors);
+    std::vector<pollfd> wanted;
+    for (const int each : descriptors) wanted.push_back({each, POLLIN, 0});
+    poll(wanted.data(), wanted.size(), 20'000);
+    return ReceiveNow(by);
 }
 
 class CmFamily : public testing::TestWithParam<SmFamily> {
@@ -88,7 +97,7 @@ TEST_P(CmFamily, ReceivesOnThePortOfBothFamilies) {
     EXPECT_EQ(std::string(datagram.GetData(), datagram.GetData() + datagram.GetLength()), "hello");
     EXPECT_EQ(getPort(reinterpret_cast<sockaddr*>(&from)), own);
     EXPECT_TRUE(receiver.SendDatagram(datagram, from));
-    EXPECT_EQ(ReceiveNow(sender), "hello");
+    EXPECT_EQ(Receive(sender), "hello");
     EXPECT_EQ(ReceiveNow(sender), "nothing");
     EXPECT_EQ(sender.GetLastError(), 10035u);
 }
@@ -101,7 +110,7 @@ TEST_P(CmFamily, RestrictedSocketHearsOnlyItsSource) {
     EXPECT_EQ(receiver.Open(1, "[" + std::string(GetParam().host) + "]", sourcePort), 1);
     Send(stranger, GetParam().host, port, "foreign");
     Send(source, GetParam().host, port, "ours");
-    EXPECT_EQ(ReceiveNow(receiver), "ours");
+    EXPECT_EQ(Receive(receiver), "ours");
     EXPECT_EQ(ReceiveNow(receiver), "nothing");
 }
 
@@ -113,7 +122,7 @@ TEST(DatagramSocket, RestrictionHoldsForGroups) {
     for (CmDatagramSocket* each : {&receiver, &source, &stranger}) each->JoinMulticastGroup(Group, &Loopback());
     Send(stranger, Group, port, "foreign");
     Send(source, Group, port, "ours");
-    EXPECT_EQ(ReceiveNow(receiver), "ours");
+    EXPECT_EQ(Receive(receiver), "ours");
     EXPECT_EQ(ReceiveNow(receiver), "nothing");
 }
 
@@ -129,8 +138,8 @@ TEST(DatagramSocket, GroupsReachThoseThatJoined) {
     joinedToo.JoinMulticastGroup(Group, &numbered);
     joined.SetReceiveBufferSize(1'000'000);
     Send(sender, Group, port, "frame");
-    EXPECT_EQ(ReceiveNow(joined), "frame");
-    EXPECT_EQ(ReceiveNow(joinedToo), "frame");
+    EXPECT_EQ(Receive(joined), "frame");
+    EXPECT_EQ(Receive(joinedToo), "frame");
     EXPECT_EQ(ReceiveNow(other), "nothing");
 }
 
@@ -154,8 +163,8 @@ TEST(DatagramSocket, OneThatDoesNotFitIsAnError) {
     const std::uint16_t port = socket.Open(0);
     Send(socket, "127.0.0.1", port, std::string(101, 'x'));
     Send(socket, "127.0.0.1", port, std::string(100, 'y'));
-    EXPECT_EQ(CodesOf([&] { ReceiveNow(socket); }), SmCodes{12});
-    EXPECT_EQ(ReceiveNow(socket), std::string(100, 'y'));
+    EXPECT_EQ(CodesOf([&] { Receive(socket); }), SmCodes{12});
+    EXPECT_EQ(Receive(socket), std::string(100, 'y'));
 }
 
 TEST(DatagramSocket, FailuresTellTheOperation) {

@@ -32,7 +32,7 @@ SmAddressList GetHostAddressList(const std::string& host, std::uint16_t port, in
     hints.ai_family = addressFamily;
     hints.ai_socktype = socketType;
     SmAddressList list;
-    if (GetAddressInfo(host.c_str(), std::to_string(port).c_str(), hints, list) != 0)
+    if (GetAddressInfo(RemoveAddressBrackets(host).c_str(), std::to_string(port).c_str(), hints, list) != 0)
         NM_THROW(NmError::CmError, "Error getting host address list from host name and port number!");
     return list;
 }

@@ -47,7 +47,7 @@ TEST(SocketAddress, BracketsGoOnlyInPairs) {
 
 TEST(SocketAddress, LocalhostYieldsBothFamiliesWhateverTheSystemPrefers) {
     const SmAddressList all = GetHostAddressList("LocalHost", 80, SOCK_STREAM, AF_UNSPEC);
-    const SmAddressList first = GetHostAddressList("127.0.0.1", 80, SOCK_STREAM, AF_UNSPEC);
+    const SmAddressList first = GetHostAddressList("[127.0.0.1]", 80, SOCK_STREAM, AF_UNSPEC);
     std::vector<std::string> texts;
     for (const addrinfo* each = all.get(); each != nullptr; each = each->ai_next) {
         texts.push_back(ConvertAddressToString(each->ai_addr, each->ai_addrlen));

@@ -25,14 +25,18 @@ namespace {
 constexpr std::size_t MostConnections = 512;
 constexpr int Backlog = 1000;
 
-int OpenOne(const addrinfo& address, bool reusePort) {
-    CmNewSocket made(address);
-    if (made.Get() == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket!");
+void SetPortReusing(const CmNewSocket& made, bool reusePort) {
     // Lets a restarted server have its port back; a second server is still refused.
     if (!made.SetOption(SOL_SOCKET, SO_REUSEADDR, 1))
         NM_THROW(CmSystemError, "Error setting SO_REUSEADDR socket option!");
     if (reusePort && !made.SetOption(SOL_SOCKET, SO_REUSEPORT, 1))
         NM_THROW(CmSystemError, "Error setting SO_REUSEPORT socket option!");
+}
+
+int DoOpen(const addrinfo& address, bool reusePort) {
+    CmNewSocket made(address);
+    if (made.Get() == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket!");
+    SetPortReusing(made, reusePort);
     // Accepted sockets inherit it: peers that vanished do not fill the server for ever.
     made.SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
     // A peer may be gone again before it is accepted.
@@ -102,7 +106,7 @@ std::uint16_t CmStreamSocketServer::Open(std::uint16_t port, int addressFamily, 
             NM_THROW(CmSystemError, "Error creating listener socket file descriptor!");
         const std::uint16_t bound = mSockets.Open(own.get(), port, [&](const addrinfo& address) {
             families = address.ai_family == AF_INET ? "IPv4" : "IPv6";
-            return OpenOne(address, reusePort);
+            return DoOpen(address, reusePort);
         });
         const CmScopedCriticalSectionLock lock(mWakeUpSection);
         mWakeUp = eventfd(0, EFD_SEMAPHORE | EFD_CLOEXEC | EFD_NONBLOCK);
