@@ -112,6 +112,7 @@ int CmWinSSLBase::Receive(void* buffer, int size, CmTimeSpan timeout) {
 }
 
 int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
+    LetSenderGoFirst();
     const CmScopedCriticalSectionLock lock(mSection);
     if (!BeginStep(AllThatHasArrived)) return -1;
     int total = 0;
@@ -128,6 +129,7 @@ int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
 }
 
 bool CmWinSSLBase::HasBufferedData() {
+    LetSenderGoFirst();
     {
         const CmScopedCriticalSectionLock lock(mSection);
         if (!BeginStep(AllThatHasArrived)) return true;
@@ -200,6 +202,7 @@ bool CmWinSSLBase::Encrypt(const void* data, int size) {
 }
 
 bool CmWinSSLBase::EncryptNow(const void* data, int size) {
+    const CmScopedCriticalSectionLock turn(mTurnstile);
     const CmScopedCriticalSectionLock lock(mSection);
     // The rest of a message is fetched byte by byte: a reader that waits for the socket would miss data behind it.
     if (!BeginStep(1)) return false;
@@ -221,6 +224,7 @@ bool CmWinSSLBase::SendAll() {
 void CmWinSSLBase::SendWithoutWaiting() {
     if (!SendTaken()) return;
     {
+        const CmScopedCriticalSectionLock turn(mTurnstile);
         const CmScopedCriticalSectionLock lock(mSection);
         std::swap(mSending, mOutput);
     }
@@ -246,6 +250,7 @@ void CmWinSSLBase::Shutdown() {
     if (!mEstablished.exchange(false) || !mSendSection.TryEnter()) return;
     if (!mSendFailed && mSending.IsEmpty()) {
         {
+            const CmScopedCriticalSectionLock turn(mTurnstile);
             const CmScopedCriticalSectionLock lock(mSection);
             if (BeginStep(0)) SSL_shutdown(mSession);
         }

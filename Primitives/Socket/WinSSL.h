@@ -75,6 +75,7 @@ private:
     friend struct SmSessionHooks;
 
     void ReportFailedHandshake();
+    void LetSenderGoFirst() { const NmThread::CmScopedCriticalSectionLock pass(mTurnstile); }
     // As Receive, without waiting.
     int ReceiveAvailable(void* buffer, int size);
     // Readies the session for a step that may fetch so many bytes from the socket. False, with errno set, before the
@@ -103,6 +104,10 @@ private:
     NmThread::CmCriticalSection mSendSection{"TLS send"};
     CmExpandingBuffer mSending NM_GUARDED_BY(mSendSection);
     bool mSendFailed NM_GUARDED_BY(mSendSection) = false;
+
+    // Held by who sends, on the way to mSection. The reader passes through it before each step: else it could take the
+    // session again and again before a sender has woken up.
+    NmThread::CmCriticalSection mTurnstile{"TLS turn"};
 
     // Held only for a step of the session, never while waiting.
     NmThread::CmCriticalSection mSection{"TLS session"};
