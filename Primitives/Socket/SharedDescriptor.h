@@ -39,6 +39,7 @@ public:
     CmSharedDescriptor& operator=(const CmSharedDescriptor&) = delete;
 
     int Get() const { return (mUses.load() & ClosedBit) != 0 ? InvalidDescriptor : mDescriptor; }
+    // Where the socket lingers and no call is in progress, first waits for the peer to have what was written.
     void Close();
 
     std::uint32_t GetMode() const { return mMode.load(std::memory_order_relaxed); }
