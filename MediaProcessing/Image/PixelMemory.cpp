@@ -12,6 +12,9 @@ namespace {
 constexpr std::size_t IdleLimit = std::size_t(256) << 20;
 // Smaller blocks stay with the heap, which recycles them by itself.
 constexpr std::size_t SmallestRecycled = CmPixelMemory::RecyclesBlocks ? std::size_t(32) << 10 : SIZE_MAX;
+// Behind the pixels, for code that works in whole words or rows. The address sanitizer is not to miss such an access.
+constexpr std::size_t SpareBytes = 128;
+constexpr std::size_t AllocatedSpareBytes = CmPixelMemory::RecyclesBlocks ? SpareBytes : 0;
 
 // Never destroyed, since static images may outlive any static store; only its blocks are freed at the end.
 CmBlockStore& GetStore() {
@@ -25,10 +28,10 @@ CmBlockStore& GetStore() {
 }  // namespace
 
 CmPixelMemory::CmPixelMemory(std::uint64_t size, std::uint64_t alignment) {
-    constexpr std::uint64_t limit = 0x7FFFFFFF, reserve = 128;
-    if (size >= limit || size + reserve + alignment >= limit) throw std::bad_alloc();
+    constexpr std::uint64_t limit = 0x7FFFFFFF;
+    if (size >= limit || size + SpareBytes + alignment >= limit) throw std::bad_alloc();
     const std::uint64_t padding = CmBlockStore::Alignment % alignment == 0 ? 0 : alignment;
-    const std::size_t needed = size + padding;
+    const std::size_t needed = size + padding + AllocatedSpareBytes;
     if (needed < SmallestRecycled) {
         mBlock = ::operator new(needed, std::align_val_t(CmBlockStore::Alignment));
     } else {
