@@ -48,9 +48,9 @@ auto Repeat(Work work) {
     };
 }
 
+// Work that takes seconds asks for fewer rounds.
 template <class Ours, class Peer>
-double Compare(const char* name, double units, Ours&& ours, const char* peerName, Peer&& peer) {
-    constexpr int rounds = 15;
+double Compare(const char* name, double units, Ours&& ours, const char* peerName, Peer&& peer, int rounds = 15) {
     constexpr std::chrono::milliseconds slice(10);
     std::vector<double> oursTimes, peerTimes;
     ours();

@@ -170,7 +170,8 @@ int main() {
             boost::asio::thread_pool pool(4);
             for (int i = 0; i < Tasks; ++i) boost::asio::post(pool, [] { Keep(0); });
             pool.join();
-        });
+        },
+        5);
 
     Compare(
         "message pump, posts from 4 threads", Items,
