@@ -55,7 +55,7 @@ private:
 // Holds a section for a while that is no scope. The lock checker cannot follow it: prefer the guard below.
 class CmCriticalSectionLock {
 public:
-    CmCriticalSectionLock(CmCriticalSection& section, bool lockNow, bool releaseAtDestruction)
+    explicit CmCriticalSectionLock(CmCriticalSection& section, bool lockNow = true, bool releaseAtDestruction = true)
         : mSection(&section), mReleaseAtDestruction(releaseAtDestruction) {
         if (lockNow) Lock();
     }
