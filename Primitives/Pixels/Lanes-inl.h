@@ -75,13 +75,45 @@ HWY_INLINE Bytes JoinCentred(Shorts even, Shorts odd) {
     return hn::Xor(JoinUpper(evenUp, oddUp), hn::Set(BytesTag(), 0x80));
 }
 
+// 16 bytes of the row from each of the offsets.
+template <class D>
+HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
+    if constexpr (hn::MaxLanes(D()) == 16) {
+        return hn::LoadU(d, row + *offsets);
+    } else {
+        const hn::Half<D> half;
+        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16),
+                           LoadWindows(half, row, offsets));
+    }
+}
+
+// As hn::LoadInterleaved4, with half as many shuffles: each 16 bytes are sorted by channel, then four such transposed.
+HWY_INLINE void LoadPixelsOfFour(const Byte* from, Bytes (&channels)[4]) {
+    const BytesTag d;
+    const hn::ScalableTag<std::uint32_t> quads;
+    const hn::ScalableTag<std::uint64_t> octets;
+    static constexpr std::uint32_t offsets[] = {0, 64, 128, 192};
+    alignas(16) static constexpr Byte byChannel[] = {0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15};
+    const auto sorted = [&](int window) {
+        const Bytes pixels = LoadWindows(d, from + 16 * window, offsets);
+        return hn::BitCast(quads, hn::TableLookupBytes(pixels, hn::LoadDup128(d, byChannel)));
+    };
+    const auto a = sorted(0), b = sorted(1), c = sorted(2), e = sorted(3);
+    const auto split = [&](auto left, auto right, Bytes* two) {
+        two[0] = hn::BitCast(d, hn::InterleaveLower(octets, hn::BitCast(octets, left), hn::BitCast(octets, right)));
+        two[1] = hn::BitCast(d, hn::InterleaveUpper(octets, hn::BitCast(octets, left), hn::BitCast(octets, right)));
+    };
+    split(hn::InterleaveLower(quads, a, b), hn::InterleaveLower(quads, c, e), channels);
+    split(hn::InterleaveUpper(quads, a, b), hn::InterleaveUpper(quads, c, e), channels + 2);
+}
+
 // Pixels of 1, 3 or 4 bytes, a vector for each channel.
 template <int PixelBytes>
 HWY_INLINE void LoadPixels(const Byte* from, Bytes (&channels)[4]) {
     const BytesTag d;
     if constexpr (PixelBytes == 1) channels[0] = hn::LoadU(d, from);
     if constexpr (PixelBytes == 3) hn::LoadInterleaved3(d, from, channels[0], channels[1], channels[2]);
-    if constexpr (PixelBytes == 4) hn::LoadInterleaved4(d, from, channels[0], channels[1], channels[2], channels[3]);
+    if constexpr (PixelBytes == 4) LoadPixelsOfFour(from, channels);
 }
 template <int PixelBytes>
 HWY_INLINE void StorePixels(const Bytes (&channels)[4], Byte* to) {
@@ -96,18 +128,6 @@ template <class Work>
 HWY_INLINE void ForOverlapping(std::size_t bytes, Work work) {
     for (std::size_t x = 0; x + Lanes < bytes; x += Lanes) work(x);
     work(bytes - Lanes);
-}
-
-// 16 bytes of the row from each of the offsets.
-template <class D>
-HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
-    if constexpr (hn::MaxLanes(D()) == 16) {
-        return hn::LoadU(d, row + *offsets);
-    } else {
-        const hn::Half<D> half;
-        return hn::Combine(d, LoadWindows(half, row, offsets + hn::MaxLanes(half) / 16),
-                           LoadWindows(half, row, offsets));
-    }
 }
 
 // A row that a kernel reads or writes: bytes for each pixel, or for each two that share a sample.
