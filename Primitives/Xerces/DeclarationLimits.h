@@ -15,6 +15,8 @@ namespace NmXerces {
 template <class Parser>
 class CmWithDeclarationLimits : public Parser {
 public:
+    using Parser::Parser;
+
     void resetDocType() override {
         mDeclarations = 0;
         mHasEntities = false;

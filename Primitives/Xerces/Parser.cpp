@@ -18,6 +18,7 @@
 #include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/ParseErrorHandler.h"
 #include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/ParserMemory.h"
 #include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/Xerces.h"
 
@@ -36,9 +37,9 @@ namespace NmXerces {
 namespace {
 
 // The library's parser with our limits. Entities become part of the texts that refer to them.
-class CmLimitedParser : public CmWithDeclarationLimits<xercesc::DOMLSParserImpl> {
+class CmLimitedParser : private CmParserMemory, public CmWithDeclarationLimits<xercesc::DOMLSParserImpl> {
 public:
-    CmLimitedParser() {
+    CmLimitedParser() : CmWithDeclarationLimits(nullptr, this) {
         setDisableDefaultEntityResolution(true);
         setLoadExternalDTD(false);
         setSecurityManager(&mExpansions);

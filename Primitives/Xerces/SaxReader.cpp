@@ -14,6 +14,7 @@
 #include "Primitives/Xerces/FileSource.h"
 #include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/ParseLimits.h"
+#include "Primitives/Xerces/ParserMemory.h"
 #include "Primitives/Xerces/StartTagLimit.h"
 #include "Primitives/Xerces/XmlString.h"
 
@@ -104,9 +105,9 @@ void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLC
 namespace {
 
 // The library's reader with our limits.
-class CmLimitedReader : public CmWithDeclarationLimits<xercesc::SAX2XMLReaderImpl> {
+class CmLimitedReader : private CmParserMemory, public CmWithDeclarationLimits<xercesc::SAX2XMLReaderImpl> {
 public:
-    explicit CmLimitedReader(CmSaxReaderCallback& callback) : mAdapter(callback) {
+    explicit CmLimitedReader(CmSaxReaderCallback& callback) : CmWithDeclarationLimits(this), mAdapter(callback) {
         using xercesc::XMLUni;
         setContentHandler(&mAdapter);
         setErrorHandler(&mAdapter);

@@ -142,7 +142,7 @@ private:
 
 class CmXmlWrapper {
 public:
-    // A new parser with our limits set.
+    // A new parser with our limits set. Its documents end with it, adopted ones too.
     static boost::shared_ptr<xercesc::DOMLSParser> GetParser();
     static boost::shared_ptr<CmXmlDocumentWrapper> Load(const NmFile::CmFile& file);
     // The encoding is the one that the text declares, else UTF-8.

@@ -260,6 +260,8 @@ TEST(Node, RefusesWhatItCannotDo) {
     EXPECT_EQ(CodeOf<CmXmlError>([&] { root->AddChild(document->SelectSingleNode("/")); }), 9u);
     EXPECT_TRUE(empty.GetChildNodes().empty());
     EXPECT_THROW(root->AddChild("no name"), xercesc::DOMException);
+    // Such an exception outlives the parser whose document threw it.
+    EXPECT_THROW(CmXmlWrapper::LoadXml("<a/>")->SelectSingleNode("/a")->AddChild("no name"), xercesc::DOMException);
     EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), 4u);
 }
 
