@@ -1,0 +1,82 @@
+// The settings that a caller gives to a video decoder. Every decoder keeps its own copy.
+#pragma once
+
+#include <cstdint>
+
+namespace NmMediaProcessing {
+
+// The decoding back end. The numbers appear in configurations and statistics.
+enum class SmDecoderImplementation : std::uint32_t {
+    None = 0,        // Not valid for decoding.
+    AutoNvidia = 1,  // NVIDIA, then Intel graphics, then software.
+    OnlyIntel = 2,   // Intel graphics, then software.
+    OnlyNvidia = 3,  // NVIDIA, then software.
+    HardwareIntel = 4,
+    SoftwareIntel = 5,  // The software implementation of the Media SDK.
+    HardwareNvidia = 6,
+    Ipp = 7  // The library's own software decoders.
+};
+
+constexpr bool IsValidDecoderImplementation(SmDecoderImplementation value) {
+    return value >= SmDecoderImplementation::AutoNvidia && value <= SmDecoderImplementation::Ipp;
+}
+constexpr bool IsIntelImplementation(SmDecoderImplementation value) {
+    return value == SmDecoderImplementation::OnlyIntel || value == SmDecoderImplementation::HardwareIntel;
+}
+constexpr bool IsNvidiaImplementation(SmDecoderImplementation value) {
+    return value == SmDecoderImplementation::AutoNvidia || value == SmDecoderImplementation::OnlyNvidia ||
+           value == SmDecoderImplementation::HardwareNvidia;
+}
+constexpr bool IsSoftwareImplementation(SmDecoderImplementation value) {
+    return value == SmDecoderImplementation::SoftwareIntel || value == SmDecoderImplementation::Ipp;
+}
+
+// Returns the name used in configurations and statistics, or "unknown".
+constexpr const char* GetDecoderImplementationName(SmDecoderImplementation value) {
+    constexpr const char* names[] = {"none",          "autoNvidia",    "onlyIntel",      "onlyNvidia",
+                                     "hardwareIntel", "softwareIntel", "hardwareNvidia", "ipp"};
+    return value <= SmDecoderImplementation::Ipp ? names[static_cast<std::uint32_t>(value)] : "unknown";
+}
+
+enum class SmFrameSelection : std::uint32_t { All = 0, ReferencePictures = 1, KeyPictures = 2 };
+
+struct SmVideoDecoderConfiguration {
+    static constexpr std::int32_t NoTarget = -1;
+
+    SmFrameSelection frameSelection = SmFrameSelection::All;
+    std::uint32_t reserved1 = 0;     // Only compared.
+    std::uint32_t reserved2 = 0;     // A change restarts the software decoders.
+    bool postProcessingFlag = true;  // If false, decoders keep their state up to date but deliver no pictures.
+    bool reserved3 = false;          // Only compared.
+    bool lowDelay = false;           // Hold pictures back no longer than the stream requires.
+    bool luminanceOnly = false;
+    std::uint32_t scaleDivisor = 1;    // Divides the width and height of the pictures; 0 counts as 1.
+    std::int32_t numberOfThreads = 0;  // 0 and 1 mean one thread; a negative value lets the decoder choose.
+    SmDecoderImplementation decoderImplementation = SmDecoderImplementation::AutoNvidia;
+    bool surfaceOutput = true;  // Whether the caller wants textures rather than images in memory.
+    // The box that textures are shrunk to fit. It applies only if neither side is negative.
+    std::int32_t targetHeight = NoTarget;
+    std::int32_t targetWidth = NoTarget;
+    bool reserved4 = false;       // The NVIDIA decoder defers a restart to the next key picture. Not compared.
+    bool reserved5 = false;       // The load balancer keeps JPEG streams in software.
+    std::uint32_t reserved6 = 0;  // The output colour of the NVIDIA decoder.
+    std::int32_t reserved7 = -1;  // Copied into the load-balancing record.
+
+    constexpr std::uint32_t GetScaleDivisor() const { return scaleDivisor != 0 ? scaleDivisor : 1; }
+    constexpr bool HasTarget() const { return targetWidth >= 0 && targetHeight >= 0; }
+
+    // Hardware decoders use this comparison to decide whether they must be created again.
+    constexpr bool EqualsExceptTarget(const SmVideoDecoderConfiguration& other) const {
+        return frameSelection == other.frameSelection && reserved1 == other.reserved1 && reserved2 == other.reserved2 &&
+               postProcessingFlag == other.postProcessingFlag && reserved3 == other.reserved3 &&
+               lowDelay == other.lowDelay && luminanceOnly == other.luminanceOnly &&
+               scaleDivisor == other.scaleDivisor && numberOfThreads == other.numberOfThreads &&
+               decoderImplementation == other.decoderImplementation && surfaceOutput == other.surfaceOutput &&
+               reserved5 == other.reserved5 && reserved6 == other.reserved6 && reserved7 == other.reserved7;
+    }
+    constexpr bool operator==(const SmVideoDecoderConfiguration& other) const {
+        return EqualsExceptTarget(other) && targetHeight == other.targetHeight && targetWidth == other.targetWidth;
+    }
+};
+
+}  // namespace NmMediaProcessing
