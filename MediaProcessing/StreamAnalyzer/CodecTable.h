@@ -1,0 +1,26 @@
+// Creates the analyzer, parser or sequence splitter for a video codec (an SmVideoCodec value). None of them needs a
+// codec library.
+//
+// Thread-safe. Every function throws CmIntegrityError with code 1 for a codec that is unknown or not supported.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
+#include "MediaProcessing/VideoCodecCommon/VideoParser.h"
+#include "MediaProcessing/VideoCodecCommon/VideoSequenceSplitter.h"
+
+namespace NmMediaProcessing {
+
+// Returns the codec that represents the family of `codec`: MPEG4 for all MPEG-4 variants, H263 for both H.263
+// variants, and JPEG, H264, H265 and MxPEG for themselves.
+std::uint32_t GetSupportedCodecFamily(std::uint32_t codec);
+
+std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec);
+// Only H.264 and H.265 have a parser. The other codecs throw CmIntegrityError with code 3.
+std::unique_ptr<ImVideoParser> CreateVideoParser(std::uint32_t codec);
+// Returns null for H.265, which has no splitter. The splitter for JPEG takes the whole buffer as one picture.
+std::unique_ptr<ImVideoSequenceSplitter> CreateVideoSequenceSplitter(std::uint32_t codec);
+
+}  // namespace NmMediaProcessing
