@@ -20,6 +20,11 @@
 
 namespace NmFile {
 
+// What CmDirectory::GetState finds at a path.
+struct SmDirectoryState {
+    enum : int { Missing = 0, Directory = 1, Other = 2 };
+};
+
 class CmDirectory {
 public:
     // For the constructor that makes a directory from a constant.
@@ -48,7 +53,7 @@ public:
     CmDirectory operator+(const std::string& name) const { return CmDirectory(mPath, name); }
     CmFile operator+(const CmFile& file) const { return CmFile(mPath, file.GetPath()); }
 
-    // 0 nothing there, 1 a directory, 2 something else.
+    // Returns one of SmDirectoryState.
     int GetState() const { return GetStateOfDirectory(mPath); }
     static int GetStateOfDirectory(const std::string& path);
     // Whether files can be made in it. Never throws.
@@ -84,6 +89,12 @@ public:
     // Recursive also removes everything below, each file as CmFile::Delete does.
     void Remove(bool recursive, std::uint64_t overwritePasses = 0) const;
     static void RemoveTree(const std::string& path);
+
+    // Returns when the directory's entries are on the disk: the names that were created, renamed or removed in it. This
+    // covers neither the content of its files nor its own name in its parent. An empty path is the working directory.
+    void Sync() const;
+    // Syncs every file and directory below this one, and then this one. Links are not followed.
+    void SyncTree() const;
 
     // Bytes of the file system that holds the path: free for the caller, and in total.
     std::uint64_t GetAvailableSpace() const { return GetAvailableSpace(mPath); }

@@ -233,8 +233,8 @@ TEST_F(CmDirectoryOnDisk, IsNotCopiedIntoItself) {
     EXPECT_FALSE(fs::exists(mFolder / "tree/sub/new"));
     fs::create_directory_symlink("../tree/sub/deep", mFolder / "outside/sub");
     int entries = 0;
-    EXPECT_EQ(ErrorsOf([&] { mTree.CopyTo(mFolder / "outside", [&](bool) { return ++entries < 100; }); }), "21 16 21")
-        << "a link in the target leads back";
+    EXPECT_TRUE(mTree.CopyTo(mFolder / "outside", [&](bool) { return ++entries < 100; }));
+    EXPECT_FALSE(fs::is_symlink(mFolder / "outside/sub")) << "a link that leads back into the source is replaced";
     EXPECT_TRUE(mTree.CopyTo(mFolder / "TREE", all)) << "another folder, whatever the texts say";
 }
 
@@ -293,4 +293,40 @@ TEST(Mounts, AreReadWithTheirKinds) {
     EXPECT_EQ(mounts[2].point, "/media/My Disk");
     EXPECT_EQ(mounts[2].device, "8:17");
     EXPECT_EQ(mounts[0].id, 22u);
+}
+
+TEST(DirectoryCopy, ReplacesLinksInTheTarget) {
+    const NmTesting::CmTemporaryFolder folder;
+    for (const char* name : {"source/sub", "target", "outside"}) std::filesystem::create_directories(folder / name);
+    NmTesting::WriteText(folder / "source/file", "copied");
+    NmTesting::WriteText(folder / "source/sub/file", "copied");
+    NmTesting::WriteText(folder / "outside/file", "untouched");
+    std::filesystem::create_symlink(folder / "outside/file", folder / "target/file");
+    std::filesystem::create_symlink(folder / "outside", folder / "target/sub");
+
+    CmDirectory(folder / "source").CopyTo(folder / "target", [](bool) { return true; });
+
+    EXPECT_EQ(NmTesting::ReadText(folder / "outside/file"), "untouched");
+    EXPECT_EQ(NmTesting::ReadText(folder / "target/file"), "copied");
+    EXPECT_EQ(NmTesting::ReadText(folder / "target/sub/file"), "copied");
+}
+
+TEST(DirectoryRemove, RefusesATreeThatIsTooDeepForTheStack) {
+    const NmTesting::CmTemporaryFolder folder;
+    const std::string top = folder / "top", spare = folder / "spare";
+    constexpr int depth = 15'000;
+    // The tree is built and taken apart from the top, because no path can reach its bottom.
+    std::filesystem::create_directory(top);
+    for (int level = 0; level < depth; ++level) {
+        std::filesystem::create_directory(spare);
+        std::filesystem::rename(top, spare + "/d");
+        std::filesystem::rename(spare, top);
+    }
+    EXPECT_TRUE(ErrorsOf([&] { CmDirectory(top).Remove(true); }).ends_with("system"));
+    EXPECT_TRUE(ErrorsOf([&] { CmDirectory::RemoveTree(top); }).ends_with("system"));
+    for (int level = 0; level < depth; ++level) {
+        std::filesystem::rename(top + "/d", spare);
+        std::filesystem::remove(top);
+        std::filesystem::rename(spare, top);
+    }
 }

@@ -26,9 +26,9 @@ template <class Interface>
 CmCountedPtrTSFast<Interface> OpenAs(const std::string& path, std::uint32_t openMode,
                                      const CmFile::SmFileStreamOptions& options) {
     switch (options.implementation) {
-        case 0:
+        case SmStreamImplementation::Standard:
             return Open<CmSTLFileStream, Interface>(path, openMode, options);
-        case 1:
+        case SmStreamImplementation::System:
             return Open<CmSystemFileStream, Interface>(path, openMode, options);
         default:
             return {};

@@ -19,6 +19,19 @@
 
 namespace NmFile {
 
+// What CmFile::GetState finds at a path.
+struct SmFileState {
+    enum : int { Missing = 0, File = 1, Directory = 2 };
+};
+
+// The two implementations of file streams.
+struct SmStreamImplementation {
+    enum : std::uint32_t {
+        Standard = 0,  // The standard library's buffered stream.
+        System = 1,    // Unbuffered system calls.
+    };
+};
+
 class CmFileOS {
 public:
     CmFileOS() = default;
@@ -48,7 +61,7 @@ public:
     bool operator==(const CmFile& other) const;
     bool operator<(const CmFile& other) const;
 
-    // 0 nothing there, 1 a file, 2 a directory.
+    // Returns one of SmFileState.
     int GetState() const { return GetStateOfFile(mPath); }
     static int GetStateOfFile(const std::string& path);
     // State 1 also stands for pipes and devices, whose reader may wait for ever, and for links that lead nowhere.
@@ -63,6 +76,11 @@ public:
     void Copy(const CmFile& target, bool overwrite) const;
     // Fails when anything exists at the target.
     void Move(const CmFile& target) const;
+    // Renames the file over the target in one atomic step. Both must be on the same file system. Nothing is synced: to
+    // survive a power cut, call Sync before the move and CmDirectory::Sync after it.
+    void MoveReplacing(const CmFile& target) const;
+    // Returns when the content of the file is on the disk. Its name needs CmDirectory::Sync.
+    void Sync() const;
     // Overwrites the content so many times first. A link is removed itself, and nothing is overwritten through it.
     // A file that nobody may write is refused.
     void Delete(std::uint64_t overwritePasses = 0) const;
@@ -86,7 +104,7 @@ public:
               preallocation(preallocate),
               maxWrite(maximumWrite),
               maxRead(maximumRead) {}
-        std::uint32_t implementation;  // 0 the standard library's stream, 1 the system's own calls, unbuffered
+        std::uint32_t implementation;  // SmStreamImplementation
         std::uint32_t access;          // SmAccess
         std::uint64_t offlineReadRetries;
         std::uint64_t preallocation;  // opening for writing makes the file exactly this long
@@ -98,10 +116,10 @@ public:
         SmStreamOptions(std::uint32_t implementationKind, std::uint64_t firstValue, std::uint64_t secondValue)
             : implementation(implementationKind), first(firstValue), second(secondValue) {}
         static SmStreamOptions ForInput(std::uint64_t offlineReadRetries = 0, std::uint64_t maxRead = 0) {
-            return SmStreamOptions(1, offlineReadRetries, maxRead);
+            return SmStreamOptions(SmStreamImplementation::System, offlineReadRetries, maxRead);
         }
         static SmStreamOptions ForOutput(std::uint64_t preallocation = 0, std::uint64_t maxWrite = 0) {
-            return SmStreamOptions(1, preallocation, maxWrite);
+            return SmStreamOptions(SmStreamImplementation::System, preallocation, maxWrite);
         }
         std::uint32_t implementation;
         std::uint64_t first;

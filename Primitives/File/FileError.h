@@ -1,24 +1,47 @@
-// What every operation of this module throws, with the failed step's error as its cause.
-//
-//  0 nothing, or something of the wrong kind     10 truncating a file            20 moving a directory
-//  1 unexpected drive type                       11 deleting a file              21 copying a directory
-//  2 length of a file                            12 overwriting a file           22 removing a directory
-//  3 size of a directory tree                    13 access rights of a file      23 display name of a folder
-//  4 space of a file system                      14 reading a file               24 attributes of an open file
-//  5 time stamp of a file                        15 writing a file               25 seeking
-//  6 opening a file                              16 listing a directory          26 setting an open file's length
-//  7 touching a file                             17 indexing a directory         27 position in an open file
-//  8 moving a file                               18 making a directory           28 flushing
-//  9 copying a file                              19 the temporary directory      29 volume name of a directory
-//
-// Other modules throw it with 0, 6, 10, 14 and 15 for files of their own.
+// The error that every operation of this module throws. The code names the operation, and the nested error names the
+// step that failed, usually a system call. Other modules throw it for their own files too.
 #pragma once
+
+#include <cstdint>
 
 #include "Primitives/Error/Error.h"
 
 namespace NmFile {
 
 class CmFileError : public NmError::CmCodedError<CmFileError> {
+public:
+    enum SmCode : std::uint32_t {
+        WrongKind = 0,  // The path names nothing, or the wrong kind of object.
+        UnexpectedDriveType = 1,
+        GetFileSize = 2,
+        GetDirectorySize = 3,
+        GetSpace = 4,
+        GetTimeStamp = 5,
+        OpenFile = 6,
+        TouchFile = 7,
+        MoveFile = 8,
+        CopyFile = 9,
+        TruncateFile = 10,
+        DeleteFile = 11,
+        OverwriteFile = 12,
+        ModifyAccessRights = 13,
+        ReadFile = 14,
+        WriteFile = 15,
+        ListDirectory = 16,
+        IndexDirectory = 17,
+        MakeDirectory = 18,
+        GetTemporaryDirectory = 19,
+        MoveDirectory = 20,
+        CopyDirectory = 21,
+        RemoveDirectory = 22,
+        SetDisplayName = 23,
+        GetAttributes = 24,
+        Seek = 25,
+        SetFileSize = 26,
+        GetPosition = 27,
+        Flush = 28,  // Also syncing a file, a directory or a tree.
+        GetVolumeName = 29,
+    };
     using CmCodedError::CmCodedError;
 };
 

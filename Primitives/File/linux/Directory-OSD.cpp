@@ -75,15 +75,25 @@ void RemoveAt(int folder, const char* name, const std::string& path, bool recurs
     }
 }
 
+void SyncTreeAt(int folder, const char* name, int flags) {
+    CmDirectoryReader reader(folder, name, SmDetail::WithStatus, flags);
+    SmEntry entry;
+    while (reader.Next(entry)) {
+        if (entry.isLink) continue;
+        if (entry.isDirectory)
+            SyncTreeAt(reader.GetFolder(), entry.name, O_NOFOLLOW);
+        else if (S_ISREG(entry.info.st_mode) && !SyncFileAt(reader.GetFolder(), entry.name))
+            NM_THROW(CmSystemError, std::string("Error syncing '") + entry.name + "'!");
+    }
+    if (CmFileCalls::Get().Sync(reader.GetFolder()) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
+}
+
 std::uint64_t Space(const std::string& path, bool total) {
     try {
-        std::error_code error;
-        const std::filesystem::space_info space = std::filesystem::space(SystemPath(path), error);
-        if (error) {
-            errno = error.value();
+        SmSpace space;
+        if (CmFileCalls::Get().GetSpace(SystemPath(path).c_str(), space) != 0)
             NM_THROW(CmSystemError, "Error getting file-system information");
-        }
-        return total ? space.capacity : space.available;
+        return total ? space.total : space.available;
     } catch (const CmError& cause) {
         NM_THROW(CmFileError,
                  std::string("Error getting ") + (total ? "total" : "available") + " space on file-system of '" + path +
@@ -191,6 +201,22 @@ void CmDirectory::Move(const std::string& source, const std::string& target) {
 
 void CmDirectory::Remove(bool recursive, std::uint64_t overwritePasses) const {
     RemoveAt(AT_FDCWD, SystemPathOfEntry(mPath).c_str(), mPath, recursive, overwritePasses);
+}
+
+void CmDirectory::Sync() const {
+    try {
+        if (!SyncFolder(mPath.empty() ? "." : SystemPath(mPath).c_str())) NM_THROW(CmSystemError, "FlushFileBuffers");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error syncing directory '" + mPath + "'!", CmFileError::Flush, cause);
+    }
+}
+
+void CmDirectory::SyncTree() const {
+    try {
+        SyncTreeAt(AT_FDCWD, SystemPath(mPath).c_str(), 0);
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error syncing directory '" + mPath + "'!", CmFileError::Flush, cause);
+    }
 }
 
 std::uint64_t CmDirectory::GetAvailableSpace(const std::string& path) { return Space(path, false); }

@@ -14,6 +14,8 @@ using NmError::CmSystemError;
 namespace NmFile {
 namespace {
 
+thread_local int openReaders = 0;
+
 // False when the entry was removed meanwhile. Any other failure must not make it look so.
 bool GetStatus(int folder, const char* name, int flags, struct stat& info) {
     if (::fstatat(folder, name, &info, flags) == 0) return true;
@@ -24,11 +26,18 @@ bool GetStatus(int folder, const char* name, int flags, struct stat& info) {
 }  // namespace
 
 CmDirectoryReader::CmDirectoryReader(int folder, const char* path, SmDetail detail, int flags) : mDetail(detail) {
+    if (openReaders >= MaxDepth) {
+        errno = ELOOP;
+        NM_THROW(CmSystemError, "Error opening directory!");
+    }
     CmFileHandle handle(CmFileCalls::Get().Open(folder, path, O_RDONLY | O_DIRECTORY | flags, 0));
     if (handle) mStream.reset(::fdopendir(handle.Get()));
     if (!mStream) NM_THROW(CmSystemError, "Error opening directory!");
-    (void)handle.Release();  // the stream's now
+    (void)handle.Release();  // The stream owns it now.
+    ++openReaders;
 }
+
+CmDirectoryReader::~CmDirectoryReader() { --openReaders; }
 
 bool CmDirectoryReader::Next(SmEntry& entry) {
     for (;;) {

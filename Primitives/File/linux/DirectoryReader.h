@@ -19,8 +19,13 @@ class CmDirectoryReader {
 public:
     enum class SmDetail { KindOnly, WithStatus };
 
+    // A recursive walk keeps one reader open for each level. To protect the stack, a thread can have only this many
+    // open; a deeper tree fails with ELOOP.
+    static constexpr int MaxDepth = 256;
+
     // Links at the end of the path are followed unless flags hold O_NOFOLLOW.
     CmDirectoryReader(int folder, const char* path, SmDetail detail, int flags = 0);
+    ~CmDirectoryReader();
     // False at the end.
     bool Next(SmEntry& entry);
     // For operations on entries by name.

@@ -103,15 +103,10 @@ bool MoveInSteps(const char* source, const char* target) {
     return errno == ENOENT && CmFileCalls::Get().Rename(source, target, 0) == 0;
 }
 
-bool SyncFile(const char* path) {
-    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY, 0));
-    return file && CmFileCalls::Get().Sync(file.Get()) == 0;
-}
-
 // The source goes only when the copy is safely on the other disk.
 void MoveToOtherFileSystem(const std::string& source, const std::string& target, const std::string& targetFolder) {
     CopyFileAt(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), false);
-    if (!SyncFile(target.c_str()) || !SyncFolder(targetFolder.c_str())) {
+    if (!SyncFileAt(AT_FDCWD, target.c_str()) || !SyncFolder(targetFolder.c_str())) {
         const int reason = errno;
         (void)CmFileCalls::Get().Remove(AT_FDCWD, target.c_str(), 0);
         errno = reason;
@@ -121,6 +116,11 @@ void MoveToOtherFileSystem(const std::string& source, const std::string& target,
 }
 
 }  // namespace
+
+bool SyncFileAt(int folder, const char* name) {
+    const CmFileHandle file(CmFileCalls::Get().Open(folder, name, O_RDONLY | O_NONBLOCK, 0));
+    return file && CmFileCalls::Get().Sync(file.Get()) == 0;
+}
 
 bool SyncFolder(const char* path) {
     const CmFileHandle folder(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY, 0));
@@ -180,6 +180,25 @@ void CmFile::Move(const CmFile& target) const {
         MoveToOtherFileSystem(from, to, folder.empty() ? "." : folder);
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, "Error moving file '" + mPath + "' to file '" + target.mPath + "'!", 8, cause);
+    }
+}
+
+void CmFile::MoveReplacing(const CmFile& target) const {
+    try {
+        if (GetState() == SmFileState::Directory) NM_THROW(CmFileError, NotAFile(mPath), CmFileError::WrongKind);
+        if (CmFileCalls::Get().Rename(SystemPath(mPath).c_str(), SystemPath(target.mPath).c_str(), 0) != 0)
+            NM_THROW(CmSystemError, "");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error moving file '" + mPath + "' to file '" + target.mPath + "'!",
+                 CmFileError::MoveFile, cause);
+    }
+}
+
+void CmFile::Sync() const {
+    try {
+        if (!SyncFileAt(AT_FDCWD, SystemPath(mPath).c_str())) NM_THROW(CmSystemError, "FlushFileBuffers");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Failed to flush buffers to file '" + mPath + "'!", CmFileError::Flush, cause);
     }
 }
 

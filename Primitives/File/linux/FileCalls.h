@@ -1,40 +1,54 @@
-// The system calls by which files are changed and read, in one place that a test can replace: Testing/FaultyFiles.h
-// lets any one of them fail. Everything that writes files goes through here, except the standard library's streams.
+// The system calls that read and change files, gathered in one class that a test can replace. Testing/FaultyFiles.h
+// uses this to simulate failing disks and power cuts. All code that writes files goes through this class, except for
+// the standard library's streams.
 //
-// Each answers as the system call behind it, -1 and errno for a failure; interrupted calls are repeated.
+// Each method returns what its system call returns, with -1 and errno on failure. Interrupted calls are retried.
 //
-// Threads: any; replacing is for tests, while nothing else is at work.
+// Threads: all methods are thread-safe. Call Replace only while no other thread is using files.
 #pragma once
 
 #include <sys/types.h>
+#include <sys/uio.h>
 
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace NmFile {
+
+// The size of a file system, in bytes.
+struct SmSpace {
+    std::uint64_t available = 0;  // Free for an unprivileged user.
+    std::uint64_t total = 0;
+};
 
 class CmFileCalls {
 public:
     virtual ~CmFileCalls() = default;
-    // Descriptors are never inherited by programs that this one starts.
+    // Child processes never inherit the descriptor.
     virtual int Open(int folder, const char* path, int flags, mode_t mode);
     virtual ssize_t Read(int file, void* buffer, std::size_t count);
+    virtual ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset);
     virtual ssize_t Write(int file, const void* data, std::size_t count);
-    // Moves bytes from one file to another inside the system.
+    virtual ssize_t WriteAt(int file, std::span<const iovec> pieces, std::uint64_t offset);
+    // Copies bytes from one file to another inside the kernel.
     virtual ssize_t CopyRange(int source, int target, std::size_t count);
-    // Reserves room on the disk, which also makes the file that long.
+    // Allocates disk space, which also extends the file to that length.
     virtual int Allocate(int file, std::uint64_t length);
     virtual int SetLength(int file, std::uint64_t length);
     virtual int Sync(int file);
-    // Closes it in any case. Network disks may tell only here that what was written did not fit.
+    // Starts writing dirty pages to the disk without waiting. This makes nothing durable.
+    virtual int StartWriteBack(int file, std::uint64_t offset, std::uint64_t count);
+    // Always closes the descriptor. Network file systems may report a failed write only here.
     virtual int Close(int file);
     virtual int Rename(const char* source, const char* target, unsigned flags);
     virtual int Remove(int folder, const char* name, int flags);
     virtual int MakeFolder(int folder, const char* name);
+    virtual int GetSpace(const char* path, SmSpace& space);
 
     static CmFileCalls& Get() { return *mCurrent.load(std::memory_order_acquire); }
-    // Answers those that were in use before.
+    // Returns the object that was in use before.
     static CmFileCalls& Replace(CmFileCalls& calls) { return *mCurrent.exchange(&calls); }
 
 private:

@@ -14,6 +14,9 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
 // As CmFile::Delete. The path serves the error messages.
 void DeleteFileAt(int folder, const char* name, const std::string& path, std::uint64_t overwritePasses);
 
+// Writes the content of the file to the disk. Returns false and sets errno on failure.
+[[nodiscard]] bool SyncFileAt(int folder, const char* name);
+
 // Brings the names of its entries safely to the disk. False and errno when that fails. A folder that may be changed but
 // not read cannot be asked for it, which is no failure.
 [[nodiscard]] bool SyncFolder(const char* path);

@@ -57,15 +57,21 @@ void MakeFolderAt(int folder, const char* name) {
     }
 }
 
-// The copy has the same text as the original. A directory of that name stays, and so does a link of an earlier copy.
+// The copy has the same text as the original. An existing directory of that name is kept.
 void CopyLinkAt(int sourceFolder, const char* name, int targetFolder) {
     struct stat info;
-    if (::fstatat(targetFolder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 &&
-        (S_ISDIR(info.st_mode) || S_ISLNK(info.st_mode)))
-        return;
+    if (::fstatat(targetFolder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(info.st_mode)) return;
     std::string text(PATH_MAX, '\0');
     if (::readlinkat(sourceFolder, name, text.data(), text.size() - 1) < 0 ||
         ::symlinkat(text.c_str(), targetFolder, name) != 0)
+        NM_THROW(CmSystemError, "");
+}
+
+// A link in the target of a copy must be replaced, because following it would write outside the target.
+void RemoveIfLinkAt(int folder, const char* name) {
+    struct stat info;
+    if (::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISLNK(info.st_mode) &&
+        CmFileCalls::Get().Remove(folder, name, 0) != 0)
         NM_THROW(CmSystemError, "");
 }
 
@@ -99,14 +105,16 @@ bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int target
     if (IsInsideAt(targetFolder, target, top)) NM_THROW(CmFileError, "Error copying directory!", 21);
     try {
         if (!IsDirectoryAt(targetFolder, target)) MakeFolderAt(targetFolder, target);
-        const CmFileHandle to(CmFileCalls::Get().Open(targetFolder, target, O_PATH | O_DIRECTORY, 0));
+        const CmFileHandle to(CmFileCalls::Get().Open(targetFolder, target, O_PATH | O_DIRECTORY | flags, 0));
         if (!to) NM_THROW(CmSystemError, "");
         return VisitEntriesAt(sourceFolder, source, SmDetail::KindOnly, flags, [&](int from, const SmEntry& entry) {
             if (!entry.isDirectory) {
+                RemoveIfLinkAt(to.Get(), entry.name);
                 CopyFileAt(from, entry.name, to.Get(), entry.name, true);
                 return callback(false);
             }
             if (!callback(true)) return false;
+            RemoveIfLinkAt(to.Get(), entry.name);
             if (!entry.isLink)
                 return CopyDirectoryAt(from, entry.name, O_NOFOLLOW, to.Get(), entry.name, top, callback);
             CopyLinkAt(from, entry.name, to.Get());
