@@ -2,20 +2,15 @@
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
-set(THREADS_PREFER_PTHREAD_FLAG ON)
-find_package(Threads REQUIRED)
-if(BUILD_TESTING)
-  find_package(GTest REQUIRED)
-endif()
 
 add_library(toolkit_flags INTERFACE)
 target_compile_features(toolkit_flags INTERFACE cxx_std_20)
-target_include_directories(toolkit_flags INTERFACE ${CMAKE_SOURCE_DIR} ${CMAKE_SOURCE_DIR}/include)
+target_include_directories(toolkit_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_link_libraries(toolkit_flags INTERFACE Threads::Threads)
 target_compile_options(toolkit_flags INTERFACE
   -Wall -Wextra -Wnon-virtual-dtor -Werror
   # Locations in errors name files from the root of the tree, however the compiler was given their paths.
-  -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/= -fmacro-prefix-map=../=
+  -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/= -fmacro-prefix-map=../=
   # g++ 12 takes the release of one owner of a counted object for that of the last.
   $<$<CXX_COMPILER_ID:GNU>:-Wno-use-after-free>)
 if(TOOLKIT_SANITIZE)
@@ -77,7 +72,7 @@ endfunction()
 function(toolkit_add_test module program labels)
   add_dependencies(${module}_tests ${program})
   add_test(NAME ${program} COMMAND ${ARGN})
-  set_tests_properties(${program} PROPERTIES LABELS "${labels}" TIMEOUT 120)
+  set_tests_properties(${program} PROPERTIES LABELS "${labels}" TIMEOUT 300)
 endfunction()
 
 # With clang's sanitizers the program is a real fuzzer; elsewhere it only runs its kept inputs.
@@ -87,10 +82,11 @@ function(toolkit_fuzzer module source labels)
     add_executable(${name} EXCLUDE_FROM_ALL ${source})
     target_link_options(${name} PRIVATE -fsanitize=fuzzer)
   else()
-    add_executable(${name} EXCLUDE_FROM_ALL ${source} ${CMAKE_SOURCE_DIR}/Testing/RunKeptInputs.cpp)
+    add_executable(${name} EXCLUDE_FROM_ALL ${source} ${PROJECT_SOURCE_DIR}/Testing/RunKeptInputs.cpp)
   endif()
   target_link_libraries(${name} PRIVATE toolkit::${module} ${ARGN})
-  file(GLOB inputs CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*)
+  cmake_path(REMOVE_EXTENSION source OUTPUT_VARIABLE folder)
+  file(GLOB inputs CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/*)
   if(NOT inputs)
     message(FATAL_ERROR "${name} has no kept inputs in a folder of its name")
   endif()

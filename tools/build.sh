@@ -3,6 +3,8 @@ set -euo pipefail
 
 # Caches work across checkouts: paths below this folder count as relative.
 export CCACHE_BASEDIR=$PWD CCACHE_NOHASHDIR=1 CCACHE_SLOPPINESS=pch_defines,time_macros
+# The cache must hold all three builds, or each pushes the others out.
+export CCACHE_MAXSIZE=${CCACHE_MAXSIZE:-20G}
 
 # install_packages LIST...: installs what is missing of the packages that the lists name.
 install_packages() {

@@ -16,7 +16,7 @@
 #include <memory>
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmMediaProcessing {

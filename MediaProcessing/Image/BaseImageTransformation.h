@@ -13,7 +13,7 @@
 
 #include "MediaProcessing/Image/Image.h"
 #include "MediaProcessing/Image/ImageTransformation.h"
-#include "MediaProcessing/Image/PixelMemory.h"
+#include "Primitives/PixelMemory/PixelMemory.h"
 
 namespace NmMediaProcessing {
 
@@ -40,8 +40,8 @@ protected:
     // At least that many bytes, aligned to 64, valid until the next call.
     std::uint8_t* GetScratchBuffer(std::uint64_t size) {
         if (mScratch.GetData() == nullptr || mScratch.GetSize() < size) {
-            mScratch = CmPixelMemory();  // The old block may serve again.
-            mScratch = CmPixelMemory(size, 64);
+            mScratch = NmPixels::CmPixelMemory();  // The old block may serve again.
+            mScratch = NmPixels::CmPixelMemory(size, 64);
         }
         return mScratch.GetData();
     }
@@ -55,7 +55,7 @@ protected:
 
 private:
     std::uint32_t mFlags = 0;
-    CmPixelMemory mScratch;
+    NmPixels::CmPixelMemory mScratch;
 };
 
 }  // namespace NmMediaProcessing

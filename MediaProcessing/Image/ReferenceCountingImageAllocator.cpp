@@ -8,8 +8,8 @@
 
 #include "MediaProcessing/Image/AllocatorChecks.h"
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
-#include "MediaProcessing/Image/PixelMemory.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/PixelMemory/PixelMemory.h"
 
 namespace NmMediaProcessing {
 
@@ -19,7 +19,7 @@ struct CmReferenceCountingImageAllocator::CmAllocatedPlane::SmBlock {
     SmBlock(std::uint64_t size, std::uint64_t blockAlignment)
         : memory(size, blockAlignment), alignment(blockAlignment) {}
 
-    CmPixelMemory memory;
+    NmPixels::CmPixelMemory memory;
     std::uint64_t alignment;
     std::atomic<std::uint32_t> references{1};
 };
@@ -73,7 +73,7 @@ bool CmReferenceCountingImageAllocator::CmAllocatedPlane::IsShared() const {
 // When two owners do this at once, each may get a copy, and the second frees the old block.
 void CmReferenceCountingImageAllocator::CmAllocatedPlane::Unshare() {
     if (!IsShared()) return;
-    const CmPixelMemory& old = mBlock->memory;
+    const NmPixels::CmPixelMemory& old = mBlock->memory;
     auto block = std::make_unique<SmBlock>(old.GetSize(), mBlock->alignment);
     std::memcpy(block->memory.GetData(), old.GetData(), old.GetSize());
     CmAllocatedPlane copy;

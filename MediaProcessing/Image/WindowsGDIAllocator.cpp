@@ -28,7 +28,7 @@ void CmWindowsGDIAllocator::Allocate(std::uint64_t width, std::uint64_t height, 
     if (CmImageBufferHelpers::RoundUpToMultiple(stride, alignment) != stride)
         NM_THROW(CmVideoProcessingError, "Device does not support the requested alignment");
     if (format != mFormat || width != mBitmap.width || height != mBitmap.height) {
-        mMemory = CmPixelMemory(stride * height, DefaultAlignment);
+        mMemory = NmPixels::CmPixelMemory(stride * height, DefaultAlignment);
         mBitmap = CmWriteablePlane(width, height, layout.bytesPerPixel, layout.pixelStride, stride, mMemory.GetData());
         mFormat = format;
     }

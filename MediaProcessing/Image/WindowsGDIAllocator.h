@@ -12,7 +12,7 @@
 
 #include "MediaProcessing/Image/Canvas.h"
 #include "MediaProcessing/Image/ImageMemoryAllocation.h"
-#include "MediaProcessing/Image/PixelMemory.h"
+#include "Primitives/PixelMemory/PixelMemory.h"
 
 namespace NmMediaProcessing {
 
@@ -46,7 +46,7 @@ private:
     std::uint64_t mAlignment = 0;
     CmWriteablePlane mPlane;   // cropped
     CmWriteablePlane mBitmap;  // whole
-    CmPixelMemory mMemory;
+    NmPixels::CmPixelMemory mMemory;
 };
 
 }  // namespace NmMediaProcessing

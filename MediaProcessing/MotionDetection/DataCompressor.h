@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 
 namespace NmMediaProcessing {
 

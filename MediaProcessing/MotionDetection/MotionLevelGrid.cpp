@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "MediaProcessing/Image/NormalizeImageOrientation.h"
+#include "MediaProcessing/Image/Operations/NormalizeImageOrientation.h"
 #include "MediaProcessing/MotionDetection/DetectorHelpers.h"
 #include "MediaProcessing/MotionDetection/MotionLevelGridFormat.h"
 #include "Primitives/Error/Error.h"

@@ -1,19 +1,18 @@
-// The time since its construction. Changes of the system's clock do not touch it. Threads: any may read it.
+// Measures the time since its construction on the library's monotonic clock. Thread-safe.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
+
+#include "Primitives/Clock/Clock.h"
 
 namespace NmCommon {
 
 class CmStopwatch {
 public:
-    std::int64_t GetElapsedMilliseconds() const {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - mStart).count();
-    }
+    std::int64_t GetElapsedMilliseconds() const { return (NmThread::CmClock::GetMonotonicTime() - mStart) / 1'000'000; }
 
 private:
-    std::chrono::steady_clock::time_point mStart = std::chrono::steady_clock::now();
+    std::int64_t mStart = NmThread::CmClock::GetMonotonicTime();
 };
 
 }  // namespace NmCommon

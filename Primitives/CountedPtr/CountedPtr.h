@@ -66,13 +66,11 @@ public:
     CmCountedPtr(CmCountedPtr&& other) noexcept
         : mHolder(std::exchange(other.mHolder, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
     // A pointer to a derived class can be held as one to its base: the count is shared.
-    template <class U>
-        requires std::is_convertible_v<U*, T*>
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
     CmCountedPtr(const CmCountedPtr<U, Count>& other) : mHolder(other.mHolder), mObject(other.mObject) {
         Share();
     }
-    template <class U>
-        requires std::is_convertible_v<U*, T*>
+    template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
     CmCountedPtr(CmCountedPtr<U, Count>&& other) noexcept
         : mHolder(std::exchange(other.mHolder, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
     ~CmCountedPtr() {

@@ -14,7 +14,7 @@
 #include <string>
 #include <utility>
 
-#include "Primitives/Error/Trace.h"
+#include "Primitives/Lock/Trace.h"
 
 namespace NmError {
 

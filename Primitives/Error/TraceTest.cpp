@@ -1,4 +1,4 @@
-#include "Primitives/Error/TraceSession.h"
+#include "Primitives/Lock/TraceSession.h"
 
 #include <gmock/gmock.h>
 
@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "Primitives/Error/Error.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 
 using namespace NmTrace;
 using testing::ElementsAre;

@@ -15,9 +15,9 @@
 
 #include "Primitives/Error/Error.h"
 #include "Primitives/File/Directory.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Log/LogFile.h"
 #include "Primitives/Log/LogFormat.h"
-#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmLog {

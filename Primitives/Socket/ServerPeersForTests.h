@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <string>
 
-#include "Primitives/Socket/CertificateStore.h"
 #include "Primitives/Socket/ConnectedPairForTests.h"
+#include "Primitives/Socket/Tls/CertificateStore.h"
 #include "Testing/TemporaryFolder.h"
 
 namespace NmSocket {

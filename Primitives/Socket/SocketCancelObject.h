@@ -6,8 +6,8 @@
 // Threads: any. Failures: only the CmSocketError that a cancelling thread asked for.
 #pragma once
 
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Condition.h"
-#include "Primitives/Thread/CriticalSection.h"
 
 namespace NmSocket {
 

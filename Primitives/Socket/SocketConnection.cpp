@@ -13,8 +13,8 @@
 
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketAddress.h"
-#include "Primitives/Socket/WinSSLClient.h"
-#include "Primitives/Socket/WinSSLServer.h"
+#include "Primitives/Socket/Tls/WinSSLClient.h"
+#include "Primitives/Socket/Tls/WinSSLServer.h"
 
 using NmError::CmError;
 using NmError::CmSystemError;

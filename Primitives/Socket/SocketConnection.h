@@ -20,7 +20,7 @@
 
 #include "Primitives/Common/Streams.h"
 #include "Primitives/Socket/Socket.h"
-#include "Primitives/Socket/WinSSL.h"
+#include "Primitives/Socket/Tls/WinSSL.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmSocket {

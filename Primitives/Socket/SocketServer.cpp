@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "Primitives/Socket/CertificateStore.h"
 #include "Primitives/Socket/SocketAddress.h"
+#include "Primitives/Socket/Tls/CertificateStore.h"
 #include "Primitives/Thread/DebugLine.h"
 
 using NmError::CmError;

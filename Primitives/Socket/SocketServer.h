@@ -14,11 +14,11 @@
 #include <string>
 #include <vector>
 
-#include "Primitives/Socket/Certificate.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Socket/PortSockets.h"
 #include "Primitives/Socket/Socket.h"
 #include "Primitives/Socket/SocketConnection.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Socket/Tls/Certificate.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 

@@ -12,10 +12,10 @@
 #include <atomic>
 #include <cstdint>
 
+#include "Primitives/Lock/PlainLock.h"
 #include "Primitives/Thread/Condition.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/Mutex.h"
-#include "Primitives/Thread/PlainLock.h"
 
 namespace NmThread {
 

@@ -3,7 +3,7 @@
 // A blocking operation makes one deadline at its start and gives it to each of its steps, so that a peer or another
 // waiter cannot stretch the whole by interrupting it.
 //
-// Threads: a plain value. Failures: only Within, for a negative span.
+// The clock is that of Primitives/Clock, which a test can replace. A deadline is a plain value. Only Within throws.
 #pragma once
 
 #include <compare>
@@ -11,6 +11,7 @@
 #include <ctime>
 #include <limits>
 
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmThread {
@@ -29,8 +30,10 @@ public:
     bool IsOver() const;
     // Zero once it is over; the longest span for never.
     NmTimeStamp::CmTimeSpan GetRemaining() const;
-    // The same for poll: whole milliseconds, rounded up so that nobody spins; -1 for never.
+    // The time-out for one call of poll: whole milliseconds, rounded up so that the caller does not spin, or -1 for
+    // never. The call may return before the deadline, so repeat it until IsOver.
     int GetPollTimeout() const;
+    // The absolute end, on CLOCK_MONOTONIC, for one system call. Repeat that call too until IsOver.
     timespec GetTimespec() const;
 
     // A negative span counts as none.
@@ -39,9 +42,29 @@ public:
     constexpr auto operator<=>(const CmDeadline&) const = default;
 
 private:
+    friend class CmTimedWait;
+
     constexpr explicit CmDeadline(std::int64_t nanoseconds) : mNanoseconds(nanoseconds) {}
 
     std::int64_t mNanoseconds;
+};
+
+// Lives while a thread blocks until a deadline, so that a test's clock knows of the wait. Otherwise it does nothing.
+class CmTimedWait {
+public:
+    explicit CmTimedWait(const CmDeadline& deadline)
+        : mClock(deadline.IsNever() ? nullptr : CmClock::GetReplacement()), mDeadline(deadline.mNanoseconds) {
+        if (mClock != nullptr) mClock->OnWaitBegun(mDeadline);
+    }
+    ~CmTimedWait() {
+        if (mClock != nullptr) mClock->OnWaitEnded(mDeadline);
+    }
+    CmTimedWait(const CmTimedWait&) = delete;
+    CmTimedWait& operator=(const CmTimedWait&) = delete;
+
+private:
+    ImClock* const mClock;
+    const std::int64_t mDeadline;
 };
 
 }  // namespace NmThread

@@ -14,10 +14,10 @@
 #include <functional>
 #include <map>
 
+#include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Lock/PlainLock.h"
 #include "Primitives/Thread/ConditionVariable.h"
-#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/Thread/Deadline.h"
-#include "Primitives/Thread/PlainLock.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 

@@ -10,7 +10,7 @@
 #include <pthread.h>
 
 #include "Primitives/Error/Error.h"
-#include "Primitives/Thread/Annotations.h"
+#include "Primitives/Lock/Annotations.h"
 
 namespace NmThread {
 

@@ -9,8 +9,8 @@
 #include <cstdint>
 
 #include "Primitives/Error/Error.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Condition.h"
-#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
 
 namespace NmThread {

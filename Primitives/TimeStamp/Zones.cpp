@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <map>
 
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmTimeStamp {

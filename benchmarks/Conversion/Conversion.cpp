@@ -9,10 +9,10 @@ extern "C" {
 #include <memory>
 #include <string>
 
-#include "MediaProcessing/Image/ImageColorFormatConvert.h"
-#include "MediaProcessing/Image/ImageFlip.h"
-#include "MediaProcessing/Image/ImageResize.h"
-#include "MediaProcessing/Image/NormalizeImageOrientation.h"
+#include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/Operations/ImageFlip.h"
+#include "MediaProcessing/Image/Operations/ImageResize.h"
+#include "MediaProcessing/Image/Operations/NormalizeImageOrientation.h"
 #include "Primitives/Pixels/Pixels.h"
 #include "benchmarks/Compare.h"
 #include "benchmarks/Frames.h"

@@ -13,7 +13,7 @@
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/CountedPtr/CountedPtr.h"
 #include "Primitives/Error/Error.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "benchmarks/Compare.h"
 
 using NmMeasure::Compare;

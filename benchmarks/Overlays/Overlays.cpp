@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "MediaProcessing/Image/AlphaBlendOverlay.h"
-#include "MediaProcessing/Image/ColorKeyOverlay.h"
-#include "MediaProcessing/Image/ImageColorFormatConvert.h"
-#include "MediaProcessing/Image/SemitransparentMaskOverlay.h"
-#include "MediaProcessing/Image/TextOverlay.h"
+#include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
+#include "MediaProcessing/Image/Overlays/ColorKeyOverlay.h"
+#include "MediaProcessing/Image/Overlays/SemitransparentMaskOverlay.h"
+#include "MediaProcessing/Image/Overlays/TextOverlay.h"
 #include "benchmarks/Compare.h"
 #include "benchmarks/Frames.h"
 

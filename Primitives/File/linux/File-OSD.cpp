@@ -10,8 +10,8 @@
 #include <fstream>
 #include <memory>
 #include <random>
-#include <thread>
 
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/File/Directory.h"
 #include "Primitives/File/File.h"
 #include "Primitives/File/FileHelpersOS.h"
@@ -292,7 +292,7 @@ void CmFile::OpenOutputStream(std::ofstream& stream, std::ios_base::openmode mod
         else
             stream.setstate(std::ios_base::failbit);
         if (stream || attempt >= retries) return;
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        NmThread::CmClock::Sleep(std::chrono::milliseconds(200));
         stream.clear();
     }
 }

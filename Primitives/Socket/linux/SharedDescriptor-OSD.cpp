@@ -65,7 +65,7 @@ void CmSharedDescriptor::SetMode(std::uint32_t mode) {
 }
 
 short WaitForDescriptor(int descriptor, short activity, const CmDeadline& deadline) {
-    for (;;) {
+    for (const NmThread::CmTimedWait wait(deadline);;) {
         pollfd wanted{descriptor, activity, 0};
         const int ready = poll(&wanted, 1, deadline.GetPollTimeout());
         if (ready > 0) return wanted.revents;

@@ -10,11 +10,7 @@ namespace {
 constexpr std::int64_t NanosecondsPerTick = 100, NanosecondsPerMillisecond = 1000000, NanosecondsPerSecond = 1000000000;
 constexpr std::int64_t WithoutLimit = 0xFFFFFFFF;  // in milliseconds
 
-std::int64_t Now() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec * NanosecondsPerSecond + now.tv_nsec;
-}
+std::int64_t Now() { return CmClock::GetMonotonicTime(); }
 
 }  // namespace
 
@@ -50,13 +46,17 @@ NmTimeStamp::CmTimeSpan CmDeadline::operator-(const CmDeadline& other) const {
 
 int CmDeadline::GetPollTimeout() const {
     if (IsNever()) return -1;
+    if (CmClock::GetReplacement() != nullptr) return IsOver() ? 0 : static_cast<int>(CmClock::ReplacedWaitStep.count());
     const std::int64_t remaining = std::max<std::int64_t>(mNanoseconds - Now(), 0);
     const std::int64_t milliseconds = (remaining + NanosecondsPerMillisecond - 1) / NanosecondsPerMillisecond;
     return static_cast<int>(std::min<std::int64_t>(milliseconds, std::numeric_limits<int>::max()));
 }
 
 timespec CmDeadline::GetTimespec() const {
-    return {mNanoseconds / NanosecondsPerSecond, mNanoseconds % NanosecondsPerSecond};
+    const std::int64_t end = CmClock::GetReplacement() == nullptr
+                                 ? mNanoseconds
+                                 : CmClock::GetSystemMonotonicTime() + GetPollTimeout() * NanosecondsPerMillisecond;
+    return {end / NanosecondsPerSecond, end % NanosecondsPerSecond};
 }
 
 }  // namespace NmThread

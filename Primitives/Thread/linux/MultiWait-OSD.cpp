@@ -18,7 +18,7 @@ std::optional<std::size_t> CmMultiWaitOS::WaitAny(std::span<const SmSource> sour
         // One that is negative, as closed sockets have it, would be skipped and never answer; this one is refused.
         entries[i] = {descriptor >= 0 ? descriptor : std::numeric_limits<int>::max(), source.mActivity, 0};
     }
-    for (;;) {
+    for (const CmTimedWait wait(deadline);;) {
         const int ready = poll(entries, sources.size(), deadline.GetPollTimeout());
         if (ready < 0 && errno != EINTR) NM_THROW(NmError::CmSystemError, "Error waiting for several objects!");
         for (std::size_t i = 0; ready > 0 && i < sources.size(); ++i) {

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <iostream>
 
-#include "Primitives/Thread/Deadline.h"
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/Thread/Thread.h"
 
 namespace NmThread {
@@ -95,9 +95,7 @@ void CmThread::Sleep(std::uint32_t milliseconds) {
         sched_yield();
         return;
     }
-    const timespec end = CmDeadline::After(NmTimeStamp::CmTimeSpan::FromMilliseconds(milliseconds)).GetTimespec();
-    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
-    }
+    CmClock::Sleep(std::chrono::milliseconds(milliseconds));
 }
 
 bool CmThread::SetThreadName(const std::string& name) {

@@ -4,8 +4,8 @@
 #include <climits>
 #include <map>
 
+#include "Primitives/Lock/PlainLock.h"
 #include "Primitives/Thread/Condition.h"
-#include "Primitives/Thread/PlainLock.h"
 #include "Primitives/Thread/linux/Futex.h"
 
 namespace NmThread {

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <string>
 
+#include "Primitives/Clock/Clock.h"
 #include "Primitives/TimeStamp/PerformanceClock.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/TimeStamp/Zones.h"
@@ -88,6 +89,10 @@ absl::TimeZone GetMachineZone() {
 }
 
 void CmTimeStamp::SetCurrentTime() {
+    if (NmThread::ImClock* const replacement = NmThread::CmClock::GetReplacement()) [[unlikely]] {
+        mTicks = replacement->GetWallTime();
+        return;
+    }
     timespec now;
     if (clock_gettime(CLOCK_REALTIME, &now) != 0) {
         const NmError::CmSystemError cause(NM_LOCATION, "Error converting system time to file time!");

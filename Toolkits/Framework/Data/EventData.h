@@ -12,7 +12,7 @@
 #include <string>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Toolkits/Framework/Properties/PropertySets.h"
 

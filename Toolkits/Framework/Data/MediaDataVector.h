@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Framework/Data/MediaData.h"
 
 namespace NmToolkit {

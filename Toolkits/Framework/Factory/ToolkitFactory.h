@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 
 namespace NmToolkit {
 

@@ -16,8 +16,8 @@
 #include <typeinfo>
 
 #include "Primitives/CountedPtr/CountedPtr.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Condition.h"
-#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmToolkit {

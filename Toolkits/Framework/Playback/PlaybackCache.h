@@ -16,8 +16,8 @@
 #include <set>
 #include <string>
 
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Condition.h"
-#include "Primitives/Thread/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
 #include "Toolkits/Framework/Playback/PlaybackCacheEntries.h"

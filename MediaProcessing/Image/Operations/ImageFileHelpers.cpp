@@ -1,0 +1,65 @@
+#include "MediaProcessing/Image/Operations/ImageFileHelpers.h"
+
+#include <cstdint>
+#include <fstream>
+
+#include "MediaProcessing/Image/ImageBufferHelpers.h"
+#include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
+#include "Primitives/File/File.h"
+
+namespace NmMediaProcessing {
+
+using NmFile::CmFileError;
+
+namespace {
+
+constexpr std::uint32_t FileHeaderSize = 14, InformationHeaderSize = 40;
+constexpr std::uint32_t PixelOffset = FileHeaderSize + InformationHeaderSize;
+
+// Both headers, as doc/bitmap-files.md lists them.
+std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t pixelBytes) {
+    std::string headers = "BM";
+    const auto put = [&](std::uint32_t value, int bytes) {
+        for (int i = 0; i < bytes; ++i) headers.push_back(static_cast<char>(value >> 8 * i));
+    };
+    put(PixelOffset + pixelBytes, 4);
+    put(0, 4);
+    put(PixelOffset, 4);
+
+    put(InformationHeaderSize, 4);
+    put(width, 4);
+    put(height, 4);  // positive: the bottom row comes first
+    put(1, 2);       // planes
+    put(24, 2);      // bits per pixel
+    put(0, 4);       // no compression
+    put(pixelBytes, 4);
+    headers.resize(PixelOffset);  // neither resolution nor palette
+    return headers;
+}
+
+}  // namespace
+
+void CmImageFileHelpers::SaveAsWindowsBitmap(const std::string& path, const CmImage& image) {
+    CmImage planar, bitmap;
+    if (image.GetColorFormat() == SmColorFormat::NV12)
+        CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(image, planar);
+    CmImageColorFormatConvert(SmColorFormat::BGR24, 0).Execute(planar.IsValid() ? planar : image, bitmap);
+    const ImImageMemoryAllocation::CmPlane& pixels = bitmap.Allocator().GetPlane(0);
+    const std::uint64_t rowLength = pixels.GetRowLength();
+    const std::uint64_t fileRowLength = CmImageBufferHelpers::RoundUpToMultiple(rowLength, 4);
+
+    std::ofstream file;
+    NmFile::CmFile(path).OpenOutputStream(file, std::ios::binary | std::ios::trunc, 0);
+    if (!file) NM_THROW(CmFileError, "Cannot open bitmap file \"" + path + "\" for writing", 10);
+    file << MakeHeaders(static_cast<std::uint32_t>(pixels.width), static_cast<std::uint32_t>(pixels.height),
+                        static_cast<std::uint32_t>(fileRowLength * pixels.height));
+    for (std::uint64_t y = pixels.height; y-- > 0;) {
+        file.write(reinterpret_cast<const char*>(pixels.GetPixelAddress(0, y)),
+                   static_cast<std::streamsize>(rowLength));
+        file.write("\0\0\0", static_cast<std::streamsize>(fileRowLength - rowLength));
+    }
+    file.close();
+    if (!file) NM_THROW(CmFileError, "Cannot write data to bitmap file \"" + path + "\"", 15);
+}
+
+}  // namespace NmMediaProcessing

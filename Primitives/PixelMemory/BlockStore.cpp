@@ -1,0 +1,122 @@
+#include "Primitives/PixelMemory/BlockStore.h"
+
+#include <bit>
+#include <new>
+
+namespace NmPixels {
+
+namespace {
+
+void* TakeFreshBlock(std::size_t size) noexcept {
+    return size >= CmBlockStore::HugePage
+               ? MapHugePages(size)
+               : ::operator new(size, std::align_val_t(CmBlockStore::Alignment), std::nothrow);
+}
+
+void FreeBlock(void* block, std::size_t size) noexcept {
+    if (size >= CmBlockStore::HugePage)
+        UnmapHugePages(block, size);
+    else
+        ::operator delete(block, std::align_val_t(CmBlockStore::Alignment));
+}
+
+}  // namespace
+
+std::size_t CmBlockStore::GetBlockSize(std::size_t request) {
+    constexpr std::size_t smallest = 4096;
+    if (request <= smallest) return smallest;
+    const auto roundUp = [](std::size_t size, std::size_t step) { return (size + step - 1) / step * step; };
+    const std::size_t size = roundUp(request, std::bit_floor(request) / 8);
+    return size < HugePage ? size : roundUp(size, HugePage);
+}
+
+std::size_t CmBlockStore::GetShelf(std::size_t blockSize) {
+    const int power = std::bit_width(blockSize) - 1;
+    return static_cast<std::size_t>(power) * 8 + (blockSize >> (power - 3)) % 8;
+}
+
+void* CmBlockStore::Take(std::size_t blockSize) {
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        if (SmIdleBlock* const block = mShelves[GetShelf(blockSize)].newest) {
+            Remove(block);
+            return block;
+        }
+    }
+    if (void* const block = TakeFreshBlock(blockSize)) return block;
+    GiveUpIdleBlocks();
+    if (void* const block = TakeFreshBlock(blockSize)) return block;
+    throw std::bad_alloc();
+}
+
+void CmBlockStore::GiveBack(void* memory, std::size_t blockSize) noexcept {
+    if (blockSize > mLimit) return FreeBlock(memory, blockSize);
+    SmIdleBlock* surplus;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        SmShelf& shelf = mShelves[GetShelf(blockSize)];
+        auto* const block = new (memory) SmIdleBlock{nullptr, shelf.newest, ++mReturns, blockSize};
+        (shelf.newest != nullptr ? shelf.newest->newer : shelf.oldest) = block;
+        shelf.newest = block;
+        mIdleBytes += blockSize;
+        surplus = TakeSurplus();
+    }
+    Free(surplus);
+}
+
+void CmBlockStore::GiveUpIdleBlocks() noexcept {
+    SmIdleBlock* all = nullptr;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        while (SmIdleBlock* const block = FindOldest()) {
+            Remove(block);
+            block->older = all;
+            all = block;
+        }
+    }
+    Free(all);
+}
+
+std::size_t CmBlockStore::GetIdleBytes() const {
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    return mIdleBytes;
+}
+
+CmBlockStore::SmIdleBlock* CmBlockStore::FindOldest() const {
+    SmIdleBlock* oldest = nullptr;
+    for (const SmShelf& shelf : mShelves)
+        if (shelf.oldest != nullptr && (oldest == nullptr || shelf.oldest->returned < oldest->returned))
+            oldest = shelf.oldest;
+    return oldest;
+}
+
+void CmBlockStore::Remove(SmIdleBlock* block) {
+    SmShelf& shelf = mShelves[GetShelf(block->size)];
+    (block->newer != nullptr ? block->newer->older : shelf.newest) = block->older;
+    (block->older != nullptr ? block->older->newer : shelf.oldest) = block->newer;
+    mIdleBytes -= block->size;
+}
+
+CmBlockStore::SmIdleBlock* CmBlockStore::TakeSurplus() {
+    // Looking for old blocks means looking at all shelves, so it is not done at every return.
+    const bool lookForOld = mReturns % 64 == 0;
+    SmIdleBlock* surplus = nullptr;
+    while (mIdleBytes > mLimit || lookForOld) {
+        SmIdleBlock* const oldest = FindOldest();
+        if (oldest == nullptr || (mIdleBytes <= mLimit && mReturns - oldest->returned < ReturnsUntilGivenUp)) break;
+        Remove(oldest);
+        oldest->older = surplus;
+        surplus = oldest;
+    }
+    return surplus;
+}
+
+void CmBlockStore::Free(SmIdleBlock* list) noexcept {
+    while (list != nullptr) {
+        SmIdleBlock* const block = list;
+        list = block->older;
+        FreeBlock(block, block->size);
+    }
+}
+
+}  // namespace NmPixels

@@ -1,0 +1,18 @@
+# Finds the libraries that modules link. Their Debian packages are listed in tools/packages.
+set(THREADS_PREFER_PTHREAD_FLAG ON)
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+if(BUILD_TESTING)
+  find_package(GTest REQUIRED)
+endif()
+
+# The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
+find_library(HTTP_PARSER http_parser)
+pkg_check_modules(GSTREAMER QUIET IMPORTED_TARGET gstreamer-1.0)
+pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)
+
+# What the library and its tests need.
+find_package(absl REQUIRED)
+find_package(OpenSSL REQUIRED)
+pkg_check_modules(hwy REQUIRED IMPORTED_TARGET libhwy)
+pkg_check_modules(pangoft2 REQUIRED IMPORTED_TARGET pangoft2)
