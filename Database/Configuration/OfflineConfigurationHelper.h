@@ -8,7 +8,7 @@
 
 #include "Database/Configuration/DatabaseConfiguration.h"
 #include "Primitives/Common/Strings.h"
-#include "Primitives/Thread/CriticalSection.h"
+#include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
 
