@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "Database/Encryption/Algorithms.h"
+
 namespace NmDatabase {
 
 // The generation of a configuration or cache file.
@@ -16,11 +18,6 @@ enum class pre_buffer_mode_t : std::uint32_t { Disabled = 0, Disk = 1, Memory = 
 using NmInterface::pre_buffer_mode_t;
 
 enum class password_selection_t : std::uint32_t { Undefined = 0, PasswordA = 1, PasswordB = 2 };
-
-// Des is DES-EDE2 for protected strings and single DES for record payloads.
-enum class encryption_algorithm_t : std::uint32_t { Disabled = 0, Des = 1, Aes = 2 };
-
-enum class signing_algorithm_t : std::uint32_t { None = 0, Md5 = 1, Sha2 = 2 };
 
 // Whether all table passwords of a bank are protected with FIPS-approved algorithms.
 enum class tablepasswordsfipsstate_t : std::uint32_t { Undetermined = 0, Compliant = 1, NotCompliant = 2 };

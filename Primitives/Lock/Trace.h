@@ -28,6 +28,8 @@ struct SmEventDescriptor {
     std::uint8_t level;
     std::uint16_t task;
     std::uint64_t keyword;
+    std::uint8_t channel = 0;
+    std::uint8_t opcode = 0;
 };
 
 // One field of an event's payload.

@@ -1,0 +1,191 @@
+// The ids and severities of database events. Clients receive these numbers; see doc/database-events.md.
+#pragma once
+
+#include <cstdint>
+
+namespace NmDatabase {
+
+enum class SmSeverity : std::uint32_t {
+    Info = 0,
+    Warning = 1,
+    Error = 2,
+    FatalError = 3,
+    Internal = 4,  // A notification between parts of the system. Only a client that asks for its id receives it.
+};
+
+// A filter can select a whole group of ids by the group's multiple of this number.
+inline constexpr std::uint32_t EventGroupSize = 1000;
+
+enum class SmEventId : std::uint32_t {
+    // The event system itself.
+    DiskUsageMonitorFailed = 0,
+    TerminateEventQueue = 100,
+    WaitTimedOut = 101,
+    NoEventPending = 102,
+
+    // The server.
+    StoppingServer = 1002,
+    AuthenticationFailed = 1007,
+    UnauthorizedRequest = 1010,
+
+    // Loading, repair and consistency of banks, tables and columns.
+    ReadingBankConfigurationFailed = 2001,
+    HandlingColumnErrorBegun = 2007,
+    HandlingColumnErrorFailed = 2008,
+    HandlingColumnErrorSucceeded = 2009,
+    UnrepairableTableMoved = 2010,
+    CommitSequenceOutOfSync = 2011,
+    ExpandingCommitSequenceBegun = 2012,
+    ExpandingCommitSequenceFailed = 2013,
+    ExpandingCommitSequenceSucceeded = 2014,
+    RebuildingCacheFileBegun = 2015,
+    RebuildingCacheFileFailed = 2016,
+    RebuildingCacheFileSucceeded = 2017,
+    RepairingTableBegun = 2018,
+    RepairingTableSkipped = 2019,
+    RepairingTableFailed = 2020,
+    RepairingTableSucceeded = 2021,
+    RepairingTablesBegun = 2022,
+    RepairingTablesSucceeded = 2023,
+    BankLoadingProgress = 2028,
+    EmptyArchiveTableLoaded = 2030,
+    TablesQueuedForRepair = 2031,
+    ColumnNotFound = 2032,
+
+    // Availability of banks, and slow operations.
+    BankUnavailable = 3004,
+    BankAvailableAgain = 3005,
+    BankOpenedInBackground = 3006,
+    SlowTableSplit = 3007,
+
+    // Archiving and moving of tables.
+    ArchivingTableBegun = 4001,
+    ArchivingTableSucceeded = 4002,
+    ArchivingTableFailed = 4003,
+    ArchivingAlreadyInProgress = 4004,
+    ArchivingBankBegun = 4005,
+    ArchivingBankCompleted = 4006,
+    NextScheduleTimeUnknown = 4007,
+    SigningArchiveFailed = 4008,
+    ArchivingForDiskSpace = 4009,
+    ArchivingForTimeAndSizeLimit = 4010,
+    ArchivingForTimeLimit = 4011,
+    ArchivingForSizeLimit = 4012,
+    MovingTableBegun = 4013,
+    MovingTableSucceeded = 4014,
+    MovingTableFailed = 4015,
+    LocalArchivesSkipped = 4016,
+
+    // Deleting of tables by retention.
+    DeletingForSizeLimit = 4201,
+    DeletingTableSucceeded = 4202,
+    DeletingTableFailed = 4203,
+    DeletingForDiskSpace = 4207,
+    DeletingForDiskSpaceBeforeTimeLimit = 4208,
+    DeletingForTimeAndSizeLimit = 4209,
+    DeletingForTimeLimit = 4210,
+
+    // Failed client requests.
+    ListBanksFailed = 5001,
+    AddBankFailed = 5002,
+    RemoveBankFailed = 5003,
+    GetBankDiskUsageFailed = 5004,
+    ApplyConfigurationFailed = 5006,
+    ListTableNamesFailed = 5007,
+    OpenTableFailed = 5009,
+    CloseTableFailed = 5010,
+    DeleteTableFailed = 5011,
+    ListColumnNamesFailed = 5012,
+    GetTableDescriptionFailed = 5013,
+    GetTableDiskUsageFailed = 5014,
+    BeginBufferingFailed = 5015,
+    CommitRecordsFailed = 5016,
+    OpenColumnFailed = 5019,
+    GetColumnTypeFailed = 5022,
+    OpenTableReadCursorFailed = 5034,
+    OpenTableWriteCursorFailed = 5035,
+    CloseCursorFailed = 5036,
+    CloseTableCursorFailed = 5038,
+    GetCursorTimeStampFailed = 5039,
+    GetReadCursorColumnFailed = 5040,
+    GetWriteCursorColumnFailed = 5041,
+    MoveFirstFailed = 5042,
+    TableCursorMoveFirstFailed = 5044,
+    MoveLastFailed = 5045,
+    TableCursorMoveLastFailed = 5047,
+    MovePreviousFailed = 5048,
+    TableCursorMovePreviousFailed = 5050,
+    MoveNextFailed = 5051,
+    TableCursorMoveNextFailed = 5053,
+    MoveToFailed = 5054,
+    TableCursorMoveToFailed = 5056,
+    GetTimeSliceFailed = 5057,
+    TableCursorGetTimeSliceFailed = 5059,
+    GetNumberOfSubRecordsFailed = 5061,
+    TableCursorGetNumberOfSubRecordsFailed = 5062,
+    GetRecordsFailed = 5064,
+    AddRecordsFailed = 5067,
+    GetArchiveSourceFailed = 5069,
+    GetArchiveInformationFailed = 5070,
+    ApplyOfflineConfigurationFailed = 5073,
+    OpenDumpReaderFailed = 5074,
+    OpenDumpWriterFailed = 5075,
+    CloseDumpFailed = 5076,
+    GetNumberOfChunksFailed = 5077,
+    GetNextChunkFailed = 5078,
+    PutNextChunkFailed = 5079,
+    VerifyDirectoryAsBankFailed = 5083,
+    ListDirectoriesFailed = 5084,
+    SetMasterPasswordFailed = 5085,
+    EncryptTableFailed = 5086,
+    GetRepairInformationFailed = 5087,
+    TriggerArchivingFailed = 5088,
+    MakeDirectoryFailed = 5089,
+    MoveTableFailed = 5091,
+    MoveAllTablesFailed = 5092,
+    GetTableMetaDataFailed = 5093,
+    SetTableMetaDataFailed = 5094,
+    ListDiskUsageFailed = 5095,
+    MakeTableAnArchiveFailed = 5096,
+    SignTableFailed = 5097,
+    VerifyDirectoryExistsFailed = 5098,
+    GetTimeRangesFailed = 5099,
+    BankHasTablesFailed = 5100,
+    CreateLocalArchiveFailed = 5101,
+    ClearBufferFailed = 5102,
+    GetDataFilesFailed = 5104,
+    CreateStickerFailed = 5106,
+    DeleteStickerFailed = 5108,
+    UpdateStickerFailed = 5109,
+    TableHasDataFailed = 5113,
+    ListBankStatusFailed = 5114,
+    SetStickersFailed = 5115,
+    BankHasDataFailed = 5116,
+    TableExistsFailed = 5117,
+    BreakSequenceFailed = 5118,
+    GetEarliestMediaTimeFailed = 5119,
+    CheckMasterPasswordFailed = 5120,
+    LoadBankConfigurationFailed = 5121,
+    GetStickerSizeFailed = 5122,
+    CorruptFileSystem = 5901,
+
+    // Bank cache files.
+    BankIsReadOnly = 6001,
+    ReadingCacheFileBegun = 6002,
+    ReadingCacheFileProblem = 6003,
+    ReadingCacheFileSucceeded = 6004,
+    WritingCacheFileBegun = 6005,
+    WritingCacheFileFailed = 6006,
+    WritingCacheFileSucceeded = 6007,
+
+    // Corrections.
+    RecordIgnored = 7001,
+    ArchiveSourceCorrected = 7002,
+    DuplicateLiveTableDeleted = 7003,
+
+    // Internal notifications.
+    ArchiveTableChanged = 8001,
+    ColumnWritten = 8004,
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,65 @@
+// The server's event sink. It hands each posted event at once to every registered listener.
+//
+// Thread-safe. Listeners run on the posting thread under the queue's lock, so they see events one at a time and all in
+// the same order. They may call back into the queue. The queue's lock is always taken before a listener's own lock.
+// Once a function that removes a listener has returned, the listener is not called again and may be destroyed.
+//
+// An NmError::CmError thrown by a listener does not stop the delivery. Any other exception reaches the poster.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "Database/Events/EventSink.h"
+#include "Primitives/Lock/CriticalSection.h"
+
+namespace NmDatabase {
+
+// Says whether RemoveOwnedListeners removes the listener. The queue never deletes a listener.
+enum class SmListenerOwnership { NotOwned, Owned };
+// Says whether the listener's OnRemoved is called.
+enum class SmRemoval { Silent, Notify };
+
+class CmEventQueue : public ImEventSink {
+public:
+    // The logger must outlive the queue. The queue keeps the last `historyLimit` events for listeners that come later.
+    CmEventQueue(ILogger& logger, std::uint64_t historyLimit) : mLogger(logger), mHistoryLimit(historyLimit) {}
+
+    void PostEvent(const CmDatabaseEvent& event) override;
+    void LogInfo(const std::string& text) override { mLogger.LogInfo(text); }
+    void LogError(const std::string& text) override { mLogger.LogError(text); }
+    void LogFatal(const std::string& text) override { mLogger.LogFatal(text); }
+
+    // Both throw NmError::CmIntegrityError for a listener that is null or already registered. The first one replays the
+    // history to the listener, oldest event first.
+    void AddListenerForAllEvents(ImEventListener* listener, SmListenerOwnership ownership);
+    void AddListenerForNewEvents(ImEventListener* listener, SmListenerOwnership ownership);
+    bool IsListenerRegistered(const ImEventListener* listener) const;
+
+    // Does nothing if the listener is not registered.
+    void RemoveListener(ImEventListener* listener, SmRemoval removal);
+    // Notifies each listener that it removes.
+    void RemoveOwnedListeners();
+    // Notifies nobody.
+    void RemoveAllListeners();
+
+    void ClearEventHistory();
+
+private:
+    struct SmEntry {
+        ImEventListener* listener;
+        SmListenerOwnership ownership;
+    };
+
+    void CheckNewListener(const ImEventListener* listener, const std::string& location) const;
+
+    ILogger& mLogger;
+    const std::uint64_t mHistoryLimit;
+    mutable NmThread::CmCriticalSection mLock{"ZodidUr::EventQueue"};
+    std::deque<CmDatabaseEvent> mHistory NM_GUARDED_BY(mLock);  // Oldest first.
+    std::vector<SmEntry> mListeners NM_GUARDED_BY(mLock);
+};
+
+}  // namespace NmDatabase
