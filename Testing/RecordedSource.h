@@ -86,7 +86,7 @@ public:
     std::uint32_t GetData(NmToolkit::ImData*& data) override {
         data = nullptr;
         ++reads;
-        if (failsToRead) throw NmToolkit::CmStreamError<0>();
+        if (failsToRead) throw NmToolkit::CmStreamError<NmToolkit::ImStreamError::Read>();
         if (mCursor < 0) return NmToolkit::StatusNone;
         const auto begin = [&](int i) {
             return i < 0 || i >= Count() ? 0 : records[static_cast<std::size_t>(i)].front();

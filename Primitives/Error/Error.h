@@ -80,6 +80,14 @@ void SetSystemErrorCode(std::uint32_t code);
 // (see linux/Error-OSD.cpp); the system's own text is appended to the message.
 class CmSystemError : public CmError {
 public:
+    // The codes that replace an errno value. Every other errno value is its own code.
+    enum SmCode : std::uint32_t {
+        DirectoryNotEmpty = 145,    // ENOTEMPTY
+        TimedOut = 258,             // ETIMEDOUT
+        WouldBlock = 10035,         // EAGAIN
+        ConnectionRefused = 10061,  // ECONNREFUSED
+    };
+
     // Construct it right after the failing call; NM_THROW leaves errno alone until then.
     CmSystemError(const std::string& location, const std::string& message);
     CmError* Clone() const override { return new CmSystemError(*this); }
@@ -138,9 +146,15 @@ private:
     std::uint32_t mCode;
 };
 
-// A broken precondition: 0 unexpected situation, 1 violated precondition or object state, 2 argument out of range,
-// 3 missing input.
-struct CmIntegrityErrorCode {};
+// CmIntegrityError reports a violated precondition.
+struct CmIntegrityErrorCode {
+    enum : std::uint32_t {
+        Unexpected = 0,    // An unexpected situation.
+        InvalidState = 1,  // The object is in the wrong state, or another precondition does not hold.
+        OutOfRange = 2,    // An argument is outside its allowed range.
+        InvalidInput = 3,  // Input data is missing or does not fit.
+    };
+};
 using CmIntegrityError = CmGenericError<CmIntegrityErrorCode, CmError>;
 
 // Remembers the last error that a component met, for one that reports failures later.

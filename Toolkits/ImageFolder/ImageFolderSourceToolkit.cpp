@@ -29,9 +29,13 @@ template <class Value>
 Value ReadSetting(NmXerces::CmXmlDocumentWrapper& document, const std::string& name) {
     const std::string path = "/toolkit/config/" + name;
     const auto node = document.SelectSingleNode(path);
-    if (!node) throw CmInvalidArgumentError<2>(path, "Configuration XML did not contain a <" + name + "> node!");
+    if (!node)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
+            path, "Configuration XML did not contain a <" + name + "> node!");
     Value value;
-    if (!node->GetValue(value)) throw CmInvalidArgumentError<2>(path, "Node <" + name + "> must have a value!");
+    if (!node->GetValue(value))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(path,
+                                                                           "Node <" + name + "> must have a value!");
     return value;
 }
 
@@ -73,10 +77,11 @@ void CmImageFolderSourceToolkit::Connect(const std::set<std::string>&, std::set<
         mConnected = true;
     } catch (const NmError::CmError& error) {
         Disconnect();
-        throw CmNotConnectedError<0>(error.GetDescription());
+        throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>(error.GetDescription());
     } catch (const ImToolkitError& error) {
         Disconnect();
-        throw CmNotConnectedError<0>("Error connecting transfer source toolkit!", error);
+        throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>("Error connecting transfer source toolkit!",
+                                                                      error);
     }
 }
 
@@ -84,7 +89,8 @@ void CmImageFolderSourceToolkit::ReadConfiguration() {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(mConfiguration);
     mFolder = NmFile::CmDirectory(ReadSetting<std::string>(*document, "folder"));
     const auto rate = ReadSetting<std::int32_t>(*document, "frames_per_second");
-    if (rate == 0) throw CmInvalidArgumentError<1>("/toolkit/config/frames_per_second", "0");
+    if (rate == 0)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/frames_per_second", "0");
     mFrameInterval = CmTimeSpan::FromMilliseconds(1000 / rate);
     mFramesToReadAhead = ReadSetting<std::int32_t>(*document, "frames_to_read_ahead");
 }
@@ -127,7 +133,9 @@ void CmImageFolderSourceToolkit::Disconnect() {
 }
 
 void CmImageFolderSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) {
-    if (!mConnected) throw CmNotConnectedError<1>("Cannot start the live stream when not connected!");
+    if (!mConnected)
+        throw CmNotConnectedError<ImNotConnectedError::NotConnected>(
+            "Cannot start the live stream when not connected!");
     try {
         StopThread();
         {
@@ -139,16 +147,17 @@ void CmImageFolderSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSel
         mThread.Run(this);
         mStarted = true;
     } catch (const NmError::CmError& error) {
-        throw CmStreamError<2>(error.GetDescription());
+        throw CmStreamError<ImStreamError::StartLive>(error.GetDescription());
     }
 }
 
 void CmImageFolderSourceToolkit::StopLiveStream() {
-    if (!mConnected) throw CmNotConnectedError<1>("Cannot stop the live stream when no connected!");
+    if (!mConnected)
+        throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Cannot stop the live stream when no connected!");
     try {
         StopThread();
     } catch (const NmError::CmError& error) {
-        throw CmToolkitIntegrityError<0>(error.GetDescription());
+        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(error.GetDescription());
     }
     mStarted = false;
 }
@@ -253,7 +262,7 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
         const NmThread::CmScopedMutexLock lock(mMutex);
         const std::uint64_t stops = mStops;
         for (bool inTime = true;;) {
-            if (std::exchange(mBreak, false)) throw CmBreakError<0>();
+            if (std::exchange(mBreak, false)) throw CmBreakError<ImBreakError::Requested>();
             if (!mError.empty()) NM_THROW(NmError::CmError, mError);
             if (mStops != stops) return StatusNone;
             if (mLoaded.empty()) {
@@ -270,7 +279,7 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
             }
         }
     } catch (const NmError::CmError& error) {
-        throw CmStreamError<0>(error.GetDescription());
+        throw CmStreamError<ImStreamError::Read>(error.GetDescription());
     }
 }
 

@@ -33,7 +33,7 @@ protected:
         CmImageFolderSourceToolkit toolkit(description);
         try {
             toolkit.ConnectSimple(0);
-        } catch (const CmNotConnectedError<0>& error) {
+        } catch (const CmNotConnectedError<ImNotConnectedError::ConnectFailed>& error) {
             return error.GetDescription();
         }
         return "";
@@ -123,7 +123,7 @@ TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
         try {
             Next(toolkit, -1);
             FAIL();
-        } catch (const CmStreamError<0>& error) {
+        } catch (const CmStreamError<ImStreamError::Read>& error) {
             EXPECT_THAT(error.GetDetails(), testing::ContainsRegex("::GetLiveData .*::ReadAheadThreadFunction "));
             EXPECT_THAT(error.GetDetails(), HasSubstr("Error finding file '" + mFolder / "a.jpg" + "'"));
         }
@@ -141,7 +141,7 @@ TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
     try {
         Next(toolkit, -1);
         FAIL();
-    } catch (const CmStreamError<0>& error) {
+    } catch (const CmStreamError<ImStreamError::Read>& error) {
         EXPECT_THAT(error.GetDetails(), HasSubstr(mFolder / "a.jpg"));
         EXPECT_THAT(error.GetDetails(), HasSubstr("Error pre-allocating data of video stream data packet!"));
     }
@@ -159,12 +159,13 @@ TEST_F(CmFolderSource, WaitsWithoutLimitEndWhenAskedTo) {
         for (; !waiter.IsDone(); std::this_thread::yield()) toolkit.StopLiveStream();
     }
     toolkit.StartLiveStream({});
-    NmTesting::CmWaitingThread waiter([&] { EXPECT_THROW(Next(toolkit, INT64_MAX), CmBreakError<0>); });
+    NmTesting::CmWaitingThread waiter(
+        [&] { EXPECT_THROW(Next(toolkit, INT64_MAX), CmBreakError<ImBreakError::Requested>); });
     waiter.AwaitSleep();
     toolkit.Break();
     waiter.Join();
     toolkit.Disconnect();
-    EXPECT_THROW(toolkit.StartLiveStream({}), CmNotConnectedError<1>);
+    EXPECT_THROW(toolkit.StartLiveStream({}), CmNotConnectedError<ImNotConnectedError::NotConnected>);
 }
 
 TEST_F(CmFolderSource, ABreakLosesNoFrame) {
@@ -175,7 +176,7 @@ TEST_F(CmFolderSource, ABreakLosesNoFrame) {
     toolkit.StartLiveStream({});
     EXPECT_EQ(BodyOf(*Next(toolkit)), "a");
     toolkit.Break();
-    EXPECT_THROW(Next(toolkit), CmBreakError<0>);
+    EXPECT_THROW(Next(toolkit), CmBreakError<ImBreakError::Requested>);
     EXPECT_EQ(BodyOf(*Next(toolkit)), "b");
     toolkit.Disconnect();  // with frames that nobody took
     EXPECT_EQ(Next(toolkit, 0), nullptr);

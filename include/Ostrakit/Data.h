@@ -1,13 +1,14 @@
-// Data objects: everything that a toolkit hands to its host or to another toolkit.
+// Data objects: everything that a toolkit delivers to its host or to another toolkit.
 //
-// An object received through an out-parameter belongs to the receiver, who deletes it through ImData; so does a clone.
-// It may outlive its toolkit. The parameter is null when there was nothing. Find out what an object is with
-// dynamic_cast; test for ImEventData before ImOutOfBandData. All other pointers and references that an object hands out
-// are borrowed and live as long as the object.
+// The caller owns an object that it receives through an out-parameter or from Clone, and deletes it through ImData.
+// The object may outlive its toolkit. The out-parameter is null if there was nothing to deliver. Use dynamic_cast to
+// find out what an object is, and test for ImEventData before ImOutOfBandData. All other pointers and references that
+// an object returns belong to the object and are valid for as long as it exists.
 //
-// Times are milliseconds since 1970-01-01 00:00 UTC and may lie before it.
-// Threads: one at a time for each object; clones are independent. Failures: what is absent is null or 0, but where a
-// kind says otherwise below.
+// Times are milliseconds since 1970-01-01 00:00 UTC and may be negative.
+//
+// Threads: an object is not thread-safe, but its clones are independent of it. Failures: a value that is absent is
+// returned as null or 0, unless a comment below says otherwise.
 #pragma once
 
 #include <Ostrakit/Property.h>
@@ -22,69 +23,95 @@ class ImData {
 public:
     virtual ~ImData() = default;
     virtual std::int64_t GetBeginTimeStamp() const = 0;
-    // Equals the begin time for data of one instant.
+    // Equals the begin time if the data describes a single instant.
     virtual std::int64_t GetEndTimeStamp() const = 0;
-    // The whole byte form, packet headers included; 0 and null when there is none.
+    // The serialized data, including packet headers. These return 0 and null if the object has no serialized form.
     virtual std::uint64_t GetDataSize() const = 0;
     virtual const std::uint8_t* GetDataPointer() const = 0;
-    // Null when there is no property of that name.
+    // Returns null if there is no property with that name.
     virtual const ImProperty* GetProperty(const std::string& name) const = 0;
     virtual ImData* Clone() const = 0;
 };
 
-// Coded video, audio or metadata.
+// Encoded video, audio or metadata.
 class ImMediaData : public ImData {
 public:
-    // The coded payload alone.
+    // The encoded payload without packet headers.
     virtual std::uint64_t GetMediaBodySize() const = 0;
     virtual const std::uint8_t* GetMediaBodyPointer() const = 0;
 };
 
-// Several media data objects in order, a group of pictures for example.
+// An ordered list of media data objects, such as a group of pictures.
 class ImMediaDataVector : public ImMediaData {
 public:
     virtual std::vector<ImMediaData*> GetMediaDataVector() const = 0;
 };
 
-// A decoded picture. It has no byte form; its pixels are reached plane by plane.
+// The values of ImImage::GetColorFormat. The names of packed formats give the order of the bytes in a pixel.
+struct ColorFormat {
+    enum : std::uint32_t {
+        Gray = 0,
+        RGB24 = 1,
+        BGR24 = 2,
+        RGB32 = 3,  // The fourth byte is unused.
+        BGR32 = 4,  // The fourth byte is unused.
+        YCbCr420_Planar = 5,
+        YCbCr422_Planar = 6,
+        YCbCr444_Planar = 7,
+        RGBA = 8,
+        BGRA = 9,
+        NV12 = 10,  // One plane of Y, and one of interleaved Cb and Cr.
+    };
+};
+
+// The values of ImImage::GetColorSpaceDetail: the range and matrix of gray and YCbCr pictures.
+struct ColorSpaceDetail {
+    enum : std::uint32_t {
+        NotApplicable = 0,
+        JFIF = 1,       // BT.601 with the full range of values.
+        BT601 = 2,      // Luma from 16 to 235 and chroma from 16 to 240.
+        FullRange = 3,  // Full-range luma with the chroma scaling of YUV.
+    };
+};
+
+// A decoded picture. It has no serialized form; access its pixels plane by plane.
 class ImImage : public ImMediaData {
 public:
-    // 0 gray, 1 RGB24, 2 BGR24, 3 RGB32, 4 BGR32, 5 to 7 planar YCbCr 4:2:0, 4:2:2 and 4:4:4, 8 RGBA, 9 BGRA, 10 NV12
-    // A picture without planes has none and throws a std::exception.
+    // Returns one of ColorFormat. Throws std::exception if the picture has no planes.
     virtual std::uint32_t GetColorFormat() const = 0;
-    // 0 not applicable, 1 JFIF, 2 BT.601, 3 full range
+    // Returns one of ColorSpaceDetail.
     virtual std::uint32_t GetColorSpaceDetail() const = 0;
-    // Width of a pixel divided by its height.
+    // Returns the width of a pixel divided by its height.
     virtual double GetPixelAspectRatio() const = 0;
     virtual std::uint64_t GetWidth() const = 0;
     virtual std::uint64_t GetHeight() const = 0;
-    // Packed formats have one plane, NV12 two, planar YCbCr three.
+    // Packed formats have one plane, NV12 has two, and planar YCbCr has three.
     virtual std::uint64_t GetPlaneWidth(std::uint64_t plane) const = 0;
     virtual std::uint64_t GetPlaneHeight(std::uint64_t plane) const = 0;
-    // Bytes from one row to the next.
+    // Returns the distance in bytes from the start of one row to the start of the next.
     virtual std::uint64_t GetPlaneRowStride(std::uint64_t plane) const = 0;
     virtual const std::uint8_t* GetPlaneData(std::uint64_t plane) const = 0;
 };
 
-// What arrives between the media of a live stream.
+// Data other than media that arrives in a live stream.
 class ImOutOfBandData : public ImData {};
 
-// The state of a camera and its stream. A query answers false, and leaves its argument alone, when the state was not
-// reported.
+// The state of a camera and its stream. Each GetStatusItem method returns false, and leaves its argument unchanged, if
+// the item was not reported.
 class ImLiveStatusData : public ImOutOfBandData {
 public:
     virtual std::int64_t GetStatusTime() const = 0;
-    virtual bool GetStatusItem1(bool& on) const = 0;    // the camera's stream has started
-    virtual bool GetStatusItem2(bool& on) const = 0;    // something moves
-    virtual bool GetStatusItem3(bool& on) const = 0;    // the stream is being recorded
-    virtual bool GetStatusItem4(bool& on) const = 0;    // an event was notified
-    virtual bool GetStatusItem5(bool& on) const = 0;    // the connection to the camera is lost
-    virtual bool GetStatusItem6(bool& on) const = 0;    // the database fails
-    virtual bool GetStatusItem7(bool& on) const = 0;    // the server runs out of disk space
-    virtual bool GetStatusItem100(bool& on) const = 0;  // this client's stream has stopped
+    virtual bool GetStatusItem1(bool& on) const = 0;    // The camera's stream has started.
+    virtual bool GetStatusItem2(bool& on) const = 0;    // Motion is detected.
+    virtual bool GetStatusItem3(bool& on) const = 0;    // The stream is being recorded.
+    virtual bool GetStatusItem4(bool& on) const = 0;    // An event was reported.
+    virtual bool GetStatusItem5(bool& on) const = 0;    // The connection to the camera is lost.
+    virtual bool GetStatusItem6(bool& on) const = 0;    // The database has failed.
+    virtual bool GetStatusItem7(bool& on) const = 0;    // The server is running out of disk space.
+    virtual bool GetStatusItem100(bool& on) const = 0;  // This client's stream has stopped.
 };
 
-// An event without text throws std::bad_alloc when it is asked for its bytes.
+// An event. If its text is empty, asking for its serialized data throws std::bad_alloc.
 class ImEventData : public ImOutOfBandData {
 public:
     virtual std::string GetEventText() const = 0;
@@ -92,7 +119,7 @@ public:
 
 class ImMetaData : public ImData {};
 
-// What an export did, told by its properties. Asked for its bytes it throws an ImNotSupportedError.
+// The result of an export, described by its properties. Asking for its serialized data throws ImNotSupportedError.
 class ImExportData : public ImData {};
 
 class ImSearchData : public ImData {
@@ -100,14 +127,14 @@ public:
     virtual std::string GetText() const = 0;
 };
 
-// The recorded sequence, a run without a gap, around a position.
+// The sequence that contains a position. A sequence is a run of records without a gap.
 class ImSequenceInfoData : public ImData {
 public:
     virtual std::int64_t GetSequenceBeginTimeStamp() const = 0;
     virtual std::int64_t GetSequenceEndTimeStamp() const = 0;
 };
 
-// How much moved in each cell of a picture. These queries throw a std::exception when the stored grid is damaged.
+// The amount of motion in each cell of a picture. These methods throw std::exception if the stored grid is damaged.
 class ImMotionLevelGridData : public ImData {
 public:
     virtual std::uint64_t GetGridWidth() const = 0;
@@ -115,7 +142,7 @@ public:
     virtual std::uint64_t GetImageWidth() const = 0;
     virtual std::uint64_t GetImageHeight() const = 0;
     virtual double GetSensitivity() const = 0;
-    // Row by row.
+    // Returns one level for each cell, row by row.
     virtual const std::vector<std::uint32_t>& GetMotionLevels() const = 0;
 };
 

@@ -1,10 +1,10 @@
-// Properties: the named, typed values that travel with data objects.
+// Properties: named, typed values that are attached to data objects.
 //
-// Ask a data object for a property by name and cast the answer to the typed interface that the name stands for
-// (PropertyKeys.h); a failed cast means another type. A property owns its value: pointers and references handed out
-// stay valid as long as the property does. A clone belongs to whoever asked for it.
+// Get a property from a data object by name, and cast it with dynamic_cast to the interface that PropertyKeys.h lists
+// for that name. The cast fails if the property has another type. A property owns its value, so the pointers and
+// references that it returns are valid for as long as it exists. The caller of Clone owns the copy.
 //
-// Threads: a property is filled before it is handed on and only read afterwards, by any number of threads.
+// Threads: a property does not change after it has been delivered, so any number of threads may read it.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ class ImProperty {
 public:
     virtual ~ImProperty() = default;
     virtual ImProperty* Clone() const = 0;
-    // The raw value in memory.
+    // The raw bytes of the value in memory.
     virtual std::uint64_t GetSize() const = 0;
     virtual const std::uint8_t* GetData() const = 0;
 };
@@ -44,13 +44,13 @@ public:
     virtual double GetValue() const = 0;
 };
 
-// Milliseconds since 1970-01-01 00:00 UTC.
+// The value is in milliseconds since 1970-01-01 00:00 UTC.
 class ImUTCTimeProperty : public virtual ImProperty {
 public:
     virtual std::int64_t GetValue() const = 0;
 };
 
-// The value is null when it holds no data object.
+// The value is null if the property holds no data object.
 class ImDataProperty : public virtual ImProperty {
 public:
     virtual ImData* GetValue() const = 0;
@@ -70,22 +70,26 @@ public:
 
 // How one cell of a privacy mask is hidden.
 struct SmPrivacyMaskCellMethod {
-    std::uint8_t kind;       // 0 not at all, 1 solid colour, 2 blurring
-    std::uint8_t removable;  // 1: an operator with the right to do so may lift it
-    std::uint8_t param1;     // solid: red; blurring: level from 0 to 100
-    std::uint8_t param2;     // solid: green
-    std::uint8_t param3;     // solid: blue
+    enum SmKind : std::uint8_t { Free = 0, Solid = 1, Blurry = 2 };
+
+    std::uint8_t kind;       // One of SmKind.
+    std::uint8_t removable;  // 1 if an operator with the necessary right may lift the mask.
+    std::uint8_t param1;     // Solid: red. Blurry: the level, from 0 to 100.
+    std::uint8_t param2;     // Solid: green.
+    std::uint8_t param3;     // Solid: blue.
 };
 
-// A square grid of cells over the picture.
+// A privacy mask: a square grid of cells that is laid over the picture.
 class ImPrivacyMaskProperty : public virtual ImProperty {
 public:
-    // Whoever prepared a mask may keep it until another identifier comes; all bits set always means another.
+    // A caller may reuse what it prepared for a mask until the identifier changes. An identifier with all bits set
+    // always counts as a change.
     virtual std::uint64_t GetMaskId() const = 0;
-    // 1, 8, 16, 32 or 64 rows and as many columns; 0 for a mask that cannot be shown so.
+    // Returns the number of rows, which is also the number of columns: 1, 8, 16, 32 or 64. Returns 0 if the mask cannot
+    // be represented as such a grid.
     virtual std::uint8_t GetGridSize() const = 0;
     virtual void GetCellMethod(std::uint8_t row, std::uint8_t column, SmPrivacyMaskCellMethod& method) const = 0;
-    // With removableLifted: whether nothing is left once the removable masks are lifted.
+    // Returns true if the mask hides nothing. If removableLifted is true, removable cells are ignored.
     virtual bool IsEmpty(bool removableLifted) const = 0;
 };
 

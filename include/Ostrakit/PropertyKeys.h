@@ -1,6 +1,6 @@
-// The names under which properties travel with data, each below its type. Case counts.
+// The names of properties, grouped by their type. Names are case-sensitive.
 //
-// A host asks for some of them when it connects (ImSourceToolkit::Connect) and reads them with ImData::GetProperty.
+// A host requests properties when it calls ImSourceToolkit::Connect, and reads them with ImData::GetProperty.
 #pragma once
 
 namespace NmToolkit::PropertyKeys {
@@ -17,8 +17,8 @@ inline constexpr char HasMotion[] = "Has_Motion";
 inline constexpr char ExportDisallowed[] = "Export_Disallowed";
 inline constexpr char Transcoded[] = "Transcoded";
 inline constexpr char LivePreamble[] = "Live_Preamble";
-inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               // of export results
-inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // of export results
+inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               // On export results.
+inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // On export results.
 
 // ImInt64Property
 inline constexpr char SequenceNumber[] = "Sequence_Number";
@@ -37,7 +37,7 @@ inline constexpr char ExportedSignatures[] = "Exported_Signatures";
 inline constexpr char MotionLevelGrid[] = "Motion_Level_Grid";
 
 // ImStringProperty
-inline constexpr char Metadata[] = "Metadata";  // the XML document that belongs to a picture
+inline constexpr char Metadata[] = "Metadata";  // The XML document that belongs to a picture.
 inline constexpr char DecoderImplementation[] = "Decoder_Implementation";
 inline constexpr char SearchKey[] = "Key";
 inline constexpr char SearchValue[] = "Value";

@@ -1,14 +1,15 @@
-// What every toolkit is, and the toolkits that media comes from.
+// The base interface of all toolkits, and the interfaces of toolkits that deliver media.
 //
-// CreateInstance answers an ImToolkit; dynamic_cast finds what else it is. The order of the operations is a contract
-// between hosts and libraries built apart: none is added, moved or removed.
+// CreateInstance returns an ImToolkit; use dynamic_cast to find its other interfaces. The order of the virtual methods
+// is part of the binary interface between hosts and the library, so methods are never added, moved or removed.
 //
-// A source is connected, then delivers live data, records or search results, then is disconnected; any state may end
-// with DeleteInstance. What is called out of order throws an ImNotConnectedError or ImInvalidOperationError, or has
-// nothing to deliver. Operations with a status answer one of the values below.
+// A host connects a source, reads live data, records or search results from it, and disconnects it. DeleteInstance is
+// allowed in any state. A method that is called out of order throws ImNotConnectedError or ImInvalidOperationError, or
+// delivers nothing. Methods that return a status return one of the Status constants below.
 //
-// Threads: one at a time for each toolkit, but for Break, which any thread may call while another waits inside; no
-// thread may be inside when the toolkit is deleted. Failures: ImToolkitError by kind, now and then std::exception.
+// Threads: use each toolkit from one thread at a time. The exception is Break, which any thread may call while another
+// is blocked in the toolkit. No call may be in progress when the toolkit is deleted.
+// Failures: methods throw a kind of ImToolkitError, and occasionally another std::exception.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -23,39 +24,39 @@
 
 namespace NmToolkit {
 
-constexpr std::uint32_t StatusSuccess = 0;  // a data object was delivered, the position stands on a record
-constexpr std::uint32_t StatusNone = 1;     // no data in time, no record in that direction, nothing exported
-constexpr std::uint32_t StatusEnded = 2;    // an export ended early
+constexpr std::uint32_t StatusSuccess = 0;  // Data was delivered, or the position is on a record.
+constexpr std::uint32_t StatusNone = 1;     // Timed out, no such record, or nothing was exported.
+constexpr std::uint32_t StatusEnded = 2;    // An export ended early.
 
 class ImToolkit {
 public:
     virtual ~ImToolkit() = default;
-    // Makes a wait that is under way, or else the next one, end with an ImBreakError. Returns at once. Connecting,
-    // starting and stopping a live stream forget a request that no wait has met.
+    // Makes the current blocking call, or else the next one, throw ImBreakError. Break itself returns at once. A
+    // pending request is discarded by connecting and by starting or stopping a live stream.
     virtual void Break() = 0;
 };
 
-// Setting names and values, applied in order.
+// Pairs of setting name and value. They are applied in order.
 using ConfigurationList = std::list<std::pair<std::string, std::string>>;
 
 class ImSourceToolkit : public ImToolkit {
 public:
-    // Asks for properties by name (PropertyKeys.h); those that the data will carry are added to the second set, which
-    // comes empty. Others may travel unasked. The time-out is in milliseconds; a value with the top bit set has no
-    // limit. A second call keeps the connection.
+    // `requested` names the properties that the caller wants (see PropertyKeys.h). Those that the data will carry are
+    // added to `provided`, which must be empty. Data may also carry properties that were not requested. The timeout is
+    // in milliseconds; a value with the top bit set means no limit. A second call keeps the existing connection.
     virtual void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
                          std::uint64_t timeout) = 0;
     virtual void ConnectSimple(std::uint64_t timeout) = 0;
-    // Stops a live stream, too. Does nothing when there is no connection.
+    // Also stops a live stream. Does nothing if the toolkit is not connected.
     virtual void Disconnect() = 0;
-    // Changes settings of a toolkit that lives already. Which ones it takes is told with the toolkit; it ignores others
-    // or throws an ImInvalidArgumentError, as it does for a value that it cannot use.
+    // These change settings of an existing toolkit. The toolkit's page in doc/toolkits lists the settings that can be
+    // changed; others are ignored or rejected with ImInvalidArgumentError. An invalid value also throws that error.
     virtual void UpdateConfigurationList(const ConfigurationList& settings) = 0;
     virtual void UpdateConfiguration(const std::string& name, const std::string& value) = 0;
 };
 
-// Which of a camera's live streams is wanted. Hosts pass an empty pointer and leave it to the source; the toolkits that
-// wrap a source make selections of their own.
+// Selects one of a camera's live streams. Hosts pass an empty pointer, which leaves the choice to the source. Only
+// toolkits that wrap a source create selections.
 class ImLiveStreamSelection {
 public:
     virtual ~ImLiveStreamSelection() = default;
@@ -67,18 +68,18 @@ public:
     virtual void StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) = 0;
     virtual void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) = 0;
     virtual void StopLiveStream() = 0;
-    // Waits for the next data object, at most the time-out in milliseconds; a negative one has no limit. A source that
-    // keeps a pace may take longer: it waits until the picture that it holds is due.
+    // Waits for the next data object. The timeout is in milliseconds; a negative value means no limit. A source that
+    // paces its output may exceed the timeout, because it waits until its next picture is due.
     virtual std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) = 0;
 };
 
-// Which record MoveTo reaches for a time.
+// Selects the record that MoveTo moves to.
 enum class MoveToMode : std::uint32_t {
-    Time = 0,          // the nearest
-    TimeBefore = 1,    // the last that begins before it
-    TimeOrBefore = 2,  // the one that begins at it, else the last before it
-    TimeAfter = 3,     // the first that begins after it
-    TimeOrAfter = 4,   // the one that begins at it, else the first after it
+    Time = 0,          // The record nearest to the time.
+    TimeBefore = 1,    // The last record that begins before the time.
+    TimeOrBefore = 2,  // The last record that begins at or before the time.
+    TimeAfter = 3,     // The first record that begins after the time.
+    TimeOrAfter = 4,   // The first record that begins at or after the time.
 };
 
 class ImPlaybackSourceToolkit : public virtual ImSourceToolkit {
@@ -87,20 +88,20 @@ public:
     virtual std::uint32_t MoveLast() = 0;
     virtual std::uint32_t MoveNext() = 0;
     virtual std::uint32_t MovePrevious() = 0;
-    // To the first record of the next or previous run without a gap.
+    // These move to the first record of the next or previous sequence. A sequence is a run of records without a gap.
     virtual std::uint32_t MoveNextSequence() = 0;
     virtual std::uint32_t MovePreviousSequence() = 0;
     virtual std::uint32_t MoveTo(std::int64_t time, MoveToMode mode) = 0;
-    // The current record.
+    // Delivers the record at the current position.
     virtual std::uint32_t GetData(ImData*& data) = 0;
 };
 
 class ImSearchSourceToolkit : public virtual ImSourceToolkit {
 public:
-    // Searches what lies between two times, for at most so many results.
+    // Starts a search between two times that yields at most `maximum` results.
     virtual void StartSearch(std::int64_t begin, std::int64_t end, std::uint32_t maximum) = 0;
     virtual void StopSearch() = 0;
-    // True with a result, true with null when the time-out passed, false when the search has ended.
+    // Returns false when the search has ended. Otherwise returns true, and result is null if the timeout expired.
     virtual bool GetSearchResult(ImData*& result, std::int64_t timeout) = 0;
 };
 

@@ -1,5 +1,5 @@
-// Toolkits that do something with media or serve requests: exporters, sinks, composites, services, dictionaries.
-// What Toolkit.h says of threads, failures and the order of operations holds here too.
+// Toolkits that consume media or serve requests: exporters, sinks, composites, services and dictionaries.
+// The rules in Toolkit.h about threads, failures and the order of virtual methods also apply here.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -11,15 +11,16 @@ namespace NmToolkit {
 
 class ImExportToolkit : public ImToolkit {
 public:
-    // Runs the whole export on the calling thread. The result may stay null; the text, if wanted, tells more.
+    // Runs the whole export on the calling thread. The result may be null. If text is not null, it receives details.
     virtual std::uint32_t Export(ImData*& result, std::string* text) = 0;
-    // Ends a running export early, from another thread; keep says whether its output is completed or discarded.
+    // Ends a running export early; call it from another thread. The output is finalized if keep is true, and is
+    // discarded otherwise.
     virtual void Stop(bool keep) = 0;
-    // The size that the output would have, in bytes; reads all that an export would read.
+    // Computes the size of the output in bytes. This reads all the data that an export would read.
     virtual std::uint32_t Estimate(std::uint64_t& size) = 0;
-    // As Stop, discarding the output.
+    // Equivalent to Stop(false).
     virtual void Abort() = 0;
-    // Per cent of the running or last export, from any thread.
+    // Returns the progress of the current or last export in percent. Any thread may call it.
     virtual std::uint64_t GetProgress(std::string* text) = 0;
     virtual void UpdateConfigurationList(const ConfigurationList& settings) = 0;
     virtual void UpdateConfiguration(const std::string& name, const std::string& value) = 0;
@@ -27,34 +28,34 @@ public:
 
 class ImSinkToolkit : public ImToolkit {
 public:
-    // Milliseconds; -1 has no limit.
+    // The timeout is in milliseconds; -1 means no limit.
     virtual void Connect(std::int64_t timeout) = 0;
     virtual void Disconnect() = 0;
-    // Reserved; they do nothing.
+    // Start and Stop are reserved and do nothing.
     virtual void Start() = 0;
     virtual void Stop() = 0;
-    // The data stays the caller's; the sink keeps a clone.
+    // The caller keeps ownership of the data; the sink stores a clone.
     virtual void PutData(const ImData* data) = 0;
 };
 
 class ImCompositeToolkit : public ImToolkit {
 public:
-    // The toolkit that this one stands for, itself perhaps; it stays the composite's.
+    // Returns the toolkit that this one represents, which may be itself. The composite keeps ownership.
     virtual ImToolkit* GetInnerToolkit() = 0;
 };
 
 class ImServiceToolkit : public ImToolkit {
 public:
-    // Request and response are XML texts.
+    // The request and the response are XML strings.
     virtual void ProcessRequest(const std::string& request, std::string& response) = 0;
 };
 
 class ImDictionaryToolkit : public ImToolkit {
 public:
-    // Creates the toolkit that the text describes and registers it under a name that is still free. It lives until it
-    // is removed, also without this dictionary.
+    // Creates a toolkit from the description and registers it under a name that must not be in use. The toolkit exists
+    // until it is removed, even if this dictionary is deleted first.
     virtual void Add(const std::string& name, const std::string& description) = 0;
-    // Deletes the toolkit and answers whether it did. One that is in use stays: an ImInvalidOperationError.
+    // Deletes the named toolkit and returns whether it did so. Throws ImInvalidOperationError if the toolkit is in use.
     virtual bool Remove(const std::string& name) = 0;
 };
 

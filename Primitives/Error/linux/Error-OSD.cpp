@@ -14,10 +14,10 @@ struct SmTranslation {
     std::uint32_t code;
 };
 constexpr SmTranslation translations[] = {
-    {EAGAIN, 10035},        // the operation would block
-    {ECONNREFUSED, 10061},  // nobody listens at the peer's port
-    {ETIMEDOUT, 258},       // a wait ended without its event
-    {ENOTEMPTY, 145},       // a directory still holds something
+    {EAGAIN, CmSystemError::WouldBlock},
+    {ECONNREFUSED, CmSystemError::ConnectionRefused},
+    {ETIMEDOUT, CmSystemError::TimedOut},
+    {ENOTEMPTY, CmSystemError::DirectoryNotEmpty},
 };
 
 std::uint32_t CodeOf(int systemErrno) {

@@ -13,36 +13,37 @@ CmToolkitDescription ParseAuthorization(const std::string& text) {
     try {
         return NmXerces::CmXmlWrapper::LoadXml(text);
     } catch (const NmXerces::CmXmlError&) {
-        throw CmInvalidArgumentError<2>("/authorization");
+        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>("/authorization");
     }
 }
 
 // The text of an element that must have one, if it is there at all.
 bool ReadOptional(CmXmlDocumentWrapper& document, const std::string& path, std::string& value) {
     const auto node = document.SelectSingleNode(path);
-    if (node && !node->GetValue(value)) throw CmInvalidArgumentError<0>(path);
+    if (node && !node->GetValue(value)) throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(path);
     return node != nullptr;
 }
 
 boost::shared_ptr<NmXerces::CmXmlNodeWrapper> SelectRequired(CmXmlDocumentWrapper& document, const std::string& path) {
     const auto node = document.SelectSingleNode(path);
-    if (!node) throw CmInvalidArgumentError<2>(path);
+    if (!node) throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(path);
     return node;
 }
 
 void ReadToken(CmXmlDocumentWrapper& document, SmAuthorizationSettings& settings) {
     const std::string path = "/authorization/token";
     const auto node = SelectRequired(document, path);
-    if (!node->GetValue(settings.token)) throw CmInvalidArgumentError<0>(path);
+    if (!node->GetValue(settings.token)) throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(path);
     if (!node->GetAttributeValue("update_key", settings.updateKey))
-        throw CmInvalidArgumentError<0>(path + "/update_key");
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(path + "/update_key");
 }
 
 void ReadUser(CmXmlDocumentWrapper& document, SmAuthorizationSettings& settings) {
     const std::string userPath = "/authorization/user_name", passwordPath = "/authorization/password";
     const auto user = SelectRequired(document, userPath), password = SelectRequired(document, passwordPath);
-    if (!user->GetValue(settings.userName)) throw CmInvalidArgumentError<0>(userPath);
-    if (!password->GetValue(settings.password)) throw CmInvalidArgumentError<0>(passwordPath);
+    if (!user->GetValue(settings.userName)) throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(userPath);
+    if (!password->GetValue(settings.password))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(passwordPath);
 }
 
 SmAuthorizationMethod ReadProtocol(CmXmlDocumentWrapper& document) {
@@ -51,7 +52,7 @@ SmAuthorizationMethod ReadProtocol(CmXmlDocumentWrapper& document) {
     ReadOptional(document, path, protocol);
     if (NmCommon::cistring_t(protocol) == "SOAP") return SmAuthorizationMethod::BasicSOAP;
     if (NmCommon::cistring_t(protocol) == "HTTP") return SmAuthorizationMethod::BasicHTTP;
-    throw CmInvalidArgumentError<1>(path, protocol);
+    throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path, protocol);
 }
 
 NmTimeStamp::CmTimeStamp ReadSpanTime(NmXerces::CmXmlNodeWrapper& span, const std::string& name) {
@@ -60,9 +61,9 @@ NmTimeStamp::CmTimeStamp ReadSpanTime(NmXerces::CmXmlNodeWrapper& span, const st
     try {
         if (span.GetAttributeValue(name, time)) return time;
     } catch (const NmXerces::CmXmlError& error) {
-        throw CmInvalidArgumentError<0>(path, error.GetMessage());
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(path, error.GetMessage());
     }
-    throw CmInvalidArgumentError<2>(
+    throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
         path, name + " attribute must be present on span node in an export toolkit configuration!");
 }
 
@@ -71,11 +72,11 @@ NmTimeStamp::CmTimeStamp ReadSpanTime(NmXerces::CmXmlNodeWrapper& span, const st
 SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& description) {
     const auto document = ParseAuthorization(description);
     const auto root = document->SelectSingleNode("/authorization");
-    if (!root) throw CmInvalidArgumentError<2>("authorization");
+    if (!root) throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>("authorization");
     std::string name;
     // Some writers put the method into an element of its own.
     if (!root->GetAttributeValue("method", name) && !ReadOptional(*document, "/authorization/method", name))
-        throw CmInvalidArgumentError<0>("/authorization/method");
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>("/authorization/method");
     const NmCommon::cistring_t method(name);
 
     SmAuthorizationSettings settings;
@@ -93,7 +94,7 @@ SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& descri
         settings.method = SmAuthorizationMethod::BasicSOAP;
         settings.isWindows = true;
     } else {
-        throw CmInvalidArgumentError<1>("/authorization/method", name);
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/authorization/method", name);
     }
     return settings;
 }
@@ -101,7 +102,9 @@ SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& descri
 NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description) {
     const std::string path = "/toolkit/config/span";
     const auto span = description->SelectSingleNode(path);
-    if (!span) throw CmInvalidArgumentError<2>(path, "span node must be present in an export toolkit configuration!");
+    if (!span)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
+            path, "span node must be present in an export toolkit configuration!");
     const auto begin = ReadSpanTime(*span, "begin");
     return {begin, ReadSpanTime(*span, "end")};
 }
@@ -112,7 +115,8 @@ bool ReadRemovableMasksLifted(const CmToolkitDescription& description) {
     if (!node) return false;
     std::string text;
     if (node->GetValue(text) && (text == "true" || text == "false")) return text == "true";
-    throw CmInvalidArgumentError<2>(path, "The element removable_masks_lifted must be either 'true' or 'false'!");
+    throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
+        path, "The element removable_masks_lifted must be either 'true' or 'false'!");
 }
 
 }  // namespace NmToolkit

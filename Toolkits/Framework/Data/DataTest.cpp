@@ -50,7 +50,8 @@ TEST(ImageData, SaysWhatItCannotShow) {
     EXPECT_THROW((void)empty.GetColorFormat(), NmError::CmIntegrityError);
     CmImage odd;
     odd.GetAttributes().subColorFormat = static_cast<SmSubColorFormat>(7);
-    EXPECT_THROW((void)CmImageData(odd, {}).GetColorSpaceDetail(), CmInvalidArgumentError<1>);
+    EXPECT_THROW((void)CmImageData(odd, {}).GetColorSpaceDetail(),
+                 CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>);
 }
 
 TEST(LiveStatusData, ReadsTheDocument) {
@@ -70,7 +71,7 @@ TEST(LiveStatusData, ReadsTheDocument) {
 }
 
 TEST(LiveStatusData, TellsBadDocumentsApart) {
-    EXPECT_THROW(CmLiveStatusData("<livepackage/>"), CmConfigurationError<0>);
+    EXPECT_THROW(CmLiveStatusData("<livepackage/>"), CmConfigurationError<ImConfigurationError::Invalid>);
     EXPECT_THROW(CmLiveStatusData("<livepackage>"), NmXerces::CmXmlError);
     EXPECT_THROW(CmLiveStatusData("<livepackage><status><statustime>soon</statustime></status></livepackage>"),
                  NmXerces::CmXmlError);
@@ -153,5 +154,5 @@ TEST(SharedData, KindsWithoutAWrapperKeepTheCommonAnswers) {
     EXPECT_EQ(dynamic_cast<const ImSequenceInfoData*>(shared.get()), nullptr);
     EXPECT_EQ(shared->GetBeginTimeStamp(), 3);
     const auto result = ShareData(std::make_shared<CmToolkitExportData>(nullptr));
-    EXPECT_THROW((void)result->GetDataSize(), CmNotSupportedError<0>);
+    EXPECT_THROW((void)result->GetDataSize(), CmNotSupportedError<ImNotSupportedError::Method>);
 }

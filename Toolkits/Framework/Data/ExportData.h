@@ -19,8 +19,12 @@ public:
 
     std::int64_t GetBeginTimeStamp() const override { return 0; }
     std::int64_t GetEndTimeStamp() const override { return 0; }
-    std::uint64_t GetDataSize() const override { throw CmNotSupportedError<0>("GetDataSize"); }
-    const std::uint8_t* GetDataPointer() const override { throw CmNotSupportedError<0>("GetDataPointer"); }
+    std::uint64_t GetDataSize() const override {
+        throw CmNotSupportedError<ImNotSupportedError::Method>("GetDataSize");
+    }
+    const std::uint8_t* GetDataPointer() const override {
+        throw CmNotSupportedError<ImNotSupportedError::Method>("GetDataPointer");
+    }
     const ImProperty* GetProperty(const std::string& name) const override {
         return mProperties ? mProperties->GetProperty(name) : nullptr;
     }

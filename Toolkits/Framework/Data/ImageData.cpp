@@ -10,7 +10,8 @@ using CmPlane = NmMediaProcessing::ImImageMemoryAllocation::CmPlane;
 template <class Enumeration>
 std::uint32_t Checked(Enumeration value, Enumeration greatest, const char* name) {
     const auto number = static_cast<std::uint32_t>(value);
-    if (number > static_cast<std::uint32_t>(greatest)) throw CmInvalidArgumentError<1>(name, std::to_string(number));
+    if (number > static_cast<std::uint32_t>(greatest))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(name, std::to_string(number));
     return number;
 }
 

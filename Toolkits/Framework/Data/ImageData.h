@@ -27,7 +27,7 @@ public:
     std::uint64_t GetMediaBodySize() const override { return 0; }
     const std::uint8_t* GetMediaBodyPointer() const override { return nullptr; }
 
-    // Both throw CmInvalidArgumentError<1> for a value that hosts know nothing of.
+    // Both throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue> for a value that hosts know nothing of.
     std::uint32_t GetColorFormat() const override;
     std::uint32_t GetColorSpaceDetail() const override;
     double GetPixelAspectRatio() const override { return mImage.GetAttributes().pixelAspectRatio; }

@@ -8,7 +8,7 @@ namespace NmToolkit {
 CmLiveStatusData::CmLiveStatusData(const std::string& text) : mText(text) {
     const auto document = NmXerces::CmXmlWrapper::LoadXml(text);
     const auto status = document->SelectSingleNode("/livepackage/status");
-    if (!status) throw CmConfigurationError<0>("Could not find node /livepackage/status");
+    if (!status) throw CmConfigurationError<ImConfigurationError::Invalid>("Could not find node /livepackage/status");
     if (const auto time = document->SelectSingleNode("/livepackage/status/statustime")) time->GetValue(mStatusTime);
     for (const auto& node : document->SelectNodes("/livepackage/status/statusitem")) {
         std::int32_t id = 0, value = 0;

@@ -14,7 +14,8 @@ namespace NmToolkit {
 
 class CmLiveStatusData : public ImLiveStatusData {
 public:
-    // CmConfigurationError<0> for a document without a status, CmXmlError for one that is no XML or has bad numbers.
+    // CmConfigurationError<ImConfigurationError::Invalid> for a document without a status, CmXmlError for one that is
+    // no XML or has bad numbers.
     explicit CmLiveStatusData(const std::string& text);
 
     std::int64_t GetBeginTimeStamp() const override { return mStatusTime; }

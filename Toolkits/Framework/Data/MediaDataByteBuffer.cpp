@@ -10,7 +10,8 @@ namespace {
 
 void CheckPair(const void* bytes, std::uint64_t length) {
     if ((bytes == nullptr) != (length == 0))
-        NM_THROW(NmError::CmIntegrityError, "Invalid external byte pointer and length given", 3);
+        NM_THROW(NmError::CmIntegrityError, "Invalid external byte pointer and length given",
+                 NmError::CmIntegrityErrorCode::InvalidInput);
 }
 
 CmMediaDataByteBuffer::Bytes Copy(const std::uint8_t* bytes, std::uint64_t length) {

@@ -323,7 +323,7 @@ bool CmToolkitDataSerializer::DeserializeToolkitData(const std::uint8_t*& cursor
     if (kind == Error) {
         std::string text;
         if (!reader.GetCounted<std::uint32_t>(text)) return false;
-        throw CmStreamError<0>(text);
+        throw CmStreamError<ImStreamError::Read>(text);
     }
     std::uint16_t count;
     if (!reader.Get(count)) return false;

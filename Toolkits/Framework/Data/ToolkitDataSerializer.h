@@ -6,9 +6,9 @@
 // compared.
 //
 // Threads: any; the data must not change meanwhile. Failures: false or size 0 for what cannot be sent or read; a record
-// that reports an error throws CmStreamError<0> with its text. Reading also throws what CmLiveStatusData and
-// CmTimeStamp throw for a status or a time that is none. Writing throws std::logic_error for a privacy mask among the
-// properties and std::bad_alloc for an event without text.
+// that reports an error throws CmStreamError<ImStreamError::Read> with its text. Reading also throws what
+// CmLiveStatusData and CmTimeStamp throw for a status or a time that is none. Writing throws std::logic_error for a
+// privacy mask among the properties and std::bad_alloc for an event without text.
 #pragma once
 
 #include <Ostrakit/Data.h>

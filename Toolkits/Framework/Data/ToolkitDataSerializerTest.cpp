@@ -143,7 +143,7 @@ TEST(ToolkitDataSerializer, RefusesWhatTheFormatCannotSay) {
 }
 
 TEST(ToolkitDataSerializer, ErrorsArriveAsErrors) {
-    const CmStreamError<1> error("details");
+    const CmStreamError<ImStreamError::Position> error("details");
     Bytes chunk(Serializer::GetErrorChunkSize("QueryError", error));
     std::uint8_t* end = chunk.data();
     Serializer::WriteErrorChunk("QueryError", error, end);

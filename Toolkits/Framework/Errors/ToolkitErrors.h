@@ -1,11 +1,13 @@
-// The errors that toolkits throw: one class for each kind and number, each with a fixed message.
+// The errors that toolkits throw. There is one class for each kind and code, and each has a fixed message:
 //
-//     throw CmInvalidArgumentError<1>("speed", text, "Expected a number.");    arguments, details, inner error
+//     throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("speed", text, "Expected a number.");
 //
-// The arguments fill the message's places. The details are the thrower's own explanation, perhaps empty. The inner
-// error is what caused this one: give it as a reference to be copied, or as an owning pointer.
+// A constructor takes the arguments that its message needs (see the list at the end), then optional details, then an
+// optional inner error. The details are the thrower's own explanation. The inner error is the cause; pass it as a
+// reference to be copied, or as an owning pointer.
 //
-// Threads: one at a time; Clone makes a copy for another. Failures: only memory exhaustion, and none out of what().
+// Threads: not thread-safe; use Clone to pass an error to another thread. Failures: only std::bad_alloc, and what()
+// never throws.
 #pragma once
 
 #include <Ostrakit/ToolkitError.h>
@@ -18,7 +20,8 @@
 
 namespace NmToolkit {
 
-// Puts the arguments into "%1%", "%2%". A format that does not fit them gives itself and the reason, never a throw.
+// Substitutes the arguments for "%1%", "%2%" and so on. If the format does not match the arguments, the result is the
+// format followed by the reason; nothing is thrown.
 std::string FormatToolkitMessage(const std::string& format, const std::vector<std::string>& arguments);
 
 template <class Kind>
@@ -47,7 +50,7 @@ public:
     const char* what() const noexcept override {
         try {
             std::string message = GetMessage();
-            if (message != mMessage) mMessage = std::move(message);  // what was handed out before stays valid
+            if (message != mMessage) mMessage = std::move(message);  // Keeps earlier pointers valid.
             return mMessage.c_str();
         } catch (...) {
             return mFormat;
@@ -74,7 +77,7 @@ private:
     std::vector<std::string> mArguments;
 };
 
-// The message of a kind and number, and how many arguments it names.
+// The message for a kind and code, and the number of arguments that it takes.
 template <class Kind, std::uint32_t N>
 struct SmToolkitErrorText;
 
@@ -94,7 +97,7 @@ public:
     CmNumberedToolkitError(const std::string& argument, const std::string& value, const std::string& details = {},
                            Inner inner = nullptr) requires(Text::Arguments == 2)
         : Base(N, Text::Format, {argument, value}, details, std::move(inner)) {}
-    // The same with an inner error to be copied.
+    // These overloads copy the inner error.
     CmNumberedToolkitError(const std::string& details, const ImToolkitError& inner) requires(Text::Arguments == 0)
         : CmNumberedToolkitError(details, Inner(inner.Clone())) {}
     CmNumberedToolkitError(const std::string& argument, const std::string& details,
@@ -113,11 +116,11 @@ public:
     template <std::uint32_t N>                                                           \
     using Cm##Name = CmNumberedToolkitError<Im##Name, N>;
 
-#define NM_TOOLKIT_ERROR(Name, N, Count, Message)      \
-    template <>                                        \
-    struct SmToolkitErrorText<Im##Name, N> {           \
-        static constexpr int Arguments = Count;        \
-        static constexpr const char* Format = Message; \
+#define NM_TOOLKIT_ERROR(Name, Code, Count, Message)      \
+    template <>                                           \
+    struct SmToolkitErrorText<Im##Name, Im##Name::Code> { \
+        static constexpr int Arguments = Count;           \
+        static constexpr const char* Format = Message;    \
     };
 
 NM_TOOLKIT_ERROR_KIND(BreakError)
@@ -132,31 +135,31 @@ NM_TOOLKIT_ERROR_KIND(FileError)
 NM_TOOLKIT_ERROR_KIND(ToolkitIntegrityError)
 NM_TOOLKIT_ERROR_KIND(SigningError)
 
-NM_TOOLKIT_ERROR(BreakError, 0, 0, "The operation received a break request!")
-NM_TOOLKIT_ERROR(ConfigurationError, 0, 0, "Could not parse toolkit configuration xml!")
-NM_TOOLKIT_ERROR(InvalidOperationError, 0, 1, "Operation '%1%' could not be performed!")
-NM_TOOLKIT_ERROR(InvalidOperationError, 1, 1, "Operation '%1%' is not allowed in live mode!")
-NM_TOOLKIT_ERROR(InvalidOperationError, 2, 1, "Operation '%1%' is not allowed in playback mode!")
-NM_TOOLKIT_ERROR(NotConnectedError, 0, 0, "Unable to connect to toolkit!")
-NM_TOOLKIT_ERROR(NotConnectedError, 1, 0, "Not connected to toolkit!")
-NM_TOOLKIT_ERROR(NotConnectedError, 2, 0, "Operation was cancelled!")
-NM_TOOLKIT_ERROR(StreamError, 0, 0, "Error reading from stream!")
-NM_TOOLKIT_ERROR(StreamError, 1, 0, "Error positioning cursor in stream!")
-NM_TOOLKIT_ERROR(StreamError, 2, 0, "Error initializing live stream!")
-NM_TOOLKIT_ERROR(StreamError, 3, 0, "Error writing to stream!")
-NM_TOOLKIT_ERROR(InvalidArgumentError, 0, 1, "Argument '%1%' has invalid type!")
-NM_TOOLKIT_ERROR(InvalidArgumentError, 1, 2, "Argument '%1%' has invalid value '%2%' specified!")
-NM_TOOLKIT_ERROR(InvalidArgumentError, 2, 1, "Expected a value for argument '%1%'!")
-NM_TOOLKIT_ERROR(NotSupportedError, 0, 1, "Method '%1%' is not implemented!")
-NM_TOOLKIT_ERROR(NotSupportedError, 1, 1, "Setting '%1%' is not supported!")
-NM_TOOLKIT_ERROR(NotSupportedError, 2, 1, "Codec '%1%' not supported!")
-NM_TOOLKIT_ERROR(AuthorizationError, 0, 1, "Authorization method '%1%' is not supported!")
-NM_TOOLKIT_ERROR(AuthorizationError, 1, 0, "The supplied credentials are invalid!")
-NM_TOOLKIT_ERROR(AuthorizationError, 3, 0, "Export of data was not allowed!")
-NM_TOOLKIT_ERROR(FileError, 6, 1, "Could not open file '%1%'!")
-NM_TOOLKIT_ERROR(FileError, 17, 1, "Could not create directory '%1%'!")
-NM_TOOLKIT_ERROR(ToolkitIntegrityError, 0, 0, "Unspecified integrity error occurred!")
-NM_TOOLKIT_ERROR(SigningError, 0, 0, "Verification of signatures failed!")
+NM_TOOLKIT_ERROR(BreakError, Requested, 0, "The operation received a break request!")
+NM_TOOLKIT_ERROR(ConfigurationError, Invalid, 0, "Could not parse toolkit configuration xml!")
+NM_TOOLKIT_ERROR(InvalidOperationError, WrongState, 1, "Operation '%1%' could not be performed!")
+NM_TOOLKIT_ERROR(InvalidOperationError, InLiveMode, 1, "Operation '%1%' is not allowed in live mode!")
+NM_TOOLKIT_ERROR(InvalidOperationError, InPlaybackMode, 1, "Operation '%1%' is not allowed in playback mode!")
+NM_TOOLKIT_ERROR(NotConnectedError, ConnectFailed, 0, "Unable to connect to toolkit!")
+NM_TOOLKIT_ERROR(NotConnectedError, NotConnected, 0, "Not connected to toolkit!")
+NM_TOOLKIT_ERROR(NotConnectedError, Cancelled, 0, "Operation was cancelled!")
+NM_TOOLKIT_ERROR(StreamError, Read, 0, "Error reading from stream!")
+NM_TOOLKIT_ERROR(StreamError, Position, 0, "Error positioning cursor in stream!")
+NM_TOOLKIT_ERROR(StreamError, StartLive, 0, "Error initializing live stream!")
+NM_TOOLKIT_ERROR(StreamError, Write, 0, "Error writing to stream!")
+NM_TOOLKIT_ERROR(InvalidArgumentError, InvalidType, 1, "Argument '%1%' has invalid type!")
+NM_TOOLKIT_ERROR(InvalidArgumentError, InvalidValue, 2, "Argument '%1%' has invalid value '%2%' specified!")
+NM_TOOLKIT_ERROR(InvalidArgumentError, MissingValue, 1, "Expected a value for argument '%1%'!")
+NM_TOOLKIT_ERROR(NotSupportedError, Method, 1, "Method '%1%' is not implemented!")
+NM_TOOLKIT_ERROR(NotSupportedError, Setting, 1, "Setting '%1%' is not supported!")
+NM_TOOLKIT_ERROR(NotSupportedError, Codec, 1, "Codec '%1%' not supported!")
+NM_TOOLKIT_ERROR(AuthorizationError, UnsupportedMethod, 1, "Authorization method '%1%' is not supported!")
+NM_TOOLKIT_ERROR(AuthorizationError, InvalidCredentials, 0, "The supplied credentials are invalid!")
+NM_TOOLKIT_ERROR(AuthorizationError, ExportNotAllowed, 0, "Export of data was not allowed!")
+NM_TOOLKIT_ERROR(FileError, OpenFile, 1, "Could not open file '%1%'!")
+NM_TOOLKIT_ERROR(FileError, MakeDirectory, 1, "Could not create directory '%1%'!")
+NM_TOOLKIT_ERROR(ToolkitIntegrityError, Unspecified, 0, "Unspecified integrity error occurred!")
+NM_TOOLKIT_ERROR(SigningError, VerificationFailed, 0, "Verification of signatures failed!")
 
 #undef NM_TOOLKIT_ERROR_KIND
 #undef NM_TOOLKIT_ERROR

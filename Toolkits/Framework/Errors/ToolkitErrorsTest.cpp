@@ -6,19 +6,20 @@ using namespace NmToolkit;
 using testing::ElementsAre;
 
 TEST(ToolkitErrors, TellKindNumberArgumentsAndMessage) {
-    const CmInvalidArgumentError<1> error("name", "x%2%");
+    const CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue> error("name", "x%2%");
     EXPECT_EQ(error.GetMessage(), "Argument 'name' has invalid value 'x%2%' specified!");
     EXPECT_STREQ(error.what(), error.GetMessage().c_str());
     EXPECT_EQ(error.GetTypeName(), "NmToolkit::ImInvalidArgumentError");
     EXPECT_EQ(error.GetErrorCode(), 1u);
     EXPECT_THAT(error.GetArguments(), ElementsAre("name", "x%2%"));
-    EXPECT_EQ(CmFileError<17>("/x").GetErrorCode(), 17u);
+    EXPECT_EQ(CmFileError<ImFileError::MakeDirectory>("/x").GetErrorCode(), 17u);
 }
 
 TEST(ToolkitErrors, DescribeTheWholeChain) {
     const auto thrown = [] {
         try {
-            throw CmStreamError<0>("outer", CmNotConnectedError<1>("", CmBreakError<0>("d")));
+            throw CmStreamError<ImStreamError::Read>("outer", CmNotConnectedError<ImNotConnectedError::NotConnected>(
+                                                                  "", CmBreakError<ImBreakError::Requested>("d")));
         } catch (const ImStreamError& error) {
             return std::unique_ptr<ImToolkitError>(error.Clone());
         }

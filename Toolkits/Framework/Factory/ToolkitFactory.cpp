@@ -25,7 +25,7 @@ CmToolkitFactory::~CmToolkitFactory() {
 ImToolkit* CmToolkitFactory::CreateToolkit(const std::string& description) {
     std::unique_ptr<ImToolkit, decltype(&DeleteInstance)> toolkit(CreateInstance(description.c_str()), DeleteInstance);
     // Callers compare this name, whatever the library's file is called on the system at hand.
-    if (!toolkit) throw CmFileError<6>("Ostrakit.dll");
+    if (!toolkit) throw CmFileError<ImFileError::OpenFile>("Ostrakit.dll");
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mToolkits.push_back(toolkit.get());
     return toolkit.release();

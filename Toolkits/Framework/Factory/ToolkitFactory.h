@@ -17,7 +17,7 @@ namespace NmToolkit {
 class ImToolkitFactory {
 public:
     virtual ~ImToolkitFactory() = default;
-    // Never null: a description that makes no toolkit throws CmFileError<6>.
+    // Never null: a description that makes no toolkit throws CmFileError<ImFileError::OpenFile>.
     virtual ImToolkit* CreateToolkit(const std::string& description) = 0;
     // False, and nothing happens, for a toolkit that is not one of this factory's.
     virtual bool DeleteToolkit(ImToolkit* toolkit) = 0;

@@ -38,7 +38,7 @@ CmToolkitFactory& SinkFactory() {
 }
 
 ImToolkit* CreateLogSinkToolkit(const CmNode& element) {
-    if (!element) throw CmConfigurationError<0>();
+    if (!element) throw CmConfigurationError<ImConfigurationError::Invalid>();
     const auto document = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
     const CmNode root = document->GetDocumentElement();
     std::string type;

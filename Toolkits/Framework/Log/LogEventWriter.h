@@ -30,8 +30,9 @@ public:
     CmLogEventWriter(const CmLogEventWriter&) = delete;
     CmLogEventWriter& operator=(const CmLogEventWriter&) = delete;
 
-    // Every "log_sink" child of the element. Throws CmConfigurationError<0> for one without a "toolkit" element and
-    // CmFileError<6> for one that describes no toolkit; the sinks before it stay.
+    // Every "log_sink" child of the element. Throws CmConfigurationError<ImConfigurationError::Invalid> for one without
+    // a "toolkit" element and CmFileError<ImFileError::OpenFile> for one that describes no toolkit; the sinks before it
+    // stay.
     void ReadLogSinks(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
     // The variables become elements, so their names must be names in XML.
     void WriteLogEvent(const std::string& messageId, const std::string& messageText, const std::string& category,

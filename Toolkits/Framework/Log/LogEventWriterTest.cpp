@@ -39,7 +39,7 @@ public:
 
 private:
     void FailIfSo() const {
-        if (mFails) throw CmNotConnectedError<1>();
+        if (mFails) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
     }
     bool mFails;
 };
@@ -99,8 +99,10 @@ TEST(LogEventWriter, EverySinkGetsAnEntryOfItsOwn) {
 TEST(LogEventWriter, ASinkThatCannotBeMadeIsAnError) {
     {
         CmLogEventWriter writer("chrec");
-        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='sink'/></log_sink><log_sink/>"), CmConfigurationError<0>);
-        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='unknown'/></log_sink>"), CmFileError<6>);
+        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='sink'/></log_sink><log_sink/>"),
+                     CmConfigurationError<ImConfigurationError::Invalid>);
+        EXPECT_THROW(Read(writer, "<log_sink><toolkit type='unknown'/></log_sink>"),
+                     CmFileError<ImFileError::OpenFile>);
         EXPECT_EQ(alive, 1);
     }
     EXPECT_EQ(alive, 0);

@@ -70,8 +70,8 @@ TEST(VideoDataAccessAdapter, AsksACacheForTimesFirst) {
     EXPECT_EQ(found, At(120));
     EXPECT_EQ(source.moves, moves);
     EXPECT_THROW((void)adapter.GetVideoDataTime(At(1), static_cast<TimeMatch>(6), true, found),
-                 CmToolkitIntegrityError<0>);
-    EXPECT_THROW(CmVideoDataAccessAdapter(nullptr), CmToolkitIntegrityError<0>);
+                 CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
+    EXPECT_THROW(CmVideoDataAccessAdapter(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
 // Gives each record a mask with an identifier of its own.

@@ -46,7 +46,9 @@ CmPlaybackCache::CmPlaybackCache(ImSourceToolkit* source)
     : mSource(source),
       mLive(dynamic_cast<ImLiveSourceToolkit*>(source)),
       mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)) {
-    if (source == nullptr) throw CmToolkitIntegrityError<0>("Cannot create cache with null source toolkit");
+    if (source == nullptr)
+        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+            "Cannot create cache with null source toolkit");
 }
 
 CmPlaybackCache::~CmPlaybackCache() { SetPlaybackRate(0); }
@@ -65,8 +67,8 @@ void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<s
         if (provided.count(name) != 0) continue;
         mProvided.clear();
         mSource->Disconnect();
-        throw CmNotSupportedError<1>("The underlying playback source toolkit does not support the " +
-                                     std::string(name) + " property!");
+        throw CmNotSupportedError<ImNotSupportedError::Setting>(
+            "The underlying playback source toolkit does not support the " + std::string(name) + " property!");
     }
     mProvided = provided;
 }
@@ -94,7 +96,8 @@ void CmPlaybackCache::UpdateConfiguration(const std::string& name, const std::st
 }
 
 ImLiveSourceToolkit& CmPlaybackCache::Live() const {
-    if (mLive == nullptr) throw CmNotSupportedError<0>("The underlying source toolkit does not support live!");
+    if (mLive == nullptr)
+        throw CmNotSupportedError<ImNotSupportedError::Method>("The underlying source toolkit does not support live!");
     return *mLive;
 }
 

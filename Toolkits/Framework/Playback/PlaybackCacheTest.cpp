@@ -295,12 +295,12 @@ TEST(PlaybackCache, ABreakThatMeetsTheCachesOwnCallReachesTheUser) {
     source.duringMove = [&] {
         ++inside;
         while (!source.breaks.exchange(false)) std::this_thread::yield();
-        throw CmBreakError<0>();
+        throw CmBreakError<ImBreakError::Requested>();
     };
     cache.SetPlaybackRate(1.0);
     while (inside < 1) std::this_thread::yield();
     std::thread breaker([&] { cache.Break(); });
-    EXPECT_THROW(cache.MoveTo(5000, MoveToMode::Time), CmBreakError<0>);
+    EXPECT_THROW(cache.MoveTo(5000, MoveToMode::Time), CmBreakError<ImBreakError::Requested>);
     breaker.join();
     cache.Break();  // the cache's own thread may have gone in again
     cache.SetPlaybackRate(0);
@@ -337,7 +337,7 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
         using CmRecordedSource::CmRecordedSource;
         void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
                      std::uint64_t timeout) override {
-            if (breaks.exchange(false)) throw CmBreakError<0>();
+            if (breaks.exchange(false)) throw CmBreakError<ImBreakError::Requested>();
             CmRecordedSource::Connect(requested, provided, timeout);
         }
     };
@@ -358,13 +358,13 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
     try {
         cache.ConnectSimple(0);
         FAIL();
-    } catch (const CmNotSupportedError<1>& error) {
+    } catch (const CmNotSupportedError<ImNotSupportedError::Setting>& error) {
         EXPECT_THAT(error.GetMessage(), testing::HasSubstr("does not support the Prev_Begin_Time property!"));
     }
     EXPECT_EQ(source.disconnects, 2);
     ImData* data = nullptr;
-    EXPECT_THROW(cache.GetLiveData(data, 0), CmNotSupportedError<0>);
-    EXPECT_THROW(CmPlaybackCache(nullptr), CmToolkitIntegrityError<0>);
+    EXPECT_THROW(cache.GetLiveData(data, 0), CmNotSupportedError<ImNotSupportedError::Method>);
+    EXPECT_THROW(CmPlaybackCache(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
 TEST(PlaybackCache, PassesASourceWithoutPlaybackThrough) {
@@ -422,8 +422,8 @@ TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
     std::mt19937 random(1), mood(2);
     source.duringMove = [&] {
         if (mood() % 50 == 0) NmThread::CmThread::Sleep(1);
-        if (source.breaks.exchange(false)) throw CmBreakError<0>();
-        if (mood() % 10 == 0) throw CmStreamError<1>();
+        if (source.breaks.exchange(false)) throw CmBreakError<ImBreakError::Requested>();
+        if (mood() % 10 == 0) throw CmStreamError<ImStreamError::Position>();
     };
     CmPlaybackCache cache(&source);
     for (int i = 0; i < 2000; ++i) {

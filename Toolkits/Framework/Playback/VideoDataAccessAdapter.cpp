@@ -90,13 +90,15 @@ MoveToMode ToMoveToMode(TimeMatch match) {
         case TimeMatch::Exact:
             return MoveToMode::Time;
     }
-    throw CmToolkitIntegrityError<0>("Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) +
-                                     ")");
+    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+        "Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) + ")");
 }
 
 CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
     : mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)), mCache(dynamic_cast<ImPlaybackCache*>(source)) {
-    if (mPlayback == nullptr) throw CmToolkitIntegrityError<0>("Specified toolkit does not support playback interface");
+    if (mPlayback == nullptr)
+        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+            "Specified toolkit does not support playback interface");
 }
 
 void CmVideoDataAccessAdapter::Reset() {

@@ -1,7 +1,8 @@
 // Gives a decoder the recorded video of a playback source by time, and remembers which privacy mask applies to it.
 //
 // Over a playback cache pass the cache itself, so that its locks protect the source. Threads: one at a time.
-// Failures: toolkit errors of the source; CmToolkitIntegrityError<0> for a source without playback.
+// Failures: toolkit errors of the source; CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified> for a source
+// without playback.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>

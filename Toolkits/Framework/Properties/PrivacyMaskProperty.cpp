@@ -13,7 +13,7 @@ using NmMediaProcessing::CmPrivacyMaskGridDefinition;
 namespace NmToolkit {
 namespace {
 
-enum SmCellKind : std::uint8_t { Free = 0, Solid = 1, Blurry = 2 };
+using enum SmPrivacyMaskCellMethod::SmKind;
 
 // Gives out selectors for the methods of a grid under construction: a blurring method takes one number, a solid one
 // the second of two. Whoever numbers past 255 gets the lowest selector that is left.
@@ -75,7 +75,9 @@ const std::string& CmPrivacyMaskProperty::GetValueReference() const {
 const ImPrivacyMaskProperty* AsPrivacyMaskProperty(const ImProperty* property) {
     if (property == nullptr) return nullptr;
     const auto* mask = dynamic_cast<const ImPrivacyMaskProperty*>(property);
-    if (mask == nullptr) throw CmInvalidArgumentError<0>("Privacy mask must be of type ImPrivacyMaskProperty");
+    if (mask == nullptr)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(
+            "Privacy mask must be of type ImPrivacyMaskProperty");
     return mask;
 }
 

@@ -43,7 +43,7 @@ private:
 // 1, 8, 16, 32 and 64 stay, anything else is 0.
 std::uint8_t NormalizePrivacyMaskGridSize(std::uint64_t rows);
 
-// Null for null; a property of another type throws CmInvalidArgumentError<0>.
+// Null for null; a property of another type throws CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>.
 const ImPrivacyMaskProperty* AsPrivacyMaskProperty(const ImProperty* property);
 // The mask of a data object or set; null when there is none.
 const ImPrivacyMaskProperty* GetPrivacyMaskProperty(const ImData& data);

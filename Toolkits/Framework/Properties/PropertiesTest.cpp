@@ -171,7 +171,7 @@ TEST(PrivacyMaskProperty, NoCellStaysBareForLackOfSelectors) {
 
 TEST(PrivacyMaskProperty, AnotherTypeUnderItsNameIsRefused) {
     const CmPropertyData data(With(PropertyKeys::PrivacyMask, new CmStringProperty("old")));
-    EXPECT_THROW(GetPrivacyMaskProperty(data), CmInvalidArgumentError<0>);
+    EXPECT_THROW(GetPrivacyMaskProperty(data), CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>);
     EXPECT_EQ(GetPrivacyMaskProperty(CmPropertySet()), nullptr);
     EXPECT_EQ(GetPrivacyMaskGridDefinition(nullptr), nullptr);
     EXPECT_THROW(CmPrivacyMaskProperty().GetValue(), std::logic_error);
