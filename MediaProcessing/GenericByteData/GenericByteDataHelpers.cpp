@@ -105,7 +105,8 @@ void CmRawVideoByteDataAccess::ReadStreamPacket(const void* data, std::uint64_t 
 }
 
 bool CmRawVideoByteDataAccess::GetTimeStampForImage(std::uint64_t index, CmTimeStamp& time) const {
-    if (index >= numberOfImages) NM_THROW(NmError::CmIntegrityError, "Invalid image index", 2);
+    if (index >= numberOfImages)
+        NM_THROW(NmError::CmIntegrityError, "Invalid image index", NmError::CmIntegrityErrorCode::OutOfRange);
     if (index == 0) {
         time = firstTimeStamp;
         return true;

@@ -13,16 +13,23 @@ namespace NmMediaProcessing {
 
 inline void RequireSize(std::uint64_t width, std::uint64_t height, const std::string& location) {
     constexpr std::uint64_t maximum = ImImageMemoryAllocation::MaximumSize;
-    if (width < 1 || width > maximum) throw NmError::CmIntegrityError(location, "Image width is out of range", 2);
-    if (height < 1 || height > maximum) throw NmError::CmIntegrityError(location, "Image height is out of range", 2);
+    if (width < 1 || width > maximum)
+        throw NmError::CmIntegrityError(location, "Image width is out of range",
+                                        NmError::CmIntegrityErrorCode::OutOfRange);
+    if (height < 1 || height > maximum)
+        throw NmError::CmIntegrityError(location, "Image height is out of range",
+                                        NmError::CmIntegrityErrorCode::OutOfRange);
 }
 
 inline void RequireImage(std::uint64_t planeCount, const std::string& location) {
-    if (planeCount == 0) throw NmError::CmIntegrityError(location, "No image is allocated", 1);
+    if (planeCount == 0)
+        throw NmError::CmIntegrityError(location, "No image is allocated", NmError::CmIntegrityErrorCode::InvalidState);
 }
 
 inline void RequirePlane(std::uint64_t index, std::uint64_t planeCount, const std::string& location) {
-    if (index >= planeCount) throw NmError::CmIntegrityError(location, "Plane index out of range", 2);
+    if (index >= planeCount)
+        throw NmError::CmIntegrityError(location, "Plane index out of range",
+                                        NmError::CmIntegrityErrorCode::OutOfRange);
 }
 
 // Cuts the region out of plane 0 and what belongs to it out of the chroma planes; all planes or none are changed.

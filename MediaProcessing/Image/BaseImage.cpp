@@ -9,6 +9,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 CmBaseImage::CmBaseImage() : CmBaseImage(nullptr) {}
 
@@ -35,12 +36,12 @@ void CmBaseImage::Reset() {
 }
 
 ImImageMemoryAllocation& CmBaseImage::Allocator() {
-    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", CmIntegrityErrorCode::InvalidState);
     return *mAllocator;
 }
 
 const ImImageMemoryAllocation& CmBaseImage::Allocator() const {
-    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", CmIntegrityErrorCode::InvalidState);
     return *mAllocator;
 }
 
@@ -78,7 +79,7 @@ void CmBaseImage::ResetIfShared() {
 }
 
 SmColorFormat CmBaseImage::GetColorFormat() const {
-    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+    if (!IsValid()) NM_THROW(CmIntegrityError, "No valid image data", CmIntegrityErrorCode::InvalidState);
     return mAllocator->GetColorFormat();
 }
 

@@ -8,15 +8,20 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmFourth;
 using NmPixels::SmPixel;
 
 void CmImageBufferHelpers::CopyPlaneContents(const CmPlane& source, const CmWriteablePlane& destination) {
     if (source.bytesPerPixel != destination.bytesPerPixel)
-        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel", 3);
-    if (source.pixelStride != destination.pixelStride) NM_THROW(CmIntegrityError, "Pixel strides do not match", 3);
-    if (source.width != destination.width) NM_THROW(CmIntegrityError, "Plane widths do not match", 3);
-    if (source.height != destination.height) NM_THROW(CmIntegrityError, "Plane heights do not match", 3);
+        NM_THROW(CmIntegrityError, "Planes have different number of bytes per pixel",
+                 CmIntegrityErrorCode::InvalidInput);
+    if (source.pixelStride != destination.pixelStride)
+        NM_THROW(CmIntegrityError, "Pixel strides do not match", CmIntegrityErrorCode::InvalidInput);
+    if (source.width != destination.width)
+        NM_THROW(CmIntegrityError, "Plane widths do not match", CmIntegrityErrorCode::InvalidInput);
+    if (source.height != destination.height)
+        NM_THROW(CmIntegrityError, "Plane heights do not match", CmIntegrityErrorCode::InvalidInput);
     CopyRows(source.GetData(), source.rowStride, destination.GetData(), destination.rowStride,
              static_cast<std::uint32_t>(source.GetRowLength()), static_cast<std::uint32_t>(source.height));
 }
@@ -24,7 +29,7 @@ void CmImageBufferHelpers::CopyPlaneContents(const CmPlane& source, const CmWrit
 void CmImageBufferHelpers::CopyAllocatorContents(const ImImageMemoryAllocation& source,
                                                  ImImageMemoryAllocation& destination) {
     if (source.GetColorFormat() != destination.GetColorFormat())
-        NM_THROW(CmIntegrityError, "Allocators have different formats", 2);
+        NM_THROW(CmIntegrityError, "Allocators have different formats", CmIntegrityErrorCode::OutOfRange);
     for (std::uint64_t i = 0; i < source.GetPlaneCount(); ++i) {
         // Before the source's address is taken: un-sharing may free what both refer to.
         const CmWriteablePlane& target = destination.GetWriteablePlane(i);
@@ -40,7 +45,8 @@ void CmImageBufferHelpers::CopyRows(const std::uint8_t* source, std::uint64_t so
 
 void CmImageBufferHelpers::CopyPlaneAndFill(const CmPlane& source, std::uint8_t value, std::uint64_t x, std::uint64_t y,
                                             const CmWriteablePlane& destination) {
-    if (source.pixelStride != destination.pixelStride) NM_THROW(CmIntegrityError, "Pixel strides do not match", 3);
+    if (source.pixelStride != destination.pixelStride)
+        NM_THROW(CmIntegrityError, "Pixel strides do not match", CmIntegrityErrorCode::InvalidInput);
     CmWriteablePlane inner = destination;
     inner.Crop(x, y, source.width, source.height);
     // The bands above, below, left and right of it.
@@ -77,13 +83,15 @@ void CmImageBufferHelpers::FillPaddingBytes(std::uint8_t value, ImImageMemoryAll
 
 void CmImageBufferHelpers::SetAlphaChannel(ImImageMemoryAllocation& allocator, std::uint8_t alpha) {
     if (!HasFourBytePixels(allocator.GetColorFormat()))
-        NM_THROW(CmIntegrityError, "The given colour format doesn't have an alpha channel", 1);
+        NM_THROW(CmIntegrityError, "The given colour format doesn't have an alpha channel",
+                 CmIntegrityErrorCode::InvalidState);
     NmPixels::FillFourth(ToPixelRows(allocator.GetWriteablePlane(0), SmPixel::Four), alpha);
 }
 
 void CmImageBufferHelpers::SwapChannels(ImImageMemoryAllocation& allocator) {
     if (!IsRGB(allocator.GetColorFormat()))
-        NM_THROW(CmIntegrityError, "Unable to swap color channels in the given format", 0);
+        NM_THROW(CmIntegrityError, "Unable to swap color channels in the given format",
+                 CmIntegrityErrorCode::Unexpected);
     const CmWriteablePlane& plane = allocator.GetWriteablePlane(0);
     const SmPixel pixel = *GetWholePixelKind(plane);
     const NmPixels::SmTarget rows = ToPixelRows(plane, pixel);
@@ -103,9 +111,12 @@ std::optional<SmFourth> FindSwap(SmColorFormat from, SmColorFormat to) {
 
 void CmImageBufferHelpers::SwapChannels(const ImImageMemoryAllocation& source, ImImageMemoryAllocation& destination) {
     if (!HaveSameSize(destination.GetPlane(0), source.GetPlane(0)))
-        NM_THROW(CmIntegrityError, "Unable to swap color channels between the given allocator dimensions", 3);
+        NM_THROW(CmIntegrityError, "Unable to swap color channels between the given allocator dimensions",
+                 CmIntegrityErrorCode::InvalidInput);
     const std::optional<SmFourth> fourth = FindSwap(source.GetColorFormat(), destination.GetColorFormat());
-    if (!fourth) NM_THROW(CmIntegrityError, "Unable to swap color channels between the given formats", 3);
+    if (!fourth)
+        NM_THROW(CmIntegrityError, "Unable to swap color channels between the given formats",
+                 CmIntegrityErrorCode::InvalidInput);
     const CmWriteablePlane& to = destination.GetWriteablePlane(0);
     const CmPlane& from = source.GetPlane(0);
     const SmPixel read = *GetWholePixelKind(from), written = *GetWholePixelKind(to);

@@ -4,6 +4,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 namespace {
 
@@ -45,8 +46,11 @@ void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane&
     RequireSamePixels(source, destination, NM_LOCATION);
     const auto pixel = GetWholePixelKind(source);
     if (!pixel && superSampling)
-        NM_THROW(CmIntegrityError, "Resizing (super sampling) is not supported for the given pixel stride", 1);
-    if (!pixel) NM_THROW(CmIntegrityError, "Resizing is not supported for the given pixel stride", 1);
+        NM_THROW(CmIntegrityError, "Resizing (super sampling) is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
+    if (!pixel)
+        NM_THROW(CmIntegrityError, "Resizing is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
     const NmPixels::SmSource from = ToPixelRows(source, *pixel);
     const NmPixels::SmTarget to = ToPixelRows(destination, *pixel);
@@ -60,23 +64,27 @@ void CmImageBufferHelpers::Resize(const CmPlane& source, const CmWriteablePlane&
 void CmImageBufferHelpers::MedianFilter(const CmPlane& source, const CmWriteablePlane& destination) {
     RequireSamePixels(source, destination, NM_LOCATION);
     if (!HaveSameSize(source, destination))
-        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for median filtering", 3);
+        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for median filtering",
+                 CmIntegrityErrorCode::InvalidInput);
     const auto pixel = GetPixelKind(source);
     if (pixel) return NmPixels::Median(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel);
     CopyPlaneContents(source, destination);
     if (source.width >= 3 && source.height >= 3)
-        NM_THROW(CmIntegrityError, "Median filtering is not supported for the given pixel stride", 1);
+        NM_THROW(CmIntegrityError, "Median filtering is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
 }
 
 void CmImageBufferHelpers::WienerFilter(const CmPlane& source, const CmWriteablePlane& destination) {
     RequireSamePixels(source, destination, NM_LOCATION);
     if (!HaveSameSize(source, destination))
-        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for Wiener filtering", 3);
+        NM_THROW(CmIntegrityError, "Source and destination planes must have identical sizes for Wiener filtering",
+                 CmIntegrityErrorCode::InvalidInput);
     const auto pixel = GetWholePixelKind(source);
     if (pixel) return NmPixels::Wiener(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel);
     CopyPlaneContents(source, destination);
     if (source.width >= 3 && source.height >= 3)
-        NM_THROW(CmIntegrityError, "Wiener filtering is not supported for the given pixel stride", 1);
+        NM_THROW(CmIntegrityError, "Wiener filtering is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
 }
 
 }  // namespace NmMediaProcessing

@@ -4,19 +4,23 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 void CmImageBufferHelpers::FlipPlaneContents(const CmPlane& source, const CmWriteablePlane& destination,
                                              NmPixels::SmAxis axis) {
     if (source.bytesPerPixel != destination.bytesPerPixel || source.pixelStride != destination.pixelStride ||
         !HaveSameSize(source, destination))
-        NM_THROW(CmIntegrityError, "Source and destination planes must have the same dimensions for mirroring", 1);
+        NM_THROW(CmIntegrityError, "Source and destination planes must have the same dimensions for mirroring",
+                 CmIntegrityErrorCode::InvalidState);
     if (axis > NmPixels::SmAxis::Both) NmIPP::ThrowIPPStatus(NmPixels::WrongAxis);
     // Along a side of one pixel there is nothing to mirror: that is a copy, the fourth bytes included.
     const bool staysInRow = source.width == 1 || axis == NmPixels::SmAxis::Horizontal;
     const bool staysInColumn = source.height == 1 || axis == NmPixels::SmAxis::Vertical;
     if (staysInRow && staysInColumn) return CopyPlaneContents(source, destination);
     const auto pixel = GetPixelKind(source);
-    if (!pixel) NM_THROW(CmIntegrityError, "Mirroring is not supported for the given pixel stride", 1);
+    if (!pixel)
+        NM_THROW(CmIntegrityError, "Mirroring is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
     NmPixels::Mirror(ToPixelRows(source, *pixel), ToPixelRows(destination, *pixel), *pixel, axis);
 }
 
@@ -41,9 +45,11 @@ void CmImageBufferHelpers::Transpose(const CmPlane& source, const CmWriteablePla
                                      bool flipDestination) {
     RequireSamePixels(source, destination, NM_LOCATION);
     if (destination.width != source.height || destination.height != source.width)
-        NM_THROW(CmIntegrityError, "Planes have incompatible dimensions", 3);
+        NM_THROW(CmIntegrityError, "Planes have incompatible dimensions", CmIntegrityErrorCode::InvalidInput);
     const auto pixel = GetWholePixelKind(source);
-    if (!pixel) NM_THROW(CmIntegrityError, "Transposition is not supported for the given pixel stride", 1);
+    if (!pixel)
+        NM_THROW(CmIntegrityError, "Transposition is not supported for the given pixel stride",
+                 CmIntegrityErrorCode::InvalidState);
     const auto bottomUp = [](auto rows) {
         rows.data = rows.Row(rows.height - 1);
         rows.step = -rows.step;
@@ -59,7 +65,8 @@ CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetCroppedPlane(const CmPlan
         return begin >= 0 && length >= 1 && static_cast<std::uint64_t>(begin + length) <= size;
     };
     if (!isInside(region.x, region.width, plane.width) || !isInside(region.y, region.height, plane.height))
-        NM_THROW(CmIntegrityError, "Cropping region (ROI) is empty or outside of plane area", 3);
+        NM_THROW(CmIntegrityError, "Cropping region (ROI) is empty or outside of plane area",
+                 CmIntegrityErrorCode::InvalidInput);
     CmPlane cropped = plane;
     cropped.Crop(static_cast<std::uint64_t>(region.x), static_cast<std::uint64_t>(region.y),
                  static_cast<std::uint64_t>(region.width), static_cast<std::uint64_t>(region.height));
@@ -75,24 +82,33 @@ CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetFieldPlane(const CmPlane&
     std::uint64_t firstRow = 0, rowStride = plane.rowStride;
     switch (interlacing) {
         case SmInterlacing::Progressive:
-            NM_THROW(CmIntegrityError, "The image is progressive, and has no fields", 1);
+            NM_THROW(CmIntegrityError, "The image is progressive, and has no fields",
+                     CmIntegrityErrorCode::InvalidState);
         case SmInterlacing::InterleavedTopFirst:
         case SmInterlacing::InterleavedBottomFirst:
-            if (isRotated) NM_THROW(CmIntegrityError, "Can not get an interleaved field from a rotated image", 1);
+            if (isRotated)
+                NM_THROW(CmIntegrityError, "Can not get an interleaved field from a rotated image",
+                         CmIntegrityErrorCode::InvalidState);
             // Stored upside down, the top field's rows are counted from the last row.
             firstRow = isFlipped ? (isTop ? height + 1 : height) % 2 : (isTop ? 0 : 1);
             rowStride *= 2;
             break;
         case SmInterlacing::SeparateTopFirst:
         case SmInterlacing::SeparateBottomFirst:
-            if (isRotated) NM_THROW(CmIntegrityError, "Can not get a separate field from a rotated image", 1);
+            if (isRotated)
+                NM_THROW(CmIntegrityError, "Can not get a separate field from a rotated image",
+                         CmIntegrityErrorCode::InvalidState);
             if (isTop == isFlipped) firstRow = isTop ? height / 2 : (height + 1) / 2;
             break;
         case SmInterlacing::TopField:
-            if (!isTop) NM_THROW(CmIntegrityError, "The image does not contain a bottom field", 1);
+            if (!isTop)
+                NM_THROW(CmIntegrityError, "The image does not contain a bottom field",
+                         CmIntegrityErrorCode::InvalidState);
             return plane;
         case SmInterlacing::BottomField:
-            if (isTop) NM_THROW(CmIntegrityError, "The image does not contain a top field", 1);
+            if (isTop)
+                NM_THROW(CmIntegrityError, "The image does not contain a top field",
+                         CmIntegrityErrorCode::InvalidState);
             return plane;
         default:
             return plane;

@@ -70,9 +70,11 @@ inline bool HaveSameSize(const ImImageMemoryAllocation::CmPlane& a, const ImImag
 inline void RequireSamePixels(const ImImageMemoryAllocation::CmPlane& a, const ImImageMemoryAllocation::CmPlane& b,
                               const std::string& location) {
     if (a.bytesPerPixel != b.bytesPerPixel)
-        throw NmError::CmIntegrityError(location, "Planes have different number of bytes per pixel", 3);
+        throw NmError::CmIntegrityError(location, "Planes have different number of bytes per pixel",
+                                        NmError::CmIntegrityErrorCode::InvalidInput);
     if (a.pixelStride != b.pixelStride)
-        throw NmError::CmIntegrityError(location, "Planes have different pixel strides", 3);
+        throw NmError::CmIntegrityError(location, "Planes have different pixel strides",
+                                        NmError::CmIntegrityErrorCode::InvalidInput);
 }
 
 }  // namespace NmMediaProcessing

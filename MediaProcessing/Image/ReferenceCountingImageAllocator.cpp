@@ -14,6 +14,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 struct CmReferenceCountingImageAllocator::CmAllocatedPlane::SmBlock {
     SmBlock(std::uint64_t size, std::uint64_t blockAlignment)
@@ -56,9 +57,10 @@ CmReferenceCountingImageAllocator::CmAllocatedPlane::~CmAllocatedPlane() {
 void CmReferenceCountingImageAllocator::CmAllocatedPlane::Reinterpret(std::uint64_t newWidth, std::uint64_t newHeight,
                                                                       std::uint64_t newBytesPerPixel,
                                                                       std::uint64_t newPixelStride) {
-    if (mBlock == nullptr) NM_THROW(CmIntegrityError, "No image is allocated", 1);
+    if (mBlock == nullptr) NM_THROW(CmIntegrityError, "No image is allocated", CmIntegrityErrorCode::InvalidState);
     if (newHeight > height || newWidth > rowStride / std::max<std::uint64_t>(newPixelStride, 1))
-        NM_THROW(CmIntegrityError, "Previous plane is too small for new interpretation", 2);
+        NM_THROW(CmIntegrityError, "Previous plane is too small for new interpretation",
+                 CmIntegrityErrorCode::OutOfRange);
     width = newWidth;
     height = newHeight;
     bytesPerPixel = newBytesPerPixel;
@@ -89,9 +91,11 @@ void CmReferenceCountingImageAllocator::Allocate(std::uint64_t width, std::uint6
                                                  std::uint64_t alignment) {
     RequireSize(width, height, NM_LOCATION);
     if (alignment == 0) alignment = DefaultAlignment;
-    if (alignment > MaximumAlignment) NM_THROW(CmIntegrityError, "Image alignment is out of range", 2);
+    if (alignment > MaximumAlignment)
+        NM_THROW(CmIntegrityError, "Image alignment is out of range", CmIntegrityErrorCode::OutOfRange);
     const SmImageLayout layout = GetImageLayout(format, width, height);
-    if (layout.planeCount == 0) NM_THROW(CmIntegrityError, "Unsupported color format", 2);
+    if (layout.planeCount == 0)
+        NM_THROW(CmIntegrityError, "Unsupported color format", CmIntegrityErrorCode::OutOfRange);
 
     const bool keepsLayout =
         std::equal(
@@ -200,7 +204,8 @@ void CmReferenceCountingImageAllocator::ReinterpretFormat(SmColorFormat format) 
     RequireImage(mPlaneCount, NM_LOCATION);
     if (format == mFormat) return;
     const auto require = [location = NM_LOCATION](bool possible) {
-        if (!possible) throw CmIntegrityError(location, "Invalid color format conversion", 2);
+        if (!possible)
+            throw CmIntegrityError(location, "Invalid color format conversion", CmIntegrityErrorCode::OutOfRange);
     };
     CmAllocatedPlane& first = mPlanes[0];
     switch (format) {
@@ -235,7 +240,7 @@ void CmReferenceCountingImageAllocator::ReinterpretFormat(SmColorFormat format) 
             break;
         }
         default:
-            NM_THROW(CmIntegrityError, "Unknown color format", 2);
+            NM_THROW(CmIntegrityError, "Unknown color format", CmIntegrityErrorCode::OutOfRange);
     }
     mFormat = format;
 }

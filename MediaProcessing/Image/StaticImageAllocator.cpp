@@ -10,6 +10,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 namespace {
 
@@ -30,7 +31,7 @@ CmStaticImageAllocator::CmStaticImageAllocator(std::uint64_t width, std::uint64_
     : mFormat(format) {
     const std::uint64_t bytesPerPixel = GetBytesPerPixel(format);
     if (GetImageLayout(format, width, height).planeCount != 1)
-        NM_THROW(CmIntegrityError, "Specifed color format has more than one plane", 2);
+        NM_THROW(CmIntegrityError, "Specifed color format has more than one plane", CmIntegrityErrorCode::OutOfRange);
     AddPlane(width, height, bytesPerPixel, GetPixelStride(format), rowStride, data);
 }
 
@@ -38,8 +39,10 @@ CmStaticImageAllocator::CmStaticImageAllocator(std::uint64_t width, std::uint64_
                                                const std::vector<SmPlaneMemory>& planes)
     : mFormat(format) {
     const SmImageLayout layout = GetStaticLayout(format, width, height);
-    if (layout.planeCount == 0) NM_THROW(CmIntegrityError, "Unknown image color format", 2);
-    if (planes.size() != layout.planeCount) NM_THROW(CmIntegrityError, "Plane count doesn't match color format", 3);
+    if (layout.planeCount == 0)
+        NM_THROW(CmIntegrityError, "Unknown image color format", CmIntegrityErrorCode::OutOfRange);
+    if (planes.size() != layout.planeCount)
+        NM_THROW(CmIntegrityError, "Plane count doesn't match color format", CmIntegrityErrorCode::InvalidInput);
     for (std::size_t i = 0; i < planes.size(); ++i) {
         const SmPlaneLayout& plane = layout.planes[i];
         AddPlane(plane.width, plane.height, plane.bytesPerPixel, plane.pixelStride, planes[i].rowStride,
@@ -57,32 +60,39 @@ CmStaticImageAllocator::CmStaticImageAllocator(ImImageMemoryAllocation& allocato
 
 std::uint64_t CmStaticImageAllocator::GetBytesPerPixel(SmColorFormat format) {
     const SmImageLayout layout = GetImageLayout(format, 1, 1);
-    if (layout.planeCount == 0) NM_THROW(CmIntegrityError, "Unknown image color format", 2);
+    if (layout.planeCount == 0)
+        NM_THROW(CmIntegrityError, "Unknown image color format", CmIntegrityErrorCode::OutOfRange);
     return layout.planes[0].bytesPerPixel;
 }
 
 std::uint64_t CmStaticImageAllocator::GetPixelStride(SmColorFormat format) {
     const SmImageLayout layout = GetImageLayout(format, 1, 1);
-    if (layout.planeCount == 0) NM_THROW(CmIntegrityError, "Unknown image color format", 2);
+    if (layout.planeCount == 0)
+        NM_THROW(CmIntegrityError, "Unknown image color format", CmIntegrityErrorCode::OutOfRange);
     return layout.planes[0].pixelStride;
 }
 
 void CmStaticImageAllocator::AddPlane(std::uint64_t width, std::uint64_t height, std::uint64_t bytesPerPixel,
                                       std::uint64_t pixelStride, std::uint64_t rowStride, std::uint8_t* data) {
-    if (data == nullptr) NM_THROW(CmIntegrityError, "Static buffer pointer cannot be NULL", 2);
+    if (data == nullptr)
+        NM_THROW(CmIntegrityError, "Static buffer pointer cannot be NULL", CmIntegrityErrorCode::OutOfRange);
     RequireSize(width, height, NM_LOCATION);
     if (pixelStride * width > rowStride)
-        NM_THROW(CmIntegrityError, "Row stride is too small for width and color format", 3);
-    if (bytesPerPixel > pixelStride) NM_THROW(CmIntegrityError, "Pixel stride is too small for color format", 3);
+        NM_THROW(CmIntegrityError, "Row stride is too small for width and color format",
+                 CmIntegrityErrorCode::InvalidInput);
+    if (bytesPerPixel > pixelStride)
+        NM_THROW(CmIntegrityError, "Pixel stride is too small for color format", CmIntegrityErrorCode::InvalidInput);
     mPlanes.emplace_back(width, height, bytesPerPixel, pixelStride, rowStride, data);
 }
 
 void CmStaticImageAllocator::Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format,
                                       std::uint64_t alignment) {
     if (format != mFormat)
-        NM_THROW(CmStaticImageAllocationError, "Color format cannot be changed during allocation", 1);
+        NM_THROW(CmStaticImageAllocationError, "Color format cannot be changed during allocation",
+                 CmStaticImageAllocationErrorCode::Mismatch);
     const SmImageLayout layout = GetImageLayout(format, width, height);
-    if (layout.planeCount != 1 && layout.planeCount != 3) NM_THROW(CmIntegrityError, "Unsupported color format", 2);
+    if (layout.planeCount != 1 && layout.planeCount != 3)
+        NM_THROW(CmIntegrityError, "Unsupported color format", CmIntegrityErrorCode::OutOfRange);
     const bool fits = std::equal(mPlanes.begin(), mPlanes.end(), layout.planes, layout.planes + layout.planeCount,
                                  [](const CmPlane& plane, const SmPlaneLayout& wanted) {
                                      return plane.width == wanted.width && plane.height == wanted.height;
@@ -91,9 +101,10 @@ void CmStaticImageAllocator::Allocate(std::uint64_t width, std::uint64_t height,
         NM_THROW(CmStaticImageAllocationError,
                  layout.planeCount == 1 ? "Image size cannot be changed during allocation"
                                         : "Plane size cannot be changed during allocation",
-                 1);
+                 CmStaticImageAllocationErrorCode::Mismatch);
     if (alignment != 0 && !HasRowsAlignedTo(alignment))
-        NM_THROW(CmStaticImageAllocationError, "Alignment doesn't match the static buffer row stride", 1);
+        NM_THROW(CmStaticImageAllocationError, "Alignment doesn't match the static buffer row stride",
+                 CmStaticImageAllocationErrorCode::Mismatch);
     mAlignment = alignment != 0 ? alignment : FindAlignment();
     mAllocated = true;
 }
@@ -125,7 +136,8 @@ std::uint64_t CmStaticImageAllocator::GetAlignment() const {
 std::uint64_t CmStaticImageAllocator::GetDefaultAlignment() const {
     const std::uint64_t alignment = FindAlignment();
     if (alignment == 0)
-        NM_THROW(CmStaticImageAllocationError, "No alignment can be found that matches all the given row strides", 1);
+        NM_THROW(CmStaticImageAllocationError, "No alignment can be found that matches all the given row strides",
+                 CmStaticImageAllocationErrorCode::Mismatch);
     return alignment;
 }
 
@@ -141,11 +153,12 @@ ImImageMemoryAllocation::CmWriteablePlane& CmStaticImageAllocator::GetWriteableP
 
 void CmStaticImageAllocator::ReinterpretFormat(SmColorFormat format) {
     if (format == mFormat) return;
-    if (format > SmColorFormat::BGRA) NM_THROW(CmIntegrityError, "Unknown color format", 2);
+    if (format > SmColorFormat::BGRA)
+        NM_THROW(CmIntegrityError, "Unknown color format", CmIntegrityErrorCode::OutOfRange);
     const bool exchangesRedAndBlue = (format == SmColorFormat::RGB24 && mFormat == SmColorFormat::BGR24) ||
                                      (format == SmColorFormat::BGR24 && mFormat == SmColorFormat::RGB24);
     if (!exchangesRedAndBlue && !(HasFourBytePixels(format) && HasFourBytePixels(mFormat)))
-        NM_THROW(CmIntegrityError, "Invalid color format conversion", 2);
+        NM_THROW(CmIntegrityError, "Invalid color format conversion", CmIntegrityErrorCode::OutOfRange);
     mPlanes[0].bytesPerPixel = GetBytesPerPixel(format);
     mFormat = format;
 }

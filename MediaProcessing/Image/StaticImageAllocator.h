@@ -15,10 +15,12 @@
 
 namespace NmMediaProcessing {
 
-struct CmStaticImageAllocationErrorCode {};
-// Its own code is always 1.
+struct CmStaticImageAllocationErrorCode {
+    enum : std::uint32_t { Mismatch = 1 };  // The request does not fit the static buffer.
+};
 using CmStaticImageAllocationError =
-    NmError::CmGenericErrorWithBaseErrorCode<CmStaticImageAllocationErrorCode, NmError::CmIntegrityError, 2>;
+    NmError::CmGenericErrorWithBaseErrorCode<CmStaticImageAllocationErrorCode, NmError::CmIntegrityError,
+                                             NmError::CmIntegrityErrorCode::OutOfRange>;
 
 class CmStaticImageAllocator : public ImImageMemoryAllocation {
 public:

@@ -9,6 +9,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 SmCanvas CmWindowsGDIAllocator::GetHandle() const {
     RequireImage(GetPlaneCount(), NM_LOCATION);
@@ -90,7 +91,8 @@ bool CmWindowsGDIAllocator::IsSharedPlane(std::uint64_t index) const {
 
 void CmWindowsGDIAllocator::ReinterpretFormat(SmColorFormat format) {
     RequireImage(GetPlaneCount(), NM_LOCATION);
-    if (format != mFormat) NM_THROW(CmIntegrityError, "Cannot change color format on this device", 1);
+    if (format != mFormat)
+        NM_THROW(CmIntegrityError, "Cannot change color format on this device", CmIntegrityErrorCode::InvalidState);
 }
 
 void CmWindowsGDIAllocator::Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height) {

@@ -12,7 +12,6 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);  // as the format is
 
-constexpr std::uint32_t BadData = 1, TooShort = 2;
 // Bytes that a compressed grid may grow to, far more than a grid needs: a small stream could otherwise fill the memory.
 constexpr std::uint64_t LargestGrid = std::uint64_t{1} << 26;
 
@@ -35,7 +34,8 @@ void Widen(const std::uint8_t* cells, std::vector<std::uint32_t>& values) {
 
 std::vector<std::uint8_t> DecompressGridData(const std::uint8_t* bytes, std::uint64_t length) {
     if (length < sizeof(std::uint32_t))
-        NM_THROW(NmError::CmIntegrityError, "Motion histogram grid too short to hold magic", BadData);
+        NM_THROW(NmError::CmIntegrityError, "Motion histogram grid too short to hold magic",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     if (ReadMagic(bytes) != CompressedMotionLevelGridMagic) return {};
     try {
         CryptoPP::ZlibDecompressor decompressor;
@@ -53,7 +53,8 @@ std::vector<std::uint8_t> DecompressGridData(const std::uint8_t* bytes, std::uin
         decompressor.Get(plain.data() + sizeof(std::uint32_t), plain.size() - sizeof(std::uint32_t));
         return plain;
     } catch (const CryptoPP::Exception&) {
-        NM_THROW(NmError::CmIntegrityError, "Could not decompress invalid motion level grid data", BadData);
+        NM_THROW(NmError::CmIntegrityError, "Could not decompress invalid motion level grid data",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     }
 }
 
@@ -61,20 +62,22 @@ SmMotionLevelGridHeader ReadAndValidateHeader(const std::uint8_t* bytes, std::ui
     SmMotionLevelGridHeader header;
     if (length < sizeof header)
         NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Serialized data length too short",
-                 TooShort);
+                 NmError::CmIntegrityErrorCode::OutOfRange);
     std::memcpy(&header, bytes, sizeof header);
     if (header.magic != MotionLevelGridMagic)
-        NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Bad header magic", BadData);
+        NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Bad header magic",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     const std::uint32_t needed = header.gridHeight * header.gridWidth * header.encoding + sizeof header;
     if (length < needed)
         NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Serialized data seems truncated",
-                 BadData);
+                 NmError::CmIntegrityErrorCode::InvalidState);
     if (header.encoding != 1 && header.encoding != 2 && header.encoding != 4)
-        NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Illegal encoding", BadData);
+        NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Illegal encoding",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     const std::uint64_t cells = std::uint64_t{header.gridWidth} * header.gridHeight;
     if (cells > (0xFFFFFFFF - sizeof header) / header.encoding)
         NM_THROW(NmError::CmIntegrityError, "Cannot deserialize invalid grid data. Size or length seems corrupted",
-                 BadData);
+                 NmError::CmIntegrityErrorCode::InvalidState);
     return header;
 }
 

@@ -59,7 +59,7 @@ CountFunction ChooseCount(SmColorFormat format) {
             NM_THROW(NmError::CmIntegrityError,
                      "Color format " + std::to_string(static_cast<std::uint32_t>(format)) +
                          " not supported for motion detection",
-                     1);
+                     NmError::CmIntegrityErrorCode::InvalidState);
     }
 }
 
@@ -99,7 +99,9 @@ public:
     }
 
     const std::vector<std::uint8_t>& Serialize() override {
-        if (!mValid) NM_THROW(NmError::CmIntegrityError, "Cannot serialize invalid motion histogram grid", 1);
+        if (!mValid)
+            NM_THROW(NmError::CmIntegrityError, "Cannot serialize invalid motion histogram grid",
+                     NmError::CmIntegrityErrorCode::InvalidState);
         std::memcpy(mBuffer.data(), &mHeader, sizeof mHeader);
         return mBuffer;
     }

@@ -5,8 +5,13 @@
 
 namespace NmBitStream {
 
-// Codes: 0 the stream mode is not supported, 1 no output or input has been set, 2 more bits than the value has.
 class CmBitStreamError : public NmError::CmCodedError<CmBitStreamError> {
+public:
+    enum SmCode : std::uint32_t {
+        UnsupportedMode = 0,
+        NoData = 1,       // No input or output has been set.
+        TooManyBits = 2,  // More bits were requested than the value has.
+    };
     using CmCodedError::CmCodedError;
 };
 

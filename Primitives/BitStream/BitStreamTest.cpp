@@ -28,8 +28,8 @@ TEST(BitWriter, RefusesWhatItCannotWrite) {
     Bytes bytes;
     CmWriteBuffer buffer(&bytes);
     CmBitWriter writer(&buffer), nowhere(nullptr);
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { writer.Write(std::uint8_t{1}, 9); }), 2u);
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { nowhere.Write(std::uint8_t{1}, 0); }), 1u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { writer.Write(std::uint8_t{1}, 9); }), CmBitStreamError::TooManyBits);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { nowhere.Write(std::uint8_t{1}, 0); }), CmBitStreamError::NoData);
     writer.Write(std::uint8_t{0x42}, 8);
     EXPECT_EQ(bytes, Bytes{0x42});
 }
@@ -55,9 +55,11 @@ TEST(MemoryStreams, ReadToTheEndAndAppend) {
 TEST(MemoryStreams, RefuseOtherModesAndMissingMemory) {
     std::uint8_t byte = 0;
     Bytes bytes;
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(&bytes).Write(&byte, 1, 2); }), 0u);
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(nullptr).Write(&byte, 1, 2); }), 1u);
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1, 2); }), 0u);
-    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1); }), 1u);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(&bytes).Write(&byte, 1, 2); }),
+              CmBitStreamError::UnsupportedMode);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmWriteBuffer(nullptr).Write(&byte, 1, 2); }), CmBitStreamError::NoData);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1, 2); }),
+              CmBitStreamError::UnsupportedMode);
+    EXPECT_EQ(CodeOf<CmBitStreamError>([&] { CmReadBuffer(nullptr, 0).Read(&byte, 1); }), CmBitStreamError::NoData);
     EXPECT_TRUE(bytes.empty());
 }

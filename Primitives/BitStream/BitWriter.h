@@ -22,8 +22,9 @@ public:
     // The lowest bitCount bits of the value.
     template <std::unsigned_integral T>
     requires(sizeof(T) <= 4) void Write(const T& value, const std::uint32_t& bitCount) {
-        if (mOut == nullptr) NM_THROW(CmBitStreamError, "No output data has been set", 1);
-        if (bitCount > sizeof(T) * 8) NM_THROW(CmBitStreamError, "Illegal parameter combination", 2);
+        if (mOut == nullptr) NM_THROW(CmBitStreamError, "No output data has been set", CmBitStreamError::NoData);
+        if (bitCount > sizeof(T) * 8)
+            NM_THROW(CmBitStreamError, "Illegal parameter combination", CmBitStreamError::TooManyBits);
         // The pending bits stand at the end, the new ones behind them.
         const std::uint64_t mask = (std::uint64_t{1} << bitCount) - 1;
         const std::uint64_t bits = std::uint64_t{mPending} << bitCount | (value & mask);

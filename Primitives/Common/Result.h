@@ -26,7 +26,9 @@ public:
     std::uint64_t GetResultCode() const { return mCode; }
     const std::string& GetMessage() const { return mMessage; }  // empty for success
     operator const T&() const {
-        if (!mValue) NM_THROW(NmError::CmIntegrityError, "Tried to retrieve value of failed result.", 1);
+        if (!mValue)
+            NM_THROW(NmError::CmIntegrityError, "Tried to retrieve value of failed result.",
+                     NmError::CmIntegrityErrorCode::InvalidState);
         return *mValue;
     }
 

@@ -67,7 +67,7 @@ std::uint64_t CmDirectory::GetSize() const {
             if (!CmFileHelpersOS::IsLink(each.mPath)) total += each.GetSize();
         return total;
     } catch (const NmError::CmError& cause) {
-        NM_THROW(CmFileError, "Error getting size of directory '" + mPath + "'!", 3, cause);
+        NM_THROW(CmFileError, "Error getting size of directory '" + mPath + "'!", CmFileError::GetDirectorySize, cause);
     }
 }
 

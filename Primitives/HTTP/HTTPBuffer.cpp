@@ -45,7 +45,8 @@ void CmHTTPBuffer::Adopt(std::size_t length, std::size_t capacity, std::uint8_t*
 void CmHTTPBuffer::ReceiveData(CmHTTPParser& parser, std::uint64_t length) {
     mLength = 0;
     if (length > mCapacity && length > parser.GetLimits().body)
-        NM_THROW(CmHTTPError, "Error parsing input: data of " + std::to_string(length) + " octets is too long!", 0);
+        NM_THROW(CmHTTPError, "Error parsing input: data of " + std::to_string(length) + " octets is too long!",
+                 CmHTTPError::Parse);
     if (length > mCapacity) Grow(std::min<std::uint64_t>(length, FirstCapacity));
     while (mLength < length) {
         if (mLength == mCapacity) Grow(std::min<std::uint64_t>(length, mCapacity * 2));

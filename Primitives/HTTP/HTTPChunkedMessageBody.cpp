@@ -27,7 +27,7 @@ void CmHTTPChunk::Receive(CmHTTPParser& parser) {
         ReceiveData(parser, size.chunkSize);
         if (size.chunkSize > 0) parser.MatchLineEnd();
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving chunk!", 10, error);
+        NM_THROW(CmHTTPError, "Error receiving chunk!", CmHTTPError::ReceiveChunk, error);
     }
 }
 
@@ -45,7 +45,7 @@ void CmHTTPChunk::Send(NmCommon::ImOutputStream& stream) const {
         }
         SendAll(stream, text);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error sending chunk!", 9, error);
+        NM_THROW(CmHTTPError, "Error sending chunk!", CmHTTPError::SendChunk, error);
     }
 }
 
@@ -61,11 +61,12 @@ void CmHTTPChunkedMessageBody::Receive(CmHTTPParser& parser) {
         do {
             mChunks.emplace_back().Receive(parser);
             octets += mChunks.back().GetLength() + ChunkOverhead;
-            if (octets > parser.GetLimits().body) NM_THROW(CmHTTPError, "Error parsing input: too many chunks!", 0);
+            if (octets > parser.GetLimits().body)
+                NM_THROW(CmHTTPError, "Error parsing input: too many chunks!", CmHTTPError::Parse);
         } while (mChunks.back().GetLength() > 0);
         ReceiveHeaderBlock(parser, mTrailerHeaders);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving chunked message body!", 12, error);
+        NM_THROW(CmHTTPError, "Error receiving chunked message body!", CmHTTPError::ReceiveChunkedBody, error);
     }
 }
 

@@ -1,11 +1,4 @@
-// What every operation of this module throws; what failed beneath it is nested.
-//
-//  0 the parser: malformed or oversized input, no stream
-//  1 sending a request line      5 sending headers      9 sending a chunk
-//  2 receiving a request line    6 receiving headers   10 receiving a chunk
-//  3 sending a status line       7 sending a body      12 receiving a chunked body
-//  4 receiving a status line     8 receiving a body    18 moving to the next part of a multipart body
-//                                                      20 receiving or skipping the data of such a part
+// The error that every operation of this module throws. The underlying failure is its nested error.
 #pragma once
 
 #include "Primitives/Error/Error.h"
@@ -13,6 +6,23 @@
 namespace NmHTTP {
 
 class CmHTTPError : public NmError::CmCodedError<CmHTTPError> {
+public:
+    enum SmCode : std::uint32_t {
+        Parse = 0,  // The input is malformed or too large, or there is no stream.
+        SendRequestLine = 1,
+        ReceiveRequestLine = 2,
+        SendStatusLine = 3,
+        ReceiveStatusLine = 4,
+        SendHeaders = 5,
+        ReceiveHeaders = 6,
+        SendBody = 7,
+        ReceiveBody = 8,
+        SendChunk = 9,
+        ReceiveChunk = 10,
+        ReceiveChunkedBody = 12,
+        NextBodyPart = 18,
+        ReceiveBodyPart = 20,  // Also skipping the data of a part.
+    };
     using CmCodedError::CmCodedError;
 };
 

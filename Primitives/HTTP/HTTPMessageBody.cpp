@@ -8,7 +8,7 @@ void CmHTTPMessageBody::Receive(CmHTTPParser& parser, std::size_t length) {
     try {
         ReceiveData(parser, length);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving message body!", 8, error);
+        NM_THROW(CmHTTPError, "Error receiving message body!", CmHTTPError::ReceiveBody, error);
     }
 }
 
@@ -17,7 +17,7 @@ void CmHTTPMessageBody::Send(NmCommon::ImOutputStream& stream) const {
     try {
         SendAll(stream, GetData(), GetLength());
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error sending message body!", 7, error);
+        NM_THROW(CmHTTPError, "Error sending message body!", CmHTTPError::SendBody, error);
     }
 }
 

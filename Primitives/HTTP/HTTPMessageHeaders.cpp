@@ -18,7 +18,7 @@ void ReceiveHeaderBlock(CmHTTPParser& parser, std::list<SmMessageHeader>& header
         parser.ParseMessageHeadersCRLF(&header);
         octets += header.text.size();
         if (octets > limits.headerBlock || headers.size() > limits.headerCount)
-            NM_THROW(CmHTTPError, "Error parsing input: too many message headers!", 0);
+            NM_THROW(CmHTTPError, "Error parsing input: too many message headers!", CmHTTPError::Parse);
     }
     parser.MatchLineEnd();
 }
@@ -27,7 +27,7 @@ void CmHTTPMessageHeaders::Receive(CmHTTPParser& parser) {
     try {
         ReceiveHeaderBlock(parser, mHeaders);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving message headers!", 6, error);
+        NM_THROW(CmHTTPError, "Error receiving message headers!", CmHTTPError::ReceiveHeaders, error);
     }
 }
 
@@ -41,7 +41,7 @@ void CmHTTPMessageHeaders::Send(NmCommon::ImOutputStream& stream) const {
         }
         SendAll(stream, block + "\r\n");
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error sending message headers!", 5, error);
+        NM_THROW(CmHTTPError, "Error sending message headers!", CmHTTPError::SendHeaders, error);
     }
 }
 

@@ -12,6 +12,7 @@ namespace NmHTTP {
 namespace {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 constexpr std::size_t LongestBoundary = 70;  // RFC 2046, section 5.1.1
 constexpr std::uint64_t LongestSkip = 16384;
@@ -23,17 +24,18 @@ std::uint64_t ReadContentLength(const std::string& value) {
     std::uint64_t length = 0;
     const auto [end, error] = std::from_chars(begin, text.data() + text.size(), length);
     if (error != std::errc() || length > static_cast<std::uint64_t>(std::numeric_limits<std::int64_t>::max()))
-        NM_THROW(CmHTTPError, "Invalid content-length numerical parsed!", 6);
+        NM_THROW(CmHTTPError, "Invalid content-length numerical parsed!", CmHTTPError::ReceiveHeaders);
     return length;
 }
 
 void MatchDashBoundary(CmHTTPParser& parser, const std::string& boundary) {
     if (!CmHTTPMultipartBody::IsValidBoundary(boundary))
-        NM_THROW(CmIntegrityError, "Invalid length of multipart boundary (undefined or too long)!", 2);
+        NM_THROW(CmIntegrityError, "Invalid length of multipart boundary (undefined or too long)!",
+                 CmIntegrityErrorCode::OutOfRange);
     try {
         for (const char octet : "--" + boundary) parser.MatchOCTET(static_cast<std::uint8_t>(octet));
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error parsing 'dash-boundary' using given boundary!", 0, error);
+        NM_THROW(CmHTTPError, "Error parsing 'dash-boundary' using given boundary!", CmHTTPError::Parse, error);
     }
 }
 
@@ -61,9 +63,12 @@ bool Unquote(std::string& value) {
 
 void CmHTTPMultipartBodyDataPart::Receive(CmHTTPParser& parser, std::uint8_t* buffer, std::uint64_t length) {
     if (length > mRemaining)
-        NM_THROW(CmIntegrityError, "Invalid length of buffer for receiving the multipart body-part data!", 2);
+        NM_THROW(CmIntegrityError, "Invalid length of buffer for receiving the multipart body-part data!",
+                 CmIntegrityErrorCode::OutOfRange);
     if (mRemaining == 0) return;
-    if (buffer == nullptr) NM_THROW(CmIntegrityError, "Invalid buffer for receiving the multipart body-part data!", 3);
+    if (buffer == nullptr)
+        NM_THROW(CmIntegrityError, "Invalid buffer for receiving the multipart body-part data!",
+                 CmIntegrityErrorCode::InvalidInput);
     try {
         CmHTTPMessageBody body;
         body.SetData(0, length, buffer, false);
@@ -71,7 +76,7 @@ void CmHTTPMultipartBodyDataPart::Receive(CmHTTPParser& parser, std::uint8_t* bu
         mRemaining -= length;
     } catch (const NmError::CmError& error) {
         mRemaining = 0;
-        NM_THROW(CmHTTPError, "Error receiving multipart body-part data!", 20, error);
+        NM_THROW(CmHTTPError, "Error receiving multipart body-part data!", CmHTTPError::ReceiveBodyPart, error);
     }
 }
 
@@ -84,14 +89,15 @@ void CmHTTPMultipartBodyDataPart::Skip(CmHTTPParser& parser) {
             scratch.Receive(parser, std::min(mRemaining, LongestSkip));
     } catch (const NmError::CmError& error) {
         mRemaining = 0;
-        NM_THROW(CmHTTPError, "Error skipping multipart body-part data!", 20, error);
+        NM_THROW(CmHTTPError, "Error skipping multipart body-part data!", CmHTTPError::ReceiveBodyPart, error);
     }
 }
 
 CmHTTPMultipartBody::CmHTTPMultipartBody(const std::string& boundary, const std::string& type)
     : mBoundary(boundary), mType(type) {
     if (!IsValidBoundary(boundary))
-        NM_THROW(CmIntegrityError, "Invalid length of multipart boundary or invalid chars used!", 2);
+        NM_THROW(CmIntegrityError, "Invalid length of multipart boundary or invalid chars used!",
+                 CmIntegrityErrorCode::OutOfRange);
 }
 
 bool CmHTTPMultipartBody::GetNextBodyPart(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part) {
@@ -110,7 +116,7 @@ bool CmHTTPMultipartBody::GetNextBodyPart(CmHTTPParser& parser, CmHTTPMultipartB
     } catch (const NmError::CmError& error) {
         mIsFinished = true;
         part = CmHTTPMultipartBodyDataPart();
-        NM_THROW(CmHTTPError, "Error receiving next multipart body part!", 18, error);
+        NM_THROW(CmHTTPError, "Error receiving next multipart body part!", CmHTTPError::NextBodyPart, error);
     }
 }
 

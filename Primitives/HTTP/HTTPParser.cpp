@@ -11,6 +11,7 @@ namespace NmHTTP {
 namespace {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 // The classes of RFC 2616, section 2.2, that an octet belongs to.
 enum SmClass : std::uint8_t {
@@ -77,8 +78,8 @@ void CmHTTPParser::AttachStream(NmCommon::ImInputStream* stream, std::size_t rea
     mIsPending = false;
     mStream = stream;
     if (stream == nullptr)
-        NM_THROW(CmHTTPError, "Error attaching input stream to HTTP parser!", 0,
-                 CmIntegrityError(NM_LOCATION, "Error invalid input stream given!", 2));
+        NM_THROW(CmHTTPError, "Error attaching input stream to HTTP parser!", CmHTTPError::Parse,
+                 CmIntegrityError(NM_LOCATION, "Error invalid input stream given!", CmIntegrityErrorCode::OutOfRange));
 }
 
 NmCommon::ImInputStream* CmHTTPParser::DetachStream() {
@@ -92,10 +93,12 @@ NmCommon::ImInputStream* CmHTTPParser::DetachStream() {
 std::size_t CmHTTPParser::GetBufferedOctetCount() const { return mReadsAhead ? mFill - mNext : 0; }
 
 void CmHTTPParser::Fill() {
-    if (mStream == nullptr) NM_THROW(CmHTTPError, NoStream, 0, CmIntegrityError(NM_LOCATION, NoStreamCause, 2));
+    if (mStream == nullptr)
+        NM_THROW(CmHTTPError, NoStream, CmHTTPError::Parse,
+                 CmIntegrityError(NM_LOCATION, NoStreamCause, CmIntegrityErrorCode::OutOfRange));
     mNext = mFill = 0;
     mFill = mStream->Read(mBuffer.data(), mBuffer.size());
-    if (mFill == 0) NM_THROW(CmHTTPError, NothingRead, 0);
+    if (mFill == 0) NM_THROW(CmHTTPError, NothingRead, CmHTTPError::Parse);
 }
 
 std::uint8_t CmHTTPParser::GetNextOctet() {
@@ -105,7 +108,7 @@ std::uint8_t CmHTTPParser::GetNextOctet() {
 
 void CmHTTPParser::Append(SmToken* token, const std::uint8_t* octets, std::size_t count) const {
     if (token == nullptr) return;
-    if (token->text.size() + count > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, 0);
+    if (token->text.size() + count > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, CmHTTPError::Parse);
     token->text.append(reinterpret_cast<const char*>(octets), count);
 }
 
@@ -131,42 +134,43 @@ void CmHTTPParser::Take(SmToken* token, Rule rule) {
 }
 
 std::uint8_t CmHTTPParser::MatchCR(SmToken* token) {
-    if (!IsCR()) NM_THROW(CmHTTPError, Found("carriage return", Peek()), 0);
+    if (!IsCR()) NM_THROW(CmHTTPError, Found("carriage return", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchLF(SmToken* token) {
-    if (!IsLF()) NM_THROW(CmHTTPError, Found("line feed", Peek()), 0);
+    if (!IsLF()) NM_THROW(CmHTTPError, Found("line feed", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchSP(SmToken* token) {
-    if (!IsSP()) NM_THROW(CmHTTPError, Found("space", Peek()), 0);
+    if (!IsSP()) NM_THROW(CmHTTPError, Found("space", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchHT(SmToken* token) {
-    if (!IsOctet('\t')) NM_THROW(CmHTTPError, Found("horizontal space", Peek()), 0);
+    if (!IsOctet('\t')) NM_THROW(CmHTTPError, Found("horizontal space", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchDIGIT(SmToken* token) {
-    if (!Is(Peek(), Digit)) NM_THROW(CmHTTPError, Found("decimal digit", Peek()), 0);
+    if (!Is(Peek(), Digit)) NM_THROW(CmHTTPError, Found("decimal digit", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchHEX(SmToken* token) {
-    if (!Is(Peek(), Hex)) NM_THROW(CmHTTPError, Found("hexadecimal digit", Peek()), 0);
+    if (!Is(Peek(), Hex)) NM_THROW(CmHTTPError, Found("hexadecimal digit", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchCHAR(SmToken* token) {
-    if (Peek() > 127) NM_THROW(CmHTTPError, Found("character", Peek()), 0);
+    if (Peek() > 127) NM_THROW(CmHTTPError, Found("character", Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
 std::uint8_t CmHTTPParser::MatchOCTET(std::uint8_t expected, SmToken* token) {
-    if (!IsOctet(expected)) NM_THROW(CmHTTPError, Found("octet of value " + std::to_string(expected), Peek()), 0);
+    if (!IsOctet(expected))
+        NM_THROW(CmHTTPError, Found("octet of value " + std::to_string(expected), Peek()), CmHTTPError::Parse);
     return Consume(token);
 }
 
@@ -178,8 +182,8 @@ std::uint8_t CmHTTPParser::MatchOCTET(SmToken* token) {
 void CmHTTPParser::MatchOCTETS(std::size_t& count, std::uint8_t* buffer) {
     if (count == 0) return;
     if (buffer == nullptr)
-        NM_THROW(CmHTTPError, "Error invalid (NULL) output buffer given!", 0,
-                 CmIntegrityError(NM_LOCATION, "NULL output buffer given!", 2));
+        NM_THROW(CmHTTPError, "Error invalid (NULL) output buffer given!", CmHTTPError::Parse,
+                 CmIntegrityError(NM_LOCATION, "NULL output buffer given!", CmIntegrityErrorCode::OutOfRange));
     const std::size_t atHand = std::min(count, mFill - mNext);
     if (atHand > 0) {
         std::memcpy(buffer, mBuffer.data() + mNext, atHand);
@@ -189,10 +193,11 @@ void CmHTTPParser::MatchOCTETS(std::size_t& count, std::uint8_t* buffer) {
         buffer += atHand;
     }
     if (count > 0 && mStream == nullptr)
-        NM_THROW(CmHTTPError, NoStream, 0, CmIntegrityError(NM_LOCATION, NoStreamCause, 2));
+        NM_THROW(CmHTTPError, NoStream, CmHTTPError::Parse,
+                 CmIntegrityError(NM_LOCATION, NoStreamCause, CmIntegrityErrorCode::OutOfRange));
     while (count > 0) {
         const std::size_t received = mStream->Read(buffer, count);
-        if (received == 0) NM_THROW(CmHTTPError, NothingRead, 0);
+        if (received == 0) NM_THROW(CmHTTPError, NothingRead, CmHTTPError::Parse);
         count -= received;
         buffer += received;
     }
@@ -209,14 +214,15 @@ void CmHTTPParser::ParseToken(SmToken* token) {
         NM_THROW(
             CmHTTPError,
             "Error parsing input: found unexpected control or separator octet of value " + std::to_string(octet) + "!",
-            0);
+            CmHTTPError::Parse);
     Take(token, RunOf(Token));
     if (Peek() > 127) MatchCHAR();  // throws
 }
 
 void CmHTTPParser::ParseRequestURI(SmToken* token) {
     if (token != nullptr) token->text.clear();
-    if (IsSP() || IsCR() || IsLF()) NM_THROW(CmHTTPError, "Error parsing input: found unexpected space octet!", 0);
+    if (IsSP() || IsCR() || IsLF())
+        NM_THROW(CmHTTPError, "Error parsing input: found unexpected space octet!", CmHTTPError::Parse);
     Take(token, RunOf(URI));
     if (Peek() > 127) MatchCHAR();  // throws
 }
@@ -230,7 +236,7 @@ std::uint32_t CmHTTPParser::ParseNumber(SmToken* token) {
     do {
         value = value * 10 + (MatchDIGIT(token) - '0');
         if (value > std::numeric_limits<std::uint32_t>::max())
-            NM_THROW(CmHTTPError, "Error parsing input: number is too large!", 0);
+            NM_THROW(CmHTTPError, "Error parsing input: number is too large!", CmHTTPError::Parse);
     } while (Is(Peek(), Digit));
     return static_cast<std::uint32_t>(value);
 }
@@ -244,7 +250,7 @@ void CmHTTPParser::ParseHTTPVersion(SmHTTPVersion* version) {
     } else if (IsOctet('S')) {
         MatchText("SIP/", &parsed);
     } else {
-        NM_THROW(CmHTTPError, "Error parsing input: allowed protocols are HTTP and SIP!", 0);
+        NM_THROW(CmHTTPError, "Error parsing input: allowed protocols are HTTP and SIP!", CmHTTPError::Parse);
     }
     parsed.majorVersion = ParseNumber(&parsed);
     MatchOCTET('.', &parsed);
@@ -262,7 +268,7 @@ void CmHTTPParser::ParseStatusCode(SmStatusCode* code) {
 
 void CmHTTPParser::ParseReasonPhrase(SmToken* phrase) {
     if (phrase != nullptr) phrase->text.clear();
-    if (!Is(Peek(), Phrase)) NM_THROW(CmHTTPError, "Error parsing input: found unexpected octet!", 0);
+    if (!Is(Peek(), Phrase)) NM_THROW(CmHTTPError, "Error parsing input: found unexpected octet!", CmHTTPError::Parse);
     Take(phrase, RunOf(Phrase));
 }
 
@@ -272,7 +278,8 @@ void CmHTTPParser::ParseChunkSize(SmChunkSize* size) {
     parsed.text.clear();
     std::uint64_t value = 0;
     do {
-        if (value >> 60 != 0) NM_THROW(CmHTTPError, "Error parsing input: chunk size is too large!", 0);
+        if (value >> 60 != 0)
+            NM_THROW(CmHTTPError, "Error parsing input: chunk size is too large!", CmHTTPError::Parse);
         const std::uint8_t digit = MatchHEX(&parsed);
         value = value << 4 | static_cast<std::uint8_t>(digit <= '9' ? digit - '0' : (digit | 32) - 'a' + 10);
     } while (Is(Peek(), Hex));
@@ -289,7 +296,7 @@ void CmHTTPParser::ParseMessageHeadersCRLF(SmMessageHeader* header) {
     for (;;) {
         const std::uint8_t octet = Peek();
         if (octet == ' ' || octet == '\t') {
-            if (afterSpace && ++droppedSpaces > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, 0);
+            if (afterSpace && ++droppedSpaces > mLimits.line) NM_THROW(CmHTTPError, LineTooLong, CmHTTPError::Parse);
             Consume(nullptr);
             afterSpace = true;
         } else if (octet == '\r' || octet == '\n') {
@@ -298,7 +305,7 @@ void CmHTTPParser::ParseMessageHeadersCRLF(SmMessageHeader* header) {
             // A line that begins with white space continues the value.
             if (!IsSP() && !IsOctet('\t')) break;
         } else if (!Is(octet, Visible)) {
-            NM_THROW(CmHTTPError, "Unexpected octet found parsing message header!", 0);
+            NM_THROW(CmHTTPError, "Unexpected octet found parsing message header!", CmHTTPError::Parse);
         } else {
             if (afterSpace) Append(header, reinterpret_cast<const std::uint8_t*>(" "), 1);
             afterSpace = false;

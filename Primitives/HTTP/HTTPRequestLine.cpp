@@ -23,7 +23,7 @@ void CmHTTPRequestLine::Receive(CmHTTPParser& parser) {
         }
         parser.MatchLineEnd();
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving request line!", 2, error);
+        NM_THROW(CmHTTPError, "Error receiving request line!", CmHTTPError::ReceiveRequestLine, error);
     }
 }
 
@@ -34,7 +34,7 @@ void CmHTTPRequestLine::Send(NmCommon::ImOutputStream& stream) const {
         CheckLineText(line);
         SendAll(stream, line + "\r\n");
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error sending request line!", 1, error);
+        NM_THROW(CmHTTPError, "Error sending request line!", CmHTTPError::SendRequestLine, error);
     }
 }
 

@@ -13,7 +13,7 @@ void CmHTTPStatusLine::Receive(CmHTTPParser& parser) {
         parser.ParseReasonPhrase(&mReasonPhrase);
         parser.MatchLineEnd();
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error receiving status line!", 4, error);
+        NM_THROW(CmHTTPError, "Error receiving status line!", CmHTTPError::ReceiveStatusLine, error);
     }
 }
 
@@ -23,7 +23,7 @@ void CmHTTPStatusLine::Send(NmCommon::ImOutputStream& stream) const {
         CheckLineText(line);
         SendAll(stream, line + "\r\n");
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmHTTPError, "Error sending status line!", 3, error);
+        NM_THROW(CmHTTPError, "Error sending status line!", CmHTTPError::SendStatusLine, error);
     }
 }
 

@@ -15,14 +15,15 @@ void SendAll(NmCommon::ImOutputStream& stream, const void* data, std::size_t siz
         std::size_t written = stream.Write(next, size);
         // A stream in non-blocking mode that is full takes nothing: wait for it instead of asking again and again.
         if (written == 0) written = stream.Write(next, size, NmCommon::ImStreamTypes::Blocking);
-        if (written == 0) NM_THROW(CmHTTPError, "Error writing to output stream!", 0);
+        if (written == 0) NM_THROW(CmHTTPError, "Error writing to output stream!", CmHTTPError::Parse);
         next += written;
         size -= written;
     }
 }
 
 void CheckLineText(const std::string& text) {
-    if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos) NM_THROW(CmHTTPError, Refused, 0);
+    if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos)
+        NM_THROW(CmHTTPError, Refused, CmHTTPError::Parse);
 }
 
 void CheckFoldedText(const std::string& text) {
@@ -30,7 +31,7 @@ void CheckFoldedText(const std::string& text) {
     for (std::size_t at = 0; (at = text.find_first_of(breaks, at)) != std::string::npos; ++at) {
         if (text.compare(at, 2, "\r\n") == 0) ++at;
         const char next = at + 1 < text.size() ? text[at + 1] : '\0';
-        if (text[at] == '\0' || (next != ' ' && next != '\t')) NM_THROW(CmHTTPError, Refused, 0);
+        if (text[at] == '\0' || (next != ' ' && next != '\t')) NM_THROW(CmHTTPError, Refused, CmHTTPError::Parse);
     }
 }
 

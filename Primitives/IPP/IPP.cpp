@@ -51,7 +51,8 @@ static const CmAutoInitializeIPP initialiseAtLoad;
 CmAutoInitializeIPP::CmAutoInitializeIPP() {
     // A failed attempt is not repeated.
     if (!initialised.exchange(true) && !InitializeIPP())
-        NM_THROW(NmError::CmIntegrityError, "Error detecting CPU type or detected type not supported!", 0);
+        NM_THROW(NmError::CmIntegrityError, "Error detecting CPU type or detected type not supported!",
+                 NmError::CmIntegrityErrorCode::Unexpected);
 }
 
 void CmAutoInitializeIPP::EnsureInitialized() {

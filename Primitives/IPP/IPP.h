@@ -21,7 +21,7 @@ std::string FormatIPPStatus(const char* text, IppStatus status);
 class CmIPPError : public NmError::CmIntegrityError {
 public:
     CmIPPError(const std::string& location, const std::string& message, IppStatus status)
-        : CmGenericError(location, message, 2), mStatus(status) {}
+        : CmGenericError(location, message, NmError::CmIntegrityErrorCode::OutOfRange), mStatus(status) {}
     IppStatus GetStatus() const { return mStatus; }
 
 private:
@@ -46,7 +46,9 @@ public:
 // or the compiler moves their arithmetic out of it.
 class FpuRoundingModeGuard {
 public:
-    // 0 to nearest, 1 down, 2 up, 3 toward zero; any other value keeps the mode.
+    enum SmRounding : std::uint32_t { ToNearest = 0, Down = 1, Up = 2, TowardZero = 3 };
+
+    // A value that is not one of SmRounding leaves the mode unchanged.
     explicit FpuRoundingModeGuard(std::uint32_t rounding);
     ~FpuRoundingModeGuard();
     FpuRoundingModeGuard(const FpuRoundingModeGuard&) = delete;

@@ -13,8 +13,9 @@
 
 namespace NmLibrary {
 
-// Codes: 0 loading, 1 unloading, 3 a function was looked up while nothing is loaded.
 class CmLibraryError : public NmError::CmCodedError<CmLibraryError> {
+public:
+    enum SmCode : std::uint32_t { Load = 0, Unload = 1, NotLoaded = 3 };
     using CmCodedError::CmCodedError;
 };
 

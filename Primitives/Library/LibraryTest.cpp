@@ -27,7 +27,7 @@ bool IsLoaded() {
 TEST(Library, FindsFunctionsWhileItIsLoaded) {
     CmLibrary library(true);
     EXPECT_EQ(library.GetName(), "");
-    EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LookupFunctionPointer("Answer"); }), 3u);
+    EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LookupFunctionPointer("Answer"); }), CmLibraryError::NotLoaded);
     library.Unload();
     library.Load(plugin);
     EXPECT_EQ(library.GetName(), "Plugin.test");
@@ -49,7 +49,7 @@ TEST(Library, FailedLoadLeavesNothingLoadedAndSaysWhy) {
     for (const std::string& path : {folder / "bad.so", folder / "cut.so", folder / "missing.so", std::string()}) {
         CmLibrary library(true);
         library.LoadEx(plugin);
-        EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LoadEx(path); }), 0u) << path;
+        EXPECT_EQ(CodeOf<CmLibraryError>([&] { library.LoadEx(path); }), CmLibraryError::Load) << path;
         EXPECT_FALSE(IsLoaded());
         EXPECT_EQ(library.GetName(), "Plugin.test");
     }

@@ -33,7 +33,7 @@ CmLog::CmLog() : CmLog([] { return CmTimeStamp(NmTimeStamp::SmStampKind::Now); }
 void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix, std::uint32_t maxAgeInDays,
                  std::uint64_t maxBytesPerFile) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mIsOpen) NM_THROW(CmLogError, "Opening log failed because it is already open!", 0);
+    if (mIsOpen) NM_THROW(CmLogError, "Opening log failed because it is already open!", CmLogError::Open);
     mDirectory = directory;
     mPrefix = prefix;
     mMaxAge = maxAgeInDays;
@@ -44,7 +44,7 @@ void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix
         NmFile::CmFileHelpersOS::EnsureFolder(directory.GetPath());
         FindFiles();
     } catch (const CmError& cause) {
-        NM_THROW(CmLogError, "Error creating log file directory!", 0, cause);
+        NM_THROW(CmLogError, "Error creating log file directory!", CmLogError::Open, cause);
     }
     mIsOpen = true;
 }
@@ -86,10 +86,10 @@ void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst,
         if (!mFile.IsOpenOn(mToday->rbegin()->second)) OpenFile(mToday->rbegin()->second);
         if (mFile.IsOpen()) mFile.Write(EncodeLogEntry(entry, newLineFirst));
     } catch (const CmError& cause) {
-        NM_THROW(CmLogError, "Error adding log entry!", 1, cause);
+        NM_THROW(CmLogError, "Error adding log entry!", CmLogError::AddEntry, cause);
     }
     // Trouble with old files must not cost the new entry.
-    if (failure) NM_THROW(CmLogError, "Error adding log entry!", 1, *failure);
+    if (failure) NM_THROW(CmLogError, "Error adding log entry!", CmLogError::AddEntry, *failure);
 }
 
 // What changes with the time, and what others may do to the files: looked at once a second.
@@ -108,7 +108,7 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
         try {
             entry.second.Delete();
         } catch (const CmError& error) {
-            if (entry.second.GetState() == 0) return true;  // somebody was faster
+            if (entry.second.GetState() == NmFile::SmFileState::Missing) return true;  // somebody was faster
             failure.reset(error.Clone());
             return false;
         }
@@ -126,7 +126,7 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
 // 0 when somebody removed it.
 std::uint64_t CmLog::GetSize(const CmFile& file) const {
     if (mFile.IsOpenOn(file)) return mFile.GetSize();
-    return file.GetState() == 1 ? file.GetSize() : 0;
+    return file.GetState() == NmFile::SmFileState::File ? file.GetSize() : 0;
 }
 
 void CmLog::StartFile() {

@@ -22,8 +22,9 @@
 
 namespace NmLog {
 
-// Codes: 0 opening, 1 adding an entry.
 class CmLogError : public NmError::CmCodedError<CmLogError> {
+public:
+    enum SmCode : std::uint32_t { Open = 0, AddEntry = 1 };
     using CmCodedError::CmCodedError;
 };
 

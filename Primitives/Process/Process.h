@@ -11,8 +11,9 @@
 
 namespace NmProcess {
 
-// Codes: 3 the module's file name, 5 the limit of open files.
 class CmProcessError : public NmError::CmCodedError<CmProcessError> {
+public:
+    enum SmCode : std::uint32_t { GetModuleFileName = 3, SetFileLimit = 5 };
     using CmCodedError::CmCodedError;
 };
 

@@ -177,7 +177,8 @@ void CmSchedule::WriteXML(const NmXerces::CmXmlNodeWrapper& parent) const { Writ
 
 void CmSchedule::WriteXML(DOMNode* parent) const {
     if (parent == nullptr || parent->getNodeType() != DOMNode::ELEMENT_NODE)
-        NM_THROW(NmError::CmIntegrityError, "Error writing 'schedule' node. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error writing 'schedule' node. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     DOMElement* schedule = nullptr;
     for (DOMNode* child = parent->getFirstChild(); child != nullptr && schedule == nullptr;
          child = child->getNextSibling())

@@ -112,7 +112,7 @@ std::uint16_t CmDatagramSocket::Open(std::uint16_t port, const std::string& sour
         return port;
     } catch (const CmError& cause) {
         Close();
-        NM_THROW(CmSocketError, "Error opening datagram socket!", 2, cause);
+        NM_THROW(CmSocketError, "Error opening datagram socket!", CmSocketError::Open, cause);
     }
 }
 
@@ -168,7 +168,7 @@ void CmDatagramSocket::JoinMulticastGroup(const std::string& group, const CmNetw
         else
             JoinIPv6(descriptor, reinterpret_cast<const sockaddr_in6*>(found->ai_addr)->sin6_addr, adapter);
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error joining multicast group!", 17, cause);
+        NM_THROW(CmSocketError, "Error joining multicast group!", CmSocketError::JoinMulticastGroup, cause);
     }
 }
 
@@ -179,7 +179,7 @@ void CmDatagramSocket::SetReceiveBufferSize(std::uint32_t bytes) {
         // The first form, for privileged processes, goes beyond the system's limit.
         if (setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUFFORCE, &size, sizeof size) != 0 &&
             setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUF, &size, sizeof size) != 0)
-            NM_THROW(CmSocketError, "Error setting receive buffer size!", 8);
+            NM_THROW(CmSocketError, "Error setting receive buffer size!", CmSocketError::SetReceiveBuffer);
 }
 
 bool CmDatagramSocket::SendDatagram(const CmDatagram& datagram, const sockaddr_storage& to) {
@@ -196,7 +196,7 @@ bool CmDatagramSocket::SendDatagram(const CmDatagram& datagram, const sockaddr_s
         if (interrupted) return false;
         throw error;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error sending datagram!", 13, cause);
+        NM_THROW(CmSocketError, "Error sending datagram!", CmSocketError::Write, cause);
     }
 }
 
@@ -215,7 +215,7 @@ bool CmDatagramSocket::ReceiveDatagram(CmDatagram& datagram, sockaddr_storage& f
         if (nothing) return false;
         throw error;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error receiving datagram!", 12, cause);
+        NM_THROW(CmSocketError, "Error receiving datagram!", CmSocketError::Read, cause);
     }
 }
 

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdint>
 
+#include "Primitives/Common/Streams.h"
 #include "Primitives/Socket/Socket.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
@@ -58,7 +59,7 @@ private:
 
     const int mDescriptor;
     std::atomic<std::uint32_t> mUses{0};  // and ClosedBit
-    std::atomic<std::uint32_t> mMode{1};  // 1 blocking, 2 non-blocking
+    std::atomic<std::uint32_t> mMode{NmCommon::ImStreamTypes::Blocking};
     std::atomic<std::int64_t> mTimeout{-1};
 };
 

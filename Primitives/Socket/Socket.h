@@ -20,10 +20,30 @@ public:
     virtual void GetDescriptors(std::list<int>& descriptors) const = 0;
 };
 
-// Codes: 0 cancelled, 1 closed by the peer, 2 opening, 3 closing, 4 listening, 5 connecting or too many connections,
-// 6 signalling a cancel, 7 mode or source filter, 8 receive buffer, 9 send buffer, 10 linger, 11 waiting, 12 reading,
-// 13 writing, 14 names of addresses, 17 multicast group, 20 receive time-out, 21 send time-out, 22 TLS, 23 no-delay.
 class CmSocketError : public NmError::CmCodedError<CmSocketError> {
+public:
+    enum SmCode : std::uint32_t {
+        Cancelled = 0,
+        Disconnected = 1,  // The peer closed the connection.
+        Open = 2,
+        Close = 3,
+        Listen = 4,
+        Connect = 5,  // Also too many connections.
+        SignalCancel = 6,
+        SetMode = 7,  // Also setting a source filter.
+        SetReceiveBuffer = 8,
+        SetSendBuffer = 9,
+        SetLinger = 10,
+        Wait = 11,
+        Read = 12,
+        Write = 13,
+        GetAddressName = 14,
+        JoinMulticastGroup = 17,
+        SetReceiveTimeout = 20,
+        SetSendTimeout = 21,
+        Tls = 22,
+        SetNoDelay = 23,
+    };
     using CmCodedError::CmCodedError;
 };
 

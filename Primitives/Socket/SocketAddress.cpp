@@ -50,7 +50,7 @@ std::string ConvertAddressToString(const sockaddr* address, socklen_t length) {
     if (number == nullptr || inet_ntop(address->sa_family, number, text, sizeof text) == nullptr) {
         errno = EAFNOSUPPORT;
         const NmError::CmSystemError cause(NM_LOCATION, "");
-        NM_THROW(CmSocketError, "Error converting ip address to string!", 14, cause);
+        NM_THROW(CmSocketError, "Error converting ip address to string!", CmSocketError::GetAddressName, cause);
     }
     return scope == 0 ? text : std::string(text) + '%' + std::to_string(scope);
 }

@@ -19,7 +19,7 @@ bool CmSocketCancelObjectOS::HandleCancelSignal() {
     if (!mCancelled) return false;
     mCancelled = false;
     mEvent.Reset();
-    if (mThrowOnCancel) NM_THROW(CmSocketError, "Operation has been canceled!", 0);
+    if (mThrowOnCancel) NM_THROW(CmSocketError, "Operation has been canceled!", CmSocketError::Cancelled);
     return true;
 }
 

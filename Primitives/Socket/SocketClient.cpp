@@ -50,7 +50,7 @@ void CmStreamSocketClient::Close() {
         DeinitializeSockets();
         mOpen = false;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error closing stream socket client!", 3, cause);
+        NM_THROW(CmSocketError, "Error closing stream socket client!", CmSocketError::Close, cause);
     }
 }
 
@@ -87,8 +87,8 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
     } catch (const CmSocketError&) {
         throw;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error connecting to port " + std::to_string(port) + " on server " + hostText + "!", 5,
-                 cause);
+        NM_THROW(CmSocketError, "Error connecting to port " + std::to_string(port) + " on server " + hostText + "!",
+                 CmSocketError::Connect, cause);
     }
 }
 
@@ -109,7 +109,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
             if (attempt != SmAttempt::TimedOut) return attempt == SmAttempt::Connected;
         } catch (const CmError& error) {
             const auto* socketError = dynamic_cast<const CmSocketError*>(&error);
-            const bool cancelled = socketError != nullptr && socketError->GetErrorCode() == 0;
+            const bool cancelled = socketError != nullptr && socketError->GetErrorCode() == CmSocketError::Cancelled;
             if (cancelled || each->ai_next == nullptr) throw;
         }
     }
@@ -153,7 +153,7 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketC
         if (attempt == SmAttempt::Cancelled) return attempt;
         if (attempt == SmAttempt::TimedOut) break;
     }
-    NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls);
 }
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descriptor, short activity,

@@ -27,7 +27,8 @@ namespace {
 
 void CheckMode(std::uint32_t mode) {
     if (mode > NmCommon::ImStreamTypes::NonBlocking)
-        NM_THROW(NmError::CmIntegrityError, "Unexpected mode specified! Must be blocking or non-blocking!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Unexpected mode specified! Must be blocking or non-blocking!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
 }
 
 int WithinInt(std::size_t count) {
@@ -95,13 +96,13 @@ std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std:
                 ? session->Receive(buffer, WithinInt(count), blocking ? mSocket->GetReceiveTimeout() : CmTimeSpan())
                 : ReceivePlain(use.Get(), buffer, count, blocking);
         if (received > 0) return static_cast<std::size_t>(received);
-        if (received == 0) NM_THROW(CmSocketError, "Disconnected by other end!", 1);
+        if (received == 0) NM_THROW(CmSocketError, "Disconnected by other end!", CmSocketError::Disconnected);
         if (errno == EAGAIN && !blocking) return 0;
         if (errno == EAGAIN) errno = ETIMEDOUT;
         NM_THROW(CmSystemError, "Error receiving data from stream socket!" +
                                     (session != nullptr ? GetLastErrorText() : std::string()));
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error reading data from stream socket!", 12, cause);
+        NM_THROW(CmSocketError, "Error reading data from stream socket!", CmSocketError::Read, cause);
     }
 }
 
@@ -145,7 +146,7 @@ std::size_t CmStreamSocketConnection::Write(const void* data, std::size_t count,
         }
         return done;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error writing data to stream socket!", 13, cause);
+        NM_THROW(CmSocketError, "Error writing data to stream socket!", CmSocketError::Write, cause);
     }
 }
 
@@ -170,11 +171,13 @@ ssize_t CmStreamSocketConnection::SendPlain(int descriptor, const void* data, st
 bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, CmTimeSpan timeout) {
     const SmUse use(*mSocket);
     if (use.Get() == InvalidDescriptor)
-        NM_THROW(CmSocketError, "Cannot wait for activity on a closed stream socket!", 11);
+        NM_THROW(CmSocketError, "Cannot wait for activity on a closed stream socket!", CmSocketError::Wait);
     try {
         const short wanted =
             static_cast<short>((read ? POLLIN : 0) | (write ? POLLOUT : 0) | (exception ? POLLPRI : 0));
-        if (wanted == 0) NM_THROW(NmError::CmIntegrityError, "No activity specified to wait for!", 2);
+        if (wanted == 0)
+            NM_THROW(NmError::CmIntegrityError, "No activity specified to wait for!",
+                     NmError::CmIntegrityErrorCode::OutOfRange);
 
         // With TLS, a silent socket may have left a whole record with the session, and one that is readable may hold
         // only part of a record: then the wait goes on.
@@ -196,7 +199,7 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, Cm
         exception = exception && ((ended && !read && !write) || (activity & POLLPRI) != 0);
         return read || write || exception;
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error waiting for activity on stream socket!", 11, cause);
+        NM_THROW(CmSocketError, "Error waiting for activity on stream socket!", CmSocketError::Wait, cause);
     }
 }
 
@@ -205,7 +208,7 @@ void CmStreamSocketConnection::SetMode(int mode) {
         CheckMode(static_cast<std::uint32_t>(mode));
         mSocket->SetMode(mode == NonBlocking ? NonBlocking : Blocking);
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error setting mode of stream socket!", 7, cause);
+        NM_THROW(CmSocketError, "Error setting mode of stream socket!", CmSocketError::SetMode, cause);
     }
 }
 
@@ -214,36 +217,37 @@ void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
     const std::int64_t milliseconds = std::max<std::int64_t>(timeout.GetMilliseconds(), timeout > CmTimeSpan() ? 1 : 0);
     const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};
     if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVTIMEO, limit))
-        NM_THROW(CmSocketError, "Error in setting Timeout for receive!", 20);
+        NM_THROW(CmSocketError, "Error in setting Timeout for receive!", CmSocketError::SetReceiveTimeout);
     mSocket->SetReceiveTimeout(milliseconds);
     if (!SetOption(*mSocket, SOL_SOCKET, SO_SNDTIMEO, limit))
-        NM_THROW(CmSocketError, "Error in setting Timeout for send!", 21);
+        NM_THROW(CmSocketError, "Error in setting Timeout for send!", CmSocketError::SetSendTimeout);
 }
 
 void CmStreamSocketConnection::SetLingerValue(bool on, CmTimeSpan span) {
     const linger value{on, static_cast<std::uint16_t>(span.GetSeconds())};
-    if (!SetOption(*mSocket, SOL_SOCKET, SO_LINGER, value)) NM_THROW(CmSocketError, "Error setting linger value!", 10);
+    if (!SetOption(*mSocket, SOL_SOCKET, SO_LINGER, value))
+        NM_THROW(CmSocketError, "Error setting linger value!", CmSocketError::SetLinger);
 }
 
 void CmStreamSocketConnection::SetReceiveBufferSize(std::uint32_t bytes) {
     if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVBUF, bytes))
-        NM_THROW(CmSocketError, "Error setting receive buffer size!", 8);
+        NM_THROW(CmSocketError, "Error setting receive buffer size!", CmSocketError::SetReceiveBuffer);
 }
 
 void CmStreamSocketConnection::SetSendBufferSize(std::uint32_t bytes) {
     if (!SetOption(*mSocket, SOL_SOCKET, SO_SNDBUF, bytes))
-        NM_THROW(CmSocketError, "Error setting send buffer size!", 9);
+        NM_THROW(CmSocketError, "Error setting send buffer size!", CmSocketError::SetSendBuffer);
 }
 
 void CmStreamSocketConnection::SetTCPNoDelay(bool on) {
     if (!SetOption(*mSocket, IPPROTO_TCP, TCP_NODELAY, int{on}))
-        NM_THROW(CmSocketError, "Error setting no delay value!", 23);
+        NM_THROW(CmSocketError, "Error setting no delay value!", CmSocketError::SetNoDelay);
 }
 
 std::string CmStreamSocketConnection::GetRemoteHostname() const {
     char name[NI_MAXHOST];
     if (getnameinfo(reinterpret_cast<const sockaddr*>(&mPeer), sizeof mPeer, name, sizeof name, nullptr, 0, 0) != 0)
-        NM_THROW(CmSocketError, "Error getting remote hostname!", 14);
+        NM_THROW(CmSocketError, "Error getting remote hostname!", CmSocketError::GetAddressName);
     return name;
 }
 
@@ -259,7 +263,7 @@ void CmStreamSocketConnection::InitializeSSL(const std::string& serverName, bool
                                              bool useSSL, std::int64_t timeoutMilliseconds) {
     if (!useSSL) return;
     StartSSLClientSide(serverName, verifyChain, verifyHostName, timeoutMilliseconds);
-    if (!mSession->FinishHandshake()) NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    if (!mSession->FinishHandshake()) NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls);
 }
 
 void CmStreamSocketConnection::InitializeSSLServerSideConnection(const SmCertificatePtr& certificate,
@@ -268,7 +272,7 @@ void CmStreamSocketConnection::InitializeSSLServerSideConnection(const SmCertifi
     StartSSLServerSide(certificate, timeoutMilliseconds);
     if (mSession->FinishHandshake()) return;
     Close();
-    NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+    NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls);
 }
 
 void CmStreamSocketConnection::StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName,

@@ -117,8 +117,8 @@ std::uint16_t CmStreamSocketServer::Open(std::uint16_t port, int addressFamily, 
     } catch (const CmError& cause) {
         mSockets.Close();
         NM_THROW(CmSocketError,
-                 "Error opening stream socket server on port " + std::to_string(port) + " of " + families + "!", 2,
-                 cause);
+                 "Error opening stream socket server on port " + std::to_string(port) + " of " + families + "!",
+                 CmSocketError::Open, cause);
     }
 }
 
@@ -137,7 +137,7 @@ void CmStreamSocketServer::Close() {
     try {
         DeinitializeSockets();
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error closing stream socket server!", 3, cause);
+        NM_THROW(CmSocketError, "Error closing stream socket server!", CmSocketError::Close, cause);
     }
 }
 
@@ -154,7 +154,7 @@ void CmStreamSocketServer::Cancel() {
     const std::uint64_t one = 1;
     if (write(mWakeUp, &one, sizeof one) == sizeof one) return;
     const CmSystemError cause(NM_LOCATION, "Error waking up the stream socket server!");
-    NM_THROW(CmSocketError, "Error signaling cancel!", 6, cause);
+    NM_THROW(CmSocketError, "Error signaling cancel!", CmSocketError::SignalCancel, cause);
 }
 
 CmStreamSocketConnection* CmStreamSocketServer::Listen(const CmTimeSpan& timeout, SmActivity& activity) {
@@ -180,7 +180,7 @@ CmStreamSocketConnection* CmStreamSocketServer::Listen(const CmTimeSpan& timeout
             }
         }
     } catch (const CmError& cause) {
-        NM_THROW(CmSocketError, "Error listening for activity on server port!", 4, cause);
+        NM_THROW(CmSocketError, "Error listening for activity on server port!", CmSocketError::Listen, cause);
     }
 }
 
@@ -224,7 +224,7 @@ CmStreamSocketConnection* CmStreamSocketServer::ContinueHandshakes() {
         mHandshaking.erase(each);
         if (state == SmHandshake::Done) return &mConnections.emplace_back(connection);
         connection.Close();
-        NM_THROW(CmSocketError, "Error in initializing WinSSL!", 22);
+        NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls);
     }
     return nullptr;
 }
@@ -234,7 +234,8 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
         const pollfd& listener = mPolled[1 + i];
         if (listener.revents == 0) continue;
         if (mConnections.size() + mHandshaking.size() >= MostConnections)
-            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(MostConnections) + " connections!", 5);
+            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(MostConnections) + " connections!",
+                     CmSocketError::Connect);
         sockaddr_storage peer{};
         socklen_t length = sizeof peer;
         const int accepted = accept4(listener.fd, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC);

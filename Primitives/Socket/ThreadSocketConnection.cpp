@@ -127,7 +127,8 @@ void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFin
     try {
         Run(nullptr);
     } catch (const CmError& cause) {
-        NM_THROW(CmThreadSocketError, "Error starting socket connection thread!", 2, cause);
+        NM_THROW(CmThreadSocketError, "Error starting socket connection thread!", CmThreadSocketError::StartConnection,
+                 cause);
     }
 }
 
@@ -177,13 +178,16 @@ bool CmThreadSocketConnection::Serve() {
 }
 
 void CmThreadSocketConnection::ReadyForRead() {
-    NM_THROW(NmError::CmIntegrityError, "Error: incoming data is not dealt with!", 1);
+    NM_THROW(NmError::CmIntegrityError, "Error: incoming data is not dealt with!",
+             NmError::CmIntegrityErrorCode::InvalidState);
 }
 void CmThreadSocketConnection::ReadyForWrite() {
-    NM_THROW(NmError::CmIntegrityError, "Error: outgoing data is not dealt with!", 1);
+    NM_THROW(NmError::CmIntegrityError, "Error: outgoing data is not dealt with!",
+             NmError::CmIntegrityErrorCode::InvalidState);
 }
 void CmThreadSocketConnection::ExceptionRaised() {
-    NM_THROW(NmError::CmIntegrityError, "Error: out-of-band data is not dealt with!", 1);
+    NM_THROW(NmError::CmIntegrityError, "Error: out-of-band data is not dealt with!",
+             NmError::CmIntegrityErrorCode::InvalidState);
 }
 
 }  // namespace NmSocket

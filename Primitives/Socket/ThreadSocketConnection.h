@@ -31,8 +31,9 @@ public:
     virtual ~CmThreadSocketTypes() = default;
 };
 
-// Codes: 0 starting the server, 1 stopping it, 2 starting a connection's thread.
 class CmThreadSocketError : public NmError::CmCodedError<CmThreadSocketError> {
+public:
+    enum SmCode : std::uint32_t { StartServer = 0, StopServer = 1, StartConnection = 2 };
     using CmCodedError::CmCodedError;
 };
 

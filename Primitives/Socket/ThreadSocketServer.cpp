@@ -86,7 +86,9 @@ CmThreadSocketServer::~CmThreadSocketServer() {
 std::uint16_t CmThreadSocketServer::Start(std::uint16_t port, CmThreadSocketConnection& prototype, int addressFamily,
                                           const std::string& certificate, bool reusePort) {
     try {
-        if (!mStopped) NM_THROW(NmError::CmIntegrityError, "The socket connection server is running already!", 1);
+        if (!mStopped)
+            NM_THROW(NmError::CmIntegrityError, "The socket connection server is running already!",
+                     NmError::CmIntegrityErrorCode::InvalidState);
         port = mListener.Open(port, addressFamily, certificate, reusePort);
         mStopping = false;
         mPrototype = &prototype;
@@ -99,7 +101,8 @@ std::uint16_t CmThreadSocketServer::Start(std::uint16_t port, CmThreadSocketConn
         mStopped = false;
         return port;
     } catch (const CmError& cause) {
-        NM_THROW(CmThreadSocketError, "Error starting socket connection server!", 0, cause);
+        NM_THROW(CmThreadSocketError, "Error starting socket connection server!", CmThreadSocketError::StartServer,
+                 cause);
     }
 }
 
@@ -115,7 +118,8 @@ void CmThreadSocketServer::Stop() {
         mStopped = true;
     } catch (const CmError& cause) {
         mStopping = false;
-        NM_THROW(CmThreadSocketError, "Error stopping socket connection server!", 1, cause);
+        NM_THROW(CmThreadSocketError, "Error stopping socket connection server!", CmThreadSocketError::StopServer,
+                 cause);
     }
 }
 
@@ -138,7 +142,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
     } catch (const CmSocketError& error) {
         // A peer whose handshake failed must not delay the others.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
-        return cause != nullptr && cause->GetErrorCode() == 22;
+        return cause != nullptr && cause->GetErrorCode() == NmSocket::CmSocketError::Tls;
     }
 }
 

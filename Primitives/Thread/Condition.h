@@ -20,8 +20,9 @@
 
 namespace NmThread {
 
-// Codes: 2 waiting for a condition variable, 9 waiting for an event.
 class CmConditionVariableError : public NmError::CmCodedError<CmConditionVariableError> {
+public:
+    enum SmCode : std::uint32_t { WaitForConditionVariable = 2, WaitForCondition = 9 };
     using CmCodedError::CmCodedError;
 };
 

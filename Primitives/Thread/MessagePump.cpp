@@ -81,19 +81,19 @@ bool CmMessagePump::Post(Call call, std::uint32_t tag) {
 }
 
 void CmMessagePump::CallThread(Call call, std::uint32_t tag) {
-    if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+    if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
 }
 
 void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag) {
     if (due <= NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now)) {
-        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
         return;
     }
     std::size_t count;
     {
         CmConditionVariable::CmWakeUps next;
         const CmScopedPlainLock lock(mLock);
-        if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
+        if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
         if (mState == SmState::Broken) return;
         mCallsAt.emplace(due, SmCall{std::move(call), tag});
         count = mCallsAt.size() + mCallsIn.size();
@@ -104,12 +104,12 @@ void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due,
 
 void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag) {
     if (delay <= NmTimeStamp::CmTimeSpan()) {
-        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, 0);
+        if (!Post(std::move(call), tag)) NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
         return;
     }
     CmConditionVariable::CmWakeUps next;
     const CmScopedPlainLock lock(mLock);
-    if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, 0);
+    if (mState == SmState::Stopped) NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
     if (mState == SmState::Broken) return;
     mCallsIn.emplace(CmDeadline::ExactlyAfter(delay), SmCall{std::move(call), tag});
     next.Signal(mWake);
@@ -133,9 +133,10 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
     CmCondition gone(false, false);
     // Goes with the posted call, whether that ran or was dropped.
     std::shared_ptr<CmCondition> atEnd(&gone, [](CmCondition* event) { event->Set(); });
-    if (!Post([&run, atEnd = std::move(atEnd)] { run(); }, NoTag)) NM_THROW(CmThreadError, StoppedText, 0);
+    if (!Post([&run, atEnd = std::move(atEnd)] { run(); }, NoTag))
+        NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
     gone.Wait();
-    return ran ? result : std::make_exception_ptr(CmThreadError(NM_LOCATION, StoppedText, 0));
+    return ran ? result : std::make_exception_ptr(CmThreadError(NM_LOCATION, StoppedText, CmThreadError::Run));
 }
 
 void CmMessagePump::RemoveCalls(std::uint32_t tag) {

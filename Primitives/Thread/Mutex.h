@@ -14,8 +14,9 @@
 
 namespace NmThread {
 
-// Codes: 0 creating, 2 locking, 3 unlocking.
 class CmMutexError : public NmError::CmCodedError<CmMutexError> {
+public:
+    enum SmCode : std::uint32_t { Create = 0, Lock = 2, Unlock = 3 };
     using CmCodedError::CmCodedError;
 };
 

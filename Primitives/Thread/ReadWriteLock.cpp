@@ -6,8 +6,9 @@ void CmReadWriteLock::ReleaseReadLock() {
     std::uint32_t readers = mReaders.load();
     do
         if (readers == 0)
-            NM_THROW(CmReadWriteLockError, "Error releasing read lock!", 3,
-                     NmError::CmIntegrityError(NM_LOCATION, "The lock has no readers!", 1));
+            NM_THROW(CmReadWriteLockError, "Error releasing read lock!", CmReadWriteLockError::Release,
+                     NmError::CmIntegrityError(NM_LOCATION, "The lock has no readers!",
+                                               NmError::CmIntegrityErrorCode::InvalidState));
     while (!mReaders.compare_exchange_weak(readers, readers - 1));
 }
 

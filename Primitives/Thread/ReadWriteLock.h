@@ -12,8 +12,9 @@
 
 namespace NmThread {
 
-// Code 3: releasing.
 class CmReadWriteLockError : public NmError::CmCodedError<CmReadWriteLockError> {
+public:
+    enum SmCode : std::uint32_t { Release = 3 };
     using CmCodedError::CmCodedError;
 };
 

@@ -20,8 +20,12 @@
 
 namespace NmThread {
 
-// Codes: 0 starting a thread, or calling a stopped message pump; 4 joining.
 class CmThreadError : public NmError::CmCodedError<CmThreadError> {
+public:
+    enum SmCode : std::uint32_t {
+        Run = 0,  // Starting a thread, or calling a message pump that has stopped.
+        Join = 4,
+    };
     using CmCodedError::CmCodedError;
 };
 

@@ -11,7 +11,9 @@ CmThreadPool::~CmThreadPool() {
 
 void CmThreadPool::Start(std::size_t threads) {
     try {
-        if (threads == 0) NM_THROW(NmError::CmIntegrityError, "Thread pool size must be greater than zero!", 2);
+        if (threads == 0)
+            NM_THROW(NmError::CmIntegrityError, "Thread pool size must be greater than zero!",
+                     NmError::CmIntegrityErrorCode::OutOfRange);
         while (mWorkers.size() < threads) {
             mWorkers.push_back(std::make_unique<CmThread>(WorkerFunction));
             mWorkers.back()->Run(this);
@@ -21,19 +23,20 @@ void CmThreadPool::Start(std::size_t threads) {
             EndWorkers(false);
         } catch (const NmError::CmError&) {
         }
-        NM_THROW(CmThreadPoolError, "Error starting thread pool!", 0, error);
+        NM_THROW(CmThreadPoolError, "Error starting thread pool!", CmThreadPoolError::Start, error);
     }
 }
 
 void CmThreadPool::Assign(ImThreadPoolTask* task, bool deleteWhenDone) {
     try {
-        if (task == nullptr) NM_THROW(NmError::CmIntegrityError, "No task to assign!", 3);
+        if (task == nullptr)
+            NM_THROW(NmError::CmIntegrityError, "No task to assign!", NmError::CmIntegrityErrorCode::InvalidInput);
         CmConditionVariable::CmWakeUps next;
         const CmScopedMutexLock lock(mLock);
         mEntries.push_back({task, deleteWhenDone});
         next.Signal(mWake);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmThreadPoolError, "Error assigning task to thread pool!", 2, error);
+        NM_THROW(CmThreadPoolError, "Error assigning task to thread pool!", CmThreadPoolError::Assign, error);
     }
 }
 
@@ -41,7 +44,7 @@ void CmThreadPool::Stop(bool discardPending) {
     try {
         EndWorkers(discardPending);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmThreadPoolError, "Error stopping thread pool!", 1, error);
+        NM_THROW(CmThreadPoolError, "Error stopping thread pool!", CmThreadPoolError::Stop, error);
     }
 }
 

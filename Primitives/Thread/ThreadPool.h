@@ -17,8 +17,9 @@
 
 namespace NmThread {
 
-// Codes: 0 starting, 1 stopping, 2 assigning.
 class CmThreadPoolError : public NmError::CmCodedError<CmThreadPoolError> {
+public:
+    enum SmCode : std::uint32_t { Start = 0, Stop = 1, Assign = 2 };
     using CmCodedError::CmCodedError;
 };
 

@@ -21,8 +21,16 @@
 
 namespace NmThread {
 
-// Codes: 0 IsEmpty, 1 GetSize, 2 CancelBlocking, 3 ContinueBlocking, 4 enqueuing, 5 dequeuing.
 class CmThreadQueueError : public NmError::CmCodedError<CmThreadQueueError> {
+public:
+    enum SmCode : std::uint32_t {
+        IsEmpty = 0,
+        GetSize = 1,
+        CancelBlocking = 2,
+        ContinueBlocking = 3,
+        Enqueue = 4,
+        Dequeue = 5,
+    };
     using CmCodedError::CmCodedError;
 };
 
@@ -39,7 +47,8 @@ public:
             const CmScopedMutexLock lock(mMutex);
             return mItems.size();
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error getting number of elements in thread queue!", 1, error);
+            NM_THROW(CmThreadQueueError, "Error getting number of elements in thread queue!",
+                     CmThreadQueueError::GetSize, error);
         }
     }
 
@@ -48,7 +57,8 @@ public:
             const CmScopedMutexLock lock(mMutex);
             return mItems.empty();
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error checking for emptiness of thread queue!", 0, error);
+            NM_THROW(CmThreadQueueError, "Error checking for emptiness of thread queue!", CmThreadQueueError::IsEmpty,
+                     error);
         }
     }
 
@@ -61,7 +71,7 @@ public:
             Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
+            NM_THROW(CmThreadQueueError, "Error enqueuing element!", CmThreadQueueError::Enqueue, error);
         }
     }
 
@@ -81,7 +91,7 @@ public:
             Append(item, afterwards.next);
             return true;
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error enqueuing element!", 4, error);
+            NM_THROW(CmThreadQueueError, "Error enqueuing element!", CmThreadQueueError::Enqueue, error);
         }
     }
 
@@ -96,7 +106,7 @@ public:
             Append(item, next);
             return true;
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error enqueuing element (blocking)!", 4, error);
+            NM_THROW(CmThreadQueueError, "Error enqueuing element (blocking)!", CmThreadQueueError::Enqueue, error);
         }
     }
 
@@ -109,7 +119,7 @@ public:
             RemoveOldest(out, afterwards);
             return true;
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error dequeuing element!", 5, error);
+            NM_THROW(CmThreadQueueError, "Error dequeuing element!", CmThreadQueueError::Dequeue, error);
         }
     }
 
@@ -122,7 +132,7 @@ public:
                 return true;
             });
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
+            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", CmThreadQueueError::Dequeue, error);
         }
     }
     bool DequeueBlocking(T& out, const NmTimeStamp::CmTimeSpan& timeout) {
@@ -133,7 +143,7 @@ public:
                 return mNotEmpty.WaitUntil(mMutex, deadline);
             });
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", 5, error);
+            NM_THROW(CmThreadQueueError, "Error dequeuing element (blocking)!", CmThreadQueueError::Dequeue, error);
         }
     }
 
@@ -145,7 +155,7 @@ public:
             mNotFull.Broadcast();
             mNotEmpty.Broadcast();
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error entering cancel mode!", 2, error);
+            NM_THROW(CmThreadQueueError, "Error entering cancel mode!", CmThreadQueueError::CancelBlocking, error);
         }
     }
 
@@ -154,7 +164,7 @@ public:
             const CmScopedMutexLock lock(mMutex);
             mCancelled = false;
         } catch (const NmError::CmError& error) {
-            NM_THROW(CmThreadQueueError, "Error leaving cancel mode!", 3, error);
+            NM_THROW(CmThreadQueueError, "Error leaving cancel mode!", CmThreadQueueError::ContinueBlocking, error);
         }
     }
 

@@ -117,7 +117,7 @@ TEST(ThreadQueue, WakeUpIsPassedOnWhenAnItemCannotBeCopied) {
                 SmStubborn out;
                 got += queue.DequeueBlocking(out);
             } catch (const CmThreadQueueError& error) {
-                failed += error.GetErrorCode() == 5;
+                failed += error.GetErrorCode() == CmThreadQueueError::Dequeue;
             }
         });
         consumers.back().AwaitSleep();

@@ -94,7 +94,8 @@ TEST(Thread, CannotJoinItself) {
         try {
             static_cast<CmThread*>(self)->Join();
         } catch (const CmThreadError& error) {
-            return error.GetErrorCode() == 4 && NmError::FindCause<NmError::CmSystemError>(error) != nullptr;
+            return error.GetErrorCode() == CmThreadError::Join &&
+                   NmError::FindCause<NmError::CmSystemError>(error) != nullptr;
         }
         return false;
     });

@@ -25,7 +25,7 @@ void CmThreadTimer::Start(const NmTimeStamp::CmTimeSpan& interval, void* argumen
         Run(argument);
         mRuns = true;
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmThreadTimerError, "Error starting thread timer!", 0, error);
+        NM_THROW(CmThreadTimerError, "Error starting thread timer!", CmThreadTimerError::Start, error);
     }
 }
 
@@ -43,7 +43,7 @@ void CmThreadTimer::Cancel() {
         mWake.Set();
         Join();
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmThreadTimerError, "Error canceling thread timer!", 2, error);
+        NM_THROW(CmThreadTimerError, "Error canceling thread timer!", CmThreadTimerError::Cancel, error);
     }
 }
 

@@ -15,8 +15,9 @@
 
 namespace NmThread {
 
-// Codes: 0 starting, 2 cancelling.
 class CmThreadTimerError : public NmError::CmCodedError<CmThreadTimerError> {
+public:
+    enum SmCode : std::uint32_t { Start = 0, Cancel = 2 };
     using CmCodedError::CmCodedError;
 };
 

@@ -189,8 +189,9 @@ TEST(Mutex, NobodyUnlocksWhatHeDoesNotHold) {
     CmConditionVariable variable;
     const CmScopedMutexLock lock(mutex);
     std::thread([&]() NM_NO_LOCK_CHECK {
-        EXPECT_EQ(CodeOf<CmMutexError>([&]() NM_NO_LOCK_CHECK { mutex.Unlock(); }), 3u);
-        EXPECT_EQ(CodeOf<CmConditionVariableError>([&]() NM_NO_LOCK_CHECK { variable.Wait(mutex); }), 2u);
+        EXPECT_EQ(CodeOf<CmMutexError>([&]() NM_NO_LOCK_CHECK { mutex.Unlock(); }), CmMutexError::Unlock);
+        EXPECT_EQ(CodeOf<CmConditionVariableError>([&]() NM_NO_LOCK_CHECK { variable.Wait(mutex); }),
+                  CmConditionVariableError::WaitForConditionVariable);
     }).join();
 }
 
@@ -218,7 +219,7 @@ TEST(ConditionVariable, TimedWaitHoldsTheMutexAgain) {
     EXPECT_FALSE(variable.Wait(mutex, CmTimeSpan::FromMilliseconds(1)));
     EXPECT_EQ(CodeOf<CmConditionVariableError>(
                   [&]() NM_NO_LOCK_CHECK { variable.Wait(mutex, CmTimeSpan::FromMilliseconds(-1)); }),
-              2u);
+              CmConditionVariableError::WaitForConditionVariable);
 }
 
 TEST(ConditionVariable, WakesTheOldestAndThenAllThatWait) {

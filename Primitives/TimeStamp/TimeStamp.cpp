@@ -26,7 +26,8 @@ std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSyste
 CmTimeStamp::CmTimeStamp(std::int64_t milliseconds) {
     const std::uint64_t since1601 = static_cast<std::uint64_t>(milliseconds) + MillisecondsTo1970;
     if (since1601 >= 1844674407370956)  // its ticks would not fit into 64 bits
-        NM_THROW(CmTimeError, "Error initializing time stamp. Invalid number of milliseconds given!", 0);
+        NM_THROW(CmTimeError, "Error initializing time stamp. Invalid number of milliseconds given!",
+                 CmTimeError::OutOfRange);
     mTicks = since1601 * CmTimeSpan::TicksPerMillisecond;
 }
 
@@ -42,27 +43,35 @@ CmTimeStamp::CmTimeStamp(std::uint16_t year, std::uint16_t month, std::uint16_t 
     Set(year, month, day, hour, minute, second, millisecond, utc);
 }
 
-std::uint32_t CmTimeStamp::GetYear(bool utc) const { return GetField(*this, utc, &SmSystemTime::year, 1, "year"); }
-std::uint32_t CmTimeStamp::GetMonth(bool utc) const { return GetField(*this, utc, &SmSystemTime::month, 2, "month"); }
-std::uint32_t CmTimeStamp::GetDay(bool utc) const { return GetField(*this, utc, &SmSystemTime::day, 3, "day"); }
-std::uint32_t CmTimeStamp::GetWeekDay(bool utc) const {
-    return GetField(*this, utc, &SmSystemTime::dayOfWeek, 4, "week day");
+std::uint32_t CmTimeStamp::GetYear(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::year, CmTimeError::GetYear, "year");
 }
-std::uint32_t CmTimeStamp::GetHour(bool utc) const { return GetField(*this, utc, &SmSystemTime::hour, 5, "hour"); }
+std::uint32_t CmTimeStamp::GetMonth(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::month, CmTimeError::GetMonth, "month");
+}
+std::uint32_t CmTimeStamp::GetDay(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::day, CmTimeError::GetDay, "day");
+}
+std::uint32_t CmTimeStamp::GetWeekDay(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::dayOfWeek, CmTimeError::GetWeekDay, "week day");
+}
+std::uint32_t CmTimeStamp::GetHour(bool utc) const {
+    return GetField(*this, utc, &SmSystemTime::hour, CmTimeError::GetHour, "hour");
+}
 std::uint32_t CmTimeStamp::GetMinute(bool utc) const {
-    return GetField(*this, utc, &SmSystemTime::minute, 6, "minute");
+    return GetField(*this, utc, &SmSystemTime::minute, CmTimeError::GetMinute, "minute");
 }
 std::uint32_t CmTimeStamp::GetSecond(bool utc) const {
-    return GetField(*this, utc, &SmSystemTime::second, 7, "second");
+    return GetField(*this, utc, &SmSystemTime::second, CmTimeError::GetSecond, "second");
 }
 std::uint32_t CmTimeStamp::GetMillisecond(bool utc) const {
-    return GetField(*this, utc, &SmSystemTime::milliseconds, 8, "millisecond");
+    return GetField(*this, utc, &SmSystemTime::milliseconds, CmTimeError::GetMillisecond, "millisecond");
 }
 
 CmTimeSpan CmTimeStamp::GetOffset() const {
     std::uint64_t local = 0;
     if (!UtcToLocalFileTime(*this, local, nullptr))
-        NM_THROW(CmTimeError, "Error getting utc-time offset!", 14,
+        NM_THROW(CmTimeError, "Error getting utc-time offset!", CmTimeError::GetOffset,
                  MakeRangeError(NM_LOCATION, "Error getting utc-offset of time stamp!"));
     return FromTicks(local) - *this;
 }
@@ -73,7 +82,7 @@ std::string CmTimeStamp::GetAsRFC3339String(bool withFraction) const {
     SmSystemTime time;
     std::uint64_t local = 0;
     if (!UtcToLocalFileTime(*this, local, nullptr) || !TicksToSystemTime(local, time))
-        NM_THROW(CmTimeError, "Error getting time stamp as RFC 3339 string!", 9,
+        NM_THROW(CmTimeError, "Error getting time stamp as RFC 3339 string!", CmTimeError::GetAsString,
                  MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
     // A year of five digits cannot be read again, so the last hours of 9999, which often stand for "never", keep UTC.
     if (time.year == 10000 && GetYear(true) == 9999 && TicksToSystemTime(mTicks, time)) local = mTicks;
@@ -94,7 +103,9 @@ std::string CmTimeStamp::GetAsRFC3339String(bool withFraction) const {
 
 void CmTimeStamp::SetFromRFC3339String(const std::string& text) {
     CmRFC3339TimeStamp record;
-    const auto refuse = [] { NM_THROW(CmTimeError, "Error setting time stamp from rfc 3339 string!", 12); };
+    const auto refuse = [] {
+        NM_THROW(CmTimeError, "Error setting time stamp from rfc 3339 string!", CmTimeError::ParseRFC3339);
+    };
     if (!record.Parse(text)) refuse();
     const auto field = [](std::int32_t value) { return static_cast<std::uint16_t>(value); };
     const CmTimeStamp local(field(record.GetYear()), field(record.GetMonth()), field(record.GetDay()),
@@ -111,7 +122,7 @@ void CmTimeStamp::Set(std::uint16_t year, std::uint16_t month, std::uint16_t day
     const SmSystemTime time{year, month, 0, day, hour, minute, second, millisecond};
     std::uint64_t ticks = 0;
     if (!SystemTimeToTicks(time, ticks) || !(utc || LocalToUtcFileTime(ticks, ticks)))
-        NM_THROW(CmTimeError, "Error setting time stamp from broken time!", 10,
+        NM_THROW(CmTimeError, "Error setting time stamp from broken time!", CmTimeError::Set,
                  MakeRangeError(NM_LOCATION, utc ? "Error converting broken down time structure to seconds!"
                                                  : "Error converting broken down time structure to seconds in UTC!"));
     mTicks = ticks;

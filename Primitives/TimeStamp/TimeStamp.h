@@ -16,9 +16,24 @@
 
 namespace NmTimeStamp {
 
-// Codes: 0 milliseconds out of range, 1 to 8 a calendar field, 9 a text or a zone, 10 Set, 11 the current time,
-// 12 an RFC 3339 text, 14 the offset.
 class CmTimeError : public NmError::CmCodedError<CmTimeError> {
+public:
+    enum SmCode : std::uint32_t {
+        OutOfRange = 0,
+        GetYear = 1,  // Also converting to another time zone.
+        GetMonth = 2,
+        GetDay = 3,
+        GetWeekDay = 4,
+        GetHour = 5,
+        GetMinute = 6,
+        GetSecond = 7,
+        GetMillisecond = 8,
+        GetAsString = 9,
+        Set = 10,
+        GetCurrentTime = 11,
+        ParseRFC3339 = 12,
+        GetOffset = 14,
+    };
     using CmCodedError::CmCodedError;
 };
 

@@ -34,8 +34,8 @@ TEST(TimeStamp, TakesEveryMillisecondThatItCanHold) {
     for (const std::int64_t milliseconds : {-11644473600000, 0L, 1833029933770955})
         EXPECT_EQ(CmTimeStamp(milliseconds).GetAsMilliseconds(), milliseconds);
     EXPECT_EQ(CmTimeStamp(std::int64_t{-11644473600000}).GetTicks(), 0u);
-    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{-11644473600001}); }), 0u);
-    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{1833029933770956}); }), 0u);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{-11644473600001}); }), CmTimeError::OutOfRange);
+    EXPECT_EQ(CodeOf<CmTimeError>([] { CmTimeStamp(std::int64_t{1833029933770956}); }), CmTimeError::OutOfRange);
 }
 
 TEST(TimeStamp, SpecialKinds) {
@@ -43,10 +43,10 @@ TEST(TimeStamp, SpecialKinds) {
     EXPECT_EQ(least.GetYear(true), 1601u);
     EXPECT_EQ(least.GetWeekDay(true), 1u);
     EXPECT_GT(most, Utc("9999-12-31T23:59:59Z"));
-    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetYear(true); }), 1u);
-    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetHour(false); }), 5u);
-    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetOffset(); }), 14u);
-    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetAsRFC3339String(true); }), 9u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetYear(true); }), CmTimeError::GetYear);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetHour(false); }), CmTimeError::GetHour);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetOffset(); }), CmTimeError::GetOffset);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { most.GetAsRFC3339String(true); }), CmTimeError::GetAsString);
     EXPECT_EQ(most.GetAsString(), "--/--/-- --:--:--");
     CmTimeStamp stamp = least;
     stamp.SetSpecial(7);
@@ -205,7 +205,7 @@ TEST(TimeStamp, NamedZones) {
         EXPECT_EQ(CmTimeStampOS::IsKnownTimeZone(c.zone), c.known);
     }
     const CmTimeStamp most(SmStampKind::Maximum), late = CmTimeStamp::FromTicks(INT64_MAX) - CmTimeSpan(0, 5);
-    EXPECT_EQ(CodeOf<CmTimeError>([&] { CmTimeStampOS::GetYear(most, "UTC"); }), 1u);
+    EXPECT_EQ(CodeOf<CmTimeError>([&] { CmTimeStampOS::GetYear(most, "UTC"); }), CmTimeError::GetYear);
     EXPECT_THAT([&] { CmTimeStampOS::GetYear(most, "UTC"); },
                 ThrowsMessage<CmTimeError>(StrEq("Error converting time stamp!")));
     EXPECT_THAT([&] { CmTimeStampOS::GetYear(late, "Asia/Tokyo"); },
@@ -344,7 +344,7 @@ INSTANTIATE_TEST_SUITE_P(
 TEST(TimeStamp, PatternInUtc) {
     EXPECT_EQ(Utc("2021-09-17T10:36:59Z").GetAsFormattedString("HHZ", true), "10+00:00");
     EXPECT_EQ(CodeOf<CmTimeError>([] { (void)CmTimeStamp(SmStampKind::Maximum).GetAsFormattedString("HH", true); }),
-              5u);
+              CmTimeError::GetHour);
 }
 
 TEST(TimeSlice, KnowsWhatItCovers) {

@@ -11,7 +11,7 @@ std::uint64_t GetLocalTicks(const CmTimeStamp& stamp, const std::string& zone) {
     if (UtcToLocal(GetZone(zone), stamp.GetTicks(), local)) return local;
     SmTimeZoneInfo rules;
     CmTimeStampOS::GetTimeZoneInfo(stamp, zone, rules);  // Where not even the year is known, that is the error.
-    NM_THROW(CmTimeError, "Error getting time zone specific system time!", 1,
+    NM_THROW(CmTimeError, "Error getting time zone specific system time!", CmTimeError::GetYear,
              MakeRangeError(NM_LOCATION, "Error getting time zone specfic time of time stamp!"));
 }
 

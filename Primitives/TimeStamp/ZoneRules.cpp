@@ -88,7 +88,7 @@ bool LocalSystemTimeToUtc(const SmTimeZoneInfo* zone, const SmSystemTime& local,
 void CmTimeStampOS::GetTimeZoneInfo(const CmTimeStamp& stamp, const std::string& name, SmTimeZoneInfo& info) {
     SmSystemTime now;
     if (!GetCalendarTime(stamp, false, now))
-        NM_THROW(CmTimeError, "Error converting time stamp!", 1,
+        NM_THROW(CmTimeError, "Error converting time stamp!", CmTimeError::GetYear,
                  MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
     const absl::TimeZone zone = GetZone(name);
     const auto offsetAt = [&zone](absl::Time time) { return zone.At(time).offset / 60; };

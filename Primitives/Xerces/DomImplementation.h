@@ -12,7 +12,9 @@ namespace NmXerces {
 inline xercesc::DOMImplementation& GetDomImplementation() {
     CmLibraryInitializer::Request();
     xercesc::DOMImplementation* const found = xercesc::DOMImplementationRegistry::getDOMImplementation(u"Core LS");
-    if (found == nullptr) NM_THROW(CmXmlError, "Failed to get DOM implementation with feature(s) 'Core LS'!", 1);
+    if (found == nullptr)
+        NM_THROW(CmXmlError, "Failed to get DOM implementation with feature(s) 'Core LS'!",
+                 CmXmlError::NoImplementation);
     return *found;
 }
 

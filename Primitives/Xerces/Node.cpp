@@ -30,13 +30,15 @@ xercesc::DOMElement* AsElement(DOMNode* node) {
 
 std::string CmXmlNodeWrapper::GetName() const {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error getting node name. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error getting node name. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     return ToUtf8(mNode->getNodeName());
 }
 
 bool CmXmlNodeWrapper::GetValue(std::string& value) const {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error getting node value. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error getting node value. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     const DOMNode* const text = FindText(mNode);
     if (text == nullptr) return false;
     value = ToUtf8(text->getNodeValue());
@@ -46,7 +48,8 @@ bool CmXmlNodeWrapper::GetValue(std::string& value) const {
 
 bool CmXmlNodeWrapper::SetValue(const std::string& value) {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error setting node value. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error setting node value. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     const CmXmlString newValue(value);
     DOMNode* const text = FindText(mNode);
     if (text != nullptr && text->getNodeType() != DOMNode::CDATA_SECTION_NODE) {
@@ -65,7 +68,8 @@ bool CmXmlNodeWrapper::SetValue(const std::string& value) {
 bool CmXmlNodeWrapper::GetAttributeValue(const std::string& name, std::string& value) const {
     const xercesc::DOMElement* const element = AsElement(mNode);
     if (element == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error getting node attribute. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error getting node attribute. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     const xercesc::DOMAttr* const attribute = element->getAttributeNode(CmXmlString(name).GetXmlCh());
     if (attribute == nullptr) return false;
     value = ToUtf8(attribute->getValue());
@@ -75,28 +79,32 @@ bool CmXmlNodeWrapper::GetAttributeValue(const std::string& name, std::string& v
 void CmXmlNodeWrapper::SetAttributeValue(const std::string& name, const std::string& value) {
     xercesc::DOMElement* const element = AsElement(mNode);
     if (element == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error setting node attribute. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error setting node attribute. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     element->setAttribute(CmXmlString(name).GetXmlCh(), CmXmlString(value).GetXmlCh());
 }
 
 boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::AddChild(const std::string& name) {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     DOMNode* const element = mOwner->GetDomDocument()->createElement(CmXmlString(name).GetXmlCh());
     return boost::make_shared<CmXmlNodeWrapper>(mOwner, mNode->appendChild(element));
 }
 
 boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::AddChild(const boost::shared_ptr<CmXmlNodeWrapper>& node) {
     if (!node || node->mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Cannot add a null node!", 2);
+        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Cannot add a null node!",
+                 NmError::CmIntegrityErrorCode::OutOfRange);
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     try {
         // Also for nodes of this document: a clone of the document itself would never be freed.
         DOMNode* const copy = mOwner->GetDomDocument()->importNode(node->mNode, true);
         return boost::make_shared<CmXmlNodeWrapper>(mOwner, mNode->appendChild(copy));
     } catch (const xercesc::DOMException& exception) {
-        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 9);
+        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), CmXmlError::AddNode);
     }
 }
 

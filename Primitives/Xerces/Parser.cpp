@@ -132,19 +132,20 @@ boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::LoadXml(const std::string&
     CmLibraryInitializer::Request();
     NmGUID::CmGUID id;
     id.GenerateNew();
-    CmStartTagLimit(id.GetAsString(), 3).ReadAll(text);
+    CmStartTagLimit(id.GetAsString(), CmXmlError::Parse).ReadAll(text);
     xercesc::MemBufInputSource source(reinterpret_cast<const XMLByte*>(text.data()), text.size(),
                                       CmXmlString(id.GetAsString()).GetXmlCh());
-    return Parse(source, NM_LOCATION, 3);
+    return Parse(source, NM_LOCATION, CmXmlError::Parse);
 }
 
 boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::Load(const NmFile::CmFile& file) {
     CmLibraryInitializer::Request();
     try {
         const std::string& location = NM_LOCATION;
-        return CmFileSource(file).Read([&](xercesc::InputSource& source) { return Parse(source, location, 2); });
+        return CmFileSource(file).Read(
+            [&](xercesc::InputSource& source) { return Parse(source, location, CmXmlError::LoadFile); });
     } catch (const NmFile::CmFileError& error) {
-        NM_THROW(CmXmlError, "Failed to load file '" + file.GetPath() + "'!", 2, error);
+        NM_THROW(CmXmlError, "Failed to load file '" + file.GetPath() + "'!", CmXmlError::LoadFile, error);
     }
 }
 
@@ -154,9 +155,9 @@ boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::CreateDocument(const std::
             GetDomImplementation().createDocument(nullptr, CmXmlString(rootName).GetXmlCh(), nullptr),
             [](xercesc::DOMDocument* document) { document->release(); }));
     } catch (const xercesc::XMLException& exception) {
-        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 4);
+        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), CmXmlError::CreateDocument);
     } catch (const xercesc::DOMException& exception) {
-        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), 4);
+        NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), CmXmlError::CreateDocument);
     }
 }
 

@@ -124,7 +124,7 @@ public:
     }
     void ReadText(const std::string& text) {
         const char* const name = "cache (in memory)";
-        CmStartTagLimit(name, 3).ReadAll(text);
+        CmStartTagLimit(name, CmXmlError::Parse).ReadAll(text);
         parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(), name));
     }
 
@@ -145,7 +145,7 @@ void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSax
     } catch (const CmError&) {
         throw;
     } catch (...) {
-        NM_THROW(NmFile::CmFileError, "Error reading XML", 14);
+        NM_THROW(NmFile::CmFileError, "Error reading XML", NmFile::CmFileError::ReadFile);
     }
 }
 

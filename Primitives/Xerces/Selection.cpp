@@ -43,7 +43,7 @@ void Select(xercesc::DOMDocument* document, DOMNode* context, const std::string&
         for (DOMNode* node : EvaluateXPath(document, context, expression, namespaces))
             if (!visit(node)) return;
     } catch (const NmError::CmError& error) {
-        throw CmXmlError(location, error.GetMessage(), 8);
+        throw CmXmlError(location, error.GetMessage(), CmXmlError::Select);
     }
 }
 
@@ -85,13 +85,16 @@ std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlDocumentWrapper::SelectNodes
 boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::SelectSingleNode(const std::string& expression,
                                                                        const CmXmlNamespaces& namespaces) const {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error selecting single node. Invalid DOM tree node given!", 1);
+        NM_THROW(NmError::CmIntegrityError, "Error selecting single node. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     return SelectFirst(mOwner, mNode, expression, namespaces, NM_LOCATION);
 }
 
 std::list<boost::shared_ptr<CmXmlNodeWrapper>> CmXmlNodeWrapper::SelectNodes(const std::string& expression,
                                                                              const CmXmlNamespaces& namespaces) const {
-    if (mNode == nullptr) NM_THROW(NmError::CmIntegrityError, "Error selecting nodes. Invalid DOM tree node given!", 1);
+    if (mNode == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "Error selecting nodes. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     return SelectAll(mOwner, mNode, expression, namespaces, NM_LOCATION);
 }
 

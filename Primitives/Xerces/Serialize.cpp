@@ -78,21 +78,22 @@ std::string Serialize(const DOMNode* node, const std::string& encoding, bool asF
 }  // namespace
 
 std::string CmXmlDocumentWrapper::ToString(const std::string& encoding) const {
-    return Serialize(mDocument.get(), encoding, false, NM_LOCATION, 6);
+    return Serialize(mDocument.get(), encoding, false, NM_LOCATION, CmXmlError::SerializeDocument);
 }
 
 std::string CmXmlNodeWrapper::ToString(const std::string& encoding) const {
     if (mNode == nullptr)
-        NM_THROW(NmError::CmIntegrityError, "Error converting node to string. Invalid DOM tree node given!", 1);
-    return Serialize(mNode, encoding, false, NM_LOCATION, 7);
+        NM_THROW(NmError::CmIntegrityError, "Error converting node to string. Invalid DOM tree node given!",
+                 NmError::CmIntegrityErrorCode::InvalidState);
+    return Serialize(mNode, encoding, false, NM_LOCATION, CmXmlError::SerializeNode);
 }
 
 void CmXmlDocumentWrapper::Save(const NmFile::CmFile& file, const std::string& encoding) const {
-    const std::string content = Serialize(mDocument.get(), encoding, true, NM_LOCATION, 5);
+    const std::string content = Serialize(mDocument.get(), encoding, true, NM_LOCATION, CmXmlError::SaveFile);
     try {
         NmFile::CmFileHelpers::SaveFile(file, content);
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmXmlError, "Failed to save file '" + file.GetPath() + "'!", 5, error);
+        NM_THROW(CmXmlError, "Failed to save file '" + file.GetPath() + "'!", CmXmlError::SaveFile, error);
     }
 }
 

@@ -12,8 +12,9 @@ void Convert(const std::string& text, T& value, const char* kind, const std::str
     using NmCommon::FromString;  // and, by their argument, those of GUIDs and time stamps
     std::string typeName;
     if (!FromString(value, text, &typeName))
-        throw CmXmlError(
-            location, std::string("Error converting ") + kind + " value '" + text + "' to type " + typeName + "!", 11);
+        throw CmXmlError(location,
+                         std::string("Error converting ") + kind + " value '" + text + "' to type " + typeName + "!",
+                         CmXmlError::ConvertValue);
 }
 
 template <class T>

@@ -46,9 +46,20 @@ class CmTimeStamp;
 
 namespace NmXerces {
 
-// Codes: 1 no DOM implementation, 2 loading a file, 3 parsing a text, 4 creating a document, 5 saving, 6 and 7 writing
-// a document and a node as text, 8 selecting, 9 adding a node, 11 a text that does not convert.
 class CmXmlError : public NmError::CmCodedError<CmXmlError> {
+public:
+    enum SmCode : std::uint32_t {
+        NoImplementation = 1,
+        LoadFile = 2,
+        Parse = 3,
+        CreateDocument = 4,
+        SaveFile = 5,
+        SerializeDocument = 6,
+        SerializeNode = 7,
+        Select = 8,
+        AddNode = 9,
+        ConvertValue = 11,
+    };
     using CmCodedError::CmCodedError;
 };
 

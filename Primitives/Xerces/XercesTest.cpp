@@ -17,6 +17,7 @@
 
 using namespace NmXerces;
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmTesting::CodeOf;
 
 namespace {
@@ -92,7 +93,7 @@ TEST(Select, SeesFromTheNode) {
     const auto removed = config->SelectSingleNode("bank");
     config->GetDomNode()->removeChild(removed->GetDomNode());
     EXPECT_EQ(Join(removed->SelectNodes("x")), "one");
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { removed->SelectNodes("x[1]"); }), 8u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { removed->SelectNodes("x[1]"); }), CmXmlError::Select);
 
     const auto empty = CmXmlWrapper::LoadXml("<a><b/></a>");
     empty->GetDomDocument()->removeChild(empty->GetDocumentElement()->GetDomNode());
@@ -103,7 +104,7 @@ TEST(Select, ReportsWhatIsNoSelection) {
     const auto document = CmXmlWrapper::LoadXml(toolkitText);
     testing::internal::CaptureStderr();
     for (const char* expression : {"", "a/", "x[", "count(//x)", "p:x", "$x", "x[f()]", "document('/etc/passwd')"})
-        EXPECT_EQ(CodeOf<CmXmlError>([&] { document->SelectNodes(expression); }), 8u) << expression;
+        EXPECT_EQ(CodeOf<CmXmlError>([&] { document->SelectNodes(expression); }), CmXmlError::Select) << expression;
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
@@ -186,7 +187,7 @@ TEST(Value, ConvertsWholeTexts) {
     }
     EXPECT_EQ(small, 5);
     NmGUID::CmGUID guid;
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->GetAttributeValue("g", guid); }), 11u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->GetAttributeValue("g", guid); }), CmXmlError::ConvertValue);
     NmTimeStamp::CmTimeStamp time;
     EXPECT_TRUE(root->GetAttributeValue("t", time));
     EXPECT_EQ(time.GetAsMilliseconds(), 1631875019000);
@@ -246,23 +247,25 @@ TEST(Node, RefusesWhatItCannotDo) {
     const auto root = document->GetDocumentElement(), text = document->SelectSingleNode("text()");
     CmXmlNodeWrapper empty(document, nullptr);
     std::string value;
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetName(); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetValue(value); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SetValue(""); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.AddChild("b"); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectNodes("b"); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectSingleNode("b"); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.ToString("UTF-8"); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->GetAttributeValue("b", value); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->SetAttributeValue("b", ""); }), 1u);
-    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { root->AddChild(boost::shared_ptr<CmXmlNodeWrapper>()); }), 2u);
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { text->AddChild(root); }), 9u);
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->AddChild(document->SelectSingleNode("/")); }), 9u);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetName(); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.GetValue(value); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SetValue(""); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.AddChild("b"); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectNodes("b"); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.SelectSingleNode("b"); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { empty.ToString("UTF-8"); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->GetAttributeValue("b", value); }),
+              CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { text->SetAttributeValue("b", ""); }), CmIntegrityErrorCode::InvalidState);
+    EXPECT_EQ(CodeOf<CmIntegrityError>([&] { root->AddChild(boost::shared_ptr<CmXmlNodeWrapper>()); }),
+              CmIntegrityErrorCode::OutOfRange);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { text->AddChild(root); }), CmXmlError::AddNode);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { root->AddChild(document->SelectSingleNode("/")); }), CmXmlError::AddNode);
     EXPECT_TRUE(empty.GetChildNodes().empty());
     EXPECT_THROW(root->AddChild("no name"), xercesc::DOMException);
     // Such an exception outlives the parser whose document threw it.
     EXPECT_THROW(CmXmlWrapper::LoadXml("<a/>")->SelectSingleNode("/a")->AddChild("no name"), xercesc::DOMException);
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), 4u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), CmXmlError::CreateDocument);
 }
 
 TEST(ToString, WritesInTheEncodingNamed) {
@@ -272,9 +275,10 @@ TEST(ToString, WritesInTheEncodingNamed) {
     document->GetDocumentElement()->ToString(text, "UTF-16");
     using namespace std::string_literals;
     EXPECT_EQ(text, "<\0a\0 \0b\0=\0\"\0\xE9\0\"\0/\0>\0"s);
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->ToString("none such"); }), 6u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->ToString("none such"); }), CmXmlError::SerializeDocument);
     document->GetDocumentElement()->SetValue("\x01");
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->GetDocumentElement()->ToString("UTF-8"); }), 7u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->GetDocumentElement()->ToString("UTF-8"); }),
+              CmXmlError::SerializeNode);
 }
 
 TEST(XmlFile, IsLoadedAsSaved) {
@@ -295,10 +299,10 @@ TEST(XmlFile, IsLoadedAsSaved) {
 
     // A document that cannot be written leaves the file alone, and a full disk is an error.
     document->GetDocumentElement()->AddChild("bad")->SetValue("\x01");
-    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->Save(path, "UTF-8"); }), 5u);
+    EXPECT_EQ(CodeOf<CmXmlError>([&] { document->Save(path, "UTF-8"); }), CmXmlError::SaveFile);
     EXPECT_TRUE(CmXmlWrapper::Load(path)->SelectSingleNode("provider"));
     EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::CreateDocument("a")->Save(std::string("/dev/full"), "UTF-8"); }),
-              5u);
+              CmXmlError::SaveFile);
 }
 
 TEST(XmlFile, FailsWithItsReason) {
@@ -341,8 +345,8 @@ TEST(Xml, ThreadsWorkOnDocumentsOfTheirOwn) {
             const auto document = CmXmlWrapper::LoadXml(toolkitText);
             EXPECT_EQ(Join(document->SelectNodes("config/bank/x")), "one two");
             EXPECT_EQ(Join(document->SelectNodes("//bank[@kept]/x")), "two");
-            EXPECT_EQ(CodeOf<CmXmlError>([&] { document->SelectNodes("x["); }), 8u);
-            EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::LoadXml("<a>"); }), 3u);
+            EXPECT_EQ(CodeOf<CmXmlError>([&] { document->SelectNodes("x["); }), CmXmlError::Select);
+            EXPECT_EQ(CodeOf<CmXmlError>([] { CmXmlWrapper::LoadXml("<a>"); }), CmXmlError::Parse);
             CmXmlWrapper::CreateDocument("a")->GetDocumentElement()->AddChild(document->GetDocumentElement());
             document->ToString("UTF-8");
         }

@@ -27,7 +27,9 @@ struct SmObject {
     virtual ~SmObject() = default;
 };
 
-[[gnu::noinline]] void ThrowOurs() { NM_THROW(NmError::CmIntegrityError, "Error doing something!", 1); }
+[[gnu::noinline]] void ThrowOurs() {
+    NM_THROW(NmError::CmIntegrityError, "Error doing something!", NmError::CmIntegrityErrorCode::InvalidState);
+}
 [[gnu::noinline]] void ThrowPeers(std::string& location, std::string& message) {
     location = "NmSpace::CmClass::Function (line Folder/File.cpp, 42)";
     message = "Error doing something!";

@@ -11,6 +11,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmFourth;
 using NmPixels::SmMatrix;
 using NmPixels::SmPixel;
@@ -89,7 +90,8 @@ void ResampleChroma(const CmImage& input, CmImage& output) {
 
 void RequireNoSubFormat(const CmImage& input, const std::string& location) {
     if (input.GetAttributes().subColorFormat != SmSubColorFormat::NotApplicable)
-        throw CmIntegrityError(location, "Sub-color-format must be set to NotApplicable for RGB/BGR image types", 0);
+        throw CmIntegrityError(location, "Sub-color-format must be set to NotApplicable for RGB/BGR image types",
+                               CmIntegrityErrorCode::Unexpected);
 }
 
 }  // namespace
@@ -122,10 +124,11 @@ void CmImageColorFormatConvert::Execute(CmImage& image) {
     const SmColorFormat format = image.GetColorFormat();
     const SmSubColorFormat subFormat = image.GetAttributes().subColorFormat;
     if (subFormat != SmSubColorFormat::NotApplicable && IsRGB(format))
-        NM_THROW(CmIntegrityError, "Sub-color-format must be set to NotApplicable for RGB images", 0);
+        NM_THROW(CmIntegrityError, "Sub-color-format must be set to NotApplicable for RGB images",
+                 CmIntegrityErrorCode::Unexpected);
     if (subFormat == SmSubColorFormat::NotApplicable && IsYCbCrOrGray(format))
         NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr or Gray scale images",
-                 0);
+                 CmIntegrityErrorCode::Unexpected);
     const bool hasPackedRows = CmImageBufferHelpers::HasPackedRows(image.Allocator(), mAlignment);
     if (hasPackedRows && (IsAsWanted(image) || ConvertInPlace(image))) return;
     CmBaseImageTransformation::Execute(image);
@@ -165,7 +168,7 @@ void CmImageColorFormatConvert::Execute(const CmImage& input, CmImage& output) {
         NM_THROW(CmIntegrityError,
                  "Unable to convert from color format " + std::to_string(static_cast<std::uint32_t>(from)) +
                      " to color format " + std::to_string(static_cast<std::uint32_t>(mFormat)) + "\n",
-                 0);
+                 CmIntegrityErrorCode::Unexpected);
     if (IsAsWanted(input)) {
         if (CmImageBufferHelpers::HasPackedRows(input.Allocator(), mAlignment)) {
             output = input;
@@ -201,7 +204,8 @@ void CmImageColorFormatConvert::PerformConversionRGB(const CmImage& input, CmIma
 void CmImageColorFormatConvert::PerformConversionRGBToYCbCr(const CmImage& input, CmImage& output) const {
     RequireNoSubFormat(input, NM_LOCATION);
     if (!IsSubFormat(mSubFormat))
-        NM_THROW(CmIntegrityError, "Unable to convert from the given RGB format to the given YCbCr format", 0);
+        NM_THROW(CmIntegrityError, "Unable to convert from the given RGB format to the given YCbCr format",
+                 CmIntegrityErrorCode::Unexpected);
     AllocateOutput(input, output);
     const SmColorFormat from = input.GetColorFormat();
     const SmPixel pixel = GetPackedPixel(from);
@@ -219,7 +223,8 @@ void CmImageColorFormatConvert::PerformConversionRGBToYCbCr(const CmImage& input
 void CmImageColorFormatConvert::PerformConversionYCbCrToRGB(const CmImage& input, CmImage& output) const {
     const SmSubColorFormat subFormat = input.GetAttributes().subColorFormat;
     if (!IsSubFormat(subFormat))
-        NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr images", 0);
+        NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr images",
+                 CmIntegrityErrorCode::Unexpected);
     AllocateOutput(input, output);
     const SmPixel pixel = GetPackedPixel(mFormat);
     const NmPixels::SmTarget target = ToPixelRows(output.Allocator().GetWriteablePlane(0), pixel);
@@ -236,7 +241,8 @@ void CmImageColorFormatConvert::PerformConversionYCbCrToRGB(const CmImage& input
 void CmImageColorFormatConvert::PerformConversionYCbCr(const CmImage& input, CmImage& output) const {
     const SmSubColorFormat from = input.GetAttributes().subColorFormat;
     if (from == SmSubColorFormat::NotApplicable)
-        NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr images", 0);
+        NM_THROW(CmIntegrityError, "Sub-color-format must not be set to NotApplicable for YCbCr images",
+                 CmIntegrityErrorCode::Unexpected);
     const SmSubColorFormat to = mAdjustsSubFormat ? mSubFormat : from;
     const RangeScaling scale = FindRangeScaling(from, to);
     if (from != to && scale == nullptr) return ConvertThroughRGB(input, output);

@@ -11,6 +11,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 namespace {
 
@@ -43,8 +44,10 @@ void Install(std::unique_ptr<ImImageMemoryAllocation> pixels, const CmImage& des
 CmImageCrop::CmImageCrop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height)
     : mRegion{x, y, width, height} {
     constexpr std::uint64_t largest = ImImageMemoryAllocation::MaximumSize;
-    if (width < 1 || width > largest) NM_THROW(CmIntegrityError, "Cropping area width out of range", 2);
-    if (height < 1 || height > largest) NM_THROW(CmIntegrityError, "Cropping area height out of range", 2);
+    if (width < 1 || width > largest)
+        NM_THROW(CmIntegrityError, "Cropping area width out of range", CmIntegrityErrorCode::OutOfRange);
+    if (height < 1 || height > largest)
+        NM_THROW(CmIntegrityError, "Cropping area height out of range", CmIntegrityErrorCode::OutOfRange);
 }
 
 bool CmImageCrop::IsWhole(const CmImage& image) const {

@@ -10,6 +10,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using enum SmInterlacing;
 
 namespace {
@@ -50,7 +51,7 @@ bool CmImageDeinterlace::KeepsPixels(const CmImage& image, const std::string& lo
         case BottomField:
             return mHalvePixelAspectRatio;
     }
-    throw CmIntegrityError(location, "Unknown interlacing format", 1);
+    throw CmIntegrityError(location, "Unknown interlacing format", CmIntegrityErrorCode::InvalidState);
 }
 
 void CmImageDeinterlace::Execute(CmImage& image) {

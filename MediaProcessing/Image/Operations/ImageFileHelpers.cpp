@@ -50,7 +50,7 @@ void CmImageFileHelpers::SaveAsWindowsBitmap(const std::string& path, const CmIm
 
     std::ofstream file;
     NmFile::CmFile(path).OpenOutputStream(file, std::ios::binary | std::ios::trunc, 0);
-    if (!file) NM_THROW(CmFileError, "Cannot open bitmap file \"" + path + "\" for writing", 10);
+    if (!file) NM_THROW(CmFileError, "Cannot open bitmap file \"" + path + "\" for writing", CmFileError::TruncateFile);
     file << MakeHeaders(static_cast<std::uint32_t>(pixels.width), static_cast<std::uint32_t>(pixels.height),
                         static_cast<std::uint32_t>(fileRowLength * pixels.height));
     for (std::uint64_t y = pixels.height; y-- > 0;) {
@@ -59,7 +59,7 @@ void CmImageFileHelpers::SaveAsWindowsBitmap(const std::string& path, const CmIm
         file.write("\0\0\0", static_cast<std::streamsize>(fileRowLength - rowLength));
     }
     file.close();
-    if (!file) NM_THROW(CmFileError, "Cannot write data to bitmap file \"" + path + "\"", 15);
+    if (!file) NM_THROW(CmFileError, "Cannot write data to bitmap file \"" + path + "\"", CmFileError::WriteFile);
 }
 
 }  // namespace NmMediaProcessing

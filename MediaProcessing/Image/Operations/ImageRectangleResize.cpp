@@ -10,14 +10,18 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 CmImageBoundingRectangleResize::CmImageBoundingRectangleResize(std::uint64_t width, std::uint64_t height, SmMode mode,
                                                                double pixelAspectRatio)
     : mWidth(width), mHeight(height), mMode(mode), mPixelAspectRatio(pixelAspectRatio) {
     constexpr std::uint64_t largest = ImImageMemoryAllocation::MaximumSize;
-    if (width > largest) NM_THROW(CmIntegrityError, "Bounding rectangle width out of range", 2);
-    if (height > largest) NM_THROW(CmIntegrityError, "Bounding rectangle height out of range", 2);
-    if (width == 0 && height == 0) NM_THROW(CmIntegrityError, "No bounding dimensions given", 2);
+    if (width > largest)
+        NM_THROW(CmIntegrityError, "Bounding rectangle width out of range", CmIntegrityErrorCode::OutOfRange);
+    if (height > largest)
+        NM_THROW(CmIntegrityError, "Bounding rectangle height out of range", CmIntegrityErrorCode::OutOfRange);
+    if (width == 0 && height == 0)
+        NM_THROW(CmIntegrityError, "No bounding dimensions given", CmIntegrityErrorCode::OutOfRange);
 }
 
 CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(const CmImage& input) const {
@@ -48,7 +52,7 @@ CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(
 }
 
 void CmImageBoundingRectangleResize::Execute(const CmImage& input, CmImage& output) {
-    if (!input.IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+    if (!input.IsValid()) NM_THROW(CmIntegrityError, "No valid image data", CmIntegrityErrorCode::InvalidState);
     const SmSize size = FindSize(input);
     if (mResize == nullptr || size != mResizeSize) {
         mResize = std::make_unique<CmImageResize>(size.width, size.height, false, true);
@@ -93,8 +97,10 @@ CmImageFilledRectangleResize::CmImageFilledRectangleResize(std::uint64_t width, 
            allowUpscaling ? CmImageBoundingRectangleResize::SmMode::Fit
                           : CmImageBoundingRectangleResize::SmMode::FitDown,
            pixelAspectRatio) {
-    if (width == 0) NM_THROW(CmIntegrityError, "Bounding rectangle width out of range", 2);
-    if (height == 0) NM_THROW(CmIntegrityError, "Bounding rectangle height out of range", 2);
+    if (width == 0)
+        NM_THROW(CmIntegrityError, "Bounding rectangle width out of range", CmIntegrityErrorCode::OutOfRange);
+    if (height == 0)
+        NM_THROW(CmIntegrityError, "Bounding rectangle height out of range", CmIntegrityErrorCode::OutOfRange);
 }
 
 void CmImageFilledRectangleResize::Execute(const CmImage& input, CmImage& output) {

@@ -10,6 +10,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmFilter;
 
 namespace {
@@ -32,19 +33,23 @@ bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t he
 
 void RequireResizable(const CmImage& input, std::uint64_t height, const std::string& location) {
     if (!input.IsValid() || input.GetWidth() == 0 || input.GetHeight() == 0)
-        throw CmIntegrityError(location, "Cannot resize invalid image with width and/or height of 0", 1);
+        throw CmIntegrityError(location, "Cannot resize invalid image with width and/or height of 0",
+                               CmIntegrityErrorCode::InvalidState);
     const SmInterlacing interlacing = input.GetAttributes().interlacing;
     if (input.GetHeight() != height &&
         (interlacing == SmInterlacing::InterleavedTopFirst || interlacing == SmInterlacing::InterleavedBottomFirst))
-        throw CmIntegrityError(location, "Cannot resize interleaved images vertically", 1);
+        throw CmIntegrityError(location, "Cannot resize interleaved images vertically",
+                               CmIntegrityErrorCode::InvalidState);
 }
 
 }  // namespace
 
 CmImageResize::CmImageResize(std::uint64_t width, std::uint64_t height, bool keepPixelAspectRatio, bool allowUpscaling)
     : mWidth(width), mHeight(height), mKeepPixelAspectRatio(keepPixelAspectRatio), mAllowUpscaling(allowUpscaling) {
-    if (width < 1 || width > Largest) NM_THROW(CmIntegrityError, "Resized width out of range", 2);
-    if (height < 1 || height > Largest) NM_THROW(CmIntegrityError, "Resized height out of range", 2);
+    if (width < 1 || width > Largest)
+        NM_THROW(CmIntegrityError, "Resized width out of range", CmIntegrityErrorCode::OutOfRange);
+    if (height < 1 || height > Largest)
+        NM_THROW(CmIntegrityError, "Resized height out of range", CmIntegrityErrorCode::OutOfRange);
 }
 
 void CmImageResize::Execute(CmImage& image) {

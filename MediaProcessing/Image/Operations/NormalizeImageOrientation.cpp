@@ -8,6 +8,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmAxis;
 
 namespace {
@@ -93,7 +94,7 @@ void CmNormalizeImageOrientation::Execute(const CmImage& input, CmImage& output)
     if (&input == &output) return Execute(output);
     const SmMove move = FindMove(Normalized(input.GetAttributes().orientation), mTarget);
     if (move.turns && input.GetAttributes().interlacing != SmInterlacing::Progressive)
-        NM_THROW(CmIntegrityError, "Cannot rotate interlaced images", 1);
+        NM_THROW(CmIntegrityError, "Cannot rotate interlaced images", CmIntegrityErrorCode::InvalidState);
     if (move.turns)
         TurnImage(input, output, move, mTarget);
     else if (move.IsNothing())

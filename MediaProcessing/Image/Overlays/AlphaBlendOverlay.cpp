@@ -11,6 +11,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmComposition;
 using NmPixels::SmPixel;
 using CmPlane = ImImageMemoryAllocation::CmPlane;
@@ -19,7 +20,8 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 CmAlphaBlendOverlay::CmAlphaBlendOverlay(const CmImage& overlay, const SmOverlayPlacement& placement)
     : CmBaseOverlayTransformation(placement), mOverlay(overlay) {
     if (!HasAlpha(mOverlay.GetColorFormat()))
-        NM_THROW(CmIntegrityError, "An overlay with an alpha channel is required for alpha blend", 2);
+        NM_THROW(CmIntegrityError, "An overlay with an alpha channel is required for alpha blend",
+                 CmIntegrityErrorCode::OutOfRange);
 }
 
 std::unique_ptr<ImImageOverlayTransformation> CmAlphaBlendOverlay::CloneOverlay() const {
@@ -35,7 +37,7 @@ void CmAlphaBlendOverlay::UpdateScaledOverlay(const CmImage& frame) {
     const CmImage& wanted = canBlend ? frame : mOverlay;
     CmImageColorFormatConvert(wanted.GetColorFormat(), 0).Execute(scaled);
     if (scaled.GetWidth() == 0 || scaled.GetHeight() == 0)
-        NM_THROW(CmIntegrityError, "Invalid image during overlay update", 1);
+        NM_THROW(CmIntegrityError, "Invalid image during overlay update", CmIntegrityErrorCode::InvalidState);
     mScaledOverlay = scaled;
     mPlanes.Reset();
 }

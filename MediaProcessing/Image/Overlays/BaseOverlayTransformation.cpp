@@ -12,6 +12,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 
 namespace {
 
@@ -52,13 +53,18 @@ double GetShare(double coordinate) { return coordinate > 0 ? std::min(coordinate
 CmBaseOverlayTransformation::CmBaseOverlayTransformation(const SmOverlayPlacement& placement) : mPlacement(placement) {
     const auto has = [&](std::uint32_t flags) { return (placement.flags & flags) == flags; };
     if (has(ScaleWithImage) && !(placement.scalingFactor > 0))
-        NM_THROW(CmIntegrityError, "Scaling factor must be positive if scaling is enabled", 2);
-    if (has(AlignLeft | AlignRight)) NM_THROW(CmIntegrityError, "Overlay cannot be both left- and right-aligned", 2);
-    if (has(AlignTop | AlignBottom)) NM_THROW(CmIntegrityError, "Overlay cannot be both top- and bottom-aligned", 2);
+        NM_THROW(CmIntegrityError, "Scaling factor must be positive if scaling is enabled",
+                 CmIntegrityErrorCode::OutOfRange);
+    if (has(AlignLeft | AlignRight))
+        NM_THROW(CmIntegrityError, "Overlay cannot be both left- and right-aligned", CmIntegrityErrorCode::OutOfRange);
+    if (has(AlignTop | AlignBottom))
+        NM_THROW(CmIntegrityError, "Overlay cannot be both top- and bottom-aligned", CmIntegrityErrorCode::OutOfRange);
     if (!IsPlacedExactly()) return;
     if (!has(AlignLeft | AlignTop))
-        NM_THROW(CmIntegrityError, "Exact positioning of overlay requires top and left flags to be set", 2);
-    if (has(ScaleWithImage)) NM_THROW(CmIntegrityError, "Exact positioned overlays cannot be scaled", 2);
+        NM_THROW(CmIntegrityError, "Exact positioning of overlay requires top and left flags to be set",
+                 CmIntegrityErrorCode::OutOfRange);
+    if (has(ScaleWithImage))
+        NM_THROW(CmIntegrityError, "Exact positioned overlays cannot be scaled", CmIntegrityErrorCode::OutOfRange);
 }
 
 CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetActualOverlaySize(const CmImage& target,
@@ -72,7 +78,7 @@ CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetActualOverla
         aspectRatio = 1 / aspectRatio;
     }
     if (target.GetWidth() == 0 || target.GetHeight() == 0 || size.width == 0 || size.height == 0)
-        NM_THROW(CmIntegrityError, "Invalid image for overlay", 2);
+        NM_THROW(CmIntegrityError, "Invalid image for overlay", CmIntegrityErrorCode::OutOfRange);
     size = GetWantedSize({target.GetWidth(), target.GetHeight()}, size, aspectRatio / frame.pixelAspectRatio);
     if (clip == SmClip::ToTarget) {
         double left = 0, top = 0;
@@ -110,7 +116,7 @@ bool CmBaseOverlayTransformation::IsOverlayMatching(const CmImage& target, const
                                                     const CmImage& prepared) const {
     const CmStandardImageAttributes& frame = target.GetAttributes();
     if (frame.interlacing != SmInterlacing::Progressive)
-        NM_THROW(CmIntegrityError, "Overlays cannot be placed on interlaced images", 2);
+        NM_THROW(CmIntegrityError, "Overlays cannot be placed on interlaced images", CmIntegrityErrorCode::OutOfRange);
     if (!prepared.IsValid() || !(prepared.GetAttributes().orientation == frame.orientation)) return false;
     const SmSize size = GetActualOverlaySize(target, overlay, SmClip::ToTarget);
     if (size != SmSize{prepared.GetWidth(), prepared.GetHeight()}) return false;

@@ -7,6 +7,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using CmPlane = ImImageMemoryAllocation::CmPlane;
 using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
@@ -63,7 +64,7 @@ void CmColorKeyOverlay::UpdateScaledOverlay(const CmImage& frame) {
         .Execute(scaled);
     if (IsSubsampled(format)) PickChroma(scaled, format);
     if (scaled.GetWidth() == 0 || scaled.GetHeight() == 0)
-        NM_THROW(CmIntegrityError, "Invalid image during overlay update", 1);
+        NM_THROW(CmIntegrityError, "Invalid image during overlay update", CmIntegrityErrorCode::InvalidState);
     mScaledOverlay = scaled;
     mMask.Reset();
 }
@@ -99,7 +100,7 @@ void CmColorKeyOverlay::UpdateMask(const CmImage& frame) {
     CreateScaledOverlay(mask, frame, whole, SmQuality::Fast);
     if (IsSubsampled(frame.GetColorFormat())) PickChroma(mask, frame.GetColorFormat());
     if (mask.GetWidth() == 0 || mask.GetHeight() == 0)
-        NM_THROW(CmIntegrityError, "Invalid image during overlay mask update", 1);
+        NM_THROW(CmIntegrityError, "Invalid image during overlay mask update", CmIntegrityErrorCode::InvalidState);
     mMask = mask;
 }
 

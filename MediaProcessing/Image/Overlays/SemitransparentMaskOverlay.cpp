@@ -9,6 +9,7 @@
 namespace NmMediaProcessing {
 
 using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
 using NmPixels::SmPixel;
 using CmPlane = ImImageMemoryAllocation::CmPlane;
 using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
@@ -75,12 +76,15 @@ std::unique_ptr<ImImageOverlayTransformation> CmSemitransparentMaskOverlay::Clon
 NmPixels::SmTint CmSemitransparentMaskOverlay::GetTint(const CmImage& frame) const {
     const CmStandardImageAttributes &image = frame.GetAttributes(), &mask = mMask.GetAttributes();
     if (image.interlacing != SmInterlacing::Progressive || mask.interlacing != SmInterlacing::Progressive)
-        NM_THROW(CmIntegrityError, "Mask cannot be interlaced and cannot be applied to interlaced images", 2);
+        NM_THROW(CmIntegrityError, "Mask cannot be interlaced and cannot be applied to interlaced images",
+                 CmIntegrityErrorCode::OutOfRange);
     if (!(image.orientation == mask.orientation))
-        NM_THROW(CmIntegrityError, "Image and mask do not agree on orientation", 2);
-    if (!mMask.IsValid()) NM_THROW(CmIntegrityError, "No valid image data", 1);
+        NM_THROW(CmIntegrityError, "Image and mask do not agree on orientation", CmIntegrityErrorCode::OutOfRange);
+    if (!mMask.IsValid()) NM_THROW(CmIntegrityError, "No valid image data", CmIntegrityErrorCode::InvalidState);
     const SmChannels* const channels = FindChannels(frame);
-    if (channels == nullptr) NM_THROW(CmIntegrityError, "Mask cannot be applied to the given color format", 2);
+    if (channels == nullptr)
+        NM_THROW(CmIntegrityError, "Mask cannot be applied to the given color format",
+                 CmIntegrityErrorCode::OutOfRange);
     NmPixels::SmTint tint{(255u - mOpacity) * 65536u / 255u, {0, 0, 0, mOpacity}};
     for (int i = 0; i < 3; ++i) {
         const SmChannel& channel = (*channels)[i];

@@ -38,7 +38,8 @@ CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uin
 
 void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::string& text, const std::string& fontFace,
                                          std::unique_ptr<ImImageOverlayTransformation>& overlay) {
-    if (!target.IsValid()) NM_THROW(NmError::CmIntegrityError, "No valid image data", 1);
+    if (!target.IsValid())
+        NM_THROW(NmError::CmIntegrityError, "No valid image data", NmError::CmIntegrityErrorCode::InvalidState);
     SmOverlayPlacement placement = GetPlacement();
     std::uint64_t fontHeight = UsualFontHeight;
     if (placement.flags & ScaleWithImage) {

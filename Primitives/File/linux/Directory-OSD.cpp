@@ -71,7 +71,7 @@ void RemoveAt(int folder, const char* name, const std::string& path, bool recurs
         RemoveEntriesAt(folder, name, path, overwritePasses);
         if (calls.Remove(folder, name, AT_REMOVEDIR) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error removing directory '" + path + "'!", 22, cause);
+        NM_THROW(CmFileError, "Error removing directory '" + path + "'!", CmFileError::RemoveDirectory, cause);
     }
 }
 
@@ -98,7 +98,7 @@ std::uint64_t Space(const std::string& path, bool total) {
         NM_THROW(CmFileError,
                  std::string("Error getting ") + (total ? "total" : "available") + " space on file-system of '" + path +
                      "'!",
-                 4, cause);
+                 CmFileError::GetSpace, cause);
     }
 }
 
@@ -106,20 +106,23 @@ std::uint64_t Space(const std::string& path, bool total) {
 
 int CmDirectory::GetStateOfDirectory(const std::string& path) {
     const SmKind kind = KindOf(path);
-    return kind == SmKind::Missing ? 0 : kind == SmKind::Directory ? 1 : 2;
+    return kind == SmKind::Missing     ? SmDirectoryState::Missing
+           : kind == SmKind::Directory ? SmDirectoryState::Directory
+                                       : SmDirectoryState::Other;
 }
 
 void CmDirectory::InitFromConstant(std::uint32_t constant) {
     if (constant != Temporary)
-        NM_THROW(NmError::CmIntegrityError, "No directory has the constant " + std::to_string(constant) + "!", 2);
+        NM_THROW(NmError::CmIntegrityError, "No directory has the constant " + std::to_string(constant) + "!",
+                 NmError::CmIntegrityErrorCode::OutOfRange);
     std::error_code error;
     const std::filesystem::path path = std::filesystem::temp_directory_path(error);
-    if (error) NM_THROW(CmFileError, "Unable to make temporary directory!", 19);
+    if (error) NM_THROW(CmFileError, "Unable to make temporary directory!", CmFileError::GetTemporaryDirectory);
     *this = CmDirectory(path.string());
 }
 
 bool CmDirectory::IsWritable() const {
-    if (GetState() != 1) return false;
+    if (GetState() != SmDirectoryState::Directory) return false;
     std::string probe = SystemPath(mPath);
     if (CmFileHandle(CmFileCalls::Get().Open(AT_FDCWD, probe.c_str(), O_WRONLY | O_TMPFILE, 0600))) return true;
     if (errno != EOPNOTSUPP && errno != EISDIR && errno != EINVAL) return false;
@@ -139,7 +142,7 @@ void CmDirectory::List(std::list<SmFileInfo>& files, std::list<CmDirectory>& sub
                 files.push_back(InfoOf(mPath, entry));
         });
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error listing directory '" + mPath + "'!", 16, cause);
+        NM_THROW(CmFileError, "Error listing directory '" + mPath + "'!", CmFileError::ListDirectory, cause);
     }
 }
 
@@ -160,7 +163,7 @@ void CmDirectory::ListFilter(const std::string& path, std::list<CmFile>& files, 
                 files.emplace_back(path, entry.name);
         });
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error listing directory '" + path + "'!", 16, cause);
+        NM_THROW(CmFileError, "Error listing directory '" + path + "'!", CmFileError::ListDirectory, cause);
     }
 }
 
@@ -175,7 +178,7 @@ void CmDirectory::Index(std::map<std::string, std::uint64_t>& files, std::set<st
                 files[entry.name] = static_cast<std::uint64_t>(entry.info.st_size);
         });
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error indexing directory '" + mPath + "'!", 17, cause);
+        NM_THROW(CmFileError, "Error indexing directory '" + mPath + "'!", CmFileError::IndexDirectory, cause);
     }
 }
 
@@ -185,17 +188,19 @@ void CmDirectory::Make(bool recursive) const {
     try {
         if (CmFileCalls::Get().MakeFolder(AT_FDCWD, SystemPathOfEntry(mPath).c_str()) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error making new directory '" + mPath + "'!", 18, cause);
+        NM_THROW(CmFileError, "Error making new directory '" + mPath + "'!", CmFileError::MakeDirectory, cause);
     }
 }
 
 void CmDirectory::Move(const std::string& source, const std::string& target) {
     try {
-        if (GetStateOfDirectory(source) == 2) NM_THROW(CmFileError, "'" + source + "' is not a directory!", 0);
+        if (GetStateOfDirectory(source) == SmDirectoryState::Other)
+            NM_THROW(CmFileError, "'" + source + "' is not a directory!", CmFileError::WrongKind);
         if (!MoveWithoutReplacing(SystemPathOfEntry(source).c_str(), SystemPathOfEntry(target).c_str()))
             NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error moving directory '" + source + "' to '" + target + "'!", 20, cause);
+        NM_THROW(CmFileError, "Error moving directory '" + source + "' to '" + target + "'!",
+                 CmFileError::MoveDirectory, cause);
     }
 }
 
@@ -226,7 +231,7 @@ std::uint64_t CmDirectory::GetTotalSpace(const std::string& path) { return Space
 std::int64_t CmDirectory::SetDisplayName(const std::string& name) const {
     const CmFile file(mPath, "desktop.ini");
     try {
-        const bool exists = file.GetState() == 1;
+        const bool exists = file.GetState() == SmFileState::File;
         const std::int64_t oldSize = exists ? static_cast<std::int64_t>(file.GetSize()) : 0;
         if (name.empty()) {
             if (exists) file.Delete();
@@ -244,7 +249,8 @@ std::int64_t CmDirectory::SetDisplayName(const std::string& name) const {
             NM_THROW(CmSystemError, "Error writing to file '" + file.GetPath() + "'!");
         return static_cast<std::int64_t>(bytes.size()) - oldSize;
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error setting display name of folder '" + mPath + "'!", 23, cause);
+        NM_THROW(CmFileError, "Error setting display name of folder '" + mPath + "'!", CmFileError::SetDisplayName,
+                 cause);
     }
 }
 

@@ -74,7 +74,7 @@ void OverwriteAt(int folder, const char* name, const std::string& path, std::uin
             WriteRegion(file.Get(), block.get(), offset, size - offset);
         }
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error overwriting file '" + path + "'!", 12, cause);
+        NM_THROW(CmFileError, "Error overwriting file '" + path + "'!", CmFileError::OverwriteFile, cause);
     }
 }
 
@@ -143,10 +143,10 @@ std::uint64_t CmFile::GetSizeOfFile(const std::string& path) {
     try {
         struct stat info;
         if (::stat(SystemPath(path).c_str(), &info) != 0) NM_THROW(CmSystemError, "CreateFile failed to open file!");
-        if (S_ISDIR(info.st_mode)) NM_THROW(CmFileError, "File is not a regular file!", 0);
+        if (S_ISDIR(info.st_mode)) NM_THROW(CmFileError, "File is not a regular file!", CmFileError::WrongKind);
         return static_cast<std::uint64_t>(info.st_size);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to get file size of '" + path + "'!", 2, cause);
+        NM_THROW(CmFileError, "Failed to get file size of '" + path + "'!", CmFileError::GetFileSize, cause);
     }
 }
 
@@ -154,32 +154,34 @@ NmTimeStamp::CmTimeStamp CmFile::GetTimeStamp() const {
     try {
         struct stat info;
         if (::stat(SystemPath(mPath).c_str(), &info) != 0) NM_THROW(CmSystemError, "");
-        if (S_ISDIR(info.st_mode)) NM_THROW(CmFileError, NotAFile(mPath), 0);
+        if (S_ISDIR(info.st_mode)) NM_THROW(CmFileError, NotAFile(mPath), CmFileError::WrongKind);
         return LastWriteOf(info);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error getting time stamp of file '" + mPath + "'!", 5, cause);
+        NM_THROW(CmFileError, "Error getting time stamp of file '" + mPath + "'!", CmFileError::GetTimeStamp, cause);
     }
 }
 
 void CmFile::Copy(const CmFile& target, bool overwrite) const {
     try {
-        if (GetState() == 2) NM_THROW(CmFileError, NotAFile(mPath), 0);
+        if (GetState() == SmFileState::Directory) NM_THROW(CmFileError, NotAFile(mPath), CmFileError::WrongKind);
         CopyFileAt(AT_FDCWD, SystemPath(mPath).c_str(), AT_FDCWD, SystemPath(target.mPath).c_str(), overwrite);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error copying file '" + mPath + "' to file '" + target.mPath + "'!", 9, cause);
+        NM_THROW(CmFileError, "Error copying file '" + mPath + "' to file '" + target.mPath + "'!",
+                 CmFileError::CopyFile, cause);
     }
 }
 
 void CmFile::Move(const CmFile& target) const {
     try {
-        if (GetState() == 2) NM_THROW(CmFileError, NotAFile(mPath), 0);
+        if (GetState() == SmFileState::Directory) NM_THROW(CmFileError, NotAFile(mPath), CmFileError::WrongKind);
         const std::string from = SystemPath(mPath), to = SystemPath(target.mPath);
         if (MoveWithoutReplacing(from.c_str(), to.c_str())) return;
         if (errno != EXDEV) NM_THROW(CmSystemError, "");
         const std::string folder = SystemPath(target.GetDirectoryPath());
         MoveToOtherFileSystem(from, to, folder.empty() ? "." : folder);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error moving file '" + mPath + "' to file '" + target.mPath + "'!", 8, cause);
+        NM_THROW(CmFileError, "Error moving file '" + mPath + "' to file '" + target.mPath + "'!",
+                 CmFileError::MoveFile, cause);
     }
 }
 
@@ -211,7 +213,8 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
         struct stat info;
         if (::fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) != 0) NM_THROW(CmSystemError, "");
         const bool isLink = S_ISLNK(info.st_mode);
-        if (S_ISDIR(info.st_mode) || (isLink && IsDirectoryAt(folder, name))) NM_THROW(CmFileError, NotAFile(path), 0);
+        if (S_ISDIR(info.st_mode) || (isLink && IsDirectoryAt(folder, name)))
+            NM_THROW(CmFileError, NotAFile(path), CmFileError::WrongKind);
         if (!isLink && IsWriteProtected(info)) {
             errno = EACCES;
             NM_THROW(CmSystemError, "");
@@ -220,7 +223,7 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
             OverwriteAt(folder, name, path, 0, overwritePasses, O_NOFOLLOW);
         if (CmFileCalls::Get().Remove(folder, name, 0) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error deleting file '" + path + "'!", 11, cause);
+        NM_THROW(CmFileError, "Error deleting file '" + path + "'!", CmFileError::DeleteFile, cause);
     }
 }
 
@@ -230,12 +233,12 @@ void CmFile::Overwrite(std::uint64_t offset, std::uint64_t passes) const {
 
 void CmFile::Touch() const {
     try {
-        if (GetState() == 2) NM_THROW(CmFileError, NotAFile(mPath), 0);
+        if (GetState() == SmFileState::Directory) NM_THROW(CmFileError, NotAFile(mPath), CmFileError::WrongKind);
         const CmFileHandle file(
             CmFileCalls::Get().Open(AT_FDCWD, SystemPath(mPath).c_str(), O_WRONLY | O_CREAT | O_NONBLOCK, 0666));
         if (!file || ::futimens(file.Get(), nullptr) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error touching file '" + mPath + "'!", 7, cause);
+        NM_THROW(CmFileError, "Error touching file '" + mPath + "'!", CmFileError::TouchFile, cause);
     }
 }
 
@@ -250,19 +253,19 @@ void CmFile::Truncate(std::uint64_t newSize, std::uint64_t overwritePasses) cons
         if (newSize > size) {
             const std::string folder = GetDirectoryPath();
             if (CmDirectory::GetAvailableSpace(folder.empty() ? "." : folder) <= newSize - size)
-                NM_THROW(CmFileError, "File too big '" + mPath + "'!", 10);
+                NM_THROW(CmFileError, "File too big '" + mPath + "'!", CmFileError::TruncateFile);
         } else if (overwritePasses != 0) {
             Overwrite(newSize, overwritePasses);
         }
         const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, SystemPath(mPath).c_str(), O_RDWR, 0));
-        if (!file) NM_THROW(CmFileError, "Error opening file for write!", 6);
+        if (!file) NM_THROW(CmFileError, "Error opening file for write!", CmFileError::OpenFile);
         try {
             CmFileHelpersOS::SetSize(file.Get(), mPath, newSize);
         } catch (const CmError& cause) {
             NM_THROW(CmError, "Error resizing file!", cause);
         }
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error truncating file '" + mPath + "'!", 10, cause);
+        NM_THROW(CmFileError, "Error truncating file '" + mPath + "'!", CmFileError::TruncateFile, cause);
     }
 }
 
@@ -270,7 +273,8 @@ void CmFile::ModifyAccessRights(bool allow, bool read, bool write, bool execute)
     try {
         AddAceToObjectsSecurityDescriptor(mPath, (read ? 4u : 0u) | (write ? 2u : 0u) | (execute ? 1u : 0u), allow);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error modifying access rights of file '" + mPath + "'!", 13, cause);
+        NM_THROW(CmFileError, "Error modifying access rights of file '" + mPath + "'!", CmFileError::ModifyAccessRights,
+                 cause);
     }
 }
 

@@ -65,7 +65,8 @@ void CmFileHandle::Reset(int file) {
 int CmFileHelpersOS::Open(const std::string& path, std::uint32_t openMode, std::uint32_t access, std::uint32_t flags) {
     const bool writes = access == SmAccess::Write || access == SmAccess::ReadWrite;
     if (!writes && openMode <= SmOpenMode::EmptyExisting && openMode != SmOpenMode::OpenExisting)
-        NM_THROW(CmFileError, "Failed to open file '" + path + "'. Refuse to create new file in read mode!", 6);
+        NM_THROW(CmFileError, "Failed to open file '" + path + "'. Refuse to create new file in read mode!",
+                 CmFileError::OpenFile);
     const int direction = access == SmAccess::Write ? O_WRONLY : writes ? O_RDWR : O_RDONLY;
     try {
         CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, SystemPath(path).c_str(),
@@ -79,7 +80,7 @@ int CmFileHelpersOS::Open(const std::string& path, std::uint32_t openMode, std::
         }
         return file.Release();
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to open file '" + path + "'!", 6, cause);
+        NM_THROW(CmFileError, "Failed to open file '" + path + "'!", CmFileError::OpenFile, cause);
     }
 }
 
@@ -88,7 +89,7 @@ void CmFileHelpersOS::Seek(int file, const std::string& path, std::int64_t offse
     try {
         if (::lseek(file, offset, from) == -1) NM_THROW(CmSystemError, "SetFilePointerEx");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to seek file position in '" + path + "'!", 25, cause);
+        NM_THROW(CmFileError, "Failed to seek file position in '" + path + "'!", CmFileError::Seek, cause);
     }
 }
 
@@ -98,7 +99,8 @@ std::uint64_t CmFileHelpersOS::GetPosition(int file, const std::string& path) {
         if (position == -1) NM_THROW(CmSystemError, "SetFilePointerEx");
         return static_cast<std::uint64_t>(position);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to get file pointer position of '" + path + "'!", 27, cause);
+        NM_THROW(CmFileError, "Failed to get file pointer position of '" + path + "'!", CmFileError::GetPosition,
+                 cause);
     }
 }
 
@@ -108,7 +110,7 @@ std::uint64_t CmFileHelpersOS::GetSize(int file, const std::string& path) {
         if (::fstat(file, &info) != 0) NM_THROW(CmSystemError, "GetFileSizeEx");
         return static_cast<std::uint64_t>(info.st_size);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to get file length of '" + path + "'!", 2, cause);
+        NM_THROW(CmFileError, "Failed to get file length of '" + path + "'!", CmFileError::GetFileSize, cause);
     }
 }
 
@@ -119,7 +121,7 @@ void CmFileHelpersOS::SetSize(int file, const std::string& path, std::uint64_t s
         if (size > oldSize ? !Grow(file, oldSize, size) : CmFileCalls::Get().SetLength(file, size) != 0)
             NM_THROW(CmSystemError, "SetEndOfFile");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to set file length of '" + path + "'!", 26, cause);
+        NM_THROW(CmFileError, "Failed to set file length of '" + path + "'!", CmFileError::SetFileSize, cause);
     }
 }
 
@@ -127,7 +129,7 @@ void CmFileHelpersOS::Flush(int file, const std::string& path) {
     try {
         if (CmFileCalls::Get().Sync(file) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to flush buffers to file '" + path + "'!", 28, cause);
+        NM_THROW(CmFileError, "Failed to flush buffers to file '" + path + "'!", CmFileError::Flush, cause);
     }
 }
 
@@ -137,7 +139,7 @@ bool CmFileHelpersOS::IsOffline(int file, const std::string& path) {
         if (::fstat(file, &info) != 0) NM_THROW(CmSystemError, "GetFileInformationByHandle");
         return false;
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to get attributes of file '" + path + "'!", 24, cause);
+        NM_THROW(CmFileError, "Failed to get attributes of file '" + path + "'!", CmFileError::GetAttributes, cause);
     }
 }
 

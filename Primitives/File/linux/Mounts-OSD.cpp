@@ -106,7 +106,8 @@ std::list<CmDirectory> CmDirectory::GetRoots(std::uint32_t kinds) {
         if (kind == SmMountKind::Fixed && mount.point != "/" && IsRemovable(mount.device))
             kind = SmMountKind::Removable;
         // Looking at a remote one could wait for a server that is gone; only local mounts may be single files.
-        if ((kind & kinds) != 0 && (kind == SmMountKind::Remote || GetStateOfDirectory(mount.point) == 1))
+        if ((kind & kinds) != 0 &&
+            (kind == SmMountKind::Remote || GetStateOfDirectory(mount.point) == SmDirectoryState::Directory))
             points.insert(mount.point);
     }
     if ((kinds & SmMountKind::Fixed) != 0) points.insert("/");
@@ -117,7 +118,8 @@ std::wstring CmDirectory::GetVolumeName(const std::string& path) {
     try {
         return NmCommon::Utf8ToWide(MountOf(path).device);
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error getting volume name of directory '" + path + "'!", 29, cause);
+        NM_THROW(CmFileError, "Error getting volume name of directory '" + path + "'!", CmFileError::GetVolumeName,
+                 cause);
     }
 }
 

@@ -109,7 +109,7 @@ void CmFileHelpers::SaveFile(const CmFile& file, std::string_view content) {
         stream->Write(content.data(), content.size());
         if (stream->GetSize() != 0) stream->Flush();  // Devices and pipes have no size, and cannot be flushed.
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to write to file '" + path + "'!", 15, cause);
+        NM_THROW(CmFileError, "Failed to write to file '" + path + "'!", CmFileError::WriteFile, cause);
     }
 }
 

@@ -46,7 +46,7 @@ std::uint64_t CmSystemFileStreamOS::ReadFromFile(int file, void* buffer, std::ui
             done += static_cast<std::uint64_t>(bytes);
         }
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to read from file '" + path + "'!", 14, cause);
+        NM_THROW(CmFileError, "Failed to read from file '" + path + "'!", CmFileError::ReadFile, cause);
     }
     return done;
 }
@@ -62,14 +62,14 @@ std::size_t CmSystemFileStream::Write(const void* data, std::size_t count, std::
             bytes = calls.Write(mFile.Get(), begin + done, request);
             if (bytes < 0) NM_THROW(CmSystemError, "WriteFile");
         } catch (const CmError& cause) {
-            NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", 15, cause);
+            NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile, cause);
         }
         // A short write goes on; the next one tells why it was short. One that moves nothing would go on for ever.
         if (bytes == 0)
             NM_THROW(CmFileError,
                      "Wrote 0 bytes to file '" + mPath + "' which differs from bytes requested (" +
                          std::to_string(request) + ")",
-                     15);
+                     CmFileError::WriteFile);
         done += static_cast<std::size_t>(bytes);
     }
     return count;

@@ -33,7 +33,7 @@ bool VisitEntriesAt(int folder, const char* name, SmDetail detail, int flags, Vi
             if (!visit(reader.GetFolder(), entry)) return false;
         return true;
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error listing directory!", 16, cause);
+        NM_THROW(CmFileError, "Error listing directory!", CmFileError::ListDirectory, cause);
     }
 }
 
@@ -53,7 +53,7 @@ void MakeFolderAt(int folder, const char* name) {
     try {
         if (CmFileCalls::Get().MakeFolder(folder, name) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error making new directory!", 18, cause);
+        NM_THROW(CmFileError, "Error making new directory!", CmFileError::MakeDirectory, cause);
     }
 }
 
@@ -94,7 +94,8 @@ bool IsInsideAt(int folder, const char* name, const struct stat& top) {
 // The directory at the path, or the nearest one above it that exists.
 std::string NearestExisting(const std::string& path) {
     CmDirectory each(path);
-    while (each.GetState() != 1 && !each.GetPath().empty()) each = CmDirectory(each.GetParentPath());
+    while (each.GetState() != SmDirectoryState::Directory && !each.GetPath().empty())
+        each = CmDirectory(each.GetParentPath());
     return each.GetPath().empty() ? "." : SystemPath(each.GetPath());
 }
 
@@ -102,7 +103,8 @@ std::string NearestExisting(const std::string& path) {
 bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int targetFolder, const char* target,
                      const struct stat& top, const CmFileHelpersOS::CmCopyCallback& callback) {
     // What the target holds already may lead back into the source.
-    if (IsInsideAt(targetFolder, target, top)) NM_THROW(CmFileError, "Error copying directory!", 21);
+    if (IsInsideAt(targetFolder, target, top))
+        NM_THROW(CmFileError, "Error copying directory!", CmFileError::CopyDirectory);
     try {
         if (!IsDirectoryAt(targetFolder, target)) MakeFolderAt(targetFolder, target);
         const CmFileHandle to(CmFileCalls::Get().Open(targetFolder, target, O_PATH | O_DIRECTORY | flags, 0));
@@ -121,7 +123,7 @@ bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int target
             return true;
         });
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error copying directory!", 21, cause);
+        NM_THROW(CmFileError, "Error copying directory!", CmFileError::CopyDirectory, cause);
     }
 }
 
@@ -149,17 +151,17 @@ bool CmFileHelpersOS::CopyDirectory(const std::string& source, const std::string
     const std::string from = SystemPath(source);
     struct stat top {};
     if (::stat(from.c_str(), &top) == 0 && IsInsideAt(AT_FDCWD, NearestExisting(target).c_str(), top))
-        NM_THROW(CmFileError, "Error copying directory!", 21);
+        NM_THROW(CmFileError, "Error copying directory!", CmFileError::CopyDirectory);
     return CopyDirectoryAt(AT_FDCWD, from.c_str(), 0, AT_FDCWD, SystemPath(target).c_str(), top, callback);
 }
 
 void CmFileHelpersOS::EnsureFolder(const std::string& path) {
     const CmDirectory directory(path);
-    if (directory.GetState() == 1) return;
+    if (directory.GetState() == SmDirectoryState::Directory) return;
     try {
         directory.Make(true);
     } catch (const CmFileError&) {
-        if (directory.GetState() != 1) throw;
+        if (directory.GetState() != SmDirectoryState::Directory) throw;
     }
 }
 

@@ -60,7 +60,7 @@ void CmLibraryOS::LoadEx(const NmFile::CmFile& file) {
     try {
         mModule = Open(NmFile::SystemPath(file.GetPath()));
     } catch (const CmError& cause) {
-        NM_THROW(CmLibraryError, "Error loading library '" + file.GetPath() + "'!", 0, cause);
+        NM_THROW(CmLibraryError, "Error loading library '" + file.GetPath() + "'!", CmLibraryError::Load, cause);
     }
     mName = file.GetNameWithoutExtension();
 }
@@ -70,7 +70,7 @@ void CmLibraryOS::Free() {
     try {
         if (::dlclose(mModule) != 0) NM_THROW(CmSystemError, "FreeLibrary failed!");
     } catch (const CmError& cause) {
-        NM_THROW(CmLibraryError, "Error unloading library '" + mName + "'!", 1, cause);
+        NM_THROW(CmLibraryError, "Error unloading library '" + mName + "'!", CmLibraryError::Unload, cause);
     }
     mModule = nullptr;
 }
@@ -85,7 +85,8 @@ CmLibrary::~CmLibrary() {
 
 void* CmLibrary::LookupFunctionPointer(const std::string& name) const {
     if (mModule == nullptr)
-        NM_THROW(CmLibraryError, "Error looking up function '" + name + "'. The library is not loaded!", 3);
+        NM_THROW(CmLibraryError, "Error looking up function '" + name + "'. The library is not loaded!",
+                 CmLibraryError::NotLoaded);
     void* const found = ::dlsym(mModule, name.c_str());
     // The loader also answers with functions of the libraries that this one needs.
     Dl_info info;

@@ -33,13 +33,14 @@ NmFile::CmFile CmProcess::CurrentModule() {
     if (::dladdr1(reinterpret_cast<void*>(&CmProcess::CurrentModule), &info, reinterpret_cast<void**>(&module),
                   RTLD_DL_LINKMAP) == 0 ||
         module == nullptr)
-        NM_THROW(CmProcessError, "Failed to get parent module handle!", 3);
+        NM_THROW(CmProcessError, "Failed to get parent module handle!", CmProcessError::GetModuleFileName);
     // The program itself has no name in the loader's list.
     const std::filesystem::path name = *module->l_name != '\0' ? module->l_name : "/proc/self/exe";
     const std::unique_ptr<char, decltype(&::free)> path(::realpath((GetFolderAtLoad() / name).c_str(), nullptr),
                                                         &::free);
     if (!path)
-        NM_THROW(CmProcessError, "Failed to get retrieve an un-truncated module name! 0 characters received.", 3);
+        NM_THROW(CmProcessError, "Failed to get retrieve an un-truncated module name! 0 characters received.",
+                 CmProcessError::GetModuleFileName);
     return NmFile::CmFile(std::string(path.get()));
 }
 
@@ -55,7 +56,7 @@ void CmProcess::SetUpperFileHandlesLimit(int limit) {
     limits.rlim_cur = static_cast<rlim_t>(limit);
     if (!known || limit < 0 || limits.rlim_cur > limits.rlim_max || ::setrlimit(RLIMIT_NOFILE, &limits) != 0)
         NM_THROW(CmProcessError, "Failed to set upper file handle limit (" + std::to_string(limit) + ") of process!",
-                 5);
+                 CmProcessError::SetFileLimit);
 }
 
 }  // namespace NmProcess

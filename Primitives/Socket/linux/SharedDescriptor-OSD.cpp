@@ -58,7 +58,7 @@ void CmSharedDescriptor::Close() {
 
 void CmSharedDescriptor::SetMode(std::uint32_t mode) {
     const CmUse use(*this);
-    int nonBlocking = mode == 2;
+    int nonBlocking = mode == NmCommon::ImStreamTypes::NonBlocking;
     if (ioctl(use.Get(), FIONBIO, &nonBlocking) != 0)
         NM_THROW(NmError::CmSystemError, "Error setting i/o mode of socket!");
     mMode.store(mode, std::memory_order_relaxed);

@@ -21,7 +21,8 @@ CmDeadline CmDeadline::After(const NmTimeStamp::CmTimeSpan& span) {
 
 CmDeadline CmDeadline::Within(const NmTimeStamp::CmTimeSpan& span) {
     if (span.IsNegative())
-        NM_THROW(NmError::CmIntegrityError, "Invalid (negative) time span for waiting on condition", 2);
+        NM_THROW(NmError::CmIntegrityError, "Invalid (negative) time span for waiting on condition",
+                 NmError::CmIntegrityErrorCode::OutOfRange);
     return After(span);
 }
 

@@ -28,13 +28,13 @@ void CmThread::PostThreadFunction(void*) {}
 bool CmThread::ThreadFunction(void*) { return true; }
 
 void CmThread::Run(void* argument) {
-    if (mStarted) NM_THROW(CmThreadError, "Error running thread!", 0);
+    if (mStarted) NM_THROW(CmThreadError, "Error running thread!", CmThreadError::Run);
     mArgument = argument;
     mFinished.Reset();
     mStarted = true;
     if (pthread_create(&mHandle, nullptr, ThreadProcedure, this) != 0) {
         mStarted = false;
-        NM_THROW(CmThreadError, "Error running thread!", 0);
+        NM_THROW(CmThreadError, "Error running thread!", CmThreadError::Run);
     }
 }
 
@@ -73,7 +73,8 @@ bool CmThread::Join() {
     if (!mStarted) return true;
     void* result = nullptr;
     errno = IsCurrent() ? EDEADLK : pthread_join(mHandle, &result);
-    if (errno != 0) NM_THROW(CmThreadError, "Error joining thread!", 4, NmError::CmSystemError(NM_LOCATION, ""));
+    if (errno != 0)
+        NM_THROW(CmThreadError, "Error joining thread!", CmThreadError::Join, NmError::CmSystemError(NM_LOCATION, ""));
     mStarted = false;
     return result != nullptr;
 }

@@ -147,7 +147,8 @@ bool CmCondition::Wait(const NmTimeStamp::CmTimeSpan& span) {
     try {
         return State().Wait(CmDeadline::Within(span));
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmConditionVariableError, "Error waiting for condition!", 9, error);
+        NM_THROW(CmConditionVariableError, "Error waiting for condition!", CmConditionVariableError::WaitForCondition,
+                 error);
     }
 }
 

@@ -72,7 +72,8 @@ void CmConditionVariable::Wait(CmMutex& mutex) {
     try {
         WaitUntil(mutex, CmDeadline::Never());
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!", 2, error);
+        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!",
+                 CmConditionVariableError::WaitForConditionVariable, error);
     }
 }
 
@@ -80,7 +81,8 @@ bool CmConditionVariable::Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& sp
     try {
         return WaitUntil(mutex, CmDeadline::Within(span));
     } catch (const NmError::CmError& error) {
-        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!", 2, error);
+        NM_THROW(CmConditionVariableError, "Error waiting for condition variable!",
+                 CmConditionVariableError::WaitForConditionVariable, error);
     }
 }
 

@@ -96,7 +96,7 @@ void CmTimeStamp::SetCurrentTime() {
     timespec now;
     if (clock_gettime(CLOCK_REALTIME, &now) != 0) {
         const NmError::CmSystemError cause(NM_LOCATION, "Error converting system time to file time!");
-        NM_THROW(CmTimeError, "Error setting time stamp to current time of day!", 11, cause);
+        NM_THROW(CmTimeError, "Error setting time stamp to current time of day!", CmTimeError::GetCurrentTime, cause);
     }
     const std::int64_t since1970 =
         std::int64_t{now.tv_sec} * 1000 * CmTimeSpan::TicksPerMillisecond + now.tv_nsec / 100;

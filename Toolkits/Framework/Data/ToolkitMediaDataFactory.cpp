@@ -16,8 +16,6 @@ using namespace NmMediaProcessing;
 using NmCountedPtr::CmCountedPtrTSFast;
 using NmTimeStamp::CmTimeStamp;
 
-constexpr std::uint32_t BadInput = 3;
-
 // Data objects hold only packets that own their bytes.
 CmSharedPacket OwnCopy(CmSharedPacket packet) {
     if (packet->GetReleaseOnDestruction() && packet->IsBufferOwner()) return packet;
@@ -67,17 +65,20 @@ CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& head
 std::unique_ptr<ImData> MakeEmptyVector(std::size_t entries, const CmMediaDataFactory::SubProperties& subProperties,
                                         CmMediaDataFactory::Properties properties) {
     if (subProperties.size() > entries || (!subProperties.empty() && subProperties.front()))
-        NM_THROW(NmError::CmIntegrityError, "Sub-properties defined for empty media data!", BadInput);
+        NM_THROW(NmError::CmIntegrityError, "Sub-properties defined for empty media data!",
+                 NmError::CmIntegrityErrorCode::InvalidInput);
     return std::make_unique<CmMediaDataVector_NEW>(CmSharedPropertySet(properties.release()));
 }
 
 void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::size_t packets) {
     if (packets != 0 && !subProperties.empty() && subProperties.size() != packets)
-        NM_THROW(NmError::CmIntegrityError, "Invalid amount of properties defined!", BadInput);
+        NM_THROW(NmError::CmIntegrityError, "Invalid amount of properties defined!",
+                 NmError::CmIntegrityErrorCode::InvalidInput);
 }
 
 [[noreturn]] void ThrowInvalidPointers() {
-    NM_THROW(NmError::CmIntegrityError, "Invalid media data pointers given!", BadInput);
+    NM_THROW(NmError::CmIntegrityError, "Invalid media data pointers given!",
+             NmError::CmIntegrityErrorCode::InvalidInput);
 }
 
 // An item from a packet that owns its bytes. Who knows the packet's header already saves a look at it under the lock.
@@ -99,14 +100,16 @@ std::unique_ptr<ImData> CreateItem(CmSharedPacket packet, SmStreamPacketHeader h
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(const std::uint8_t* bytes, std::uint64_t size,
                                                                   const CmTimeStamp& time, Properties properties) {
-    if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
+    if ((bytes == nullptr) != (size == 0))
+        NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", NmError::CmIntegrityErrorCode::InvalidInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
     return CreateItem(Copy(bytes, size), {}, time, std::move(properties));
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, std::uint64_t size,
                                                                   const CmTimeStamp& time, Properties properties) {
-    if ((bytes == nullptr) != (size == 0)) NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", BadInput);
+    if ((bytes == nullptr) != (size == 0))
+        NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", NmError::CmIntegrityErrorCode::InvalidInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
     const SmStreamPacketHeader header(bytes.get(), size);
     return CreateItem(CmSharedPacket::Make(std::move(bytes), size), header, time, std::move(properties));
@@ -193,7 +196,8 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
         const SmStreamPacketHeader header = Describe(packet);
         if (!header.IsValid()) return nullptr;
         if (header.IsVideo() && header.keyFrame != (index == 0))
-            NM_THROW(NmError::CmIntegrityError, "Invalid index and byte data relationship", BadInput);
+            NM_THROW(NmError::CmIntegrityError, "Invalid index and byte data relationship",
+                     NmError::CmIntegrityErrorCode::InvalidInput);
         if (!items.empty() && header.dataType != dataType) return nullptr;
         // A skipped packet uses up its properties too.
         CmSharedPropertySet itemProperties(index < subProperties.size() ? subProperties[index].release()
@@ -223,7 +227,8 @@ CmMediaDataFactory::Properties CmMediaDataFactory::AddOriginalData(CmSharedPacke
                                                                    Properties properties) const {
     block = OwnCopy(std::move(block));
     if (properties && properties->HasProperty(mOriginalDataPropertyName))
-        NM_THROW(NmError::CmIntegrityError, "Properties already contain given property", BadInput);
+        NM_THROW(NmError::CmIntegrityError, "Properties already contain given property",
+                 NmError::CmIntegrityErrorCode::InvalidInput);
     const CmSharedPropertySet clone(properties ? properties->Clone() : nullptr);
     auto data =
         std::make_unique<CmMediaData_NEW>(block, block->GetPayload(), block->GetPayloadLength(), clone, begin, end);

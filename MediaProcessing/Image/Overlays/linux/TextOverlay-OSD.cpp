@@ -179,7 +179,9 @@ std::uint32_t FindFontSize(PangoContext* context, PangoFontDescription* font, st
     const double height =
         (pango_font_metrics_get_ascent(metrics.get()) + pango_font_metrics_get_descent(metrics.get())) /
         double{PANGO_SCALE};
-    if (height < 1) NM_THROW(NmError::CmIntegrityError, "No font is installed to paint text with", 1);
+    if (height < 1)
+        NM_THROW(NmError::CmIntegrityError, "No font is installed to paint text with",
+                 NmError::CmIntegrityErrorCode::InvalidState);
     // Glyphs are made for whole sizes and look best in them.
     return std::max(1u, static_cast<std::uint32_t>(lineHeight * (lineHeight / height)));
 }
