@@ -1,133 +1,112 @@
-// A playback source over records in memory, for tests of whatever reads recordings. It counts what it is asked, can be
-// made to fail, and can call back inside a call to let a test do something meanwhile.
+// The scripted source: a source toolkit for the tests of everything that reads from one.
+//
+// A CmSourceScript holds what a camera has to offer (records, live data, properties) and how it misbehaves. The test
+// keeps the script, and the code under test owns the toolkits made from it. Each toolkit has its own connection and
+// position, and may outlive the script.
+//
+//     NmTesting::CmSourceScript camera;
+//     camera.AddRecords(NmTesting::MakeVideoClip());
+//     camera.SetMask(NmTesting::ClipBeginTime + 200, 7, grid);
+//     camera.Hang(NmTesting::SmCall::Connect);
+//     const auto source = camera.CreateSource();
+//
+// To nest it in another toolkit, put GetDescription() into that toolkit's XML, and define CreateInstance in the test
+// program so that it tries CreateScriptedSource first.
+//
+// The toolkits behave like real sources. Every record is a vector, even if it has one packet, and carries the times of
+// its neighbours. Calls out of order throw. A Break stays pending until a wait consumes it, but Connect,
+// StartLiveStream and StopLiveStream discard it. Timeouts and delays follow the settable clock.
+//
+// Link toolkit::TestSource. The script is thread-safe and can be changed while its toolkits are in use.
 #pragma once
 
 #include <Ostrakit/PropertyKeys.h>
 #include <Ostrakit/Toolkit.h>
 
-#include <atomic>
+#include <climits>
+#include <cstdint>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <set>
-#include <stdexcept>
 #include <string>
-#include <utility>
-#include <vector>
 
-#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
-#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
-#include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Properties/Properties.h"
+#include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
+#include "Testing/Clips.h"
 
 namespace NmTesting {
 
-// A record with its frames' begin times: one for a single picture, several for a group.
-using CmFrames = std::vector<std::int64_t>;
+// The calls that a script counts and can disturb. Connect includes ConnectSimple, and Move is any of the moves.
+enum class SmCall { Connect, Disconnect, StartLiveStream, StopLiveStream, GetLiveData, Move, GetData, Break };
 
-inline std::unique_ptr<NmToolkit::ImPropertySet> Neighbours(std::int64_t previous, std::int64_t next) {
-    auto properties = std::make_unique<NmToolkit::CmPropertySet>();
-    if (previous != 0)
-        properties->SetProperty(NmToolkit::PropertyKeys::PreviousBeginTime, new NmToolkit::CmUTCTimeProperty(previous));
-    if (next != 0)
-        properties->SetProperty(NmToolkit::PropertyKeys::NextBeginTime, new NmToolkit::CmUTCTimeProperty(next));
-    return properties;
-}
+// The interfaces that the toolkits implement.
+enum class SmSourceKind { LiveAndPlayback, Live, Playback };
 
-inline std::unique_ptr<NmToolkit::ImData> MakeRecord(const CmFrames& frames, std::int64_t previous, std::int64_t next) {
-    using namespace NmMediaProcessing;
-    std::vector<NmToolkit::CmSharedPacket> packets;
-    for (const std::int64_t time : frames) {
-        auto packet = std::make_unique<CmGenericVideoStreamDataPacket>(true);
-        if (!packet->Allocate(1)) throw std::logic_error("no packet");
-        packet->SetCodec(SmVideoCodec::H264);
-        packet->SetKeyFrame(time == frames.front());
-        packet->SetBeginTimeStamp(NmTimeStamp::CmTimeStamp(frames.front()));
-        packet->SetEndTimeStamp(NmTimeStamp::CmTimeStamp(time));
-        packets.push_back(NmToolkit::CmSharedPacket(packet.release()));
-    }
-    NmToolkit::CmMediaDataFactory factory;
-    if (packets.size() == 1)
-        return factory.CreateSingleMediaDataFromByteData(packets.front(), {}, Neighbours(previous, next));
-    return factory.CreateMediaData(packets, {}, {}, Neighbours(previous, next));
-}
+// Selects some of the coming calls: {.after = 3, .times = 1} is the fourth call from now.
+struct SmWhen {
+    int after = 0;
+    int times = INT_MAX;
+};
 
-class CmRecordedSource : public NmToolkit::ImPlaybackSourceToolkit {
+class CmSourceScript {
 public:
-    explicit CmRecordedSource(std::vector<CmFrames> recording) : records(std::move(recording)) {}
+    explicit CmSourceScript(SmSourceKind kind = SmSourceKind::LiveAndPlayback);
+    ~CmSourceScript();
+    CmSourceScript(const CmSourceScript&) = delete;
+    CmSourceScript& operator=(const CmSourceScript&) = delete;
 
-    std::vector<CmFrames> records;  // in order, apart from each other
-    std::set<std::string> provides{NmToolkit::PropertyKeys::NextBeginTime, NmToolkit::PropertyKeys::PreviousBeginTime};
-    std::function<void()> duringMove;  // called inside each move
-    bool failsToRead = false;          // moves still work
-    std::atomic<bool> breaks{false};   // asked to, and nobody has answered yet
-    std::atomic<int> moves{0}, reads{0};
-    std::atomic<int> disconnects{0};
+    std::unique_ptr<NmToolkit::ImSourceToolkit> CreateSource() const;
+    // Returns a <toolkit> element from which CreateScriptedSource makes a toolkit of this script.
+    std::string GetDescription() const;
 
-    void Break() override { breaks = true; }
-    void Connect(const std::set<std::string>&, std::set<std::string>& provided, std::uint64_t) override {
-        provided = mConnected ? std::set<std::string>() : provides;
-        mConnected = true;
-    }
-    void ConnectSimple(std::uint64_t) override {}
-    void Disconnect() override {
-        ++disconnects;
-        mConnected = false;
-    }
-    void UpdateConfigurationList(const NmToolkit::ConfigurationList&) override {}
-    void UpdateConfiguration(const std::string&, const std::string&) override {}
+    // Adds one record. Its packets must have rising times, and a video record must begin with its only key frame.
+    // Records may be added in any order but must not overlap.
+    void AddRecord(const CmClip& packets);
+    // Cuts a clip into records of that many key frames each: one group of pictures, or that many audio packets.
+    void AddRecords(const CmClip& clip, int keyFramesPerRecord = 1);
+    void RemoveRecord(std::int64_t beginTime);
+    // Records that are further apart than this belong to different sequences. The default is 2000.
+    void SetSequenceGap(std::int64_t milliseconds);
 
-    std::uint32_t MoveFirst() override { return Go(records.empty() ? -1 : 0); }
-    std::uint32_t MoveLast() override { return Go(static_cast<int>(records.size()) - 1); }
-    std::uint32_t MoveNext() override { return Go(mCursor + 1); }
-    std::uint32_t MovePrevious() override { return Go(mCursor - 1); }
-    std::uint32_t MoveNextSequence() override { return MoveNext(); }
-    std::uint32_t MovePreviousSequence() override { return MovePrevious(); }
-    std::uint32_t MoveTo(std::int64_t time, NmToolkit::MoveToMode mode) override { return Go(Find(time, mode)); }
-    std::uint32_t GetData(NmToolkit::ImData*& data) override {
-        data = nullptr;
-        ++reads;
-        if (failsToRead) throw NmToolkit::CmStreamError<NmToolkit::ImStreamError::Read>();
-        if (mCursor < 0) return NmToolkit::StatusNone;
-        const auto begin = [&](int i) {
-            return i < 0 || i >= Count() ? 0 : records[static_cast<std::size_t>(i)].front();
-        };
-        data = MakeRecord(records[static_cast<std::size_t>(mCursor)], begin(mCursor - 1), begin(mCursor + 1)).release();
-        return NmToolkit::StatusSuccess;
-    }
+    // Queues live data. Each item is delivered once, without pacing, to whichever toolkit asks next. The queue survives
+    // stops and reconnections. The last overload queues any object as it is, such as an event or a live status.
+    void PushLive(const CmClip& clip);
+    void PushLive(const SmClipPacket& packet);
+    void PushLive(std::unique_ptr<NmToolkit::ImData> data);
 
-    // The index that a move by time reaches, by looking at every record; -1 for none.
-    int Find(std::int64_t time, NmToolkit::MoveToMode mode) const {
-        using NmToolkit::MoveToMode;
-        int found = -1;
-        std::int64_t best = 0;
-        for (int i = 0; i < Count(); ++i) {
-            const std::int64_t begin = records[static_cast<std::size_t>(i)].front();
-            const std::int64_t end = records[static_cast<std::size_t>(i)].back();
-            const std::int64_t distance = time < begin ? begin - time : time > end ? time - end : 0;
-            const bool isFirst = found < 0;
-            if ((mode == MoveToMode::Time && (isFirst || distance < best)) ||
-                (mode == MoveToMode::TimeBefore && end < time) || (mode == MoveToMode::TimeOrBefore && begin <= time) ||
-                (mode == MoveToMode::TimeAfter && isFirst && begin > time) ||
-                (mode == MoveToMode::TimeOrAfter && isFirst && end >= time)) {
-                found = i;
-                best = distance;
-            }
-        }
-        return found;
-    }
+    // Attaches a property to all packets from that time on, until the next change of the same name. A record also has
+    // the properties of its first packet. Connect reports the name as provided if it is requested.
+    void SetProperty(std::int64_t from, const std::string& name, const NmToolkit::ImProperty& property);
+    void ClearProperty(std::int64_t from, const std::string& name);
+    void SetMask(std::int64_t from, std::uint64_t id, const NmMediaProcessing::CmPrivacyMaskGridDefinition& grid);
+    void ClearMask(std::int64_t from) { ClearProperty(from, NmToolkit::PropertyKeys::PrivacyMask); }
+
+    // Each of these replaces the earlier fault of that call. They have no effect on Break.
+    // Fail throws the given exception, or else the toolkit error that a real source would throw.
+    void Fail(SmCall call, SmWhen when = {}, std::exception_ptr error = nullptr);
+    // The call blocks until Break, Heal or another fault. Connect and GetLiveData still honour their timeouts.
+    void Hang(SmCall call, SmWhen when = {});
+    void Delay(SmCall call, std::int64_t milliseconds, SmWhen when = {});
+    void Heal(SmCall call);
+    // The hook runs at the start of every call, on the caller's thread and without a lock. It may use the script.
+    void OnCall(std::function<void(SmCall)> hook);
+
+    // The counts cover all toolkits of the script. A call counts when it begins; from then on no Break is lost.
+    int CountCalls(SmCall call) const;
+    int CountToolkits() const;                             // Those that exist now.
+    std::set<std::string> GetRequestedProperties() const;  // Of the latest Connect.
+    NmToolkit::ConfigurationList GetConfigurationUpdates() const;
+    // These throw std::runtime_error after a minute of real time.
+    void AwaitCalls(SmCall call, int count) const;
+    void AwaitLiveQueueEmpty() const;
+
+    struct SmState;
 
 private:
-    int Count() const { return static_cast<int>(records.size()); }
-    std::uint32_t Go(int index) {
-        ++moves;
-        if (duringMove) duringMove();
-        if (index < 0 || index >= Count()) return NmToolkit::StatusNone;
-        mCursor = index;
-        return NmToolkit::StatusSuccess;
-    }
-
-    int mCursor = -1;
-    bool mConnected = false;
+    const std::shared_ptr<SmState> mState;
 };
+
+// Returns a new toolkit if the description is that of an existing script, and null otherwise. The caller owns it.
+NmToolkit::ImToolkit* CreateScriptedSource(const std::string& description);
 
 }  // namespace NmTesting

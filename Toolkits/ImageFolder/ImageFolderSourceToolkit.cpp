@@ -12,6 +12,7 @@
 #include "Primitives/Error/Error.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Entry/ToolkitCreators.h"
+#include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
@@ -24,20 +25,6 @@ using NmTimeStamp::CmTimeStamp;
 
 constexpr char OnvifSchema[] = "http://www.onvif.org/ver10/schema";
 constexpr std::int64_t NoLimit = 0xFFFFFFFF;  // milliseconds, for a deadline; far longer spans do not fit one
-
-template <class Value>
-Value ReadSetting(NmXerces::CmXmlDocumentWrapper& document, const std::string& name) {
-    const std::string path = "/toolkit/config/" + name;
-    const auto node = document.SelectSingleNode(path);
-    if (!node)
-        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
-            path, "Configuration XML did not contain a <" + name + "> node!");
-    Value value;
-    if (!node->GetValue(value))
-        throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(path,
-                                                                           "Node <" + name + "> must have a value!");
-    return value;
-}
 
 }  // namespace
 

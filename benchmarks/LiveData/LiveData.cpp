@@ -9,10 +9,10 @@
 #include <cstring>
 #include <thread>
 
-#include "Testing/RecordedSource.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Framework/Live/LiveDataQueue.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
+#include "Toolkits/Framework/Playback/RecordsForTests.h"
 #include "benchmarks/Compare.h"
 
 using namespace NmToolkit;

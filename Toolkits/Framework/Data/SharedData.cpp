@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "Toolkits/Framework/Data/ImageData.h"
+
 namespace NmToolkit {
 namespace {
 
@@ -17,6 +19,7 @@ public:
     const std::uint8_t* GetDataPointer() const override { return mData->GetDataPointer(); }
     const ImProperty* GetProperty(const std::string& name) const override { return mPropertySource->GetProperty(name); }
     ImData* Clone() const override { return new Derived(mData, mPropertySource, mTyped); }
+    ImData* GetSharedData() const { return mData.get(); }
 
 protected:
     const Interface* const mTyped;
@@ -122,6 +125,11 @@ std::unique_ptr<ImData> ShareData(const std::shared_ptr<ImData>& data) { return 
 std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
                                             std::shared_ptr<ImPropertySet> properties) {
     return ShareDataWithProperties(data, std::make_shared<CmDataWrappedProperties>(std::move(properties)));
+}
+
+CmImageData* FindImageData(ImData* data) {
+    while (const auto* shared = dynamic_cast<const CmSharedImage*>(data)) data = shared->GetSharedData();
+    return dynamic_cast<CmImageData*>(data);
 }
 
 }  // namespace NmToolkit

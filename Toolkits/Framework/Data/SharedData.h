@@ -40,4 +40,9 @@ std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
 std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,
                                                 const std::shared_ptr<ImData>& propertySource);
 
+class CmImageData;
+// Returns the CmImageData that the object is or shares, or null. Other owners may be reading a shared one, so copy its
+// image before changing it.
+CmImageData* FindImageData(ImData* data);
+
 }  // namespace NmToolkit

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Primitives/BitStream/ByteReader.h"
 #include "Toolkits/Framework/Data/EventData.h"
 #include "Toolkits/Framework/Data/LiveStatusData.h"
 #include "Toolkits/Framework/Data/SearchData.h"
@@ -18,6 +19,7 @@ namespace NmToolkit {
 namespace {
 
 using NmTimeStamp::CmTimeStamp;
+using CmReader = NmBitStream::CmBigEndianReader;
 
 enum SmPropertyType : std::uint8_t { Boolean, ByteArray, Double, Int32, Int64, String, UTCTime };
 enum SmDataKind : std::uint8_t { Error, Event, Search, Media, LiveStatus };
@@ -32,8 +34,8 @@ public:
     explicit CmWriter(std::uint8_t*& cursor) : mCursor(cursor) {}
     template <class Number>
     void Put(Number number) {
-        for (int shift = (sizeof number - 1) * 8; shift >= 0; shift -= 8)
-            *mCursor++ = static_cast<std::uint8_t>(static_cast<std::uint64_t>(number) >> shift);
+        NmBitStream::Store<std::endian::big>(mCursor, number);
+        mCursor += sizeof number;
     }
     void PutBytes(const void* bytes, std::uint64_t size) {
         if (size != 0) std::memcpy(mCursor, bytes, size);
@@ -151,45 +153,31 @@ bool PutData(Output& output, const ImData& data, const CmToolkitDataSerializer::
     return true;
 }
 
-// Reads no further than the end; every answer says whether the bytes were there.
-class CmReader {
+// Reads a length of the given type, and then that many bytes.
+template <class Length, class Bytes>
+[[nodiscard]] bool GetCounted(CmReader& reader, Bytes& result) {
+    Length length;
+    std::span<const std::uint8_t> bytes;
+    if (!reader.Read(length) || !reader.ReadBytes(length, bytes)) return false;
+    result.assign(bytes.begin(), bytes.end());
+    return true;
+}
+
+// Reads from the caller's cursor, and advances it over whatever was read, even if that ends in an exception.
+class CmCursorReader : public CmReader {
 public:
-    CmReader(const std::uint8_t*& cursor, const std::uint8_t* end) : mCursor(cursor), mEnd(end) {}
-    template <class Number>
-    [[nodiscard]] bool Get(Number& number) {
-        if (sizeof number > GetRest()) return false;
-        std::uint64_t value = 0;
-        for (std::size_t i = 0; i < sizeof number; ++i) value = value << 8 | *mCursor++;
-        number = static_cast<Number>(value);
-        return true;
-    }
-    [[nodiscard]] bool GetBytes(std::uint64_t size, const std::uint8_t*& bytes) {
-        if (size > GetRest()) return false;
-        bytes = mCursor;
-        mCursor += size;
-        return true;
-    }
-    // A length of the given width, then so many bytes.
-    template <class Length, class Bytes>
-    [[nodiscard]] bool GetCounted(Bytes& result) {
-        Length length;
-        const std::uint8_t* bytes;
-        if (!Get(length) || !GetBytes(length, bytes)) return false;
-        result.assign(bytes, bytes + length);
-        return true;
-    }
+    CmCursorReader(const std::uint8_t*& cursor, const std::uint8_t* end)
+        : CmReader(std::span(cursor, end)), mCursor(cursor) {}
+    ~CmCursorReader() { mCursor += GetPosition(); }
 
 private:
-    std::uint64_t GetRest() const { return static_cast<std::uint64_t>(mEnd - mCursor); }
-
     const std::uint8_t*& mCursor;
-    const std::uint8_t* const mEnd;
 };
 
 template <class Property, class Value>
 bool GetNumber(CmReader& reader, std::unique_ptr<ImProperty>& property) {
     Value value;
-    if (!reader.Get(value)) return false;
+    if (!reader.Read(value)) return false;
     property = std::make_unique<Property>(value);
     return true;
 }
@@ -198,7 +186,7 @@ bool GetDouble(CmReader& reader, std::unique_ptr<ImProperty>& property) {
     std::uint8_t kind;
     std::int32_t exponent;
     std::int64_t mantissa;
-    if (!reader.Get(kind) || !reader.Get(exponent) || !reader.Get(mantissa)) return false;
+    if (!reader.Read(kind, exponent, mantissa)) return false;
     double value = std::numeric_limits<double>::quiet_NaN();
     if (kind == Finite) value = std::ldexp(static_cast<double>(mantissa) / MantissaScale, exponent);
     if (kind == PositiveInfinity) value = std::numeric_limits<double>::infinity();
@@ -210,18 +198,18 @@ bool GetDouble(CmReader& reader, std::unique_ptr<ImProperty>& property) {
 template <class Property, class Bytes>
 bool GetLongBytes(CmReader& reader, std::unique_ptr<ImProperty>& property) {
     Bytes bytes;
-    if (!reader.GetCounted<std::uint32_t>(bytes)) return false;
+    if (!GetCounted<std::uint32_t>(reader, bytes)) return false;
     property = std::make_unique<Property>(std::move(bytes));
     return true;
 }
 
 bool GetPropertyRecord(CmReader& reader, std::string& name, std::unique_ptr<ImProperty>& property) {
     std::uint8_t type;
-    if (!reader.Get(type) || !reader.GetCounted<std::uint16_t>(name)) return false;
+    if (!reader.Read(type) || !GetCounted<std::uint16_t>(reader, name)) return false;
     switch (type) {
         case Boolean: {
             std::uint8_t value;
-            if (!reader.Get(value)) return false;
+            if (!reader.Read(value)) return false;
             property = std::make_unique<CmBooleanProperty>(value != 0);
             return true;
         }
@@ -246,8 +234,8 @@ bool GetSearchData(CmReader& reader, std::unique_ptr<CmPropertySet> properties, 
     std::int64_t begin, end;
     std::string text;
     auto bytes = std::make_unique<std::vector<std::uint8_t>>();
-    if (!reader.Get(begin) || !reader.Get(end) || !reader.GetCounted<std::uint32_t>(text) ||
-        !reader.GetCounted<std::uint64_t>(*bytes))
+    if (!reader.Read(begin, end) || !GetCounted<std::uint32_t>(reader, text) ||
+        !GetCounted<std::uint64_t>(reader, *bytes))
         return false;
     data = std::make_unique<CmSearchData>(CmTimeStamp(begin), CmTimeStamp(end), text, std::move(bytes),
                                           std::move(properties));
@@ -301,7 +289,7 @@ bool CmToolkitDataSerializer::SerializeProperty(const std::string& name, const I
 
 bool CmToolkitDataSerializer::DeserializeProperty(const std::uint8_t*& cursor, const std::uint8_t* end,
                                                   std::string& name, std::unique_ptr<ImProperty>& property) {
-    CmReader reader(cursor, end);
+    CmCursorReader reader(cursor, end);
     return GetPropertyRecord(reader, name, property);
 }
 
@@ -317,16 +305,16 @@ bool CmToolkitDataSerializer::SerializeToolkitData(const ImData& data, const Nam
 
 bool CmToolkitDataSerializer::DeserializeToolkitData(const std::uint8_t*& cursor, const std::uint8_t* end,
                                                      std::unique_ptr<ImData>& data) {
-    CmReader reader(cursor, end);
+    CmCursorReader reader(cursor, end);
     std::uint8_t kind;
-    if (!reader.Get(kind)) return false;
+    if (!reader.Read(kind)) return false;
     if (kind == Error) {
         std::string text;
-        if (!reader.GetCounted<std::uint32_t>(text)) return false;
+        if (!GetCounted<std::uint32_t>(reader, text)) return false;
         throw CmStreamError<ImStreamError::Read>(text);
     }
     std::uint16_t count;
-    if (!reader.Get(count)) return false;
+    if (!reader.Read(count)) return false;
     auto properties = std::make_unique<CmPropertySet>();
     for (; count > 0; --count) {
         std::string name;
@@ -337,9 +325,9 @@ bool CmToolkitDataSerializer::DeserializeToolkitData(const std::uint8_t*& cursor
     if (kind == Search) return GetSearchData(reader, std::move(properties), data);
     if (kind != Event && kind != Media && kind != LiveStatus) return false;
     std::uint64_t size;
-    const std::uint8_t* bytes;
-    if (!reader.Get(size) || !reader.GetBytes(size, bytes)) return false;
-    data = MakeData(static_cast<SmDataKind>(kind), bytes, size, std::move(properties));
+    std::span<const std::uint8_t> bytes;
+    if (!reader.Read(size) || !reader.ReadBytes(size, bytes)) return false;
+    data = MakeData(static_cast<SmDataKind>(kind), bytes.data(), size, std::move(properties));
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/ImageAdapter.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
+#include "Toolkits/Framework/Playback/RecordsForTests.h"
 #include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
@@ -74,29 +75,81 @@ TEST(VideoDataAccessAdapter, AsksACacheForTimesFirst) {
     EXPECT_THROW(CmVideoDataAccessAdapter(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
-// Gives each record a mask with an identifier of its own.
-class CmMaskedSource : public NmTesting::CmRecordedSource {
-public:
-    using CmRecordedSource::CmRecordedSource;
-    std::uint32_t GetData(ImData*& data) override {
-        const std::uint32_t status = CmRecordedSource::GetData(data);
-        if (status != StatusSuccess) return status;
-        auto properties = std::make_shared<CmPropertySet>();
-        const auto id = static_cast<std::uint64_t>(data->GetBeginTimeStamp());
-        properties->SetProperty(PropertyKeys::PrivacyMask, new CmPrivacyMaskProperty(id, {}));
-        data = AddPropertiesToData(std::shared_ptr<ImData>(data), properties).release();
-        return status;
+TEST(VideoDataAccessAdapter, SelectsTheMaskOfEachPictureAfterReadingAhead) {
+    using CmIds = std::vector<std::uint64_t>;  // One for each picture; 0 is no mask.
+    for (const CmIds& ids : {CmIds{7, 7, 0}, CmIds{7, 0, 0}, CmIds{7, 8, 9}, CmIds{0, 7, 7, 8, 8, 9}}) {
+        SCOPED_TRACE(testing::PrintToString(ids));
+        const auto timeOf = [](std::size_t picture) { return static_cast<std::int64_t>(picture + 1) * 100; };
+        NmTesting::CmSourceScript script;
+        NmTesting::CmClip clip;
+        for (std::size_t i = 0; i < ids.size(); ++i) {
+            const std::uint8_t payload[] = {1};
+            const std::size_t keyFrame = i - i % (ids.size() / 3);  // Three records.
+            clip.push_back(NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, timeOf(i), timeOf(keyFrame)));
+            ids[i] != 0 ? script.SetMask(timeOf(i), ids[i], {}) : script.ClearMask(timeOf(i));
+        }
+        script.AddRecords(clip);
+        const auto source = script.CreateSource();
+        source->ConnectSimple(0);
+        CmVideoDataAccessAdapter adapter(source.get());
+        // A picture without a mask of its own has that of its record, so no row clears a mask inside a record.
+        const auto selectAll = [&](std::int64_t offset) {
+            CmIds selected;
+            for (std::size_t i = 0; i < ids.size(); ++i) {
+                const auto mask = adapter.SelectPrivacyMask(At(timeOf(i) + offset));
+                selected.push_back(mask ? mask->GetMaskId() : 0);
+            }
+            return selected;
+        };
+
+        for (const auto& packet : clip) ASSERT_TRUE(adapter.HasVideoData(At(packet.time), TimeMatch::Exact, false));
+        const int moves = script.CountCalls(NmTesting::SmCall::Move);
+        EXPECT_EQ(selectAll(0), ids);
+        EXPECT_EQ(script.CountCalls(NmTesting::SmCall::Move), moves) << "they are remembered";
+        adapter.Reset();
+        EXPECT_EQ(selectAll(50), ids) << "they are fetched again, also between pictures";
+
+        EXPECT_THROW(adapter.SelectPrivacyMask(At(99)), ImStreamError);
+        adapter.Reset();
+        script.RemoveRecord(100);
+        EXPECT_THROW(adapter.SelectPrivacyMask(At(100)), ImStreamError);
     }
+}
+
+// The library must treat this as a class of the host's, whose CmImage it cannot reach.
+class CmForeignImage : public ImImage {
+public:
+    explicit CmForeignImage(const ImImage& image) : mImage(image) {}
+    std::int64_t GetBeginTimeStamp() const override { return mImage.GetBeginTimeStamp(); }
+    std::int64_t GetEndTimeStamp() const override { return mImage.GetEndTimeStamp(); }
+    std::uint64_t GetDataSize() const override { return 0; }
+    const std::uint8_t* GetDataPointer() const override { return nullptr; }
+    const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
+    ImData* Clone() const override { return new CmForeignImage(mImage); }
+    std::uint64_t GetMediaBodySize() const override { return 0; }
+    const std::uint8_t* GetMediaBodyPointer() const override { return nullptr; }
+    std::uint32_t GetColorFormat() const override { return mImage.GetColorFormat(); }
+    std::uint32_t GetColorSpaceDetail() const override { return mImage.GetColorSpaceDetail(); }
+    double GetPixelAspectRatio() const override { return mImage.GetPixelAspectRatio(); }
+    std::uint64_t GetWidth() const override { return mImage.GetWidth(); }
+    std::uint64_t GetHeight() const override { return mImage.GetHeight(); }
+    std::uint64_t GetPlaneWidth(std::uint64_t i) const override { return mImage.GetPlaneWidth(i); }
+    std::uint64_t GetPlaneHeight(std::uint64_t i) const override { return mImage.GetPlaneHeight(i); }
+    std::uint64_t GetPlaneRowStride(std::uint64_t i) const override { return mImage.GetPlaneRowStride(i); }
+    const std::uint8_t* GetPlaneData(std::uint64_t i) const override { return mImage.GetPlaneData(i); }
+
+private:
+    const ImImage& mImage;
 };
 
-TEST(VideoDataAccessAdapter, RemembersTheMaskBeforeTheLastChange) {
-    CmMaskedSource source({{100, 120}, {200, 220}});
-    CmVideoDataAccessAdapter adapter(&source);
-    EXPECT_EQ(adapter.SelectPrivacyMask(At(100)), nullptr);
-    EXPECT_TRUE(adapter.HasVideoData(At(100), TimeMatch::Exact, false));
-    EXPECT_TRUE(adapter.HasVideoData(At(200), TimeMatch::Exact, false));
-    for (const std::int64_t time : {100, 110, 120}) EXPECT_EQ(adapter.SelectPrivacyMask(At(time))->GetMaskId(), 100u);
-    for (const std::int64_t time : {121, 200, 300}) EXPECT_EQ(adapter.SelectPrivacyMask(At(time))->GetMaskId(), 200u);
+TEST(ImageAdapter, ReachesTheImageInsideSharedData) {
+    CmImage image;
+    image.Allocate(64, 48, SmColorFormat::Gray);
+    const auto own = std::make_shared<CmImageData>(image, CmPropertySet());
+    const auto shared = ShareData(AddPropertiesToData(own, std::make_shared<CmPropertySet>()));
+    const std::unique_ptr<ImData> clone(shared->Clone());
+    // Only the image itself has the orientation and the interlacing.
+    EXPECT_EQ(CmImageAdapter(clone.get()).GetImage(), own->GetImage());
 }
 
 TEST(ImageAdapter, ShowsPicturesOfAnyKindWithoutCopying) {
@@ -107,8 +160,7 @@ TEST(ImageAdapter, ShowsPicturesOfAnyKindWithoutCopying) {
         CmImageData own(image, {});
         CmImageAdapter direct(&own);
         EXPECT_EQ(direct.GetImage(), own.GetImage());
-        // A host's own class, as far as the adapter can tell.
-        const auto foreign = ShareData(std::make_shared<CmImageData>(image, CmPropertySet()));
+        const auto foreign = ShareData(std::make_shared<CmForeignImage>(own));
         CmImageAdapter adapter(foreign.get());
         const CmImage& seen = *adapter.GetImage();
         ASSERT_TRUE(seen.IsValid());

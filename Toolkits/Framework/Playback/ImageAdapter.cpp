@@ -7,6 +7,7 @@
 #include "MediaProcessing/Image/StaticImageAllocator.h"
 #include "Primitives/Error/Error.h"
 #include "Toolkits/Framework/Data/ImageData.h"
+#include "Toolkits/Framework/Data/SharedData.h"
 
 namespace NmToolkit {
 namespace {
@@ -31,7 +32,7 @@ std::unique_ptr<CmImage> ViewOf(const ImImage& picture) {
 }  // namespace
 
 CmImageAdapter::CmImageAdapter(ImData* data) {
-    if (auto* own = dynamic_cast<CmImageData*>(data)) {
+    if (CmImageData* own = FindImageData(data)) {
         mImage = own->GetImage();
         return;
     }

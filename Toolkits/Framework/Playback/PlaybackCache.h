@@ -1,12 +1,42 @@
-// Stands in front of a source and makes playback smooth: it keeps the records around the position, answers moves from
-// them whenever they prove the answer, and fetches what comes next in the playing direction before it is asked for.
+// A cache in front of a source that makes playback smooth. It keeps the records around the current position, serves a
+// move from them whenever they prove what its result is, and prefetches in the playing direction.
 //
-// A source without playback is passed through: live works, moves find nothing. The source stays its owner's.
+// If the source does not support playback, live calls are forwarded and moves find nothing. The caller keeps ownership
+// of the source.
 //
-// Threads: one user at a time, beside the cache's own; Break, Clear, InvalidateTimeRange and the Find queries may come
-// from others, and neither they nor moves that are answered from the cache wait for the source. Only when a record at
-// an end of the recording was shown, a move reads it again now and then, to see whether it has a neighbour now.
-// Failures: toolkit errors of the source and its own.
+// Threads: one thread at a time, called the user below, makes the moves. Any thread may call Break, Clear,
+// InvalidateTimeRange and the Find methods. Those calls never wait for the source, and neither does a move that is
+// served from the cache. The exception is a record at either end of the recording: once it has been shown, a move
+// reads it again from time to time to see whether it has gained a neighbour.
+// Failures: the toolkit errors of the source and of the cache itself.
+//
+// Design
+//
+// The source has one cursor, which the user and the fill thread share. mPosition is the record that the user is on, and
+// mPositioned says whether the source's cursor is there too. Each entry stores the begin times of its neighbours, which
+// is how the cache knows that no record lies between two entries.
+//
+// There are four locks, and they are taken in this order:
+//   mThreadLock  serializes starting and stopping the fill thread. That thread never takes it, so it can be joined
+//                while the lock is held.
+//   mGate        gives the user priority for mSourceLock. It guards no data.
+//   mSourceLock  gives one thread the source's cursor. It is held during slow calls.
+//   mLock        guards the entries and the position. It is never held during a call into the source.
+//
+// MoveNext shows how they work together:
+// 1. Under mLock alone, the user looks for the next record among the entries. On a hit it updates mPosition, clears
+//    mPositioned, wakes the fill thread and returns.
+// 2. On a miss it takes mSourceLock (CmUsersTurn). If the fill thread has that lock, the user holds mGate while it
+//    waits. The fill thread passes through mGate before each fetch, so the user waits for one fetch at most.
+// 3. The user looks at the entries again, because that fetch has often brought the record.
+// 4. Otherwise it moves the source's cursor back to mPosition if necessary (Reposition), notes mGeneration, steps the
+//    source and reads the record (MoveSource).
+// 5. It stores the record under mLock, unless Clear or InvalidateTimeRange has made it stale in the meantime.
+//    mGeneration and mInvalidated detect that.
+//
+// The fill thread follows the neighbour times from mPosition to the first record that is missing, and fetches it as in
+// steps 4 and 5 without changing mPosition. It ignores errors, since the user's own move will meet them. If it consumes
+// a Break that was meant for the user, it sends that Break to the source again.
 #pragma once
 
 #include <cstdint>

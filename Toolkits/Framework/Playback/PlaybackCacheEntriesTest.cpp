@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "Testing/RecordedSource.h"
+#include "Toolkits/Framework/Playback/RecordsForTests.h"
 
 using namespace NmToolkit;
 using NmTesting::CmFrames;

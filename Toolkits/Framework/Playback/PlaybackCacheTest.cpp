@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "Testing/Errors.h"
-#include "Testing/RecordedSource.h"
 #include "Testing/Threads.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/RecordsForTests.h"
 
 using namespace NmToolkit;
 using NmTesting::CmRecordedSource;

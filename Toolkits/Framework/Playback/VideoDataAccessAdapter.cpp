@@ -1,8 +1,10 @@
 #include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -14,7 +16,14 @@ namespace {
 using NmMediaProcessing::CmGenericByteData;
 using NmMediaProcessing::TimeMatch;
 
-constexpr std::uint64_t NoMask = ~std::uint64_t{0};
+// More than any decoder reads ahead, even if every record has a single picture.
+constexpr std::size_t RememberedMaskSpans = 128;
+
+bool IsSameMask(const ImPrivacyMaskProperty* a, const ImPrivacyMaskProperty* b) {
+    constexpr std::uint64_t alwaysDifferent = ~std::uint64_t{0};
+    if (a == nullptr || b == nullptr) return a == b;
+    return a->GetMaskId() == b->GetMaskId() && a->GetMaskId() != alwaysDifferent;
+}
 
 bool MatchesTime(const ImData& data, std::int64_t time, TimeMatch match) {
     switch (match) {
@@ -104,6 +113,7 @@ CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
 void CmVideoDataAccessAdapter::Reset() {
     if (mCache != nullptr) mCache->Clear();
     mHeld.reset();
+    mMasks.clear();
 }
 
 CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FetchMediaData(std::int64_t time, TimeMatch match) {
@@ -112,7 +122,9 @@ CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FetchMediaData(std::
         return nullptr;
     std::unique_ptr<ImData> data(raw);
     auto* media = dynamic_cast<ImMediaData*>(raw);
-    if (media != nullptr) data.release();
+    if (media == nullptr) return nullptr;
+    RememberMasks(*media);
+    data.release();
     return CmMedia(media);
 }
 
@@ -139,16 +151,34 @@ CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FindCandidate(std::i
     return candidate;
 }
 
-void CmVideoDataAccessAdapter::RememberMask(const ImMediaData& candidate) {
-    const ImPrivacyMaskProperty* mask = GetPrivacyMaskProperty(candidate);
-    const std::uint64_t id = mMask ? mMask->GetMaskId() : NoMask;
-    if (mask != nullptr && mask->GetMaskId() == id && id != NoMask) return;
-    if (mHeld) {
-        mPreviousMask = mMask;
-        mPreviousMaskSlice = {CmTimeStamp(mHeld->GetBeginTimeStamp()), CmTimeStamp(mHeld->GetEndTimeStamp())};
+void CmVideoDataAccessAdapter::RememberMasks(const ImMediaData& record) {
+    const ImPrivacyMaskProperty* const recordMask = GetPrivacyMaskProperty(record);
+    const auto* vector = dynamic_cast<const ImMediaDataVector*>(&record);
+    std::vector<const ImData*> pictures;
+    if (vector != nullptr)
+        for (const ImMediaData* item : vector->GetMediaDataVector()) pictures.push_back(item);
+    if (pictures.empty()) pictures.push_back(&record);
+
+    std::vector<SmMaskSpan> spans;
+    for (const ImData* picture : pictures) {
+        const ImPrivacyMaskProperty* const ownMask = GetPrivacyMaskProperty(*picture);
+        const ImPrivacyMaskProperty* const mask = ownMask != nullptr ? ownMask : recordMask;
+        if (!spans.empty()) {
+            if (IsSameMask(spans.back().mask.get(), mask)) continue;
+            spans.back().end = picture->GetBeginTimeStamp() - 1;
+        }
+        const std::shared_ptr<const ImProperty> clone(mask != nullptr ? mask->Clone() : nullptr);
+        spans.push_back({picture->GetBeginTimeStamp(), record.GetEndTimeStamp(),
+                         std::dynamic_pointer_cast<const ImPrivacyMaskProperty>(clone)});
     }
-    const std::shared_ptr<const ImProperty> clone(mask != nullptr ? mask->Clone() : nullptr);
-    mMask = std::dynamic_pointer_cast<const ImPrivacyMaskProperty>(clone);
+    while (mMasks.size() > RememberedMaskSpans) mMasks.pop_front();
+    mMasks.insert(mMasks.end(), spans.begin(), spans.end());
+}
+
+std::optional<CmVideoDataAccessAdapter::CmMask> CmVideoDataAccessAdapter::FindRememberedMask(std::int64_t time) const {
+    for (auto span = mMasks.rbegin(); span != mMasks.rend(); ++span)
+        if (span->begin <= time && time <= span->end) return span->mask;
+    return std::nullopt;
 }
 
 bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
@@ -159,7 +189,6 @@ bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch m
     const ImMediaData* picture = ChoosePicture(*candidate, milliseconds, match, sequenceStart);
     if (picture == nullptr) return false;
     packet = CmGenericByteData(picture->GetDataPointer(), picture->GetDataSize());
-    RememberMask(*candidate);
     mHeld = std::move(candidate);
     return true;
 }
@@ -190,9 +219,14 @@ bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMat
     return true;
 }
 
-std::shared_ptr<const ImPrivacyMaskProperty> CmVideoDataAccessAdapter::SelectPrivacyMask(
-    const CmTimeStamp& time) const {
-    return mPreviousMaskSlice.Contains(time) ? mPreviousMask : mMask;
+std::shared_ptr<const ImPrivacyMaskProperty> CmVideoDataAccessAdapter::SelectPrivacyMask(const CmTimeStamp& time) {
+    const std::int64_t milliseconds = time.GetAsMilliseconds();
+    if (const auto mask = FindRememberedMask(milliseconds)) return *mask;
+    // In a gap behind the record, the mask of its last picture applies.
+    if (const CmMedia record = FetchMediaData(milliseconds, TimeMatch::AtOrBefore))
+        if (const auto mask = FindRememberedMask(std::min(milliseconds, record->GetEndTimeStamp()))) return *mask;
+    throw CmStreamError<ImStreamError::Read>("The privacy mask of the picture at " + std::to_string(milliseconds) +
+                                             " ms is not available!");
 }
 
 }  // namespace NmToolkit
