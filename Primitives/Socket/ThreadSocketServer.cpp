@@ -1,5 +1,7 @@
 #include "Primitives/Socket/ThreadSocketServer.h"
 
+#include <exception>
+#include <iostream>
 #include <map>
 #include <memory>
 #include <utility>
@@ -27,10 +29,13 @@ public:
             serving = prototype.Clone();
             serving->Start(connection, mFinished);
             return true;
-        } catch (const CmError& error) {
+        } catch (const std::exception& error) {
             mConnections.erase(&connection);
             mListener.ReleaseConnection(&connection);
-            error.Print();
+            if (const auto* own = dynamic_cast<const CmError*>(&error))
+                own->Print();
+            else
+                std::cerr << "Refused a connection: " << error.what() << '\n';
             return false;
         }
     }
@@ -142,7 +147,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
     } catch (const CmSocketError& error) {
         // A peer whose handshake failed must not delay the others.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
-        return cause != nullptr && cause->GetErrorCode() == NmSocket::CmSocketError::Tls;
+        return cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls;
     }
 }
 

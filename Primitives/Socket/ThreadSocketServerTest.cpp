@@ -309,6 +309,17 @@ TEST(ThreadSocketServer, RefusesWhatItCannotServeAndGoesOn) {
     EXPECT_NE(printed.find("Error starting socket connection thread!"), printed.npos);
 }
 
+TEST(ThreadSocketServer, OutlivesACloneThatRunsOutOfMemory) {
+    CmEchoServer server(SmLink::Plain);
+    std::atomic<int> clones{0};
+    server.plan.clone = [&] {
+        if (clones++ == 0) throw std::bad_alloc();
+    };
+    server.Start();
+    EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
+    EXPECT_TRUE(server.Serves());
+}
+
 TEST(ThreadSocketServer, OutlivesAShortageOfDescriptors) {
     CmEchoServer server(SmLink::Plain);
     server.Start();

@@ -1,8 +1,8 @@
-// What a text may declare in its document type, for both of the library's parsers:
-//  - 1,000 things altogether; an entity holds up to 1,000 characters;
-//  - no parameter entities, whose references the parser does not count;
-//  - no default attribute values, which multiply with every element. The parser expands the references in one, again
-//    without counting, before it tells of it: so no attribute list may follow an entity.
+// Limits the document type declaration, for both the DOM and the SAX parser.
+//
+// A document may declare nothing that the parser would copy into the content, so its content is never larger than its
+// source. That rules out entities and default attribute values. The five predefined entities and character references
+// need no declaration and work as usual. Up to 1,000 other declarations are accepted.
 #pragma once
 
 #include <xercesc/framework/XMLNotationDecl.hpp>
@@ -19,19 +19,13 @@ public:
 
     void resetDocType() override {
         mDeclarations = 0;
-        mHasEntities = false;
         Parser::resetDocType();
     }
-    void entityDecl(const xercesc::DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
-        Count();
-        if (isParameter) Stop(u"parameter entities are not supported");
-        if (entity.getValueLen() > 1000) Stop(u"an entity is longer than 1000 characters");
-        mHasEntities = true;
-        Parser::entityDecl(entity, isParameter, isIgnored);
+    void entityDecl(const xercesc::DTDEntityDecl&, const bool, const bool) override {
+        Stop(u"entity declarations are not supported");
     }
     void startAttList(const xercesc::DTDElementDecl& element) override {
         Count();
-        if (mHasEntities) Stop(u"attribute lists after entities are not supported");
         Parser::startAttList(element);
     }
     void attDef(const xercesc::DTDElementDecl& element, const xercesc::DTDAttDef& attribute,
@@ -57,7 +51,6 @@ private:
     }
 
     int mDeclarations = 0;
-    bool mHasEntities = false;
 };
 
 }  // namespace NmXerces

@@ -36,7 +36,8 @@ public:
 private:
     class CmStream : public xercesc::BinInputStream {
     public:
-        explicit CmStream(const CmFileSource& source) : mSource(source), mLimit(ToUtf8(source.getSystemId()), 2) {}
+        explicit CmStream(const CmFileSource& source)
+            : mSource(source), mLimit(ToUtf8(source.getSystemId()), CmXmlError::LoadFile) {}
         XMLFilePos curPos() const override { return mPosition; }
         XMLSize_t readBytes(XMLByte* bytes, XMLSize_t count) override {
             try {

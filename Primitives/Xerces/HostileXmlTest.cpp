@@ -1,15 +1,23 @@
 // Texts that would read files, fill the memory, hold the parser or overflow the stack.
 #include <gtest/gtest.h>
 
+#include <xercesc/framework/MemoryManager.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
+#include <xercesc/util/PlatformUtils.hpp>
 #include <xercesc/util/XMLString.hpp>
 
+#include <utility>
+
 #include "Primitives/File/File.h"
+#include "Primitives/Xerces/LibraryInitializer.h"
 #include "Primitives/Xerces/SaxReader.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using namespace NmXerces;
 
 namespace {
+
+constexpr char NoEntities[] = "entity declarations";
 
 std::string Repeat(int times, const std::string& text) {
     std::string all;
@@ -62,6 +70,22 @@ public:
     void Characters(const std::string&) override {}
 };
 
+// While it lives, the XML library cannot allocate a megabyte at once.
+class CmScarceMemory : public xercesc::MemoryManager {
+public:
+    CmScarceMemory() : mHeap(std::exchange(xercesc::XMLPlatformUtils::fgMemoryManager, this)) {}
+    ~CmScarceMemory() override { xercesc::XMLPlatformUtils::fgMemoryManager = mHeap; }
+    MemoryManager* getExceptionMemoryManager() override { return mHeap; }
+    void* allocate(XMLSize_t size) override {
+        if (size > 1'000'000) throw xercesc::OutOfMemoryException();
+        return mHeap->allocate(size);
+    }
+    void deallocate(void* memory) override { mHeap->deallocate(memory); }
+
+private:
+    MemoryManager* const mHeap;
+};
+
 }  // namespace
 
 struct SmHostileCase {
@@ -77,7 +101,7 @@ TEST_P(CmHostileXml, IsRefused) {
         CmXmlWrapper::LoadXml(GetParam().text);
         ADD_FAILURE() << "taken as a document";
     } catch (const CmXmlError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 3u);
+        EXPECT_EQ(error.GetErrorCode(), CmXmlError::Parse);
         EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '")) << error.what();
         EXPECT_NE(error.GetMessage().find(GetParam().message), std::string::npos) << error.what();
     }
@@ -88,20 +112,21 @@ TEST_P(CmHostileXml, IsRefused) {
 INSTANTIATE_TEST_SUITE_P(
     , CmHostileXml,
     testing::Values(
-        SmHostileCase{"ExternalEntity", "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", "external"},
+        SmHostileCase{"ExternalEntity", "<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", NoEntities},
         SmHostileCase{"ExternalParameterEntity", "<!DOCTYPE a [<!ENTITY % e SYSTEM 'file:///etc/passwd'>%e;]><a/>",
-                      "entit"},
-        SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", "10000"},
-        SmHostileCase{"EntityBombInDefault", EntityBomb("", "&e") + "<!ATTLIST a b CDATA '&e9;'>]><a/>",
-                      "after entities"},
-        SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", "parameter entities"},
-        SmHostileCase{"LongEntity", "<!DOCTYPE a [<!ENTITY e '" + std::string(1001, 'x') + "'>]><a/>", "longer than"},
+                      NoEntities},
+        SmHostileCase{"EntityBomb", EntityBomb("", "&e") + "]><a>&e9;</a>", NoEntities},
+        SmHostileCase{"EntityBombInDefault", EntityBomb("", "&e") + "<!ATTLIST a b CDATA '&e9;'>]><a/>", NoEntities},
+        SmHostileCase{"ParameterEntityBomb", EntityBomb("% ", "&#37;e") + "%e9;]><a/>", NoEntities},
+        SmHostileCase{"FewExpansionsOfManyNodes",
+                      "<!DOCTYPE a [<!ENTITY x '" + Repeat(200, "x<b/>") + "'><!ENTITY y '" + Repeat(99, "&x;") +
+                          "'>]><a>" + Repeat(99, "&y;") + "</a>",
+                      NoEntities},
         SmHostileCase{"DefaultAttribute", "<!DOCTYPE a [<!ATTLIST a b CDATA 'x'>]><a/>", "default attribute"},
         SmHostileCase{"Declarations",
                       "<!DOCTYPE a [" + Numbered(201, "<!ELEMENT a", " ANY>") +
                           Numbered(200, "<!ATTLIST a b", " CDATA #IMPLIED>") +
-                          Numbered(200, "<!NOTATION n", " SYSTEM 's'>") + Numbered(200, "<!ENTITY e", " SYSTEM 's'>") +
-                          "]><a/>",
+                          Numbered(400, "<!NOTATION n", " SYSTEM 's'>") + "]><a/>",
                       "1000 declarations"},
         SmHostileCase{"Depth", Repeat(100000, "<a>"), "deeper than"},
         SmHostileCase{"Attributes", "<a " + Numbered(1001, " a", "=''") + "/>", "more than 1000 attributes"},
@@ -125,11 +150,19 @@ TEST(HostileXml, IsHarmlessWithinTheLimits) {
     copy->GetDocumentElement()->AddChild(document->GetDocumentElement());
     EXPECT_EQ(copy->SelectNodes("//a[not(a)]").size(), 1u);
     EXPECT_GT(copy->ToString("UTF-8").size(), deepest.size() - 10);
-    EXPECT_TRUE(CmXmlWrapper::LoadXml(
-        "<!DOCTYPE a [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED><!ENTITY e 'x'>]><a b='&e;'/>"));
+    EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>]><a b='&amp;'/>"));
     // An external DTD is named, not read.
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a/>"));
     EXPECT_FALSE(CmXmlWrapper::LoadXml("<a xmlns:i='http://www.w3.org/2001/XInclude'>"
                                        "<i:include href='file:///etc/passwd' parse='text'/></a>")
                      ->SelectSingleNode("text()"));
+}
+
+TEST(HostileXml, RunningOutOfMemoryIsAnOrdinaryException) {
+    const std::string text = "<a b='" + std::string(1'000'000, 'x') + "'/>";
+    CmLibraryInitializer::Request();
+    const CmScarceMemory memory;
+    EXPECT_THROW(CmXmlWrapper::LoadXml(text), std::bad_alloc);
+    CmCounter callback;
+    EXPECT_THROW(ReadFileOrString(NmFile::CmFile(), text, callback), NmError::CmError);
 }

@@ -1,16 +1,14 @@
-// What a text may ask of the parser. Without these limits a short one could fill the memory, hold the parser for hours
-// or overflow the stack of whoever walks its tree:
-//  - elements nest up to 1,000 deep, and those open at one time have up to 1,000 attributes together (StartTagLimit.h
-//    sees to single tags);
-//  - a document uses some 10,000 different names, prefixes and namespaces, of up to 1,000 characters each;
-//  - references expand up to 10,000 entities (DeclarationLimits.h sees to what may be declared).
-// External entities and DTDs are never read.
+// Limits on the documents that the parsers accept. Without them, a short document could exhaust memory, occupy the
+// parser for hours, or overflow the stack of code that walks its tree.
+//  - Elements nest up to 1,000 deep. The elements that are open at one time have up to 1,000 attributes in total.
+//    StartTagLimit.h checks single tags before the parser sees them.
+//  - A document uses up to about 10,000 different names, prefixes and namespaces, of up to 1,000 characters each.
+//  - A document declares no entities (see DeclarationLimits.h), and an external DTD is never read.
 //
-// Megabytes of text can still be made to cost time with their square, by values that share a hash or by getting round
-// StartTagLimit.h: whoever takes XML from strangers also bounds its length.
+// Megabytes of input can still be crafted to take quadratic time, with values that share a hash or by evading
+// StartTagLimit.h. Code that accepts XML from untrusted peers should also limit its length.
 #pragma once
 
-#include <xercesc/util/SecurityManager.hpp>
 #include <xercesc/util/XMLString.hpp>
 
 #include <algorithm>
@@ -21,12 +19,6 @@
 #include <vector>
 
 namespace NmXerces {
-
-// The part that the parser itself watches, by its property fgXercesSecurityManager.
-class CmExpansionLimit : public xercesc::SecurityManager {
-public:
-    CmExpansionLimit() { fEntityExpansionLimit = 10000; }
-};
 
 class CmParseLimits {
 public:

@@ -5,6 +5,7 @@
 #include <xercesc/framework/XMLErrorCodes.hpp>
 #include <xercesc/internal/XMLScanner.hpp>
 #include <xercesc/parsers/DOMLSParserImpl.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
 #include <boost/smart_ptr/make_shared.hpp>
@@ -36,13 +37,12 @@ bool CmParseErrorHandler::handleError(const xercesc::DOMError& error) {
 namespace NmXerces {
 namespace {
 
-// The library's parser with our limits. Entities become part of the texts that refer to them.
+// The library's parser with our limits.
 class CmLimitedParser : private CmParserMemory, public CmWithDeclarationLimits<xercesc::DOMLSParserImpl> {
 public:
     CmLimitedParser() : CmWithDeclarationLimits(nullptr, this) {
         setDisableDefaultEntityResolution(true);
         setLoadExternalDTD(false);
-        setSecurityManager(&mExpansions);
         setCreateEntityReferenceNodes(false);
     }
 
@@ -81,8 +81,7 @@ public:
             Stop(u"a system identifier holds a quote");
         DOMLSParserImpl::doctypeDecl(root, publicId, systemId, hasInternalSubset, hasExternalSubset);
     }
-    // The tree does without the text of the declarations, whose quotes would be written wrongly. What they declare is
-    // expanded.
+    // The tree omits the text of the declarations, because their quotes would be serialized wrongly.
     void startIntSubset() override {}
 
 private:
@@ -97,7 +96,6 @@ private:
         throw xercesc::XMLErrs::XMLException_Fatal;
     }
 
-    CmExpansionLimit mExpansions;
     CmParseLimits mLimits;
 };
 
@@ -110,6 +108,8 @@ boost::shared_ptr<CmXmlDocumentWrapper> Parse(xercesc::InputSource& source, cons
     try {
         const xercesc::Wrapper4InputSource input(&source, false);
         document = parser->parse(&input);
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
     } catch (const xercesc::XMLException& exception) {
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
     } catch (const xercesc::DOMException& exception) {
@@ -125,7 +125,11 @@ boost::shared_ptr<CmXmlDocumentWrapper> Parse(xercesc::InputSource& source, cons
 
 boost::shared_ptr<xercesc::DOMLSParser> CmXmlWrapper::GetParser() {
     CmLibraryInitializer::Request();
-    return boost::make_shared<CmLimitedParser>();
+    try {
+        return boost::make_shared<CmLimitedParser>();
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
+    }
 }
 
 boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::LoadXml(const std::string& text) {
@@ -154,6 +158,8 @@ boost::shared_ptr<CmXmlDocumentWrapper> CmXmlWrapper::CreateDocument(const std::
         return boost::make_shared<CmXmlDocumentWrapper>(boost::shared_ptr<xercesc::DOMDocument>(
             GetDomImplementation().createDocument(nullptr, CmXmlString(rootName).GetXmlCh(), nullptr),
             [](xercesc::DOMDocument* document) { document->release(); }));
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
     } catch (const xercesc::XMLException& exception) {
         NM_THROW(CmXmlError, ToUtf8(exception.getMessage()), CmXmlError::CreateDocument);
     } catch (const xercesc::DOMException& exception) {

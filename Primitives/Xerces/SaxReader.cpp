@@ -116,7 +116,6 @@ public:
         setFeature(XMLUni::fgXercesSchema, false);
         setFeature(XMLUni::fgXercesLoadExternalDTD, false);
         setFeature(XMLUni::fgXercesDisableDefaultEntityResolution, true);
-        setProperty(XMLUni::fgXercesSecurityManager, &mExpansions);
     }
 
     void ReadFile(const NmFile::CmFile& file) {
@@ -132,7 +131,6 @@ private:
     void Stop(const XMLCh* message) override { mAdapter.StopIf(message); }
 
     CmSaxAdapter mAdapter;
-    CmExpansionLimit mExpansions;
 };
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Writing documents and nodes as text and into files.
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufFormatTarget.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
 #include <memory>
@@ -67,6 +68,8 @@ std::string Serialize(const DOMNode* node, const std::string& encoding, bool asF
     try {
         if (!serializer->write(node, output.get()))
             throw CmXmlError(location, "Failed to write XML in the encoding '" + encoding + "'!", errorCode);
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
     } catch (const xercesc::XMLException& exception) {
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
     } catch (const xercesc::DOMException& exception) {  // a value holds a character that XML cannot

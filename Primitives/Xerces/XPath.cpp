@@ -1,6 +1,7 @@
 #include "Primitives/Xerces/XPath.h"
 
 #include <xercesc/dom/DOM.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
 #include <xalanc/PlatformSupport/PrefixResolver.hpp>
@@ -15,6 +16,7 @@
 #include <xalanc/XalanSourceTree/XalanSourceTreeDOMSupport.hpp>
 
 #include <deque>
+#include <map>
 #include <string_view>
 
 #include "Primitives/Xerces/XPathTree.h"
@@ -82,9 +84,14 @@ std::vector<xercesc::DOMNode*> Evaluate(xercesc::DOMDocument* document, const xe
     xalanc::XPathEvaluator evaluator;
     xalanc::NodeRefList found;
     evaluator.selectNodeList(found, support, tree.GetContext(), compiled, resolver);
-    std::vector<xercesc::DOMNode*> nodes;
+    // The engine leaves duplicates and a wrong order in a union that contains the document node. A node's index is its
+    // position in the document.
+    std::map<xalanc::XalanNode::IndexType, const xalanc::XalanNode*> ordered;
     for (xalanc::NodeRefList::size_type i = 0; i < found.getLength(); ++i)
-        if (xercesc::DOMNode* const node = tree.Find(found.item(i))) nodes.push_back(node);
+        ordered[found.item(i)->getIndex()] = found.item(i);
+    std::vector<xercesc::DOMNode*> nodes;
+    for (const auto& entry : ordered)
+        if (xercesc::DOMNode* const node = tree.Find(entry.second)) nodes.push_back(node);
     return nodes;
 }
 
@@ -150,6 +157,8 @@ std::vector<xercesc::DOMNode*> EvaluateXPath(xercesc::DOMDocument* document, xer
                         resolver);
     } catch (const xalanc::XSLException& exception) {
         NM_THROW(NmError::CmError, ToUtf8(exception.getMessage().c_str()));
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
     } catch (const xercesc::XMLException& exception) {
         NM_THROW(NmError::CmError, ToUtf8(exception.getMessage()));
     }

@@ -108,6 +108,17 @@ TEST(Select, ReportsWhatIsNoSelection) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
 }
 
+TEST(Select, GivesEachNodeOfAUnionOnceInDocumentOrder) {
+    const auto document = CmXmlWrapper::LoadXml("<r><a x='1' y='2'><b/></a><c/></r>");
+    const auto namesOf = [&](const char* expression) {
+        std::string names;
+        for (const auto& node : document->SelectNodes(expression)) names += node->GetName() + " ";
+        return names;
+    };
+    EXPECT_EQ(namesOf("//* | //*/.."), "#document r a b c ");
+    EXPECT_EQ(namesOf("//c | //@* | /r/.. | //b | //a"), "#document a x y b c ");
+}
+
 TEST(Select, KnowsNamespaces) {
     const auto document = CmXmlWrapper::LoadXml(
         "<m:Stream xmlns:m='urn:m' xmlns:o='urn:o'><m:Frame UtcTime='then'/><o:Frame/></m:Stream>");
@@ -167,7 +178,7 @@ INSTANTIATE_TEST_SUITE_P(
                     SmValueCase{"FirstOfTwo", "<a>x<!--c-->y</a>", true, "x"},
                     SmValueCase{"BeyondAscii", "<a>Übersicht \U0001F4F7</a>", true, "Übersicht \U0001F4F7"},
                     SmValueCase{"Declared", "<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE6</a>", true, "æ"},
-                    SmValueCase{"InternalEntity", "<!DOCTYPE a [<!ENTITY e 'yes'>]><a>1&e;2</a>", true, "1yes2"}),
+                    SmValueCase{"PredefinedEntities", "<a>1&amp;&#50;</a>", true, "1&2"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(Value, ConvertsWholeTexts) {
@@ -217,7 +228,7 @@ TEST(Value, WritesWhatItReads) {
 }
 
 TEST(Value, IsWrittenWhatItReplaces) {
-    const auto document = CmXmlWrapper::LoadXml("<!DOCTYPE a [<!ENTITY e '\"'>]><a><![CDATA[old]]>&e;</a>");
+    const auto document = CmXmlWrapper::LoadXml("<!DOCTYPE a [<!ELEMENT a ANY>]><a><![CDATA[old]]>&quot;</a>");
     document->GetDocumentElement()->SetValue("x]]>y");
     EXPECT_EQ(CmXmlWrapper::LoadXml(document->ToString("UTF-8"))->GetDocumentElement()->ToString("UTF-8"),
               "<a>x]]&gt;y\"</a>");

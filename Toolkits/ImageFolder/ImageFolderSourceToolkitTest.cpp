@@ -6,11 +6,13 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
 #include "Testing/TemporaryFolder.h"
 #include "Testing/Threads.h"
+#include "Testing/ToolkitPage.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using namespace NmToolkit;
@@ -72,6 +74,16 @@ TEST_F(CmFolderSource, PlaysInTheOrderOfNamesAgainAndAgain) {
     }
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(60));
     EXPECT_THAT(bodies, ElementsAre("B2.JPG", "a.jpg", "b.jpg", "frame10.jpg", "frame2.jpg", "B2.JPG", "a.jpg"));
+}
+
+TEST_F(CmFolderSource, PlaysTheDescriptionOnItsPage) {
+    Write("a.jpg", "a");
+    std::string description = NmTesting::ReadDescriptionFromPage("image-folder.md");
+    description.replace(description.find(">frames<") + 1, std::strlen("frames"), mFolder.GetPath());
+    CmImageFolderSourceToolkit toolkit(description);
+    toolkit.ConnectSimple(0);
+    toolkit.StartLiveStream({});
+    EXPECT_EQ(BodyOf(*Next(toolkit, -1)), "a");
 }
 
 TEST_F(CmFolderSource, MetadataCarriesTheTimeOfItsFrame) {

@@ -1,12 +1,16 @@
-// Writes text on every frame: white letters with a black shadow, which are readable on any picture.
+// Draws text on every frame, in white letters with a black shadow so that it is readable on any picture.
 //
-// The text is painted once and drawn on the frames that follow, until it changes or the frames do. It wraps at the
-// width of the frame; of a text that is higher than the frame, the part at the edge that it keeps to is shown. With
-// ScaleWithImage, a line is as high as the frame times the scaling factor, but 12 to 4096 pixels.
+// The text is rendered once and reused until it or the frames change. It wraps at the width of the frame. If it is
+// taller than the frame, the part at the edge that it is aligned to is shown. With ScaleWithImage, the font height is
+// the frame's height times the scaling factor, limited to between 12 and 4096 pixels; otherwise it is 16 pixels.
 //
-// Threads: as ImImageTransformation; overlays of different threads paint side by side. Failures: those of the placement
-// and of drawing on the frame's format; NmError::CmIntegrityError of code 1 where no font is installed;
-// NmError::CmSystemError while the process can open no file.
+// On frames whose pixels are not square, the rendered text is then enlarged by the pixel aspect ratio so that the
+// letters keep their shape: it becomes wider on narrow pixels and taller on wide ones. IgnorePixelAspectRatio turns
+// this off.
+//
+// Threads: as ImImageTransformation; different overlays can render in parallel. Failures: those of the placement and of
+// drawing in the frame's format, CmIntegrityError (InvalidState) if no font is installed, and CmSystemError if the
+// process has no file descriptor left.
 #pragma once
 
 #include <cstdint>

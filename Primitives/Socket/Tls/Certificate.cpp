@@ -1,5 +1,6 @@
 #include "Primitives/Socket/Tls/Certificate.h"
 
+#include <arpa/inet.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
@@ -72,6 +73,12 @@ bool AlternativeNamesHost(const X509_EXTENSION* extension, const std::string& ho
     return false;
 }
 
+// Accepts every spelling that the resolver takes for an address, such as "127.1". Only IPv6 addresses contain a colon.
+bool IsAddress(std::string_view host) {
+    in_addr ignored;
+    return host.find(':') != host.npos || ::inet_aton(std::string(host).c_str(), &ignored) != 0;
+}
+
 }  // namespace
 
 std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& text) {
@@ -112,7 +119,7 @@ bool MatchDnsName(const std::string& certificateName, const std::string& hostNam
     if (name.empty() || host.empty()) return false;
     if (NmCommon::EqualsNoCase(name, host)) return true;
     const std::size_t label = host.find('.');
-    return name.starts_with("*.") && label != host.npos && label > 0 &&
+    return name.starts_with("*.") && label != host.npos && label > 0 && !IsAddress(host) &&
            NmCommon::EqualsNoCase(name.substr(2), host.substr(label + 1));
 }
 
