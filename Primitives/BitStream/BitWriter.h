@@ -1,7 +1,7 @@
-// Writes bit fields into an output stream, the most significant bit first. Each byte goes out as soon as it is full; a
-// byte that never fills is never written.
+// Writes bit fields to an output stream, most significant bit first. Each byte is written as soon as it is full; an
+// incomplete last byte is never written.
 //
-// Threads: one at a time per object. Failures: CmBitStreamError, and what the stream throws.
+// Threads: not thread-safe. Failures: CmBitStreamError, and whatever the stream throws.
 #pragma once
 
 #include <concepts>
@@ -14,18 +14,18 @@ namespace NmBitStream {
 
 class CmBitWriter {
 public:
-    // The stream stays the caller's.
+    // The caller keeps ownership of the stream.
     explicit CmBitWriter(NmCommon::ImOutputStream* out) : mOut(out) {}
     CmBitWriter(const CmBitWriter&) = delete;
     CmBitWriter& operator=(const CmBitWriter&) = delete;
 
-    // The lowest bitCount bits of the value.
+    // Writes the lowest bitCount bits of the value.
     template <std::unsigned_integral T>
     requires(sizeof(T) <= 4) void Write(const T& value, const std::uint32_t& bitCount) {
         if (mOut == nullptr) NM_THROW(CmBitStreamError, "No output data has been set", CmBitStreamError::NoData);
         if (bitCount > sizeof(T) * 8)
             NM_THROW(CmBitStreamError, "Illegal parameter combination", CmBitStreamError::TooManyBits);
-        // The pending bits stand at the end, the new ones behind them.
+        // The new bits are appended below the pending ones.
         const std::uint64_t mask = (std::uint64_t{1} << bitCount) - 1;
         const std::uint64_t bits = std::uint64_t{mPending} << bitCount | (value & mask);
         const std::uint32_t count = mPendingCount + bitCount;

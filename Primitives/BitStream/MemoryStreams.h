@@ -1,7 +1,6 @@
-// Memory as byte streams. Both refer to memory of the caller, which must outlive them. Both know the blocking mode
-// only.
+// Byte streams over memory that belongs to the caller and must outlive them. They support only the blocking mode.
 //
-// Threads: one at a time per object. Failures: CmBitStreamError, thrown before anything has moved.
+// Threads: not thread-safe. Failures: CmBitStreamError, which is thrown before any data is transferred.
 #pragma once
 
 #include <cstddef>
@@ -24,7 +23,7 @@ private:
     std::vector<std::uint8_t>* mTarget;
 };
 
-// Reads from a byte array; answers 0 at its end.
+// Reads from a byte array. Read returns 0 at the end.
 class CmReadBuffer : public NmCommon::ImInputStream {
 public:
     CmReadBuffer(const std::uint8_t* data, std::size_t size) : mData(data), mSize(size) {}

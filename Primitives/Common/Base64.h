@@ -1,8 +1,8 @@
 // Base64 with the standard alphabet and padding (RFC 4648, section 4), without line breaks.
 //
-// Decoding skips white space and line ends. Texts may hold passwords and keys, so no error shows them.
+// Decoding skips whitespace and line breaks. The input may contain passwords or keys, so error messages never quote it.
 //
-// Threads: any. Failures: Decode throws NmError::CmError for a text that is not Base64.
+// Thread-safe. Decode throws NmError::CmError if the string is not valid Base64.
 #pragma once
 
 #include <cstdint>
@@ -17,9 +17,9 @@ public:
     static std::string Encode(const std::string& data);
     static std::string Decode(const std::string& text);
 
-    // Both answer a buffer that the caller frees with delete[]; a zero byte follows what it holds.
+    // Both return a null-terminated buffer that the caller must free with delete[].
     static char* DoEncode(const std::uint8_t* data, std::uint32_t length);
-    // length: the characters of the text, then the bytes decoded.
+    // On entry, length is the number of characters. On return, it is the number of decoded bytes.
     static std::uint8_t* DoDecode(const char* text, std::uint32_t& length);
 };
 

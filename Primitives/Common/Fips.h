@@ -1,5 +1,6 @@
-// Whether the machine admits approved cryptography only (FIPS mode). Asks the system at every call.
-// Threads: any. Failures: a system that cannot tell counts as not in that mode.
+// Reports whether the machine allows only approved cryptography (FIPS mode). Each call queries the system.
+//
+// Thread-safe. If the system cannot say, the mode counts as off.
 #pragma once
 
 namespace NmCommon {

@@ -1,8 +1,8 @@
-// The MD5 digest (RFC 1321), for formats that need it. Not for anything that must resist forging.
+// The MD5 digest (RFC 1321), for formats that require it. Do not use it where forgery matters.
 //
-// One digest: Update as often as needed, then Finalize or GetHexDigest, which clears the state; Reset begins the next.
+// Call Update any number of times, then Finalize or GetHexDigest, which clears the state. Reset starts a new digest.
 //
-// Threads: one at a time per object. Failures: on a machine in FIPS mode all that feeds data throws NmError::CmError.
+// Threads: not thread-safe. Failures: in FIPS mode, every method that takes data throws NmError::CmError.
 #pragma once
 
 #include <cstddef>
@@ -17,7 +17,7 @@ public:
     void Reset();
     void Update(const std::uint8_t* data, std::uint32_t length);
     void Finalize(std::uint8_t digest[16]);
-    // 32 lower-case hexadecimal digits.
+    // Returns 32 lowercase hexadecimal digits.
     std::string GetHexDigest();
 
 private:

@@ -1,6 +1,6 @@
-// The result of an operation that reports failure without throwing: a value, or a code with a message.
+// The result of an operation that reports failure without throwing: either a value, or a code with a message.
 //
-// Threads: a plain value. Failures: reading the value of a failed result throws the integrity error, code 1.
+// This is a value type. Reading the value of a failed result throws CmIntegrityError (InvalidState).
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ public:
 
     bool IsSuccess() const { return mValue.has_value(); }
     std::uint64_t GetResultCode() const { return mCode; }
-    const std::string& GetMessage() const { return mMessage; }  // empty for success
+    const std::string& GetMessage() const { return mMessage; }  // Empty on success.
     operator const T&() const {
         if (!mValue)
             NM_THROW(NmError::CmIntegrityError, "Tried to retrieve value of failed result.",

@@ -1,11 +1,14 @@
-// The byte-stream interfaces that files, sockets, memory buffers and HTTP bodies implement and everyone else uses.
+// The byte stream interfaces that files, sockets, memory buffers and HTTP bodies implement.
 //
-// Read stores at most count bytes and answers how many. Files and memory answer less than count only at the end of
-// their data, 0 once nothing is left. A socket answers after at least one byte has arrived, in the non-blocking mode
-// 0 when nothing waits, and throws when its peer has closed. Write answers the full count or throws; only a socket in
-// the non-blocking mode takes less, down to nothing when it is full.
+// Read stores at most count bytes and returns how many it stored. Files and memory buffers return less than count only
+// at the end of their data, and 0 when nothing is left. A socket returns as soon as at least one byte has arrived,
+// returns 0 in non-blocking mode if no data is available, and throws if the peer has closed the connection.
 //
-// Threads: one at a time for each direction, unless an implementer says more. Failures: the implementer's own errors.
+// Write returns the full count or throws. Only a socket in non-blocking mode may accept less, or nothing if its buffer
+// is full.
+//
+// Threads: one reader and one writer at a time, unless an implementation allows more. Failures: each implementation
+// throws its own errors.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +18,7 @@ namespace NmCommon {
 
 class ImStreamTypes {
 public:
-    // How one call behaves, whatever the stream's own mode is.
+    // The mode of a single call. OwnMode uses the stream's setting, and the others override it.
     enum SmMode : std::uint32_t { OwnMode = 0, Blocking = 1, NonBlocking = 2 };
 };
 

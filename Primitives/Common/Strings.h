@@ -1,9 +1,9 @@
-// Trimming, searching and comparing without regard to case, and the text type that always compares that way.
+// Trimming, case-insensitive searching and comparison, and a case-insensitive string type.
 //
-// The order of cistring_t is that of CompareStringsNoCase: the shorter text first. The other functions know ASCII
-// letters and ASCII white space only, whatever the host's locale is.
+// cistring_t is ordered like CompareStringsNoCase, so the shorter string comes first. The other functions handle only
+// ASCII letters and ASCII whitespace, regardless of the host's locale.
 //
-// Threads: any. Failures: none.
+// Thread-safe. Nothing throws.
 #pragma once
 
 #include <cstddef>
@@ -24,10 +24,11 @@ std::string TrimCopy(std::string text);
 
 bool EqualsNoCase(std::string_view a, std::string_view b);
 bool EndsWithNoCase(std::string_view text, std::string_view suffix);
-// The last occurrence: its first character with atStart, else the place just past it; npos when there is none.
+// Finds the last occurrence of the pattern. Returns its start if atStart is true, otherwise the position just past it.
+// Returns npos if there is none.
 std::size_t FindLastNoCase(std::string_view text, std::string_view pattern, bool atStart);
 
-// A text that keeps its case and compares without regard to it.
+// A string that preserves its case but ignores it in comparisons.
 class cistring_t {
 public:
     cistring_t() = default;

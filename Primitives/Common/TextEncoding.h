@@ -1,9 +1,9 @@
-// Text encodings and the order of case-insensitive maps.
+// Conversions between text encodings, and the ordering used by case-insensitive maps.
 //
-// Texts inside the library are UTF-8. Wide texts hold one code point in each wchar_t here; where other systems count
-// or store UTF-16 units, use Utf8ToUtf16. The system's own 8-bit encoding ("ANSI") is UTF-8 too.
+// Strings inside the library are UTF-8. Wide strings hold one code point in each wchar_t; use Utf8ToUtf16 for formats
+// and peers that count or store UTF-16 units. The system's 8-bit ("ANSI") encoding is also UTF-8.
 //
-// Threads: any; nothing keeps state. Failures: none are thrown; what is no text becomes U+FFFD.
+// Thread-safe. Nothing throws; invalid sequences become U+FFFD.
 #pragma once
 
 #include <string>
@@ -20,7 +20,7 @@ std::string Utf8ToAnsi(const std::string& text);
 std::string AnsiToUtf8(const std::string& text);
 std::wstring AnsiToWide(const std::string& text);
 
-// -1, 0 or 1. The text with fewer UTF-16 units comes first; equal lengths compare without regard to case.
+// Returns -1, 0 or 1. The string with fewer UTF-16 units comes first; strings of equal length compare ignoring case.
 int CompareStringsNoCase(std::string_view a, std::string_view b);
 int CompareNoCase(std::string_view a, std::string_view b);
 

@@ -1,10 +1,10 @@
-// Values to and from the texts of configurations and protocols.
+// Converts values to and from the strings used in configurations and protocols.
 //
-// FromString(value, text, typeName) answers false for a text that does not convert and leaves the value alone. When
-// typeName is given, it always receives the name of the value's type, for error texts. Time stamps and GUIDs bring
-// their own FromString in their headers.
+// FromString(value, text, typeName) returns false and leaves the value unchanged if the string cannot be converted. If
+// typeName is not null, it always receives the name of the value's type, for use in error messages. The overloads for
+// time stamps and GUIDs are in their own headers.
 //
-// Threads: any. Failures: none are thrown.
+// Thread-safe. Nothing throws.
 #pragma once
 
 #include <concepts>
@@ -17,21 +17,21 @@ namespace NmCommon {
 
 using bool_t = bool;
 
-// "+7" and "007" convert; "0x10", "1e3" and " 7" do not. An unsigned type takes "-1" for its greatest value.
+// "+7" and "007" are accepted; "0x10", "1e3" and " 7" are not. For an unsigned type, "-1" is the largest value.
 [[nodiscard]] bool FromString(std::int16_t& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(std::uint16_t& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(std::int32_t& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(std::uint32_t& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(std::int64_t& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(std::uint64_t& value, const std::string& text, std::string* typeName = nullptr);
-// The same with white space allowed around the number.
+// This overload allows whitespace around the number.
 [[nodiscard]] bool FromString(const std::string& text, std::int64_t& value);
-// With a decimal point, whatever the host's locale is.
+// The decimal separator is a point, regardless of the host's locale.
 [[nodiscard]] bool FromString(double& value, const std::string& text, std::string* typeName = nullptr);
 [[nodiscard]] bool FromString(float& value, const std::string& text, std::string* typeName = nullptr);
-// "true" or "false" in any case.
+// Accepts "true" and "false", ignoring case.
 [[nodiscard]] bool FromString(bool_t& value, const std::string& text, std::string* typeName = nullptr);
-// Always converts.
+// Always succeeds.
 bool FromString(cistring_t& value, const std::string& text, std::string* typeName = nullptr);
 
 template <std::integral T>

@@ -1,13 +1,14 @@
-// Counted pointers: several owners share one heap object, and the last one deletes it through its virtual destructor.
+// Reference-counted pointers. The last owner deletes the object through its virtual destructor.
 //
-// The owners share a count too. Make creates an object and its count in one block of memory; an object that exists
-// already gets a count apart. How the count is held is the policy's business:
-//     CmCountedPtrTSFast<T>                            atomic: owners may live in different threads
-//     CmCountedPtr<T, CmUnserializedReferenceCount>    plain: all owners stay with one thread at a time
-// (NmThread::CmLockedReferenceCount adds one that is held under a mutex.) A null object needs no count.
+// Make allocates an object and its count in one block; an existing object gets a separate count. A policy decides how
+// the count is stored:
+//     CmCountedPtrTSFast<T>                            atomic, so the owners may be on different threads
+//     CmCountedPtr<T, CmUnserializedReferenceCount>    plain, so all owners must be used by one thread at a time
 //
-// Threads: one pointer object belongs to one thread at a time, whatever the policy. Failures: only memory exhaustion;
-// then the object given is deleted, not leaked.
+// NmThread::CmLockedReferenceCount is a third policy that uses a mutex. A null pointer has no count.
+//
+// Threads: a single pointer object is not thread-safe under any policy. Failures: only std::bad_alloc, in which case
+// the object that was passed in is deleted.
 #pragma once
 
 #include <atomic>
@@ -22,7 +23,7 @@ class CmUnserializedReferenceCount {
 public:
     void InitCount() { mCount = 1; }
     void IncrementCount() { ++mCount; }
-    // True when the count was 1: the caller was the last owner.
+    // Returns true if the caller was the last owner.
     [[nodiscard]] bool DecrementCount() { return mCount-- == 1; }
 
 private:
@@ -33,7 +34,7 @@ class CmAtomicReferenceCount {
 public:
     void InitCount() { mCount.store(1, std::memory_order_relaxed); }
     void IncrementCount() { mCount.fetch_add(1, std::memory_order_seq_cst); }
-    // Only an owner can make others, so a count of 1 stays 1 and needs no locked instruction.
+    // Only an owner can create another owner, so a count of 1 cannot change and needs no atomic update.
     [[nodiscard]] bool DecrementCount() {
         return mCount.load(std::memory_order_acquire) == 1 || mCount.fetch_sub(1, std::memory_order_seq_cst) == 1;
     }
@@ -42,7 +43,7 @@ private:
     std::atomic<std::uint32_t> mCount{0};
 };
 
-// The count of an object and, in the classes derived from it, the object itself.
+// Holds the count. Derived classes also hold the object.
 template <class Count>
 struct SmHolder : Count {
     virtual ~SmHolder() = default;
@@ -52,9 +53,9 @@ template <class T, class Count = CmUnserializedReferenceCount>
 class CmCountedPtr {
 public:
     CmCountedPtr() noexcept = default;
-    // Takes the object over.
+    // Takes ownership of the object.
     explicit CmCountedPtr(T* object) { Take(object); }
-    // A new object of exactly this class.
+    // Creates an object of exactly type T.
     template <class... Arguments>
     [[nodiscard]] static CmCountedPtr Make(Arguments&&... arguments) {
         auto* const holder = new SmTogether(std::forward<Arguments>(arguments)...);
@@ -65,7 +66,7 @@ public:
     CmCountedPtr(const CmCountedPtr& other) : mHolder(other.mHolder), mObject(other.mObject) { Share(); }
     CmCountedPtr(CmCountedPtr&& other) noexcept
         : mHolder(std::exchange(other.mHolder, nullptr)), mObject(std::exchange(other.mObject, nullptr)) {}
-    // A pointer to a derived class can be held as one to its base: the count is shared.
+    // Converts a pointer to a derived class. The two pointers share the count.
     template <class U, class = std::enable_if_t<std::is_convertible_v<U*, T*>>>
     CmCountedPtr(const CmCountedPtr<U, Count>& other) : mHolder(other.mHolder), mObject(other.mObject) {
         Share();
@@ -87,11 +88,11 @@ public:
         return *this;
     }
 
-    // No effect when it already holds that object.
+    // Does nothing if the pointer already holds that object.
     void Reset(T* object = nullptr) {
         if (object != mObject) CmCountedPtr(object).Swap(*this);
     }
-    // Gives up this owner's share; the pointer is null afterwards and can be used on.
+    // Drops this reference. The pointer becomes null and can be reused.
     void Release() {
         mObject = nullptr;
         SmHolder<Count>* const holder = std::exchange(mHolder, nullptr);

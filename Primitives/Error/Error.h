@@ -1,10 +1,10 @@
-// Errors: every failure of the library is thrown as a CmError or a class derived from it.
+// Every failure inside the library is thrown as a CmError or a class derived from it.
 //
-// An error holds a message, the location that threw it and, when another error caused it, a copy of that error, so
-// that GetDescription reads from the outermost operation down to the system call at the bottom. Throw sites use
-// NM_THROW, which fills in the location. Callers tell failures apart by class and code (FindCause), never by text.
+// An error holds a message, the location that threw it, and a copy of the error that caused it, if any. GetDescription
+// therefore reads from the outermost operation down to the failed system call. Throw with NM_THROW, which fills in the
+// location. Distinguish failures by class and code (see FindCause), never by message.
 //
-// Threads: an error is a plain value of the thread that holds it. Failures: only memory exhaustion.
+// Errors are value types and are not thread-safe. Their methods can only fail with std::bad_alloc.
 #pragma once
 
 #include <atomic>
@@ -28,14 +28,14 @@ public:
 
     const char* what() const noexcept override { return mMessage.c_str(); }
     virtual CmError* Clone() const { return new CmError(*this); }
-    // One line for each error of the chain, the outermost first.
+    // Returns one line for each error in the chain, the outermost first.
     virtual std::string GetDescription() const;
-    // The same lines on std::cerr.
+    // Writes the description to std::cerr.
     virtual void Print() const;
 
     std::string GetLocation() const { return mLocation; }
     std::string GetMessage() const { return mMessage; }
-    // Null when nothing caused this error.
+    // Returns the cause of this error, or null.
     const CmError* GetNestedError() const { return mNested.get(); }
 
 protected:
@@ -50,7 +50,7 @@ private:
     std::unique_ptr<CmError> mNested;
 };
 
-// The first error of type E in the chain, the given one included; null when there is none.
+// Returns the first error of type E in the chain, starting with the given one, or null if there is none.
 template <class E>
 const E* FindCause(const CmError& error) {
     for (const CmError* each = &error; each != nullptr; each = each->GetNestedError())
@@ -58,7 +58,7 @@ const E* FindCause(const CmError& error) {
     return nullptr;
 }
 
-// Where a module's errors carry a code that no text shows.
+// The base of errors that carry a code which does not appear in their description.
 template <class Derived>
 class CmCodedError : public CmError {
 public:
@@ -73,11 +73,11 @@ private:
     std::uint32_t mCode;
 };
 
-// Sets the code that the thread's next CmSystemError takes, for failures that errno does not tell.
+// Sets the code of this thread's next CmSystemError, for failures that do not set errno.
 void SetSystemErrorCode(std::uint32_t code);
 
-// A failed system call. Its code is errno, translated to the numbers that callers know where there is one
-// (see linux/Error-OSD.cpp); the system's own text is appended to the message.
+// A failed system call. Its code is errno, except for the values listed in SmCode. The system's description of the
+// error is appended to the message.
 class CmSystemError : public CmError {
 public:
     // The codes that replace an errno value. Every other errno value is its own code.
@@ -88,7 +88,7 @@ public:
         ConnectionRefused = 10061,  // ECONNREFUSED
     };
 
-    // Construct it right after the failing call; NM_THROW leaves errno alone until then.
+    // Construct it right after the failing call. NM_THROW preserves errno until then.
     CmSystemError(const std::string& location, const std::string& message);
     CmError* Clone() const override { return new CmSystemError(*this); }
     std::string GetDescription() const override;
@@ -100,7 +100,7 @@ private:
     std::uint32_t mCode;
 };
 
-// An error whose code belongs to the enumeration that the tag class Code names; its texts show the code.
+// An error whose code comes from the enum in the tag class Code. The description includes the code.
 template <class Code, class Base>
 class CmGenericError : public Base {
 public:
@@ -125,7 +125,7 @@ private:
     std::uint32_t mCode;
 };
 
-// An error with a code of its own over a generic error whose code is always N.
+// An error with its own code, derived from a generic error whose code is always N.
 template <class Code, class Base, std::uint32_t N>
 class CmGenericErrorWithBaseErrorCode : public Base {
 public:
@@ -157,7 +157,7 @@ struct CmIntegrityErrorCode {
 };
 using CmIntegrityError = CmGenericError<CmIntegrityErrorCode, CmError>;
 
-// Remembers the last error that a component met, for one that reports failures later.
+// Stores the most recent error of a component that reports its failures later.
 template <class E>
 class CmLastError {
 public:
@@ -167,27 +167,27 @@ public:
     virtual ~CmLastError() = default;
     void SetLastError(const E& error) { mError.reset(static_cast<E*>(error.Clone())); }
     void ResetLastError() { mError.reset(); }
-    const E* GetLastError() const { return mError.get(); }  // null when there is none
+    const E* GetLastError() const { return mError.get(); }  // Null if there is none.
 
 private:
     std::unique_ptr<E> mError;
 };
 
-// "Ns::Class::Function" out of the compiler's whole signature of the function.
+// Extracts "Ns::Class::Function" from the compiler's full function signature.
 std::string QualifiedFunctionName(const char* signature);
 
-// The location text of one site. It is built when first asked for and never freed, so that static objects may throw at
-// any time. A static string would not do: threads that wait for its initialisation lose their errno.
+// The location string of one throw site. It is built on first use and never freed, so static objects can throw at any
+// time. A function-local static string would not work, because threads that wait for its initialization lose errno.
 class CmLocation {
 public:
-    // Leaves errno alone.
+    // Preserves errno.
     const std::string& Get(const char* signature, const char* file, int line);
 
 private:
     std::atomic<const std::string*> mText{nullptr};
 };
 
-// Keeps errno as it was while the texts of an error are built.
+// Saves errno while the strings of an error are built.
 class CmErrnoKeeper {
 public:
     CmErrnoKeeper();
@@ -206,14 +206,14 @@ E MakeError(const CmErrnoKeeper& keeper, const std::string& location, Message&& 
 
 }  // namespace NmError
 
-// The location text of this line: "Ns::Class::Function (line Folder/File.cpp, 42)".
+// The location string of the current line: "Ns::Class::Function (line Folder/File.cpp, 42)".
 #define NM_LOCATION                                         \
     [](const char* signature) -> const std::string& {       \
         static constinit ::NmError::CmLocation location;    \
         return location.Get(signature, __FILE__, __LINE__); \
     }(__PRETTY_FUNCTION__)
 
-// NM_THROW(Class, message, code...) throws Class(location, message, code...). errno reaches a CmSystemError unharmed.
+// NM_THROW(Class, message, code...) throws Class(location, message, code...) and preserves errno for a CmSystemError.
 #define NM_THROW(Class, ...)                                                        \
     do {                                                                            \
         const ::NmError::CmErrnoKeeper nmErrnoKeeper;                               \

@@ -1,12 +1,12 @@
-// A directory named by its path, and what can be done with it: list, make, copy, move and remove whole trees, ask for
-// space, mount points and volumes.
+// A directory path, with operations to list, create, copy, move, sync and remove trees and to query file systems.
 //
-// The path is kept without one trailing separator. Directories compare and order by path, ignoring case, the shorter
-// path first: maps are keyed by them. Whether two paths are the same place on disk never goes by text.
+// One trailing separator is removed from the path. Directories are compared by path, ignoring case, and the shorter
+// path comes first, so they can be map keys. Checks for the same location on disk never rely on that comparison.
 //
-// A link to a directory is listed as a directory, but no walk descends into it, and removing removes the link alone.
+// A symbolic link to a directory is listed as a directory, but recursive operations do not follow it, and removing it
+// removes only the link. Recursive operations may refuse a tree that is more than 256 levels deep.
 //
-// Threads: a plain value. Failures: CmFileError (codes in FileError.h) over the step that failed.
+// This is a value type. Failures: CmFileError, with the failed step as its cause.
 #pragma once
 
 #include <cstdint>
@@ -27,11 +27,11 @@ struct SmDirectoryState {
 
 class CmDirectory {
 public:
-    // For the constructor that makes a directory from a constant.
+    // Pass this to the constructor to get the system's temporary directory.
     static constexpr std::uint32_t Temporary = 0;
 
     CmDirectory() = default;
-    // Implicit, so that whatever takes a directory also takes the text of its path.
+    // Implicit, so that a path string can be passed wherever a directory is expected.
     CmDirectory(const std::string& path);
     CmDirectory(const std::string& parentPath, const std::string& name);
     explicit CmDirectory(std::uint32_t constant) { InitFromConstant(constant); }
@@ -42,10 +42,10 @@ public:
     std::string GetPath() const { return mPath; }
     std::string GetName() const;
     std::string GetParentPath() const;
-    // ".\" when the path has none.
+    // Returns ".\" if the path has no root.
     std::string GetRoot() const;
     bool IsAbsolute() const;
-    // By path, ignoring case. A directory is none of its own subdirectories.
+    // Compares paths, ignoring case. A directory is not a subdirectory of itself.
     bool IsSubdirectoryOf(const CmDirectory& ancestor) const;
     bool operator==(const CmDirectory& other) const;
     bool operator<(const CmDirectory& other) const;
@@ -56,37 +56,38 @@ public:
     // Returns one of SmDirectoryState.
     int GetState() const { return GetStateOfDirectory(mPath); }
     static int GetStateOfDirectory(const std::string& path);
-    // Whether files can be made in it. Never throws.
+    // Returns whether files can be created in the directory. Never throws.
     bool IsWritable() const;
-    // The bytes of all files below it.
+    // Returns the total size of all files in the tree, in bytes.
     std::uint64_t GetSize() const;
 
-    // Listings empty their results first and hold this directory's own entries, in the file system's order.
+    // The listing methods clear their results first, do not recurse, and keep the file system's order.
     void List(std::list<SmFileInfo>& files, std::list<CmDirectory>& subdirectories) const;
     void List(std::list<CmFile>& files, std::list<CmDirectory>& subdirectories) const;
-    // Keeps the entries for which the filter answers true.
+    // An entry is listed if the filter returns true.
     using CmFilter = std::function<bool(const std::string& name, bool isDirectory)>;
     void ListFilter(std::list<CmFile>& files, std::list<CmDirectory>& subdirectories, const CmFilter& filter) const;
     static void ListFilter(const std::string& path, std::list<CmFile>& files, std::list<CmDirectory>& subdirectories,
                            const CmFilter& filter);
-    // Names only: files with their sizes, and subdirectories.
+    // Lists the names of the files with their sizes, and the names of the subdirectories.
     void Index(std::map<std::string, std::uint64_t>& files, std::set<std::string>& subdirectories) const;
-    // Calls back for every entry, a directory before what it holds; false from the callback ends the walk and is the
-    // result. CmFileHelpers::Enumerate does the same with UTF-8 texts.
+    // Calls the callback for every entry, visiting a directory before its contents. If the callback returns false, the
+    // walk stops and returns false. CmFileHelpers::Enumerate does the same with UTF-8 strings.
     using CmWideCallback =
         std::function<bool(const wchar_t* directory, const wchar_t* name, std::uint64_t size, bool isDirectory)>;
     static bool Enumerate(const std::string& path, bool recursive, const CmWideCallback& callback);
 
-    // An existing directory is an error.
+    // Throws if the directory already exists.
     void Make(bool recursive) const;
     void Move(const CmDirectory& target) const { Move(mPath, target.mPath); }
-    // Fails when anything exists at the target, and from one file system to another.
+    // Throws if anything exists at the target, or if the target is on another file system.
     static void Move(const std::string& source, const std::string& target);
-    // Calls back before each subdirectory and after each file; false ends the copying and is the result. Files of the
-    // same name are replaced. Nothing is copied into the directory itself or below it: that is an error.
+    // The callback is called before each subdirectory and after each file. If it returns false, CopyTo stops and
+    // returns false. Files and links with the same name in the target are replaced. Copying a directory into itself
+    // throws. Nothing is synced.
     using CmCopyCallback = std::function<bool(bool isDirectory)>;
     bool CopyTo(const CmDirectory& target, const CmCopyCallback& callback) const;
-    // Recursive also removes everything below, each file as CmFile::Delete does.
+    // If recursive is true, this also removes the contents. Each file is deleted as by CmFile::Delete.
     void Remove(bool recursive, std::uint64_t overwritePasses = 0) const;
     static void RemoveTree(const std::string& path);
 
@@ -96,18 +97,18 @@ public:
     // Syncs every file and directory below this one, and then this one. Links are not followed.
     void SyncTree() const;
 
-    // Bytes of the file system that holds the path: free for the caller, and in total.
+    // These return the bytes available to the caller on the file system that holds the path, and its total size.
     std::uint64_t GetAvailableSpace() const { return GetAvailableSpace(mPath); }
     static std::uint64_t GetAvailableSpace(const std::string& path);
     static std::uint64_t GetTotalSpace(const std::string& path);
-    // The mount points whose kind is in the mask: 0x1 fixed, 0x2 CD-ROM, 0x4 removable, 0x8 memory, 0x10 remote.
-    // "/" counts as fixed.
+    // Returns the mount points of the given kinds, which are the bits of SmMountKind (linux/Mounts.h). "/" counts as
+    // fixed.
     static std::list<CmDirectory> GetRoots(std::uint32_t kinds);
-    // A text that is equal exactly for directories on one file system.
+    // Returns a string that is equal for two directories if and only if they are on the same file system.
     std::wstring GetVolumeName() const { return GetVolumeName(mPath); }
     static std::wstring GetVolumeName(const std::string& path);
-    // Names the folder for desktop programs, in its "desktop.ini"; an empty name takes that away. Answers by how many
-    // bytes that file grew.
+    // Writes a display name for desktop programs to the directory's "desktop.ini". An empty name deletes that file.
+    // Returns the change in the file's size.
     std::int64_t SetDisplayName(const std::string& name) const;
 
 private:

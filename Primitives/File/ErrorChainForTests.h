@@ -1,4 +1,5 @@
-// The codes of a thrown error and its causes, the outermost first: "11 0", or "11 system" over a failed system call.
+// Describes a thrown error by the codes of its chain, the outermost first: for example "11 0", or "11 system" if the
+// cause is a failed system call.
 #pragma once
 
 #include <string>

@@ -1,10 +1,10 @@
-// A file named by its path, and what can be done with it: look, copy, move, delete, open as a stream.
+// A file path, with operations to inspect, copy, move, sync, delete and open the file.
 //
-// The object holds nothing but the path: it may name something that does not exist, and every operation looks at the
-// disk afresh. Paths are UTF-8; backslash and slash both separate components. Files compare by path, ignoring case,
-// the shorter path first; whether two paths are the same file on disk never goes by text.
+// The object holds only the path. The file need not exist, and nothing is cached. Paths are UTF-8, and both slash and
+// backslash are separators. Files are compared by path, ignoring case, and the shorter path comes first. Checks for the
+// same file on disk never rely on that comparison.
 //
-// Threads: a plain value. Failures: CmFileError (codes in FileError.h) over the step that failed.
+// This is a value type. Failures: CmFileError, with the failed step as its cause.
 #pragma once
 
 #include <cstdint>
@@ -47,16 +47,16 @@ protected:
 class CmFile : public CmFileOS {
 public:
     CmFile() = default;
-    // Implicit, so that whatever takes a file also takes the text of its path.
+    // Implicit, so that a path string can be passed wherever a file is expected.
     CmFile(const std::string& path) : CmFileOS(path) {}
     CmFile(const std::string& directoryPath, const std::string& name);
 
     std::string GetPath() const { return mPath; }
     std::string GetName() const;
-    // Without the last dot and what follows it.
+    // Returns the name up to its last dot.
     std::string GetNameWithoutExtension() const;
     std::string GetDirectoryPath() const;
-    // The text after the last dot of the whole path: a dot in a directory's name counts.
+    // Returns everything after the last dot of the whole path, even if that dot is in a directory name.
     std::string GetExtension() const;
     bool operator==(const CmFile& other) const;
     bool operator<(const CmFile& other) const;
@@ -64,36 +64,40 @@ public:
     // Returns one of SmFileState.
     int GetState() const { return GetStateOfFile(mPath); }
     static int GetStateOfFile(const std::string& path);
-    // State 1 also stands for pipes and devices, whose reader may wait for ever, and for links that lead nowhere.
+    // Returns true only for a regular file. SmFileState::File also covers dangling links, and pipes and devices, which
+    // can block a reader forever.
     bool IsRegular() const;
     std::uint64_t GetSize() const { return GetSizeOfFile(mPath); }
     static std::uint64_t GetSizeOfFile(const std::string& path);
-    // When it was last written, to the millisecond.
+    // Returns the modification time, truncated to milliseconds.
     NmTimeStamp::CmTimeStamp GetTimeStamp() const;
 
-    // Copying keeps the access rights and the time of the last write. A file is never copied onto itself, nor from or
-    // onto a pipe or device.
+    // The copy keeps the permissions and the modification time. Throws if both are the same file, or if either is a
+    // pipe or a device.
     void Copy(const CmFile& target, bool overwrite) const;
-    // Fails when anything exists at the target.
+    // Throws if anything exists at the target.
     void Move(const CmFile& target) const;
     // Renames the file over the target in one atomic step. Both must be on the same file system. Nothing is synced: to
     // survive a power cut, call Sync before the move and CmDirectory::Sync after it.
     void MoveReplacing(const CmFile& target) const;
     // Returns when the content of the file is on the disk. Its name needs CmDirectory::Sync.
     void Sync() const;
-    // Overwrites the content so many times first. A link is removed itself, and nothing is overwritten through it.
-    // A file that nobody may write is refused.
+    // Overwrites the content overwritePasses times and then deletes the file. For a link, only the link is removed and
+    // nothing is overwritten. Throws if the file has no write permission for anyone.
     void Delete(std::uint64_t overwritePasses = 0) const;
-    // Overwrites everything from the offset on with changing patterns, each pass reaching the disk.
+    // Overwrites everything from the offset to the end with changing patterns. Each pass is written through to the
+    // disk.
     void Overwrite(std::uint64_t offset, std::uint64_t passes) const;
-    // Creates it when missing, and sets its times to now.
+    // Creates the file if it is missing, and sets its times to the current time.
     void Touch() const;
-    // Sets its length. What is cut off is overwritten first; what is added is zero and has its place on the disk.
+    // Sets the file's size. Removed bytes are overwritten overwritePasses times first. Added bytes are zero and are
+    // allocated on the disk.
     void Truncate(std::uint64_t newSize, std::uint64_t overwritePasses = 0) const;
-    // One rule for all members of the file's group: allowing adds the rights named, denying takes them away.
+    // Adds the selected permissions to the file's group if allow is true, and removes them otherwise.
     void ModifyAccessRights(bool allow, bool read, bool write, bool execute) const;
 
-    // How a stream is opened and tuned. 0 means none, and for the most bytes of one system call no limit.
+    // Options for opening a stream. A value of 0 turns an option off; for maxWrite and maxRead, which limit the bytes
+    // of one system call, it means no limit.
     struct SmFileStreamOptions {
         SmFileStreamOptions(std::uint32_t implementationKind, std::uint32_t accessKind, std::uint64_t retries = 0,
                             std::uint64_t preallocate = 0, std::uint64_t maximumWrite = 0,
@@ -107,11 +111,11 @@ public:
         std::uint32_t implementation;  // SmStreamImplementation
         std::uint32_t access;          // SmAccess
         std::uint64_t offlineReadRetries;
-        std::uint64_t preallocation;  // opening for writing makes the file exactly this long
+        std::uint64_t preallocation;  // Opening for writing sets the file to exactly this size.
         std::uint64_t maxWrite;
         std::uint64_t maxRead;
     };
-    // The meaning of the two values depends on the direction: make these by name.
+    // The meaning of the two values depends on the direction, so create this with ForInput or ForOutput.
     struct SmStreamOptions {
         SmStreamOptions(std::uint32_t implementationKind, std::uint64_t firstValue, std::uint64_t secondValue)
             : implementation(implementationKind), first(firstValue), second(secondValue) {}
@@ -126,7 +130,7 @@ public:
         std::uint64_t second;
     };
 
-    // Streams over the file; openMode is one of SmOpenMode. An unknown implementation gives a null pointer.
+    // These open a stream. openMode is one of SmOpenMode. They return null for an unknown implementation.
     NmCountedPtr::CmCountedPtrTSFast<ImFileStream> OpenFileStream(std::uint32_t openMode,
                                                                   const SmFileStreamOptions& options) const;
     NmCountedPtr::CmCountedPtrTSFast<ImInputFileStream> OpenInputFileStream(const SmStreamOptions& options) const;
@@ -138,12 +142,13 @@ public:
     NmCountedPtr::CmCountedPtrTSFast<ImOutputFileStream> OpenOutputFileStream(std::uint32_t openMode) const {
         return OpenOutputFileStream(openMode, SmStreamOptions::ForOutput());
     }
-    // Opens a standard stream, trying again every 200 ms up to `retries` more times. Failure shows in its state only.
+    // Opens a standard stream, and retries up to `retries` times at intervals of 200 ms. A failure only sets the
+    // stream's state.
     void OpenOutputStream(std::ofstream& stream, std::ios_base::openmode mode, std::int32_t retries) const;
 };
 
-// Gives the group of the object at the path (allow), or takes from it, the rights 4 read, 2 write and 1 execute. Throws
-// CmSystemError.
+// Adds permissions to the group of the file or directory if allow is true, and removes them otherwise. The rights are
+// the usual bits: 4 read, 2 write, 1 execute. Throws CmSystemError.
 void AddAceToObjectsSecurityDescriptor(const std::string& path, std::uint32_t rights, bool allow);
 
 // One file of a listing.

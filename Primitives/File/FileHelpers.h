@@ -1,7 +1,6 @@
-// Short forms of file and directory operations for callers that hold a path, and the stream factories with their
-// result as an argument.
+// Shorthands for file and directory operations on path strings, and stream factories with out-parameters.
 //
-// Threads: any; nothing keeps state. Failures: those of the operations behind them, CmFileError for most.
+// Thread-safe. Failures: those of the underlying operations, mostly CmFileError.
 #pragma once
 
 #include <cstdint>
@@ -37,14 +36,15 @@ public:
         CmDirectory(source).Move(CmDirectory(target));
     }
     static void DeleteDirectory(const std::string& path) { CmDirectory::RemoveTree(path); }
-    // Every file below the directory, its path relative to it; a directory's files come before its subdirectories'.
+    // Lists every file in the tree with a path relative to the directory. A directory's own files come before those of
+    // its subdirectories.
     static void ListFilesRecursive(const CmDirectory& directory, std::list<CmFile>& files, bool clear);
     static void TouchFile(const CmDirectory& directory, const std::string& name) {
         CmFile(directory.GetPath(), name).Touch();
     }
 
-    // Calls back for every entry, a directory before what it holds; false from the callback ends the walk and is the
-    // result.
+    // Calls the callback for every entry, visiting a directory before its contents. If the callback returns false, the
+    // walk stops and returns false.
     using CmCallback =
         std::function<bool(const std::string& path, const std::string& name, std::uint64_t size, bool isDirectory)>;
     static bool Enumerate(const std::string& path, bool recursive, const CmCallback& callback);
@@ -63,9 +63,9 @@ public:
         stream = file.OpenOutputFileStream(openMode, options);
     }
 
-    // Gives the file this content so that, whatever fails and whenever the power goes, it holds either all of the old
-    // or all of the new. Access rights stay. What cannot be replaced is written in place, without that promise: a
-    // device, a pipe, and a file whose folder does not let us make another one.
+    // Replaces the file's content atomically: after any failure or power cut it holds either the old or the new
+    // content. Permissions are preserved. Devices, pipes, and files in a directory where no other file can be created
+    // are written in place, without that guarantee.
     static void SaveFile(const CmFile& file, std::string_view content);
 };
 

@@ -1,8 +1,9 @@
-// What the file streams and the directory class stand on: open files by their descriptor, and walks over directories.
+// The low-level operations behind the file streams and CmDirectory: access to open files by descriptor, and directory
+// walks.
 //
-// Paths beside a descriptor serve the error messages alone.
+// A path that is passed along with a descriptor is used only in error messages.
 //
-// Threads: any; nothing keeps state. Failures: CmFileError over the system call that failed.
+// Thread-safe. Failures: CmFileError, with the failed system call as its cause.
 #pragma once
 
 #include <cstdint>
@@ -14,10 +15,10 @@
 
 namespace NmFile {
 
-// The path as the system takes it: its bytes with every backslash turned into a slash. A text with a zero inside names
-// nothing, so that no check of its end can be slipped past.
+// Converts a path for system calls by replacing backslashes with slashes. A path with an embedded NUL becomes empty, so
+// that it cannot be used to bypass a check of its suffix.
 std::string SystemPath(const std::string& path);
-// The same without separators at its end, for calls that must act on a link itself.
+// Like SystemPath, but also removes trailing separators, for calls that must act on a link rather than on its target.
 std::string SystemPathOfEntry(const std::string& path);
 
 // Owns the descriptor of one open file.
@@ -45,30 +46,31 @@ private:
 
 class CmFileHelpersOS {
 public:
-    // The caller owns the descriptor. Flags 1 goes past the system's cache.
+    // Returns a descriptor that the caller owns. If flags is 1, the file is opened with O_DIRECT.
     [[nodiscard]] static int Open(const std::string& path, std::uint32_t openMode, std::uint32_t access,
                                   std::uint32_t flags);
     static void Seek(int file, const std::string& path, std::int64_t offset, std::uint32_t origin);
     static std::uint64_t GetPosition(int file, const std::string& path);
     static std::uint64_t GetSize(int file, const std::string& path);
-    // Reserves room on the disk for what is added, so that a full disk shows here. Leaves the position at the size.
+    // Allocates disk space for added bytes, so a full disk fails here. Moves the position to the new end.
     static void SetSize(int file, const std::string& path, std::uint64_t size);
     static void Flush(int file, const std::string& path);
-    // Files here are always on line.
+    // Always returns false, because Linux has no offline files.
     static bool IsOffline(int file, const std::string& path);
-    // Whether the path itself is a link, wherever it leads. Never throws.
+    // Returns whether the path itself is a symbolic link. Never throws.
     static bool IsLink(const std::string& path);
 
-    // Calls back for every entry, a directory before what it holds; false from the callback ends the walk and is the
-    // result. Links to directories are reported and not followed.
+    // Calls the callback for every entry, visiting a directory before its contents. If the callback returns false, the
+    // walk stops and returns false. Links to directories are reported but not followed.
     using CmCallback = std::function<bool(const std::string& directory, const std::string& name, std::uint64_t size,
                                           bool isDirectory)>;
     static bool Enumerate(const std::string& directory, bool recursive, const CmCallback& callback);
-    // The rules are those of CmDirectory::CopyTo.
+    // See CmDirectory::CopyTo.
     using CmCopyCallback = std::function<bool(bool isDirectory)>;
     static bool CopyDirectory(const std::string& source, const std::string& target, const CmCopyCallback& callback);
     static void CreateFolder(const std::string& path, bool recursive);
-    // Makes it with its parents unless it is there, also when another thread or process makes it at the same time.
+    // Creates the directory and its parents unless they exist. It is not an error if another thread or process creates
+    // them at the same time.
     static void EnsureFolder(const std::string& path);
     static void DeleteDirectory(const std::string& path);
     static void FileCopy(const std::string& sourceDirectory, const std::string& targetDirectory,

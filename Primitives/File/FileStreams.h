@@ -1,9 +1,9 @@
-// Files as byte streams: what users of an open file see. CmFile::OpenFileStream and its kin open one.
+// The stream interfaces of open files. CmFile::OpenFileStream and the related methods create them.
 //
-// Read answers less than it was asked for only at the end of the file; Write answers the full count or throws. The
-// mode argument of both is ignored. The file closes when the last pointer to its stream goes; its length stays.
+// Read returns less than requested only at the end of the file. Write returns the full count or throws. Both ignore
+// their mode argument. The file is closed, without being truncated, when the last pointer to the stream is released.
 //
-// Threads: one at a time per stream. Failures: CmFileError.
+// Threads: not thread-safe. Failures: CmFileError.
 #pragma once
 
 #include <cstdint>
@@ -14,10 +14,10 @@ namespace NmFile {
 
 struct SmOpenMode {
     enum : std::uint32_t {
-        CreateNew = 0,        // an existing file is an error
-        CreateOrReplace = 1,  // an existing file is emptied
+        CreateNew = 0,        // Fails if the file exists.
+        CreateOrReplace = 1,  // An existing file is truncated.
         OpenExisting = 2,
-        OpenOrCreate = 3,  // an existing file keeps its content
+        OpenOrCreate = 3,  // An existing file keeps its content.
         EmptyExisting = 4,
     };
 };
@@ -34,7 +34,7 @@ class ImSeekableStream {
 public:
     virtual ~ImSeekableStream() = default;
     virtual std::uint64_t GetSize() = 0;
-    // The offset may be negative; a position before the beginning is an error.
+    // The offset may be negative. Seeking before the start of the file throws.
     virtual void Seek(std::int64_t offset, std::uint32_t origin) = 0;
     virtual std::uint64_t GetStreamOffset() = 0;
 };

@@ -1,5 +1,5 @@
-// How paths are taken apart and joined, for files and directories alike. Backslash and slash both separate, on every
-// path, so that no check of a path can be slipped past with the other one.
+// Splits and joins paths. Both slash and backslash are separators in every path, so neither can be used to bypass a
+// check that looks for the other.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ inline bool EndsWithSeparator(const std::string& path) {
     return !path.empty() && (path.back() == '\\' || path.back() == '/');
 }
 
-// Puts a backslash between them when the first part is written with backslashes only, else a slash.
+// Joins with a backslash if the directory uses only backslashes, and with a slash otherwise.
 inline std::string JoinPath(const std::string& directory, const std::string& name) {
     if (directory.empty()) return name;
     if (name.empty() || EndsWithSeparator(directory)) return directory + name;
@@ -23,7 +23,7 @@ inline std::string JoinPath(const std::string& directory, const std::string& nam
 }
 
 inline std::string LastComponent(const std::string& path) {
-    return path.substr(path.find_last_of(Separators) + 1);  // npos + 1 is 0: the whole path
+    return path.substr(path.find_last_of(Separators) + 1);  // npos + 1 is 0, which gives the whole path.
 }
 
 }  // namespace NmFile

@@ -1,5 +1,5 @@
-// A file stream over the standard library's, buffered, for many small reads and writes. What the disk does not take
-// shows in Flush, never in closing. Programs that this one starts inherit the open file.
+// A buffered file stream based on std::fstream, for many small reads and writes. Write errors are reported by Flush and
+// never on closing. Child processes inherit the open file.
 #pragma once
 
 #include <fstream>
@@ -11,7 +11,7 @@ namespace NmFile {
 
 class CmSTLFileStream : public ImFileStream {
 public:
-    // Of the four tuning values only the pre-allocation means something here.
+    // Of the last four arguments, only preallocation is used.
     CmSTLFileStream(const std::string& path, std::uint32_t openMode, std::uint32_t access,
                     std::uint64_t offlineReadRetries, std::uint64_t preallocation, std::uint64_t maxWrite,
                     std::uint64_t maxRead);
@@ -19,7 +19,7 @@ public:
     void Open();
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
     std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
-    // Hands the buffer to the system, which writes it to the device in its own time.
+    // Passes the buffer to the system, but does not wait for the disk.
     void Flush() override;
     std::uint64_t GetSize() override;
     void Seek(std::int64_t offset, std::uint32_t origin) override;

@@ -1,5 +1,5 @@
-// A file stream straight over the system's calls, without a buffer of its own: each Read and Write becomes calls of at
-// most the configured size, from and into the caller's memory, and Flush waits until the data is on the device.
+// An unbuffered file stream. Read and Write use the caller's memory directly, in system calls of at most the configured
+// size. Flush waits until the data is on the disk.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ namespace NmFile {
 class CmSystemFileStreamOS {
 public:
     virtual ~CmSystemFileStreamOS() = default;
-    // Reads until count bytes are there or the file ends.
+    // Reads until it has count bytes or reaches the end of the file.
     static std::uint64_t ReadFromFile(int file, void* buffer, std::uint64_t count, const std::string& path,
                                       std::uint64_t maxRead);
 

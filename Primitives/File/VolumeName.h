@@ -1,4 +1,4 @@
-// Which file system holds a path. Throws CmSystemError.
+// Finds the file system that holds a path. Failures: CmSystemError.
 #pragma once
 
 #include <cstdint>
@@ -8,13 +8,15 @@ namespace NmFile {
 
 class VolNameFind {
 public:
-    // A text that is equal exactly for paths on one file system, wherever it is mounted.
+    // Returns a string that is equal for two paths if and only if they are on the same file system, wherever it is
+    // mounted.
     static std::wstring GetVolumeName(const std::wstring& path);
-    // The mount point above the path, or the path itself.
+    // Returns the mount point that contains the path, which may be the path itself.
     static std::wstring WrapGetVolumePathName(const std::wstring& path);
-    // What is mounted there, such as "/dev/sda1" or "server:/store".
+    // Returns the source of the mount, such as "/dev/sda1" or "server:/store".
     static std::wstring WrapQueryDosDevice(const std::wstring& mountPoint);
-    // Never throws: answers 0 and the name, 3 when nothing is at the path, 4390 when it is no mount point.
+    // Returns 0 and sets volumeName on success. Returns 3 if the path does not exist and 4390 if it is not a mount
+    // point. Never throws.
     static std::uint32_t WrapGetVolumeNameForVolumeMountPoint(const std::wstring& mountPoint, std::wstring& volumeName);
 };
 

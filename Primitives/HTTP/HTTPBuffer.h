@@ -1,7 +1,7 @@
-// The octets of a body or a chunk, in a buffer of its own or in one that the caller lent. What owns its buffer copies
-// the octets with itself, what does not copies the pointer.
+// The bytes of a body or a chunk, in a buffer that is either owned or borrowed from the caller. Copying the object
+// copies an owned buffer, but only the pointer to a borrowed one.
 //
-// Threads: one at a time per object.
+// Not thread-safe.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,8 @@ public:
     std::size_t GetLength() const { return mLength; }
     std::size_t GetCapacity() const { return mCapacity; }
     const std::uint8_t* GetData() const { return mData; }
-    // With releaseOwnership the buffer becomes the caller's, who frees it with delete[]; it can still be used here.
+    // If releaseOwnership is true, the caller must free the buffer with delete[]. This object can still use it until
+    // then.
     std::uint8_t* GetData(bool releaseOwnership);
 
 protected:
@@ -28,15 +29,15 @@ protected:
 
     void Adopt(std::size_t length, std::size_t capacity, std::uint8_t* data, bool takeOwnership);
     bool IsOwner() const { return mIsOwner; }
-    // The buffer stays.
+    // Keeps the buffer for reuse.
     void Clear() { mLength = 0; }
-    // Exactly that many octets. A buffer that is too small is replaced, an owned one; a lent one is left alone. After a
-    // failure the length is that of the octets received.
+    // Receives exactly length bytes. A buffer that is too small is replaced by an owned one; a borrowed buffer is never
+    // freed. After a failure, the length is the number of bytes received.
     void ReceiveData(CmHTTPParser& parser, std::uint64_t length);
 
 private:
     void Swap(CmHTTPBuffer& other) noexcept;
-    // Replaces the buffer by an owned one that begins with the same octets.
+    // Replaces the buffer with an owned one that starts with the same bytes.
     void Grow(std::size_t capacity);
 
     bool mIsOwner = false;

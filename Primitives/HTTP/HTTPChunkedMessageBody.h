@@ -1,7 +1,6 @@
-// The chunked transfer coding: single chunks, for streams that go on, and whole bodies.
+// The chunked transfer coding, as single chunks for open-ended streams and as whole bodies.
 //
-// Threads: one at a time per object. Failures: CmHTTPError codes 9 (sending a chunk), 10 (receiving one) and 12
-// (receiving a body).
+// Threads: not thread-safe. Failures: CmHTTPError (SendChunk, ReceiveChunk, ReceiveChunkedBody).
 #pragma once
 
 #include <cstddef>
@@ -13,11 +12,11 @@
 
 namespace NmHTTP {
 
-// The chunk of length 0 is the last one. It ends with its size line: the headers that follow it, or the empty line in
-// their place, are read and written as CmHTTPMessageHeaders.
+// A chunk of length 0 is the last one and ends with its size line. Use CmHTTPMessageHeaders to read or write the
+// trailer that follows it, even if that is only an empty line.
 class CmHTTPChunk : public CmHTTPBuffer {
 public:
-    // After a failure the chunk is as long as what arrived.
+    // After a failure, the length is the number of bytes received.
     void Receive(CmHTTPParser& parser);
     void Send(NmCommon::ImOutputStream& stream) const;
     // An owned buffer must come from new[].
@@ -28,7 +27,7 @@ class CmHTTPChunkedMessageBody {
 public:
     void Receive(CmHTTPParser& parser);
 
-    // The last one, of length 0, included. Buffers may be taken out of them.
+    // The list includes the final chunk of length 0. Callers may take ownership of the chunks' buffers.
     const std::list<CmHTTPChunk>& GetChunks() const { return mChunks; }
     std::list<CmHTTPChunk>& GetChunks() { return mChunks; }
     const std::list<SmMessageHeader>& GetTrailerHeaders() const { return mTrailerHeaders; }

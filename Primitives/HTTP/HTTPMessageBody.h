@@ -1,6 +1,6 @@
-// A message body of known length. Used again, it keeps a buffer that is large enough.
+// A message body of known length. When it is reused, it keeps its buffer if that is large enough.
 //
-// Threads: one at a time per object. Failures: CmHTTPError codes 7 (Send) and 8 (Receive).
+// Threads: not thread-safe. Failures: CmHTTPError (SendBody, ReceiveBody).
 #pragma once
 
 #include <cstddef>
@@ -13,11 +13,11 @@ namespace NmHTTP {
 
 class CmHTTPMessageBody : public CmHTTPBuffer {
 public:
-    // Exactly length octets. After a failure the body is as long as what arrived.
+    // Receives exactly length bytes. After a failure, the length is the number of bytes received.
     void Receive(CmHTTPParser& parser, std::size_t length);
-    // Flushes the stream first, whose error then passes unchanged.
+    // Flushes the stream first. An error from that flush propagates unchanged.
     void Send(NmCommon::ImOutputStream& stream) const;
-    // An owned buffer must come from new[]. True when the body does not own it.
+    // An owned buffer must come from new[]. Returns true if the body does not own the buffer.
     bool SetData(std::size_t length, std::size_t capacity, std::uint8_t* data, bool takeOwnership);
 };
 

@@ -1,7 +1,7 @@
-// The headers of a message, in the order received or added. Names may occur more than once; look-ups ignore case and
-// answer the first. Who serves others must refuse messages whose framing headers contradict each other.
+// The headers of a message, in the order in which they were received or added. A name may occur more than once; lookups
+// ignore case and return the first match. A server must itself reject messages with contradictory framing headers.
 //
-// Threads: one at a time per object. Failures: CmHTTPError codes 5 (Send) and 6 (Receive).
+// Threads: not thread-safe. Failures: CmHTTPError (SendHeaders, ReceiveHeaders).
 #pragma once
 
 #include <cstdint>
@@ -13,22 +13,23 @@
 
 namespace NmHTTP {
 
-// Replaces the list by the headers read, up to and including the empty line. Throws code 0.
+// Reads headers up to and including the empty line, and replaces the list with them. Throws CmHTTPError (Parse).
 void ReceiveHeaderBlock(CmHTTPParser& parser, std::list<SmMessageHeader>& headers);
 
 class CmHTTPMessageHeaders {
 public:
-    // Both include the empty line that ends the headers. After a failure what was read so far is there.
+    // Receive and Send both include the empty line that ends the headers. If Receive fails, the headers read so far are
+    // kept.
     void Receive(CmHTTPParser& parser);
     void Send(NmCommon::ImOutputStream& stream) const;
 
     void Add(const std::string& name, const std::string& value);
     const std::list<SmMessageHeader>& GetHeaders() const { return mHeaders; }
-    // The value; null when there is no such header.
+    // Returns the value, or null if there is no such header.
     const std::string* Find(const std::string& name) const;
-    // Empty when there is no such header.
+    // Returns an empty string if there is no such header.
     std::string GetValue(const std::string& name) const;
-    // The number that "Content-Length" begins with, held within the range of 32 bits with sign; 0 without one.
+    // Returns the number at the start of "Content-Length", clamped to the signed 32-bit range, or 0 if there is none.
     std::int64_t GetContentLength() const;
 
 private:

@@ -1,11 +1,11 @@
-// Reads a multipart body (RFC 2046) part by part. Each part must tell its length: its data is read by count and may
-// hold the boundary.
+// Reads a multipart body (RFC 2046) part by part. Each part must state its length, because its data is read by count
+// and may contain the boundary.
 //
 //     CmHTTPMultipartBody body(boundary, type);
 //     for (CmHTTPMultipartBodyDataPart part; body.GetNextBodyPart(parser, part);) part.Receive(parser, buffer, n);
 //
-// Threads: one at a time for a body, its parser and its part. Failures: CmHTTPError codes 18 (next part) and 20 (data),
-// integrity errors for wrong arguments.
+// Threads: use a body, its parser and its part from one thread at a time. Failures: CmHTTPError (NextBodyPart,
+// ReceiveBodyPart), and CmIntegrityError for invalid arguments.
 #pragma once
 
 #include <cstdint>
@@ -17,17 +17,17 @@ namespace NmHTTP {
 
 class CmHTTPMultipartBodyDataPart {
 public:
-    // As "Content-Type" has them, empty without one.
+    // These come from "Content-Type", and are empty if the part has none.
     std::string GetType() const { return mType; }
     std::string GetSubtype() const { return mSubtype; }
     std::string GetParameters() const { return mParameters; }
-    // Octets of data that have not been read yet.
+    // Returns the number of data bytes that have not been read yet.
     std::uint64_t GetRemainingLength() const { return mRemaining; }
     std::uint64_t GetLength() const { return mRemaining; }
 
-    // The next length octets of the data. A failure leaves nothing remaining.
+    // Reads the next length bytes of the data. After a failure, the remaining length is 0.
     void Receive(CmHTTPParser& parser, std::uint8_t* buffer, std::uint64_t length);
-    // The rest of the data.
+    // Skips the rest of the data.
     void Skip(CmHTTPParser& parser);
 
 private:
@@ -39,24 +39,24 @@ private:
 
 class CmHTTPMultipartBody {
 public:
-    // Both as ParseContentType finds them.
+    // The arguments are the results of ParseContentType.
     CmHTTPMultipartBody(const std::string& boundary, const std::string& type);
     virtual ~CmHTTPMultipartBody() = default;
     std::string GetType() const { return mType; }
 
-    // Skips what was not read of the last part, which is the one given, and reads the headers of the next into it.
-    // False once the body has ended, and after a failure.
+    // Skips the unread data of the given part, and then reads the headers of the next part into it. Returns false at
+    // the end of the body and after an earlier failure.
     [[nodiscard]] bool GetNextBodyPart(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part);
 
-    // "type/subtype; parameters". All are empty for a text without "/".
+    // Splits "type/subtype; parameters". All results are empty if the value has no "/".
     static void SplitContentType(const std::string& value, std::string& type, std::string& subtype,
                                  std::string& parameters);
-    // Finds the two parameters; one that is not there becomes empty.
+    // Extracts the two parameters. A missing one becomes an empty string.
     static void ParseContentType(const std::string& parameters, std::string& boundary, std::string& type);
     static bool IsValidBoundary(const std::string& boundary);
 
 private:
-    // False for the closing one.
+    // Returns false for the closing delimiter.
     bool MatchDelimiter(CmHTTPParser& parser);
     static void ReceivePartHeaders(CmHTTPParser& parser, CmHTTPMultipartBodyDataPart& part);
 

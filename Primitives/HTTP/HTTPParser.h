@@ -1,14 +1,14 @@
-// Reads the text of HTTP and SIP messages from a stream, with one octet of look-ahead, by the grammar of RFC 2616.
+// Parses HTTP and SIP messages from a stream by the grammar of RFC 2616, with one octet of lookahead.
 //
-// A Match operation consumes one octet of its class. A Parse operation consumes all that its rule allows and leaves the
-// first other octet pending. Each gives what it consumed to its token; null stores it nowhere. Nothing is ever put
-// back: after a failure the offending octet is pending and the parser stands where it was.
+// A Match method consumes one octet of its class. A Parse method consumes everything that its rule allows and leaves
+// the next octet pending. Both store what they consumed in the token, unless that is null. The parser never backtracks:
+// after a failure, the offending octet is pending.
 //
-// The stream must block until at least one octet is there. With a read-ahead size it is read in blocks of that size,
-// which may hold octets of the next message: read that with the same parser. Without, nothing is taken from the stream
-// that was not asked for.
+// The stream must block until at least one octet is available. With a read-ahead size, the parser reads blocks that may
+// contain the start of the next message, so read that message with the same parser. Without one, it reads only the
+// octets that it needs.
 //
-// Threads: one at a time per object. Failures: CmHTTPError code 0; errors of the stream pass unchanged.
+// Threads: not thread-safe. Failures: CmHTTPError (Parse). Errors of the stream propagate unchanged.
 #pragma once
 
 #include <cstddef>
@@ -21,12 +21,12 @@
 
 namespace NmHTTP {
 
-// What a peer can make us read or keep in one piece. More is refused.
+// Limits on how much a peer can make the parser read or store at once. Larger input is rejected.
 struct SmHTTPLimits {
-    std::size_t line = std::size_t{1} << 20;  // octets of a token, URI, reason phrase, header or chunk's size line
+    std::size_t line = std::size_t{1} << 20;  // Octets in a token, URI, reason phrase, header or chunk size line.
     std::size_t headerBlock = std::size_t{8} << 20;
     std::size_t headerCount = 10000;
-    std::uint64_t body = std::uint64_t{1} << 30;  // of a body, of a chunk, and of all chunks that are kept together
+    std::uint64_t body = std::uint64_t{1} << 30;  // Octets in a body, a chunk, or all chunks of a body.
 };
 
 class CmHTTPParser {
@@ -35,20 +35,20 @@ public:
     CmHTTPParser(const CmHTTPParser&) = delete;
     CmHTTPParser& operator=(const CmHTTPParser&) = delete;
 
-    // The stream stays the caller's. Whatever was read ahead of the last one is dropped.
+    // The caller keeps ownership of the stream. Data that was read ahead from the previous stream is discarded.
     void AttachStream(NmCommon::ImInputStream* stream, std::size_t readAheadSize);
-    // Octets read ahead are lost, but for a pending one.
+    // Octets that were read ahead are lost, except for a pending one.
     NmCommon::ImInputStream* DetachStream();
-    // How many octets can be had without reading the stream. Always 0 without read-ahead.
+    // Returns how many octets are available without reading the stream. This is always 0 without read-ahead.
     std::size_t GetBufferedOctetCount() const;
 
     void SetLimits(const SmHTTPLimits& limits) { mLimits = limits; }
     const SmHTTPLimits& GetLimits() const { return mLimits; }
 
-    // Fetches an octet and makes it pending, even when another one is, which is dropped.
+    // Reads an octet and makes it pending. An octet that was already pending is discarded.
     std::uint8_t GetNextOctet();
 
-    // These look at the next octet without consuming it.
+    // These peek at the next octet without consuming it.
     bool IsCR() { return IsOctet('\r'); }
     bool IsLF() { return IsOctet('\n'); }
     bool IsSP() { return IsOctet(' '); }
@@ -63,7 +63,7 @@ public:
     std::uint8_t MatchCHAR(SmToken* token = nullptr);  // 0 to 127
     std::uint8_t MatchOCTET(std::uint8_t expected, SmToken* token = nullptr);
     std::uint8_t MatchOCTET(SmToken* token = nullptr);  // any
-    // Exactly count octets. The count goes down as they arrive: after a failure it tells how many are missing.
+    // Reads exactly count octets. It decrements count as they arrive, so after a failure count is the number missing.
     void MatchOCTETS(std::size_t& count, std::uint8_t* buffer);
 
     void ParseToken(SmToken* token);
@@ -72,11 +72,12 @@ public:
     void ParseHTTPVersion(SmHTTPVersion* version);
     void ParseStatusCode(SmStatusCode* code);
     void ParseReasonPhrase(SmToken* phrase);
-    // One header with its line end, and the lines that continue it. An empty value leaves the value field as it was.
+    // Parses one header, including its continuation lines and line break. An empty value leaves the value field
+    // unchanged.
     void ParseMessageHeadersCRLF(SmMessageHeader* header);
     void ParseChunkSize(SmChunkSize* size);
 
-    // CR LF, or LF alone.
+    // Accepts CR LF or a bare LF.
     void MatchLineEnd();
 
 private:
@@ -88,20 +89,20 @@ private:
     void Fill();
     std::uint8_t Consume(SmToken* token);
     void Append(SmToken* token, const std::uint8_t* octets, std::size_t count) const;
-    // Consumes a run of octets, however many reads it spans. The rule finds its end among the octets at hand.
+    // Consumes a run of octets, which may span several reads. The rule finds the end of the run in the buffered octets.
     template <class Rule>
     void Take(SmToken* token, Rule rule);
     std::uint32_t ParseNumber(SmToken* token);
     void MatchText(const char* text, SmToken* token);
 
     SmHTTPLimits mLimits;
-    // What was read from the stream and is not consumed yet: the octets from mNext to mFill. Without read-ahead there
-    // is room for the pending one alone.
+    // The octets from mNext to mFill have been read but not consumed. Without read-ahead, the buffer holds only the
+    // pending octet.
     std::vector<std::uint8_t> mBuffer;
     std::size_t mNext = 0;
     std::size_t mFill = 0;
     bool mReadsAhead = false;
-    bool mIsPending = false;  // somebody has seen the octet at mNext
+    bool mIsPending = false;  // The octet at mNext has been peeked at.
     NmCommon::ImInputStream* mStream = nullptr;
 };
 

@@ -1,6 +1,6 @@
 // The first line of an HTTP or SIP request.
 //
-// Threads: one at a time per object. Failures: CmHTTPError codes 1 (Send) and 2 (Receive).
+// Threads: not thread-safe. Failures: CmHTTPError (SendRequestLine, ReceiveRequestLine).
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ namespace NmHTTP {
 
 class CmHTTPRequestLine {
 public:
-    // A line that ends after the URI has the version text "HTTP/0.9".
+    // If the line ends after the URI, the version is "HTTP/0.9".
     void Receive(CmHTTPParser& parser);
     void Send(NmCommon::ImOutputStream& stream) const;
 

@@ -1,6 +1,6 @@
 // The first line of an HTTP or SIP response.
 //
-// Threads: one at a time per object. Failures: CmHTTPError codes 3 (Send) and 4 (Receive).
+// Threads: not thread-safe. Failures: CmHTTPError (SendStatusLine, ReceiveStatusLine).
 #pragma once
 
 #include <cstdint>

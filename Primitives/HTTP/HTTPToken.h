@@ -1,6 +1,6 @@
-// The pieces that the parser cuts a message into: each keeps its text as received, and what the text means.
+// The tokens that the parser produces. Each keeps the string as it was received, along with its parsed value.
 //
-// Threads: plain values. Failures: none.
+// These are value types. Nothing throws.
 #pragma once
 
 #include <cstdint>
@@ -16,20 +16,20 @@ struct SmToken {
 };
 
 struct SmHTTPVersion : SmToken {
-    // Sets the numbers too, as far as the text has any.
+    // Also sets the version numbers that the string contains.
     void Set(const std::string& newText);
 
     std::uint32_t majorVersion = 0, minorVersion = 0;
 };
 
 struct SmStatusCode : SmToken {
-    // Sets the number too; 0 for a text that is none.
+    // Also sets the number, which is 0 if the string is not a number.
     void Set(const std::string& newText);
 
     std::uint32_t statusCode = 0;
 };
 
-// The text is "name: value", with each run of white space within the value written as one space.
+// The text is "name: value", with each run of whitespace in the value replaced by one space.
 struct SmMessageHeader : SmToken {
     std::string name, value;
 };

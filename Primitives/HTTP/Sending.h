@@ -1,6 +1,7 @@
-// What all parts of a message share when they are sent.
+// Helpers for sending the parts of a message.
 //
-// Threads: any. Failures: CmHTTPError code 0, which each part nests in its own; errors of the stream pass unchanged.
+// Thread-safe. Failures: CmHTTPError (Parse), which the caller nests in its own error. Errors of the stream propagate
+// unchanged.
 #pragma once
 
 #include <cstddef>
@@ -10,14 +11,14 @@
 
 namespace NmHTTP {
 
-// Writes all, however little the stream takes at a time.
+// Writes all of the data, continuing after short writes.
 void SendAll(NmCommon::ImOutputStream& stream, const void* data, std::size_t size);
 inline void SendAll(NmCommon::ImOutputStream& stream, const std::string& text) {
     SendAll(stream, text.data(), text.size());
 }
 
-// Texts from outside must not add lines to the message: these refuse a text with a line end or a zero octet. A header's
-// value may be folded: its line ends must be followed by white space.
+// These prevent header injection by rejecting strings that contain a line break or a NUL. A header value may be folded,
+// so it may contain line breaks that are followed by whitespace.
 void CheckLineText(const std::string& text);
 void CheckFoldedText(const std::string& text);
 

@@ -1,4 +1,4 @@
-// What the tests and fuzz targets of this module share: streams over texts, and errors as texts.
+// Helpers for this module's tests and fuzz targets: streams over strings, and errors described as strings.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,7 @@
 
 namespace NmHTTP {
 
-// What a peer sends, in pieces of at most the given length; at its end nothing comes.
+// Delivers a string in pieces of at most the given length, and then returns 0.
 class CmTextInput : public NmCommon::ImInputStream {
 public:
     explicit CmTextInput(std::string text, std::size_t longestPiece = SIZE_MAX)
@@ -33,13 +33,14 @@ private:
     std::size_t mPosition = 0;
 };
 
-// However a text arrives, the same must come out: the ways to read it.
+// The ways to split the input. All of them must give the same result.
 struct SmCut {
     std::size_t readAhead, longestPiece;
 };
 constexpr SmCut Cuts[] = {{1000, SIZE_MAX}, {0, SIZE_MAX}, {1000, 1}, {3, 2}};
 
-// Takes at most the given number of octets at a time. Every other call in its own mode takes none, as if it were full.
+// Accepts at most the given number of octets in each call. In OwnMode, every second call accepts none, as if it were
+// full.
 class CmTextOutput : public NmCommon::ImOutputStream {
 public:
     explicit CmTextOutput(std::size_t longestPiece = SIZE_MAX) : mLongestPiece(longestPiece) {}
@@ -60,7 +61,7 @@ private:
     bool mIsFull = false;
 };
 
-// "none", or the codes of the error and of its causes, the outermost first, and what the last one says.
+// Returns "none", or the codes of the error chain, outermost first, followed by the innermost message.
 template <class Work>
 std::string ErrorOf(Work&& work) {
     try {

@@ -1,6 +1,6 @@
-// URLs after RFC 3986: their parts, and percent-encoding.
+// Parses URLs (RFC 3986) and handles percent-encoding.
 //
-// Threads: any. Failures: ParseURL answers false; nothing throws.
+// Thread-safe. ParseURL returns false on invalid input; nothing throws.
 #pragma once
 
 #include <cstdint>
@@ -8,34 +8,35 @@
 
 namespace NmHTTP {
 
-// All texts keep their percent-encoding.
+// All strings keep their percent-encoding.
 struct SmURL {
     enum SmHostKind : std::uint32_t { NotSet = 0, IPv4 = 1, IPv6 = 2, IPvFuture = 3, Name = 4 };
 
-    std::string scheme;          // without ":"
-    std::string user, password;  // written only when the URL has both
-    std::string host;            // without brackets
+    std::string scheme;          // Without the ":".
+    std::string user, password;  // Set only if the URL has both.
+    std::string host;            // Without brackets.
     std::uint32_t hostKind = NotSet;
-    std::string hostData;    // the 4 or 16 octets of an address; the text of an IPvFuture address
-    std::uint16_t port = 0;  // 0 when there is none, or none that fits
+    std::string hostData;    // The 4 or 16 bytes of an address, or the string of an IPvFuture address.
+    std::uint16_t port = 0;  // 0 if the port is missing or out of range.
     std::string path;
-    std::string query, fragment;  // without "?" and "#"
-    bool absolutePath = false;    // there is no host and the path begins with "/"
+    std::string query, fragment;  // Without the "?" and "#".
+    bool absolutePath = false;    // True if there is no host and the path begins with "/".
 };
 
-// Trimmed, and with "http://" in front unless there is "://" anywhere.
+// Trims the URL and prepends "http://" unless it contains "://".
 std::string AddDefaultScheme(const std::string& url);
 
-// False leaves the record as it was.
+// Returns false and leaves url unchanged if the string is not a valid URL.
 [[nodiscard]] bool ParseURL(const std::string& text, SmURL& url);
 
-// A space becomes "+" and back.
+// Escaping turns a space into "+", and unescaping reverses that.
 std::string EscapeURLComponent(const std::string& text);
 std::string UnescapeURLComponent(const std::string& text);
 
-// With normalizeBreaks each line end becomes "%0D%0A".
+// If normalizeBreaks is true, each line break becomes "%0D%0A".
 std::string EscapeText(const std::string& text, bool spaceToPlus, bool normalizeBreaks);
-// Line ends that were escaped become LF for 0 and 3, CR LF for 1 and 4, CR for 2 and 5; any other value keeps them.
+// Escaped line breaks become LF if lineBreaks is 0 or 3, CR LF for 1 or 4, and CR for 2 or 5. Any other value leaves
+// them unchanged.
 std::string UnescapeText(const std::string& text, bool plusToSpace, int lineBreaks);
 
 }  // namespace NmHTTP

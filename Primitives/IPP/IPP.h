@@ -1,7 +1,7 @@
-// What code around the performance primitives shares: their statuses as errors, their one-time set-up, and the rounding
-// mode of the processor.
+// Support for code that calls the performance primitives: their status codes as errors, their one-time initialization,
+// and the floating-point rounding mode.
 //
-// Threads: any; a rounding guard belongs to the thread that made it. Failures: as each function says.
+// Thread-safe. A rounding guard affects only the thread that created it.
 #pragma once
 
 #include <cstdint>
@@ -9,15 +9,15 @@
 
 #include "Primitives/Error/Error.h"
 
-// What a primitive answers: 0 for success, below 0 an error, above 0 a warning.
+// The result of a primitive: 0 is success, a negative value is an error, and a positive value is a warning.
 using IppStatus = std::int32_t;
 
 namespace NmIPP {
 
-// The text, ": " and the status in words.
+// Returns the text, followed by ": " and a description of the status.
 std::string FormatIPPStatus(const char* text, IppStatus status);
 
-// The integrity error, code 2, with the status beside it. A clone is an integrity error without the status.
+// A CmIntegrityError (OutOfRange) that also carries the status. Clone returns a plain CmIntegrityError.
 class CmIPPError : public NmError::CmIntegrityError {
 public:
     CmIPPError(const std::string& location, const std::string& message, IppStatus status)
@@ -28,22 +28,22 @@ private:
     IppStatus mStatus;
 };
 
-// Returns for success. Throws std::bad_alloc where memory ran out, else a CmIPPError, for warnings too.
+// Does nothing for success. Throws std::bad_alloc if memory ran out, and CmIPPError for any other error or warning.
 void ThrowIPPStatus(IppStatus status);
 
 }  // namespace NmIPP
 
-// Finds out what the processor can do, once in the process, while the library loads.
+// Detects the processor's features once, when the library is loaded.
 class CmAutoInitializeIPP {
 public:
-    // Does nothing but the first time. Throws the integrity error, code 0, for a processor that is not supported.
+    // Only the first call has an effect. Throws CmIntegrityError (Unexpected) if the processor is not supported.
     CmAutoInitializeIPP();
     static void EnsureInitialized();
     static bool InitializeIPP();
 };
 
-// Sets the rounding mode until it is destroyed. Sources that compute under a guard are compiled with -frounding-math,
-// or the compiler moves their arithmetic out of it.
+// Sets the rounding mode for its lifetime. Compile code that uses it with -frounding-math, or the compiler may move
+// arithmetic out of the guarded scope.
 class FpuRoundingModeGuard {
 public:
     enum SmRounding : std::uint32_t { ToNearest = 0, Down = 1, Up = 2, TowardZero = 3 };

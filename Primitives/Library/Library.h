@@ -1,9 +1,9 @@
-// One dynamic library: loads it, finds its functions and unloads it.
+// Loads a shared library, looks up its functions and unloads it.
 //
-// The path is given whole, with ".so"; one without a directory is looked for where the system keeps its libraries. A
-// library finds its own neighbours by its run path.
+// The path must include the ".so". A name without a directory is searched for in the system's library path. A library
+// finds its own dependencies through its run path.
 //
-// Threads: one at a time per object. Failures: CmLibraryError.
+// Threads: not thread-safe. Failures: CmLibraryError.
 #pragma once
 
 #include <string>
@@ -25,7 +25,7 @@ public:
     CmLibraryOS& operator=(const CmLibraryOS&) = delete;
     virtual ~CmLibraryOS() = default;
 
-    // Unloads what is loaded, then loads the file.
+    // Unloads the current library, if any, and loads the file.
     void LoadEx(const NmFile::CmFile& file);
 
 protected:
@@ -42,10 +42,10 @@ public:
     ~CmLibrary() override;
 
     void Load(const NmFile::CmFile& file) { LoadEx(file); }
-    // Null when the library has no such function.
+    // Returns null if the library has no such function.
     void* LookupFunctionPointer(const std::string& name) const;
     void Unload() { Free(); }
-    // The name of the file loaded last, without its extension.
+    // Returns the name of the file that was loaded last, without its extension.
     std::string GetName() const { return mName; }
 
 private:

@@ -1,9 +1,9 @@
-// The common lock of the library, its holder and its scoped guard.
+// The library's general-purpose lock, with a manual holder and a scoped guard.
 //
-// A section is recursive and must be left as often as entered. Its name shows only in trace events: it is kept as a
-// pointer, so pass literals. All of it is inline, since about every function above locks.
+// A section is recursive and must be left as often as it was entered. Its name appears only in trace events and is
+// stored as a pointer, so pass a literal. Everything is inline because locking is so frequent.
 //
-// Threads: that is what it is for. Failures: none; misuse (leaving what is not held) is undefined.
+// Thread-safe. Nothing throws; leaving a section that is not held is undefined behaviour.
 #pragma once
 
 #include <pthread.h>
@@ -52,7 +52,8 @@ private:
     const char* mName;
 };
 
-// Holds a section for a while that is no scope. The lock checker cannot follow it: prefer the guard below.
+// Holds a section for a period that does not match a scope. The thread safety analysis cannot follow it, so prefer
+// CmScopedCriticalSectionLock.
 class CmCriticalSectionLock {
 public:
     explicit CmCriticalSectionLock(CmCriticalSection& section, bool lockNow = true, bool releaseAtDestruction = true)
@@ -81,10 +82,10 @@ private:
     const bool mReleaseAtDestruction;
 };
 
-// Holds a section for a scope, or, in the inverse mode, releases a held one for a scope to call out of it:
+// Holds a section for a scope. In inverse mode, it releases a held section for a scope, for example around a callback:
 //     const CmScopedCriticalSectionLock lock(section);
 //     { const CmScopedCriticalSectionLock unlock(section, SmInverse::Unlock);  CallOut(); }
-// A copy does the same once more.
+// A copy of a guard enters or leaves the section once more.
 class NM_SCOPED_LOCK CmScopedCriticalSectionLock {
 public:
     explicit CmScopedCriticalSectionLock(CmCriticalSection& section) NM_ACQUIRE(section) : mSection(&section) {
@@ -94,7 +95,7 @@ public:
         : mSection(&section), mMode(false) {
         section.Leave();
     }
-    // The checker cannot know which section a copy works on.
+    // The analysis cannot know which section a copy refers to.
     CmScopedCriticalSectionLock(const CmScopedCriticalSectionLock& other) NM_NO_LOCK_CHECK : mSection(other.mSection),
                                                                                              mMode(other.mMode) {
         if (mMode)

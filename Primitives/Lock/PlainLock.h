@@ -1,5 +1,5 @@
-// std::mutex with marks for the lock checker: the innermost lock of this module's own objects, held for a few
-// instructions and never while calling out. Everybody else takes a CmCriticalSection.
+// A std::mutex with thread safety annotations. The synchronization primitives use it as their innermost lock, hold it
+// only briefly, and never call out while holding it. Other code should use CmCriticalSection.
 #pragma once
 
 #include <mutex>

@@ -1,11 +1,10 @@
-// Trace events: what the foundation tells a tracing session about errors and critical sections.
+// Trace events, through which the primitives report errors and critical sections to a tracing session.
 //
-// A provider announces events of several classes; a session (TraceSession.h) asks for a level and keywords and
-// receives what matches. Nobody listening costs one test of a constant-initialised bit, so events may be written before
-// main and after it. The events stand as probes of the provider "ostrakit" in the library file too, for outside tools.
+// A provider emits several classes of events. A session (see TraceSession.h) selects a level and keywords and receives
+// the events that match. Without a session, an event costs one test of a constant-initialized flag, so events can be
+// written before and after main. They are also static probes of the provider "ostrakit", for external tracing tools.
 //
-// Threads: everything here may be called from any thread. Failures: none are reported; tracing never disturbs the
-// traced code.
+// Thread-safe. Failures are never reported, so tracing cannot disturb the traced code.
 #pragma once
 
 #include <sys/sdt.h>
@@ -43,16 +42,17 @@ constexpr std::uint32_t ControlDisable = 0, ControlEnable = 1;
 using EnableCallback = void (*)(std::uint32_t control, std::uint8_t level, std::uint64_t matchAny,
                                 std::uint64_t matchAll, void* context);
 
-// Answers a handle, never 0. The callback is called at once when a session already listens, and at each change.
+// Returns a handle, which is never 0. The callback is called immediately if a session is already listening, and again
+// at each change.
 std::uint64_t RegisterProvider(const SmProviderId& provider, EnableCallback callback, void* context);
 void UnregisterProvider(std::uint64_t handle);
-// Handle 0 writes nothing.
+// Does nothing if the handle is 0.
 void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEventData* fields, std::uint32_t count);
 
 constexpr SmProviderId PrimitivesProvider{0x673D9F12, 0x07BD, 0x4C32, {0x99, 0x95, 0xC0, 0x63, 0xA7, 0x00, 0xC9, 0xC4}};
 constexpr std::uint64_t KeywordCriticalSections = 0x1, KeywordErrors = 0x2;
 
-// One bit for each event class of the primitives' provider; only its enable callback writes them.
+// One bit for each event class of the primitives' provider. Only its enable callback writes them.
 enum : std::uint8_t { BitErrors = 1, BitSectionUse = 2, BitSectionLife = 4 };
 inline constinit std::atomic<std::uint8_t> primitivesEnableBits{0};
 
@@ -66,7 +66,7 @@ void WriteNamedSectionEvent(std::uint16_t id, const void* section, const char* n
 
 }  // namespace NmTrace
 
-// Counted requests: the provider is registered from the first request until the last one is withdrawn.
+// These calls are counted. The provider is registered from the first request until the last one is withdrawn.
 void RegisterPrimitivesTracing();
 void UnregisterPrimitivesTracing();
 

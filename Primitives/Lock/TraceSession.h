@@ -1,7 +1,7 @@
-// Listening to trace events.
+// Receives trace events.
 //
-// Threads: any. A sink runs on the thread that wrote the event, on several at once if they write at once, and gets no
-// events for what it does itself. Failures: what a sink throws is dropped.
+// Thread-safe. A sink runs on the thread that wrote the event, so it may run on several threads at once. It receives no
+// events for its own actions, and exceptions that it throws are ignored.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,16 @@
 
 namespace NmTrace {
 
-// The payload is the fields one after the other, each text with its terminating NUL.
+// The payload is the concatenation of the fields. Each string includes its terminating NUL.
 using EventSink = std::function<void(const SmEventDescriptor& event, const std::vector<std::uint8_t>& payload)>;
 
-// Listens to one provider from construction to destruction. No sink call outlasts the destructor, which therefore
-// must not run inside the sink.
+// Listens to one provider for its lifetime. The destructor waits for running sink calls, so the sink must not destroy
+// the session.
 class CmSession {
 public:
     struct SmState;
 
-    // Level 0 takes every level. A keyword passes when it shares a bit with matchAny and holds all of matchAll.
+    // Level 0 accepts every level. A keyword matches if it shares a bit with matchAny and has all bits of matchAll.
     CmSession(const SmProviderId& provider, std::uint8_t level, std::uint64_t matchAny, std::uint64_t matchAll,
               EventSink sink);
     ~CmSession();

@@ -1,10 +1,10 @@
-// A rolling text log: one file for each local day and each step of size, all in one directory; files older than the
-// greatest age are deleted as new entries come. doc/log-files.md shows their names and lines.
+// A rolling text log in one directory. It starts a new file on each local day and when the size limit is reached, and
+// deletes files beyond the maximum age as new entries arrive. doc/log-files.md describes the names and lines.
 //
-// An entry that the disk does not take is lost without an error, so that a full disk stops nobody who only reports;
-// the next entry tries again.
+// An entry that cannot be written is dropped silently, so a full disk does not stop code that only logs. The next entry
+// tries again.
 //
-// Threads: any; entries are written whole, one after the other. Failures: CmLogError.
+// Thread-safe; entries are never interleaved. Failures: CmLogError.
 #pragma once
 
 #include <cstdint>
@@ -33,23 +33,23 @@ public:
     using CmClock = std::function<NmTimeStamp::CmTimeStamp()>;
 
     CmLog();
-    // With a clock of the caller's own.
+    // Uses the given clock instead of the current time.
     explicit CmLog(const CmClock& clock) : mClock(clock) {}
     CmLog(const CmLog&) = delete;
     CmLog& operator=(const CmLog&) = delete;
     virtual ~CmLog() = default;
 
-    // Makes the directory when it is missing, and goes on in the files that it finds there.
+    // Creates the directory if it is missing, and continues any log files that it contains.
     void Open(const NmFile::CmDirectory& directory, const std::string& prefix, std::uint32_t maxAgeInDays,
               std::uint64_t maxBytesPerFile);
     void Close();
     // Adds a line with the time, the thread and the level.
     void AddLogEntry(const std::string& level, const std::string& message);
-    // The text as it is. Entries reach the system at once, whether the caller asks to flush or not.
+    // Writes the string unformatted. Entries are always passed to the system immediately, even without a flush request.
     virtual void AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst, bool flush);
 
 private:
-    using CmFilesOfDay = std::map<std::uint32_t, NmFile::CmFile>;  // by number
+    using CmFilesOfDay = std::map<std::uint32_t, NmFile::CmFile>;  // Keyed by file number.
     static constexpr std::int64_t NotChecked = INT64_MIN;
 
     void FindFiles() NM_REQUIRES(mLock);
@@ -67,10 +67,10 @@ private:
     std::uint64_t mMaxSize NM_GUARDED_BY(mLock) = 0;
     std::string mPrefix NM_GUARDED_BY(mLock);
     NmFile::CmDirectory mDirectory NM_GUARDED_BY(mLock);
-    std::map<NmTimeStamp::CmTimeStamp, CmFilesOfDay> mDays NM_GUARDED_BY(mLock);  // by local midnight
+    std::map<NmTimeStamp::CmTimeStamp, CmFilesOfDay> mDays NM_GUARDED_BY(mLock);  // Keyed by local midnight.
     std::int64_t mCheckedSecond NM_GUARDED_BY(mLock) = NotChecked;
-    SmLogFileName mDay NM_GUARDED_BY(mLock);              // of the second checked
-    CmFilesOfDay* mToday NM_GUARDED_BY(mLock) = nullptr;  // in mDays
+    SmLogFileName mDay NM_GUARDED_BY(mLock);              // The day of the second that was checked last.
+    CmFilesOfDay* mToday NM_GUARDED_BY(mLock) = nullptr;  // Points into mDays.
     CmLogFile mFile NM_GUARDED_BY(mLock);
 };
 

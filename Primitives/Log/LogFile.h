@@ -1,6 +1,6 @@
-// The one file that a log writes to. Every entry reaches the system in one call, behind all that is there already.
+// The file that a log is currently writing. Each entry is appended with a single system call.
 //
-// Threads: one at a time. Failures: none are thrown.
+// Not thread-safe. Nothing throws.
 #pragma once
 
 #include <cstdint>
@@ -13,15 +13,15 @@ namespace NmLog {
 
 class CmLogFile {
 public:
-    // Creates it when missing. IsOpen tells whether that worked.
+    // Creates the file if it is missing. Call IsOpen to see whether this succeeded.
     void Open(const NmFile::CmFile& file);
     void Close() { mFile.Close(); }
     bool IsOpen() const { return static_cast<bool>(mFile); }
     bool IsOpenOn(const NmFile::CmFile& file) const { return IsOpen() && mPath == file.GetPath(); }
-    // Follows what others did to the file: closes it when it was removed.
+    // Checks for changes by other processes, and closes the file if it has been removed.
     void Check();
     std::uint64_t GetSize() const { return mSize; }
-    // A write that fails shows in nothing but the file.
+    // A failed write is not reported.
     void Write(const std::string& bytes);
 
 private:

@@ -1,4 +1,4 @@
-// The names and lines of log files: doc/log-files.md.
+// Formats the names and lines of log files. See doc/log-files.md.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,16 @@ struct SmLogFileName {
     std::uint16_t year = 0;
     std::uint16_t month = 0;
     std::uint16_t day = 0;
-    std::uint32_t number = 0;  // from 1 for each date
+    std::uint32_t number = 0;  // Starts at 1 on each date.
 };
 
 std::string FormatLogFileName(const std::string& prefix, const SmLogFileName& name);
-// Empty for files that are no part of the log with this prefix. Whether the date exists is not checked.
+// Returns nothing if the file does not belong to the log with this prefix. The date is not validated.
 std::optional<SmLogFileName> ParseLogFileName(const std::string& prefix, const std::string& text);
 
 std::string FormatLogEntry(const NmTimeStamp::CmTimeStamp& time, std::uint32_t threadId, const std::string& level,
                            const std::string& message);
-// The entry as it is stored: every line end becomes CR LF, also the one that may come first.
+// Returns the entry as it is stored. Every line break becomes CR LF, including the optional leading one.
 std::string EncodeLogEntry(const std::string& entry, bool newLineFirst);
 
 }  // namespace NmLog

@@ -1,10 +1,10 @@
-// A store of released memory blocks, kept for whoever next needs one of about that size.
+// A cache of released memory blocks, which are reused for later requests of a similar size.
 //
-// Memory fresh from the system costs a page fault for every 4 KB that is first written: for a frame more than any
-// operation on it. Blocks of 2 MB and more lie on huge pages, which makes even their first use cheap. The store is
-// bounded by bytes, and a block that nobody wanted while many others came and went is returned to the system.
+// Fresh memory from the system costs a page fault for every 4 KB on first write, which for a frame is more than any
+// operation on it costs. Blocks of 2 MB or more use huge pages, so even their first use is cheap. The cache has a size
+// limit, and a block that stays unused for long is returned to the system.
 //
-// Threads: any. Failures: std::bad_alloc, after the idle blocks were given up in vain.
+// Thread-safe. Throws std::bad_alloc if an allocation fails even after all idle blocks have been freed.
 #pragma once
 
 #include <array>
@@ -18,33 +18,32 @@ namespace NmPixels {
 class CmBlockStore {
 public:
     static constexpr std::size_t HugePage = std::size_t(2) << 20;
-    // Every block starts at a multiple of it.
+    // The alignment of every block.
     static constexpr std::size_t Alignment = 64;
-    // A block that has not been taken while so many were returned is given up.
+    // An idle block is freed after this many other blocks have been returned.
     static constexpr std::uint64_t ReturnsUntilGivenUp = 1024;
 
-    // Keeps up to that many idle bytes.
+    // The store keeps at most `limit` idle bytes.
     explicit CmBlockStore(std::size_t limit) : mLimit(limit) {}
     ~CmBlockStore() { GiveUpIdleBlocks(); }
     CmBlockStore(const CmBlockStore&) = delete;
     CmBlockStore& operator=(const CmBlockStore&) = delete;
 
-    // The size of the block that serves a request. Sizes go up in eighths of powers of two, so that about equal
-    // requests share their blocks.
+    // Returns the block size for a request. Sizes rise in eighths of a power of two, so similar requests share blocks.
     static std::size_t GetBlockSize(std::size_t request);
 
-    // Both take a result of GetBlockSize.
+    // Both take a size that GetBlockSize returned.
     void* Take(std::size_t blockSize);
     void GiveBack(void* block, std::size_t blockSize) noexcept;
     void GiveUpIdleBlocks() noexcept;
     std::size_t GetIdleBytes() const;
 
 private:
-    // Stands at the start of an idle block.
+    // The header at the start of an idle block.
     struct SmIdleBlock {
         SmIdleBlock* newer;
         SmIdleBlock* older;
-        std::uint64_t returned;  // the number of this return
+        std::uint64_t returned;  // The value of the return counter when it was returned.
         std::size_t size;
     };
     // The idle blocks of one size.
@@ -56,7 +55,7 @@ private:
     static std::size_t GetShelf(std::size_t blockSize);
     SmIdleBlock* FindOldest() const NM_REQUIRES(mSection);
     void Remove(SmIdleBlock* block) NM_REQUIRES(mSection);
-    // Takes the blocks to give up off their shelves, as a list along `older`.
+    // Removes the blocks that should be freed from their shelves, and returns them as a list linked by `older`.
     SmIdleBlock* TakeSurplus() NM_REQUIRES(mSection);
     static void Free(SmIdleBlock* list) noexcept;
 
@@ -67,7 +66,8 @@ private:
     std::uint64_t mReturns NM_GUARDED_BY(mSection) = 0;
 };
 
-// Memory on huge pages where the system has them; the size is a multiple of CmBlockStore::HugePage. Null on failure.
+// Maps memory, on huge pages if available. The size must be a multiple of CmBlockStore::HugePage. Returns null on
+// failure.
 void* MapHugePages(std::size_t size) noexcept;
 void UnmapHugePages(void* block, std::size_t size) noexcept;
 

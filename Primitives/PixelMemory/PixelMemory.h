@@ -1,10 +1,10 @@
-// A block of uninitialised memory for pixels, returned to a process-wide store when it is destroyed.
+// A block of uninitialized pixel memory. Its destructor returns it to a process-wide store.
 //
-// Writing to memory fresh from the system costs more than any operation on pixels, so released blocks are kept for the
-// next frame (see BlockStore.h). Under the address sanitizer every block is allocated and freed by itself, so that a
-// use after release shows.
+// Writing to fresh memory costs more than any pixel operation, so released blocks are reused for later frames (see
+// BlockStore.h). Under the address sanitizer each block is allocated and freed individually, so that a use after free
+// is detected.
 //
-// Threads: a plain owner; the store behind it may be used from all. Failures: std::bad_alloc.
+// Threads: an object is not thread-safe, but the store is. Failures: std::bad_alloc.
 #pragma once
 
 #include <cstddef>
@@ -30,7 +30,7 @@ public:
 #endif
 
     CmPixelMemory() = default;
-    // The data start at a multiple of the alignment, which need not be a power of two. A block of 2 GB or more fails.
+    // The alignment need not be a power of two. A request for 2 GB or more fails.
     CmPixelMemory(std::uint64_t size, std::uint64_t alignment);
     CmPixelMemory(CmPixelMemory&& other) noexcept { Swap(other); }
     CmPixelMemory& operator=(CmPixelMemory&& other) noexcept {

@@ -1,6 +1,6 @@
-// What the vectorised kernels share. Included once for each kind of processor, as <hwy/foreach_target.h> asks.
+// Helpers for the vectorized kernels. This file is included once for each target, as <hwy/foreach_target.h> requires.
 //
-// A source that includes this is compiled for AVX-512, AVX2 and SSSE3; other processors run the functions of Plain.h.
+// A source file that includes it is compiled for AVX-512, AVX2 and SSSE3. Other processors use Plain.h.
 #if defined(NM_PIXELS_LANES_INL_H) == defined(HWY_TARGET_TOGGLE)
 #ifdef NM_PIXELS_LANES_INL_H
 #undef NM_PIXELS_LANES_INL_H
@@ -28,15 +28,15 @@ using ShortsTag = hn::ScalableTag<std::int16_t>;
 using Bytes = hn::Vec<BytesTag>;
 using Words = hn::Vec<WordsTag>;
 using Shorts = hn::Vec<ShortsTag>;
-constexpr std::size_t Lanes = hn::MaxLanes(BytesTag());  // bytes of a vector
+constexpr std::size_t Lanes = hn::MaxLanes(BytesTag());  // The bytes in a vector.
 
-// Half of the samples of a vector each, as words: those at even places and those at odd ones.
+// These widen the samples at even and at odd positions to words.
 HWY_INLINE Words Even(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0x00FF)); }
 HWY_INLINE Words Odd(Bytes bytes) { return hn::ShiftRight<8>(hn::BitCast(WordsTag(), bytes)); }
-// The same in the upper bytes of the words, the lower ones being 0.
+// Like Even and Odd, but the samples go to the upper bytes of the words and the lower bytes are 0.
 HWY_INLINE Words EvenUp(Bytes bytes) { return hn::ShiftLeft<8>(hn::BitCast(WordsTag(), bytes)); }
 HWY_INLINE Words OddUp(Bytes bytes) { return hn::And(hn::BitCast(WordsTag(), bytes), hn::Set(WordsTag(), 0xFF00)); }
-// Sums of two neighbours each.
+// Adds each pair of adjacent samples.
 HWY_INLINE Words SumOfPairs(Bytes bytes) {
 #if HWY_TARGET == HWY_AVX3
     return Words{_mm512_maddubs_epi16(bytes.raw, _mm512_set1_epi8(1))};
@@ -48,8 +48,7 @@ HWY_INLINE Words SumOfPairs(Bytes bytes) {
     return hn::Add(Even(bytes), Odd(bytes));
 #endif
 }
-// Bytes from two vectors of words, those of the first in front within each 16 bytes. Words beyond the range of bytes
-// end at its limits.
+// Packs two vectors of words into bytes with saturation. In each 16-byte block, the bytes of `lower` come first.
 HWY_INLINE Bytes Pack(Shorts lower, Shorts upper) {
 #if HWY_TARGET == HWY_AVX3
     return Bytes{_mm512_packus_epi16(lower.raw, upper.raw)};
@@ -60,14 +59,14 @@ HWY_INLINE Bytes Pack(Shorts lower, Shorts upper) {
     return hn::Combine(BytesTag(), hn::DemoteTo(half, upper), hn::DemoteTo(half, lower));
 #endif
 }
-// Puts words below 256 together again.
+// Interleaves words below 256 back into bytes.
 HWY_INLINE Bytes Join(Words even, Words odd) { return hn::BitCast(BytesTag(), hn::Or(even, hn::ShiftLeft<8>(odd))); }
-// The same for the upper bytes of any words.
+// Like Join, but takes the upper byte of each word.
 HWY_INLINE Bytes JoinUpper(Words even, Words odd) {
     const WordsTag d;
     return hn::BitCast(BytesTag(), hn::Or(hn::ShiftRight<8>(even), hn::And(odd, hn::Set(d, 0xFF00))));
 }
-// Sums of samples that were centred at 0 and count 128 times. Those beyond the range of samples end at its limits.
+// Joins sums of samples that were centred at 0 and scaled by 128, with saturation.
 HWY_INLINE Bytes JoinCentred(Shorts even, Shorts odd) {
     const WordsTag d;
     const Words evenUp = hn::BitCast(d, hn::SaturatedAdd(even, even)),
@@ -75,7 +74,7 @@ HWY_INLINE Bytes JoinCentred(Shorts even, Shorts odd) {
     return hn::Xor(JoinUpper(evenUp, oddUp), hn::Set(BytesTag(), 0x80));
 }
 
-// 16 bytes of the row from each of the offsets.
+// Loads 16 bytes of the row from each offset.
 template <class D>
 HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* offsets) {
     if constexpr (hn::MaxLanes(D()) == 16) {
@@ -87,7 +86,8 @@ HWY_INLINE hn::Vec<D> LoadWindows(D d, const Byte* row, const std::uint32_t* off
     }
 }
 
-// As hn::LoadInterleaved4, with half as many shuffles: each 16 bytes are sorted by channel, then four such transposed.
+// Equivalent to hn::LoadInterleaved4 with half as many shuffles. It sorts each 16 bytes by channel, and then transposes
+// four such blocks.
 HWY_INLINE void LoadPixelsOfFour(const Byte* from, Bytes (&channels)[4]) {
     const BytesTag d;
     const hn::ScalableTag<std::uint32_t> quads;
@@ -107,7 +107,7 @@ HWY_INLINE void LoadPixelsOfFour(const Byte* from, Bytes (&channels)[4]) {
     split(hn::InterleaveUpper(quads, a, b), hn::InterleaveUpper(quads, c, e), channels + 2);
 }
 
-// Pixels of 1, 3 or 4 bytes, a vector for each channel.
+// Loads pixels of 1, 3 or 4 bytes into one vector for each channel.
 template <int PixelBytes>
 HWY_INLINE void LoadPixels(const Byte* from, Bytes (&channels)[4]) {
     const BytesTag d;
@@ -123,14 +123,14 @@ HWY_INLINE void StorePixels(const Bytes (&channels)[4], Byte* to) {
     if constexpr (PixelBytes == 4) hn::StoreInterleaved4(channels[0], channels[1], channels[2], channels[3], d, to);
 }
 
-// Calls work(x) for every vector of a row; the last overlaps the one before.
+// Calls work(x) for every vector of a row. The last vector overlaps the previous one.
 template <class Work>
 HWY_INLINE void ForOverlapping(std::size_t bytes, Work work) {
     for (std::size_t x = 0; x + Lanes < bytes; x += Lanes) work(x);
     work(bytes - Lanes);
 }
 
-// A row that a kernel reads or writes: bytes for each pixel, or for each two that share a sample.
+// A row that a kernel reads or writes, with its bytes for each pixel, or for each two pixels that share a sample.
 template <class Sample>
 struct SmRun {
     Sample* data;
@@ -142,9 +142,9 @@ struct SmRun {
 using SmFrom = SmRun<const Byte>;
 using SmTo = SmRun<Byte>;
 
-// Calls work(from, to, pixels) with pointers into the rows and a multiple of `Lanes` pixels. What is left of a row goes
-// through buffers, where its last pixel stands twice, so that an odd end has a pair. Bytes of the target that the work
-// does not write stay as they were. Sources may be targets.
+// Calls work(from, to, pixels) with pointers into the rows and a multiple of `Lanes` pixels. The remainder of a row
+// goes through buffers in which the last pixel is repeated, so that an odd last pixel has a partner. Target bytes that
+// work does not write are unchanged. A source may also be a target.
 template <std::size_t Sources, std::size_t Targets, class Work>
 HWY_INLINE void ForRow(std::size_t width, const SmFrom (&sources)[Sources], const SmTo (&targets)[Targets], Work work) {
     alignas(64) Byte buffers[Sources + Targets][4 * Lanes];

@@ -1,4 +1,4 @@
-// What the three colour matrices multiply with.
+// The coefficients of the three colour matrices.
 #pragma once
 
 #include "Primitives/Pixels/Pixels.h"
@@ -6,9 +6,9 @@
 namespace NmPixels {
 
 struct SmCoefficients {
-    double luma[3], cb[3], cr[3];  // shares of red, green and blue; chroma is centred at 128
-    double black;                  // luma of black
-    double scale;                  // luma's share in red, green and blue
+    double luma[3], cb[3], cr[3];  // The weights of red, green and blue. Chroma is centred at 128.
+    double black;                  // The luma value of black.
+    double scale;                  // The weight of luma in red, green and blue.
     double redCr, greenCb, greenCr, blueCb;
 };
 

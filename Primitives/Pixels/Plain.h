@@ -1,5 +1,4 @@
-// Plain versions of the kernels, a pixel at a time. They serve processors without SSSE3, and the tests hold the fast
-// versions against them.
+// Scalar versions of the kernels. They are used on processors without SSSE3, and as the reference in tests.
 #pragma once
 
 #include "Primitives/Pixels/Pixels.h"

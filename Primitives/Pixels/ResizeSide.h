@@ -1,4 +1,4 @@
-// One side of a resize: which source samples make each target sample, and with what weights.
+// The filter for one axis of a resize: the source samples and weights that make up each target sample.
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 
 namespace NmPixels {
 
-// Hands out parts of the caller's scratch memory or, without memory, only counts.
+// Allocates from the caller's scratch memory. Without memory, it only adds up the sizes.
 class CmScratch {
 public:
     explicit CmScratch(std::uint8_t* memory) : mMemory(memory) {}
@@ -34,19 +34,20 @@ private:
 
 class CmResizeSide {
 public:
-    // Of a target of length `to`, only `count` samples from `begin` on are made: they have the indices from 0 on.
+    // Covers only `count` samples of a target of length `to`, starting at `begin`. They are indexed from 0.
     CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t begin, std::uint32_t count, SmFilter filter,
                  CmScratch& scratch);
-    // Computes the weights. Until then only the sizes are known.
+    // Computes the weights. Before this call, only the sizes are known.
     void Prepare();
 
-    // The samples that count are those from GetFirst on, always inside of the source.
+    // Returns the number of source samples for each target sample. They start at GetFirst and are all inside the
+    // source.
     std::uint32_t GetTaps() const { return mTaps; }
     std::uint32_t GetFirst(std::uint32_t index) const { return static_cast<std::uint32_t>(mFirst[index]); }
-    // Their sum is exactly 2^GetShift().
+    // The weights add up to exactly 2^GetShift().
     const std::int16_t* GetWeights(std::uint32_t index) const { return WeightsOf(index); }
     std::uint32_t GetShift() const { return mShift; }
-    // How many samples, from GetFirst on, make every target sample as their plain mean; 0 where weights differ.
+    // If every target sample is the plain mean of n samples starting at GetFirst, returns n. Otherwise returns 0.
     std::uint32_t GetEqualTaps() const;
 
 private:

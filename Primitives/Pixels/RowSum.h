@@ -1,4 +1,4 @@
-// Weighted sums of rows of bytes, the heart of resizing.
+// Weighted sums of rows and columns of bytes, which are the inner loops of resizing.
 #pragma once
 
 #include <cstddef>
@@ -8,32 +8,32 @@ namespace NmPixels {
 
 struct SmRowSum {
     const std::uint8_t* first;    // row
-    std::ptrdiff_t step;          // to the next
-    const std::int16_t* weights;  // one a row
-    std::uint32_t taps;           // rows
-    std::uint32_t shift;          // the sum of the weights is 2^shift
+    std::ptrdiff_t step;          // Bytes to the next row.
+    const std::int16_t* weights;  // One for each row.
+    std::uint32_t taps;           // The number of rows.
+    std::uint32_t shift;          // The weights add up to 2^shift.
 };
 
-// Writes `bytes` sums, rounded to the nearest and kept between 0 and 255.
+// Writes `bytes` sums, rounded to the nearest integer and clamped to 0..255.
 using RowSum = void (*)(const SmRowSum& rows, std::uint8_t* target, std::size_t bytes);
-// The fastest one that this processor runs.
+// Returns the fastest implementation for this processor.
 RowSum GetRowSum() noexcept;
 
-// The same for columns, 8 target bytes at a time: the samples that they are made of lie within 16 bytes of a row, where
-// the processor picks them all at once.
+// Weighted sums of columns, 8 target bytes at a time. Their source samples must be within 16 bytes of each other, so
+// that one shuffle can gather them.
 struct SmColumnSums {
-    const std::uint32_t* offsets;  // of the 16 bytes, for every 8 of the target
-    const std::uint8_t* places;    // for each target byte 0x80 and the place of its first sample within them
-    const std::int16_t* weights;   // tap by tap, `stride` of them each; their sum is 2^13
-    std::size_t stride;            // target bytes, rounded up to a multiple of 64
+    const std::uint32_t* offsets;  // The offset of the 16 source bytes for each 8 target bytes.
+    const std::uint8_t* places;    // For each target byte, 0x80 and the index of its first sample.
+    const std::int16_t* weights;   // `stride` weights for each tap. The taps add up to 2^13.
+    std::size_t stride;            // The target's bytes, rounded up to a multiple of 64.
     std::uint32_t taps;
-    std::uint32_t pixelBytes;  // from one tap to the next
-    std::uint32_t tapsAtOnce;  // that lie within the same 16 bytes
+    std::uint32_t pixelBytes;  // The distance from one tap to the next.
+    std::uint32_t tapsAtOnce;  // The number of taps within the same 16 bytes.
 };
 
-// The row has to be readable for 64 bytes more than it has.
+// The 64 bytes after the end of the row must be readable.
 using ColumnSum = void (*)(const SmColumnSums& sums, const std::uint8_t* row, std::uint8_t* target, std::size_t bytes);
-// Null where the processor can't.
+// Returns null if the processor lacks the necessary instructions.
 ColumnSum GetColumnSum() noexcept;
 
 }  // namespace NmPixels

@@ -1,7 +1,6 @@
-// What the process is and may do: the file that holds this code, how many files may be open at once, and how it ends
-// when nothing can be saved any more.
+// Process-level services: the path of the current module, the limit on open files, and fail-fast termination.
 //
-// Threads: any; the limit belongs to the whole process. Failures: CmProcessError.
+// Thread-safe. The limit applies to the whole process. Failures: CmProcessError.
 #pragma once
 
 #include <cstdint>
@@ -19,21 +18,21 @@ public:
 
 class CmProcess {
 public:
-    // The library or program file that this code was linked into.
+    // Returns the shared library or executable that this code is linked into.
     static NmFile::CmFile CurrentModule();
     static int GetUpperFileHandlesLimit();
     static void SetUpperFileHandlesLimit(int limit);
 };
 
-// Whether the system offers what came with that version of Windows. Linux has all that callers ask for this way.
+// Returns whether the system has the features of that Windows version. Linux has everything that callers check for.
 inline bool IsSystemVersionAtLeast(std::uint32_t /*major*/, std::uint32_t /*minor*/, std::uint32_t /*servicePack*/) {
     return true;
 }
 
 }  // namespace NmProcess
 
-// From now on an abort, which a call of a pure virtual function is too, ends the process at once and leaves its memory
-// to the system's crash reports, whatever handler the host had set.
+// After this call, an abort ends the process immediately with a core dump, regardless of any handler that the host had
+// installed. A pure virtual call also aborts.
 void InstallAbortHandlers();
-// Does so now. Nothing after it runs: no destructor, no exit handler.
+// Ends the process immediately in the same way. No destructors or exit handlers run.
 [[noreturn]] void RaiseFailFast();

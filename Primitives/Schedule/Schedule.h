@@ -1,9 +1,10 @@
-// A recurring schedule: every so many days, weeks or months, once a day or at an interval within a daily window.
+// A recurring schedule. It fires every n days, weeks or months, either once a day or at an interval within a daily
+// window.
 //
-// All calendar arithmetic is in the machine's zone, and days of clock changes keep their occurrences. The XML form is
-// one "schedule" element: doc/schedule.md.
+// All calendar arithmetic uses the machine's time zone, and no occurrence is lost on the day of a clock change.
+// doc/schedule.md describes the XML form.
 //
-// Threads: a plain value. Failures: NmError::CmError.
+// This is a value type. Failures: NmError::CmError.
 #pragma once
 
 #include <xercesc/util/XercesDefs.hpp>
@@ -28,20 +29,20 @@ struct SmDay;
 
 class CmSchedule {
 public:
-    // An undefined schedule.
+    // Creates an undefined schedule.
     CmSchedule() = default;
     void Reset() { *this = CmSchedule(); }
 
-    // Replaces the schedule by the content of a "schedule" element. After a failure it holds what was read before it.
+    // Replaces the schedule with the content of a "schedule" element. After a failure, it keeps the values read so far.
     void ReadXML(const xercesc::DOMNode* element);
     void ReadXML(const NmXerces::CmXmlNodeWrapper& element);
-    // Writes the "schedule" child of the element given, in place of the one that it has.
+    // Writes a "schedule" child of the given element, replacing any existing one.
     void WriteXML(xercesc::DOMNode* parent) const;
     void WriteXML(const NmXerces::CmXmlNodeWrapper& parent) const;
 
-    // The next occurrence after the time, seen from that time's day: "every 2 days" counts from there.
+    // Returns the next occurrence after the time. An interval such as "every 2 days" is counted from that time's day.
     NmTimeStamp::CmTimeStamp GetNextScheduleTime(NmTimeStamp::CmTimeStamp after) const;
-    // The first occurrence after the time of those that follow each other from the creation time on.
+    // Returns the next occurrence after the time. Intervals are counted from the schedule's creation time.
     NmTimeStamp::CmTimeStamp GetNextScheduleTimeAfter(NmTimeStamp::CmTimeStamp after) const;
 
     NmTimeStamp::CmTimeStamp GetCreationTime() const { return mCreationTime; }
@@ -51,7 +52,7 @@ private:
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
     using CmTimeSpan = NmTimeStamp::CmTimeSpan;
 
-    // The values are places in the lists of words in ScheduleXml.cpp.
+    // The values are indices into the keyword lists in ScheduleXml.cpp.
     enum : std::uint32_t { Undefined = 0 };
     enum SmFrequency : std::uint32_t { Daily = 1, Weekly, Monthly };
     enum SmMonthly : std::uint32_t { AbsoluteDay = 1, RelativeDay };
@@ -76,18 +77,18 @@ private:
     std::uint32_t mFrequencyType = Undefined;
     std::int32_t mDailyEvery = -1;
     std::int32_t mWeeklyEvery = -1;
-    std::array<bool, 7> mWeekdays{};  // from Monday
+    std::array<bool, 7> mWeekdays{};  // Index 0 is Monday.
     std::int32_t mMonthlyEvery = -1;
     std::uint32_t mMonthlyType = Undefined;
     std::int32_t mAbsoluteDay = -1;
     std::uint32_t mRelativeOffset = Undefined;
     std::uint32_t mRelativeDay = Undefined;
     std::uint32_t mSubdayType = Undefined;
-    // Times of day count from local midnight.
+    // Times of day are measured from local midnight.
     CmTimeSpan mOnceTimeOfDay = CmTimeSpan::FromDays(-1);
     CmTimeSpan mRecurringInterval = CmTimeSpan::FromDays(-1);
     CmTimeSpan mRecurringStart = CmTimeSpan::FromDays(-1);
-    CmTimeSpan mRecurringEnd = CmTimeSpan::FromDays(-1);  // before the start: on the next day
+    CmTimeSpan mRecurringEnd = CmTimeSpan::FromDays(-1);  // An end before the start is on the next day.
 };
 
 }  // namespace NmSchedule

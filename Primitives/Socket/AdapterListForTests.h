@@ -1,4 +1,4 @@
-// For tests: a list of network adapters as the system hands it out.
+// Builds a list of network adapters in the system's format, for tests.
 #pragma once
 
 #include <ifaddrs.h>

@@ -1,4 +1,4 @@
-// For tests: two connections of ours at the ends of one link, plain or over TLS.
+// A pair of connected sockets for tests, either plain or over TLS.
 #pragma once
 
 #include <netinet/in.h>
@@ -12,7 +12,7 @@
 
 namespace NmSocket {
 
-// Before any test makes the process read what it trusts.
+// This must be initialized before any test makes the process load its trusted certificates.
 inline const NmTesting::CmTestAuthority& authority = NmTesting::TrustedAuthority();
 
 enum class SmLink { Plain, Secure };
@@ -22,7 +22,7 @@ inline SmCertificatePtr LocalhostCertificate() {
     return certificate;
 }
 
-// The server's end of a connection that somebody is about to make.
+// Accepts the next connection and returns the server's end.
 inline CmStreamSocketConnection AcceptFrom(const NmTesting::CmListener& listener, SmLink link) {
     sockaddr_storage peer{};
     CmStreamSocketConnection connection(listener.Accept().Release(), peer);
@@ -30,7 +30,7 @@ inline CmStreamSocketConnection AcceptFrom(const NmTesting::CmListener& listener
     return connection;
 }
 
-// The codes of an error's chain, as far as it consists of socket errors; an integrity error may end it.
+// The codes of the socket errors in an error chain. An integrity error may be the last element.
 using SmCodes = std::vector<std::uint32_t>;
 template <class Call>
 SmCodes CodesOf(Call&& call) {
@@ -57,7 +57,7 @@ public:
         far = accepted.get();
     }
 
-    CmStreamSocketConnection* near = nullptr;  // the client's
+    CmStreamSocketConnection* near = nullptr;  // The client's end.
     CmStreamSocketConnection far;
 
 private:

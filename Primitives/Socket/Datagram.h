@@ -1,7 +1,7 @@
-// One datagram in memory. It can be filled and read as a byte stream: reading goes on to the end of the datagram,
-// writing to the end of the buffer, and both answer how many bytes there were or fitted.
+// One datagram in memory, which can be used as a byte stream. Read stops at the end of the datagram and Write stops at
+// the end of the buffer. Both return the number of bytes transferred.
 //
-// Threads: one at a time. Failures: none.
+// Not thread-safe. Nothing throws.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,7 @@ namespace NmSocket {
 class CmDatagram : public NmCommon::ImInputOutputStream {
 public:
     explicit CmDatagram(std::size_t capacity);
-    // In the caller's buffer, whose first `length` bytes are the datagram.
+    // Uses the caller's buffer, whose first `length` bytes are the datagram.
     CmDatagram(std::size_t length, std::size_t capacity, std::uint8_t* buffer);
     CmDatagram(const CmDatagram&) = delete;
     CmDatagram& operator=(const CmDatagram&) = delete;
@@ -28,7 +28,7 @@ public:
     const std::uint8_t* GetData() const { return mBuffer; }
     std::size_t GetLength() const { return mLength; }
     std::size_t GetCapacity() const { return mCapacity; }
-    // For who fills the buffer directly; both positions return to the start.
+    // Call this after filling the buffer directly. It resets the read and write positions.
     void SetLength(std::size_t length);
 
 private:

@@ -1,8 +1,8 @@
-// The host's wired network adapters that are up, with their addresses.
+// Lists the host's wired network adapters that are up, with their addresses.
 //
-// Loopback and wireless adapters are left out. Address texts have no port; an IPv6 scope follows as "%3".
+// Loopback and wireless adapters are omitted. Address strings have no port, and an IPv6 scope is appended as in "%3".
 //
-// Threads: plain values. Failures: EnumerateAdapters throws NmError::CmError; conversions answer false.
+// These are value types. EnumerateAdapters throws NmError::CmError; the conversions return false on failure.
 #pragma once
 
 #include <sys/socket.h>
@@ -15,9 +15,9 @@ struct ifaddrs;
 
 namespace NmNetworkAdapter {
 
-// The numeric text of an IPv4 or IPv6 address. False leaves the text as it was.
+// Formats an IPv4 or IPv6 address numerically. On failure, returns false and leaves the string unchanged.
 bool ConvertAddressToString(const sockaddr_storage& address, std::string& text);
-// False when the text is no numeric address of that family.
+// Returns false if the string is not a numeric address of that family.
 bool ConvertStringToAddress(const std::string& text, int family, sockaddr_storage& address);
 
 struct SmAdapterAddress {
@@ -26,7 +26,7 @@ struct SmAdapterAddress {
 
     int GetFamily() const { return mFamily; }  // AF_INET or AF_INET6
     std::string GetAddress() const { return mAddress; }
-    std::string GetNetmask() const { return mNetmask; }  // empty when unknown
+    std::string GetNetmask() const { return mNetmask; }  // Empty if unknown.
     void SetNetmask(const std::string& netmask) { mNetmask = netmask; }
     bool ToSocketAddress(int family, sockaddr_storage& address) const;
 
@@ -36,9 +36,9 @@ private:
     std::string mNetmask;
 };
 
-// The mask with so many leading one bits, in the form of the entry's family.
+// Sets the entry's netmask to `length` leading one bits, in the notation of its family.
 void SetNetmaskFromPrefix(SmAdapterAddress& entry, unsigned length);
-// The address that reaches all hosts of the entry's IPv4 network; an empty one when its texts are no such addresses.
+// Returns the broadcast address of the entry's IPv4 network, or an empty address if the entry is not valid IPv4.
 SmAdapterAddress GetBroadcastAddress(const SmAdapterAddress& entry);
 
 class CmNetworkAdapterInfo;
@@ -48,7 +48,7 @@ public:
     virtual ~CmNetworkAdapterInfoOS() = default;
 
     static std::vector<CmNetworkAdapterInfo> EnumerateAdapters();
-    // The same out of a list as getifaddrs makes it, and a folder as /sys/class/net.
+    // Reads the adapters from a list in the format of getifaddrs and a directory in the layout of /sys/class/net.
     static std::vector<CmNetworkAdapterInfo> ReadAdapters(const ifaddrs* list, const std::string& systemFolder);
 
     std::uint32_t GetIndex() const { return mIndex; }
@@ -57,14 +57,14 @@ public:
     std::string GetDescription() const { return mDescription; }
     std::vector<std::uint8_t> GetPhysicalAddress() const { return mPhysicalAddress; }
     std::vector<SmAdapterAddress> GetAddresses() const { return mAddresses; }
-    // The same addresses in the same order.
+    // Returns the same addresses as socket addresses, in the same order.
     const std::vector<sockaddr_storage>& GetSocketAddresses() const { return mSocketAddresses; }
-    // One for each IPv4 address.
+    // Returns one broadcast address for each IPv4 address.
     std::vector<SmAdapterAddress> GetBroadcastAddresses() const { return mBroadcastAddresses; }
 
-    // Null when the adapter has no IPv4 address.
+    // Returns null if the adapter has no IPv4 address.
     const sockaddr_storage* GetFirstIPv4SocketAddress() const;
-    // The scope in which its IPv6 addresses are valid; 0 when it has none.
+    // Returns the scope of the adapter's IPv6 addresses, or 0 if it has none.
     std::uint32_t GetIPv6ScopeId() const;
 
 private:

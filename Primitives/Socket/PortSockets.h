@@ -1,6 +1,6 @@
-// The sockets that listen on one port: one for each address family.
+// The sockets that are bound to one port, one for each address family.
 //
-// Threads: one at a time. Failures: what the opener throws.
+// Threads: not thread-safe. Failures: whatever the opener throws.
 #pragma once
 
 #include <netdb.h>
@@ -15,10 +15,10 @@
 
 namespace NmSocket {
 
-// A socket in the making: closed at the end unless released.
+// Owns a socket while it is being set up, and closes it unless it is released.
 class CmNewSocket {
 public:
-    // Not inherited by other programs, and for IPv6 alone where that is its family. Invalid when the system refuses.
+    // The socket is close-on-exec, and an IPv6 socket is IPv6-only. It is invalid if the system call fails.
     explicit CmNewSocket(const addrinfo& address);
     ~CmNewSocket();
     CmNewSocket(const CmNewSocket&) = delete;
@@ -38,7 +38,7 @@ public:
         int descriptor;
         int family;
     };
-    // Makes a socket of the address's kind, bound to the address.
+    // Creates a socket of the address's type and binds it to the address.
     using SmOpener = std::function<int(const addrinfo& address)>;
 
     CmPortSockets() = default;
@@ -46,18 +46,18 @@ public:
     CmPortSockets(const CmPortSockets&) = delete;
     CmPortSockets& operator=(const CmPortSockets&) = delete;
 
-    // Answers the port; for 0 it is one that is free for all families. Families that the host lacks are passed over
-    // as long as there is another.
+    // Returns the port. If port is 0, one is chosen that is free in all families. A family that the host does not
+    // support is skipped, provided that another one works.
     std::uint16_t Open(const addrinfo* addresses, std::uint16_t port, const SmOpener& opener);
     void Close();
     void Close(int descriptor);
 
-    // The only descriptor; InvalidDescriptor when there are none or two.
+    // Returns the descriptor if there is exactly one, and InvalidDescriptor otherwise.
     int GetDescriptor() const;
     void GetDescriptors(std::list<int>& descriptors) const;
-    // The descriptor of that family, or InvalidDescriptor.
+    // Returns the descriptor of that family, or InvalidDescriptor.
     int Find(int family) const;
-    // IPv4 first.
+    // The IPv4 socket comes first.
     const std::vector<SmSocket>& GetAll() const { return mSockets; }
 
 private:

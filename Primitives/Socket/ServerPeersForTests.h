@@ -1,4 +1,4 @@
-// For tests of servers: a certificate that they find, peers that connect to them, and room for many of both.
+// Helpers for server tests: a stored certificate, client connections, and a raised descriptor limit.
 #pragma once
 
 #include <sys/resource.h>
@@ -37,7 +37,7 @@ inline std::string ThumbprintOf(const std::string& text) {
     return digits;
 }
 
-// Of a certificate for localhost.
+// Returns the thumbprint of a stored certificate for localhost.
 inline const std::string& StoredThumbprint() {
     static const std::string thumbprint = [] {
         const std::string text = authority.Issue({.names = {"localhost"}});
@@ -47,7 +47,7 @@ inline const std::string& StoredThumbprint() {
     return thumbprint;
 }
 
-// Many systems begin with 1,024 descriptors and allow more.
+// Raises the soft limit on descriptors, which is often only 1,024.
 inline void AllowManyDescriptors() {
     rlimit limit{};
     getrlimit(RLIMIT_NOFILE, &limit);
@@ -55,7 +55,7 @@ inline void AllowManyDescriptors() {
     setrlimit(RLIMIT_NOFILE, &limit);
 }
 
-// What a peer reads until the connection ends.
+// Returns everything that the peer receives until the connection ends.
 inline std::string ReadToTheEnd(const NmTesting::CmDescriptor& peer) {
     std::string text;
     char bytes[4096];

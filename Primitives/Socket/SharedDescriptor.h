@@ -1,9 +1,9 @@
-// One connected descriptor, shared by the copies of its connection, and the waits for a single descriptor.
+// A connected descriptor that the copies of a connection share, and functions that wait on a single descriptor.
 //
-// A call that works on the descriptor holds a CmUse meanwhile. Close wakes such calls, waits until they have left and
-// closes only then: the number cannot be given to another socket under their feet.
+// Each call holds a CmUse while it uses the descriptor. Close wakes those calls and waits for them to return before it
+// closes, so the descriptor number cannot be reused while a call is still using it.
 //
-// Threads: any. Failures: NmError::CmSystemError from waits.
+// Thread-safe. The waits throw NmError::CmSystemError.
 #pragma once
 
 #include <poll.h>
@@ -40,13 +40,13 @@ public:
     CmSharedDescriptor& operator=(const CmSharedDescriptor&) = delete;
 
     int Get() const { return (mUses.load() & ClosedBit) != 0 ? InvalidDescriptor : mDescriptor; }
-    // Where the socket lingers and no call is in progress, first waits for the peer to have what was written.
+    // If the socket lingers and no call is in progress, this first waits until the peer has received the written data.
     void Close();
 
     std::uint32_t GetMode() const { return mMode.load(std::memory_order_relaxed); }
-    // Throws NmError::CmSystemError; the mode is then as before.
+    // Throws NmError::CmSystemError on failure, and leaves the mode unchanged.
     void SetMode(std::uint32_t mode);
-    // For waits outside the system's own calls; negative when there is no limit.
+    // Returns the timeout for waits that the library does itself. A negative value means no limit.
     NmTimeStamp::CmTimeSpan GetReceiveTimeout() const { return NmTimeStamp::CmTimeSpan::FromMilliseconds(mTimeout); }
     void SetReceiveTimeout(std::int64_t milliseconds) { mTimeout = milliseconds > 0 ? milliseconds : -1; }
 
@@ -58,16 +58,16 @@ private:
     }
 
     const int mDescriptor;
-    std::atomic<std::uint32_t> mUses{0};  // and ClosedBit
+    std::atomic<std::uint32_t> mUses{0};  // The number of uses, combined with ClosedBit.
     std::atomic<std::uint32_t> mMode{NmCommon::ImStreamTypes::Blocking};
     std::atomic<std::int64_t> mTimeout{-1};
 };
 
-// The activity that occurred, as poll tells it; 0 on time-out.
+// Returns the events that occurred, as poll reports them, or 0 on timeout.
 short WaitForDescriptor(int descriptor, short activity, const NmThread::CmDeadline& deadline);
-// The socket's own limit for a write that waits; negative when there is none.
+// Returns the socket's send timeout, or a negative value if it has none.
 NmTimeStamp::CmTimeSpan GetSendTimeout(int descriptor);
-// Waits until the socket takes more bytes. False when the peer took none for the time given.
+// Waits until the socket accepts more data. Returns false if the peer reads nothing for the whole timeout.
 bool WaitForProgress(int descriptor, NmTimeStamp::CmTimeSpan timeout);
 
 }  // namespace NmSocket

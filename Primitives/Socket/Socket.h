@@ -1,7 +1,7 @@
-// What all sockets share: their interface, their error and the start-up of the socket layer.
+// The interface and error class of all sockets, and the initialization of the socket layer.
 //
-// Threads: the functions may be called from any. Failures: the functions throw NmError::CmError, the socket classes
-// CmSocketError, whose code tells which operation failed; what failed beneath it is nested.
+// The functions are thread-safe and throw NmError::CmError. The socket classes throw CmSocketError, whose code names
+// the failed operation and whose nested error is the cause.
 #pragma once
 
 #include <list>
@@ -15,7 +15,8 @@ constexpr int InvalidDescriptor = -1;
 class ImSocket {
 public:
     virtual ~ImSocket() = default;
-    // The one open descriptor; InvalidDescriptor when there is none, and when there are two: then ask GetDescriptors.
+    // Returns the descriptor if exactly one is open, and InvalidDescriptor otherwise. Use GetDescriptors if there may
+    // be two.
     virtual int GetDescriptor() const = 0;
     virtual void GetDescriptors(std::list<int>& descriptors) const = 0;
 };
@@ -47,11 +48,11 @@ public:
     using CmCodedError::CmCodedError;
 };
 
-// Counted: every socket object that opens calls the first once and, when it closes, the second once.
+// These calls are counted. Every socket object calls the first when it opens and the second when it closes.
 void InitializeSockets();
 void DeinitializeSockets();
 
-// Failures of the system are ignored. May take as long as the socket lingers.
+// Ignores errors. It may block for the socket's linger time.
 void CloseDescriptor(int descriptor);
 
 }  // namespace NmSocket

@@ -1,6 +1,6 @@
-// Host names to addresses, and addresses to texts.
+// Resolves host names and formats addresses.
 //
-// Threads: any. Failures: NmError::CmError, CmSocketError where stated.
+// Thread-safe. Failures: NmError::CmError, or CmSocketError where stated.
 #pragma once
 
 #include <netdb.h>
@@ -15,17 +15,18 @@ namespace NmSocket {
 struct SmFreeAddresses {
     void operator()(addrinfo* first) const { freeaddrinfo(first); }
 };
-// Linked through ai_next; null when there are none.
+// A list linked through ai_next. It is null if there are no addresses.
 using SmAddressList = std::unique_ptr<addrinfo, SmFreeAddresses>;
 
-// As getaddrinfo, and with its result. "localhost" without a family yields the system's own answer, then the IPv4 and
-// then the IPv6 loopback addresses, so that a server on either is found.
+// Works like getaddrinfo and returns its result. For "localhost" without a family, the system's result is followed by
+// the IPv4 and IPv6 loopback addresses, so a server on either one is found.
 int GetAddressInfo(const char* node, const char* service, const addrinfo& hints, SmAddressList& result);
 SmAddressList GetHostAddressList(const std::string& host, std::uint16_t port, int socketType, int addressFamily);
 
-// The numeric text without port and brackets; an IPv6 scope follows as "%3". Throws CmSocketError 14.
+// Formats the address numerically, without port or brackets. An IPv6 scope is appended as in "%3". Throws CmSocketError
+// (GetAddressName).
 std::string ConvertAddressToString(const sockaddr* address, socklen_t length);
-// "[::1]" becomes "::1"; anything else stays. All hosts given to this module may have brackets.
+// Turns "[::1]" into "::1" and leaves other strings unchanged. Every host argument in this module may have brackets.
 std::string RemoveAddressBrackets(const std::string& text);
 std::uint16_t getPort(const sockaddr* address);
 std::string GetLocalHostName(int addressFamily);

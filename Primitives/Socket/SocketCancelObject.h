@@ -1,9 +1,9 @@
-// Lets one thread give up a connection attempt of another.
+// Lets one thread cancel another thread's connection attempt.
 //
-// A cancellation stays pending until a connect sees it, and ends that one connect: it returns no connection, or throws
-// when the cancelling thread asked for that. Reads, writes and waits of a connection do not watch it.
+// A cancellation stays pending until a connect sees it, and ends only that connect. The connect then returns null, or
+// throws if the cancelling thread asked for that. Reads, writes and waits on a connection are not affected.
 //
-// Threads: any. Failures: only the CmSocketError that a cancelling thread asked for.
+// Thread-safe. The only failure is the CmSocketError that the cancelling thread asked for.
 #pragma once
 
 #include "Primitives/Lock/CriticalSection.h"
@@ -18,12 +18,12 @@ public:
     CmSocketCancelObjectOS(const CmSocketCancelObjectOS&) = delete;
     CmSocketCancelObjectOS& operator=(const CmSocketCancelObjectOS&) = delete;
 
-    // While a cancellation is pending, further ones change nothing.
+    // Has no effect if a cancellation is already pending.
     void Cancel(bool throwOnCancel);
-    // Set while a cancellation is pending. Always the same object.
+    // Returns an event that is set while a cancellation is pending. It is always the same object.
     NmThread::CmCondition& GetCancelEvent() { return mEvent; }
-    // Takes a pending cancellation: throws code 0 when that was asked for, else answers true. False when none is
-    // pending.
+    // Consumes a pending cancellation and returns true, or throws CmSocketError (Cancelled) if that was requested.
+    // Returns false if none is pending.
     bool HandleCancelSignal();
 
 private:

@@ -1,9 +1,9 @@
-// Makes TCP connections, over TLS when told so, and owns them until it disconnects them.
+// Creates TCP connections, optionally over TLS, and owns them until they are disconnected.
 //
-// A connect that was cancelled or ran out of time returns null; one that failed throws. Each address of the host is
-// tried in turn, and the time-out counts for each.
+// Connect returns null if it is cancelled or times out, and throws on other failures. It tries each address of the host
+// in turn, with the full timeout for each.
 //
-// Threads: one at a time; others end a connect through the cancel object. Failures: CmSocketError.
+// Threads: not thread-safe, but other threads can end a Connect through the cancel object. Failures: CmSocketError.
 #pragma once
 
 #include <concepts>
@@ -27,29 +27,30 @@ public:
     virtual ~CmStreamSocketClient();
 
     void Open();
-    // Disconnects everything.
+    // Disconnects all connections.
     void Close();
 
-    // The client need not be open. A negative time-out is no limit. The connection is blocking, lingers for 5 seconds
-    // and belongs to the client.
+    // The client need not be open. A negative timeout means no limit. The connection is blocking, lingers for 5
+    // seconds, and is owned by the client.
     CmStreamSocketConnection* Connect(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
                                       CmSocketCancelObject* cancel = nullptr);
-    // Closes and destroys a connection of this client; others are left alone.
+    // Closes and destroys the connection. Does nothing if it does not belong to this client.
     void Disconnect(CmStreamSocketConnection& connection);
 
-    // TLS for all later connects; nothing turns it off again.
+    // Enables TLS for all later connections. It cannot be disabled again.
     void UseWinSSL() { mUseWinSSL = true; }
-    // The same with options, of which only the first call's count. Takes exact bools, since a text would pass as true.
+    // Enables TLS with options; only the options of the first call are used. The flags must be real bools, because a
+    // string literal would otherwise convert to true.
     template <std::same_as<bool> Bool>
     void EnableWinSSL(Bool verifyHostName, Bool verifyChain, const std::string& serverName) {
         SetWinSSLOptions(verifyHostName, verifyChain, serverName);
     }
     void EnableWinSSL() { SetWinSSLOptions(true, true, std::string()); }
-    // Older callers name a certificate store, which has no effect: server name and both checks stay as they are.
+    // For callers that name a certificate store. This enables TLS but ignores its arguments.
     void EnableWinSSL(const std::string&, bool, const std::string&) { UseWinSSL(); }
     void EnableWinSSL(const std::string&, const std::string&, const std::string& = std::string()) { UseWinSSL(); }
 
-    // The name that the server's certificate must show; when empty, the host given to Connect.
+    // Sets the name that the server's certificate must match. If it is empty, the host passed to Connect is used.
     void SetServerName(const std::string& name) { mServerName = name; }
     void SetVerifyHostName(bool verify) { mVerifyHostName = verify; }
     void SetVerifyChain(bool verify) { mVerifyChain = verify; }
@@ -57,7 +58,7 @@ public:
 private:
     enum class SmAttempt { Connected, TimedOut, Cancelled };
 
-    // False when cancelled or out of time.
+    // Returns false if it is cancelled or times out.
     bool ConnectToAny(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
                       CmSocketCancelObject& cancel, CmStreamSocketConnection& connection);
     SmAttempt DoConnect(const addrinfo& address, CmStreamSocketConnection& connection, const std::string& host,

@@ -1,13 +1,15 @@
-// One TCP connection as a byte stream, plain or over TLS.
+// One TCP connection as a byte stream, either plain or over TLS.
 //
-// Read answers at least one byte or throws; in the non-blocking mode 0 says that nothing waits. A peer that closed the
-// connection makes it throw code 12 over code 1. Write answers the full count or throws in the blocking mode and, since
-// a record cannot be sent in part, always over TLS; else it may take less.
+// Read returns at least one byte or throws; in non-blocking mode it returns 0 if no data is available. If the peer has
+// closed the connection, it throws CmSocketError::Read with CmSocketError::Disconnected as the cause. In blocking mode,
+// Write sends everything or throws. It always does so over TLS, because a record cannot be sent in part. Otherwise it
+// may accept less.
 //
-// Copies share the socket, its mode and its TLS session. Close ends all of them; so does the end of the last copy.
+// Copies share the socket, its mode and its TLS session. The socket is closed by Close on any copy, or when the last
+// copy is destroyed.
 //
-// Threads: one reader and one writer at a time, also over TLS; neither waits for the other. Close may be called from
-// any thread: reads, writes and waits in progress end first. Failures: CmSocketError.
+// Threads: one thread may read while another writes, also over TLS, and neither blocks the other. Any thread may call
+// Close, which first ends the reads, writes and waits in progress. Failures: CmSocketError.
 #pragma once
 
 #include <sys/socket.h>
@@ -30,7 +32,7 @@ class CmSharedDescriptor;
 class CmStreamSocketConnection : public ImSocket, public NmCommon::ImInputOutputStream {
 public:
     CmStreamSocketConnection();
-    // Takes over a blocking descriptor that is connected, or about to be.
+    // Takes ownership of a blocking descriptor that is connected or about to be connected.
     CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer);
     CmStreamSocketConnection(const CmStreamSocketConnection&);
     CmStreamSocketConnection& operator=(const CmStreamSocketConnection&);
@@ -43,55 +45,57 @@ public:
     std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
     void Flush() override {}
 
-    // Each flag says whether to wait for that, and afterwards whether it occurred; the answer is whether any did.
-    // A negative time-out is no limit. Who waits for an exception alone is told of the end of the connection by it.
+    // On entry, each flag selects an event to wait for. On return, it says whether that event occurred. Returns true if
+    // any did. A negative timeout means no limit. If only `exception` is requested, a closed connection also sets it.
     bool Wait(bool& read, bool& write, bool& exception, NmTimeStamp::CmTimeSpan timeout);
 
-    // 0 and 1 blocking, 2 non-blocking.
+    // NonBlocking selects the non-blocking mode. Blocking and OwnMode select the blocking mode.
     void SetMode(int mode);
-    // For reads and for writes in the blocking mode. Zero and negative spans are no limit.
+    // Sets the timeout of blocking reads and writes. Zero or a negative value means no limit.
     void SetTimeout(NmTimeStamp::CmTimeSpan timeout);
     void SetLingerValue(bool on, NmTimeStamp::CmTimeSpan linger);
     void SetReceiveBufferSize(std::uint32_t bytes);
     void SetSendBufferSize(std::uint32_t bytes);
     void SetTCPNoDelay(bool on);
 
-    // The peer's name, or its address where it has none.
+    // Returns the peer's host name, or its address if it has no name.
     std::string GetRemoteHostname() const;
     std::string GetRemoteAddress() const;
     std::string GetPeerAddress() const { return GetRemoteAddress(); }
     std::uint16_t GetRemotePort() const;
 
-    // The client's side of TLS, to be called before any other thread uses the connection. Throws code 22.
+    // Performs the client side of the TLS handshake. Call it before any other thread uses the connection. Throws
+    // CmSocketError (Tls).
     void InitializeSSL(const std::string& serverName, bool verifyChain, bool verifyHostName, bool useSSL,
                        std::int64_t timeoutMilliseconds);
-    // The server's side; a failure closes the connection. The name and the two flags have no effect.
+    // Performs the server side of the handshake, and closes the connection on failure. The name and both flags are
+    // ignored.
     void InitializeSSLServerSideConnection(const SmCertificatePtr& certificate, const std::string& name,
                                            bool verifyChain, bool verifyHostName, std::int64_t timeoutMilliseconds);
-    // The same for who has other peers to wait for meanwhile: start it, then call ContinueSSLHandshake until it answers
-    // Done or Failed, each time after the socket became ready for what it asks. Keeping the time-out is up to the
-    // caller; the session needs it for later writes (see CmWinSSLBase::Send).
+    // The non-blocking form of the server handshake. After starting it, call ContinueSSLHandshake each time the socket
+    // is ready for what it asked for, until it returns Done or Failed. The caller must enforce the timeout; the session
+    // uses it only for later writes (see CmWinSSLBase::Send).
     void StartSSLServerSide(const SmCertificatePtr& certificate, std::int64_t timeoutMilliseconds);
     void StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName,
                             std::int64_t timeoutMilliseconds);
     SmHandshake ContinueSSLHandshake();
     bool IsSSLEstablished() const;
 
-    // Tells the peer that nothing more will come, and ends the calls that are in progress. Only Close gives up the
-    // descriptor; it may have to wait for such calls, and for the peer as long as the connection lingers.
+    // Signals the end of the stream to the peer and ends the calls in progress. Only Close releases the descriptor; it
+    // may have to wait for those calls, and for the peer during the linger time.
     void Shutdown();
     void Close();
 
 private:
     bool IsBlocking(std::uint32_t mode) const;
-    // Null for plain connections and for closed ones, whose plain calls then fail as they should.
+    // Returns null for a plain connection, and also for a closed one so that the plain system call reports the error.
     CmWinSSLBase* GetSession(int descriptor) const;
-    // As recv and send, but a call that is to block does so whatever the socket's own mode; EAGAIN is its time-out.
+    // These work like recv and send, but `block` overrides the socket's own mode. A timeout is reported as EAGAIN.
     ssize_t ReceivePlain(int descriptor, void* buffer, std::size_t count, bool blocking);
     ssize_t SendPlain(int descriptor, const void* data, std::size_t count, bool blocking);
 
     std::shared_ptr<CmSharedDescriptor> mSocket;
-    std::shared_ptr<CmWinSSLBase> mSession;  // null without TLS
+    std::shared_ptr<CmWinSSLBase> mSession;  // Null without TLS.
     sockaddr_storage mPeer{};
 };
 

@@ -1,10 +1,10 @@
-// Accepts TCP connections on one port, for IPv4 and IPv6, over TLS when opened with a certificate.
+// Accepts TCP connections on one port over IPv4 and IPv6. It uses TLS if it is opened with a certificate.
 //
-// Peers that still shake hands are waited for together with everything else, so that a silent one delays nobody. Up to
-// 512 connections are held; further peers wait until one is released.
+// Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections;
+// further peers wait until one is released.
 //
-// Threads: one at a time; only Cancel may be called from any, at any time. Failures: CmSocketError, after which the
-// server goes on; over code 22 when it was a peer's handshake that failed.
+// Threads: not thread-safe, except that any thread may call Cancel at any time. Failures: CmSocketError, after which
+// the server remains usable. If a peer's handshake failed, the cause has the code Tls.
 #pragma once
 
 #include <poll.h>
@@ -26,19 +26,19 @@ namespace NmSocket {
 
 class CmStreamSocketServer : public ImSocket {
 public:
-    // What ended a Listen.
+    // The reason why Listen returned.
     enum SmActivity : std::uint32_t { WokenUp = 0, TimedOut = 1, NewConnection = 2 };
 
-    // A peer has that long for its handshake, and later for taking some of what is written to it over TLS.
+    // The timeout limits a peer's handshake, and later any TLS write during which the peer reads nothing.
     explicit CmStreamSocketServer(NmTimeStamp::CmTimeSpan handshakeTimeout = NmTimeStamp::CmTimeSpan::FromSeconds(10))
         : mHandshakeTimeout(handshakeTimeout) {}
     ~CmStreamSocketServer() override;
     CmStreamSocketServer(const CmStreamSocketServer&) = delete;
     CmStreamSocketServer& operator=(const CmStreamSocketServer&) = delete;
 
-    // Answers the port, which the system chooses for 0. The certificate is named by its thumbprint (see
-    // CertificateStore.h); without one there is no TLS. Servers share a port when all of them ask to reuse it.
-    // On an open server only the certificate changes.
+    // Opens the server and returns the port. If port is 0, the system chooses one. The certificate is identified by its
+    // thumbprint (see CertificateStore.h); an empty string disables TLS. Several servers can share a port if all of
+    // them set reusePort. On an open server, this changes only the certificate.
     std::uint16_t Open(std::uint16_t port, int addressFamily, const std::string& certificate, bool reusePort);
     // Closes all connections.
     void Close();
@@ -46,11 +46,11 @@ public:
     int GetDescriptor() const override { return mSockets.GetDescriptor(); }
     void GetDescriptors(std::list<int>& descriptors) const override { mSockets.GetDescriptors(descriptors); }
 
-    // Null unless the activity is NewConnection. The connection is blocking and belongs to the server.
+    // Returns null unless the activity is NewConnection. The connection is blocking and is owned by the server.
     CmStreamSocketConnection* Listen(const NmTimeStamp::CmTimeSpan& timeout, SmActivity& activity);
-    // Ends one Listen: the one that waits, or the next.
+    // Ends the current call to Listen, or else the next one.
     void Cancel();
-    // Closes and destroys a connection of this server; others are left alone.
+    // Closes and destroys the connection. Does nothing if it does not belong to this server.
     void ReleaseConnection(CmStreamSocketConnection* connection);
 
 private:
@@ -58,26 +58,26 @@ private:
     struct SmHandshaking {
         CmStreamSocketConnection connection;
         NmThread::CmDeadline deadline;
-        short activity;  // what the handshake needs
+        short activity;  // The poll events that the handshake is waiting for.
     };
 
-    // Waits for any activity until then, or until a handshake is overdue; the answers stand in mPolled.
+    // Waits for activity until the deadline, or until a handshake times out. The results are in mPolled.
     void Poll(const NmThread::CmDeadline& deadline);
     bool TakeWakeUp();
-    // Both answer null when no connection is complete yet.
+    // Both return null if no connection is ready yet.
     CmStreamSocketConnection* ContinueHandshakes();
     CmStreamSocketConnection* AcceptPeer();
 
     const NmTimeStamp::CmTimeSpan mHandshakeTimeout;
     bool mOpen = false;
     CmPortSockets mSockets;
-    SmCertificatePtr mCertificate;  // null without TLS
+    SmCertificatePtr mCertificate;  // Null without TLS.
     std::list<CmStreamSocketConnection> mConnections;
-    std::list<SmHandshaking> mHandshaking;  // the oldest first
-    std::vector<pollfd> mPolled;            // the wake-up, the sockets, the handshakes in their order
+    std::list<SmHandshaking> mHandshaking;  // The oldest comes first.
+    std::vector<pollfd> mPolled;            // The wake-up event, then the listening sockets, then the handshakes.
 
     NmThread::CmCriticalSection mWakeUpSection{"socket server wake-up"};
-    int mWakeUp NM_GUARDED_BY(mWakeUpSection) = InvalidDescriptor;  // an event that counts
+    int mWakeUp NM_GUARDED_BY(mWakeUpSection) = InvalidDescriptor;  // A counting event.
 };
 
 }  // namespace NmSocket

@@ -1,12 +1,12 @@
-// Lets the system drop what others than one source send to a UDP socket.
+// Makes the kernel drop all datagrams to a UDP socket except those from one source.
 #pragma once
 
 #include <sys/socket.h>
 
 namespace NmSocket {
 
-// The source is an address of the socket's family; port 0 stands for all of its ports. False, with errno set, when the
-// system refuses. What had arrived before is dropped too.
+// The source must be in the socket's address family, and port 0 matches any port. Datagrams that are already queued are
+// dropped too. Returns false and sets errno on failure.
 bool AcceptOnlyFrom(int descriptor, const sockaddr& source);
 
 }  // namespace NmSocket

@@ -1,12 +1,13 @@
-// Serves one accepted connection on a thread of its own. Derive from it, say in OnServeStart or on the prototype what
-// to wait for, and read and write in the hooks; CmThreadSocketServer makes and destroys the objects.
+// Serves one accepted connection on its own thread. Derive from this class, choose the events to wait for in
+// OnServeStart or on the prototype, and read and write in the hooks. CmThreadSocketServer creates and destroys the
+// objects.
 //
-// The connection is also a byte stream with buffers. In the non-blocking mode, in which serving begins, Read may answer
-// 0, and Write takes what fits; in the blocking mode Write takes everything. Bytes leave the write buffer when it is
-// full and at Flush, which waits for the peer.
+// The connection is also a buffered byte stream. It starts in non-blocking mode, where Read may return 0 and Write
+// accepts only what fits. In blocking mode, Write accepts everything. The write buffer is sent when it is full and by
+// Flush, which waits for the peer.
 //
-// Threads: the hooks, Read, Write and Flush belong to the serving thread; the wait flags and Stop to everybody.
-// Failures: an NmError::CmError that leaves a hook ends the connection, and nothing else.
+// Threads: the hooks, Read, Write and Flush run on the serving thread. Any thread may set the wait flags and call Stop.
+// Failures: if a hook throws NmError::CmError, only that connection ends.
 #pragma once
 
 #include <atomic>
@@ -39,10 +40,10 @@ public:
 
 class CmStreamSocketServer;
 
-// Where the threads of a server's connections report that they are done.
+// The list to which connection threads add themselves when they finish.
 struct SmFinishedConnections {
     explicit SmFinishedConnections(CmStreamSocketServer& listener) : listener(listener) {}
-    // Wakes up the server's thread.
+    // Also wakes the server's thread.
     void Add(CmStreamSocketConnection* connection);
     std::list<CmStreamSocketConnection*> TakeAll();
 
@@ -56,26 +57,28 @@ class CmThreadSocketConnection : public NmThread::CmThread,
                                  public CmThreadSocketTypes,
                                  public NmCommon::ImInputOutputStream {
 public:
-    // Sizes in bytes; 0 is unbuffered.
+    // The sizes are in bytes; 0 means unbuffered.
     CmThreadSocketConnection(std::size_t readBufferSize, std::size_t writeBufferSize);
-    // A new connection object with the other's buffer sizes and wait flags, for Clone.
+    // Copies only the buffer sizes and wait flags. It is meant for implementing Clone.
     CmThreadSocketConnection(const CmThreadSocketConnection& other);
     ~CmThreadSocketConnection() override;
 
-    // A new object of the derived class for an accepted connection. What it throws refuses that connection.
+    // Creates an object of the derived class for an accepted connection. If it throws a std::exception, that connection
+    // is refused.
     virtual std::unique_ptr<CmThreadSocketConnection> Clone() = 0;
 
     virtual void SetWaitForRead(bool wait) { mWaitForRead = wait; }
     virtual void SetWaitForWrite(bool wait) { mWaitForWrite = wait; }
     virtual void SetWaitForException(bool wait) { mWaitForException = wait; }
-    // Bytes that a buffer still holds are kept.
+    // Bytes that are already in the buffer are kept.
     void SetReadBufferSize(std::size_t size);
     void SetWriteBufferSize(std::size_t size);
 
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
     std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
     void Flush() override;
-    // Each flag says whether to wait for that, and afterwards whether it occurred. Buffered bytes count as readable.
+    // On entry, each flag selects an event to wait for. On return, it says whether that event occurred. Buffered input
+    // counts as readable.
     virtual void WaitForActivity(bool& read, bool& write, bool& exception, NmTimeStamp::CmTimeSpan timeout);
 
     void SetMode(int mode) { mConnection->SetMode(mode); }
@@ -85,20 +88,21 @@ public:
     std::string GetRemoteAddress() const { return mConnection->GetRemoteAddress(); }
     std::uint16_t GetRemotePort() const { return mConnection->GetRemotePort(); }
 
-    // For the server: begins to serve. Throws code 2.
+    // The server calls this to start serving. Throws CmThreadSocketError (StartConnection).
     virtual void Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner);
-    // Serving ends after the hook that runs, or at once when the connection waits for something to read. Returns
-    // without waiting for that.
+    // Asks the connection to end and returns without waiting. It ends after the running hook, or immediately if it is
+    // waiting for input.
     virtual void Stop();
-    // Whether the owner was told of the end. A thread whose first hook throws ends without a word.
+    // Returns whether the server has been notified of the end. It is not notified if PreThreadFunction throws.
     bool HasReported() const { return mReported; }
 
 protected:
     virtual void OnServeStart() {}
-    // Its result is that of the thread. Also called after a hook has thrown. The peer then sees the end.
+    // Called when serving ends, even after a hook has thrown. Its result is the thread's result. The peer then sees the
+    // connection close.
     virtual bool OnServeEnd() { return true; }
     virtual void ReadyForRead();
-    // Flush follows it.
+    // Flush is called after this hook.
     virtual void ReadyForWrite();
     virtual void ExceptionRaised();
 
@@ -106,10 +110,10 @@ protected:
     bool ThreadFunction(void* argument) override;
 
 private:
-    // Bytes between two positions of a block of memory.
+    // A block of memory with a read position and a write position.
     struct SmBuffer {
         explicit SmBuffer(std::size_t capacity);
-        // What is held stays, even if it is more than the capacity.
+        // Keeps the buffered bytes, even if they exceed the new capacity.
         void Resize(std::size_t newCapacity);
         std::size_t GetHeld() const { return fill - position; }
 
@@ -119,18 +123,18 @@ private:
         std::size_t fill = 0;
     };
 
-    // False when the peer does not take all of it now.
+    // Returns false if not everything could be sent now.
     bool SendBuffered(std::uint32_t mode);
 
     std::atomic<bool> mStop{false};
-    std::atomic<bool> mIdle{false};  // between hooks
+    std::atomic<bool> mIdle{false};  // True between hooks.
     std::atomic<bool> mReported{false};
     std::atomic<bool> mWaitForRead{false};
     std::atomic<bool> mWaitForWrite{false};
     std::atomic<bool> mWaitForException{false};
     SmBuffer mReadBuffer;
     SmBuffer mWriteBuffer;
-    CmStreamSocketConnection* mConnection = nullptr;  // the listener's
+    CmStreamSocketConnection* mConnection = nullptr;  // Owned by the listener.
     SmFinishedConnections* mOwner = nullptr;
 };
 

@@ -1,10 +1,9 @@
-// A server with a thread that accepts connections and one more for each connection that it serves.
+// A server with one thread that accepts connections, and one further thread for each connection.
 //
-// Connections that fail to start are refused; the server goes on. Stop gives the connections two seconds to come to
-// an end by themselves, then cuts them off.
+// A connection that cannot be started is refused, and the server continues. Stop gives the connections two seconds to
+// finish and then shuts them down.
 //
-// Threads: Start and Stop belong to the owner; neither may be called from a hook of a connection.
-// Failures: CmThreadSocketError.
+// Threads: only the owner may call Start and Stop, and never from a connection's hook. Failures: CmThreadSocketError.
 #pragma once
 
 #include <atomic>
@@ -22,11 +21,11 @@ public:
     CmThreadSocketServer() = default;
     ~CmThreadSocketServer() override;
 
-    // Answers the port; arguments as for CmStreamSocketServer::Open. The prototype is cloned for each connection. It
-    // stays the caller's and must outlive the run.
+    // Returns the port. The arguments are those of CmStreamSocketServer::Open. The prototype is cloned for each
+    // connection; the caller owns it and must keep it alive until Stop returns.
     std::uint16_t Start(std::uint16_t port, CmThreadSocketConnection& prototype, int addressFamily,
                         const std::string& certificate, bool reusePort);
-    // Every connection has ended and its object is destroyed afterwards.
+    // Returns when every connection has ended and its object has been destroyed.
     void Stop();
 
 protected:
@@ -35,7 +34,7 @@ protected:
 private:
     class CmServing;
 
-    // Serves the next connection, if one comes. False when the server is short of something, which takes a while.
+    // Serves the next connection, if one arrives. Returns false if the server is short of resources and should pause.
     bool ServeNext(CmServing& serving);
 
     bool mStopped = true;

@@ -1,13 +1,12 @@
-// An event: threads wait until it is set. One with automatic reset lets a single wait through for each time that it
-// is set; the other stays set until it is reset.
+// An event that threads can wait for. An auto-reset event lets one wait through each time it is set. A manual-reset
+// event stays set until it is reset.
 //
-// Set releases the threads that wait at that moment, even if Reset follows at once. With automatic reset it releases
-// one, in no order: a wait that begins just afterwards, even the setting thread's own, may take its place. The thread
-// that a Set releases may destroy the event while that Set still runs. Events of one name share their state, within
-// this process.
-// To wait for several events, or for events and sockets, see MultiWait.h.
+// Set releases the threads that are waiting at that moment, even if Reset follows immediately. An auto-reset event
+// releases only one, in no particular order, and a wait that begins just afterwards may take its place, even on the
+// setting thread. A released thread may destroy the event while Set is still running. Events with the same name share
+// their state within the process. To wait for several events, or for events and sockets, see MultiWait.h.
 //
-// Threads: that is what it is for. Failures: CmConditionVariableError, here only for a negative time span.
+// Thread-safe. The only failure is CmConditionVariableError for a negative time span.
 #pragma once
 
 #include <atomic>
@@ -26,7 +25,7 @@ public:
     using CmCodedError::CmCodedError;
 };
 
-// The state of an event, which events of one name share.
+// The state of an event. Events with the same name share one.
 class CmEventState {
 public:
     CmEventState(bool initiallySet, bool autoReset);
@@ -38,39 +37,39 @@ public:
         std::uint64_t state = mState.load(std::memory_order_acquire);
         if (!IsAlone(state) || !mState.compare_exchange_strong(state, state | SetBit)) SetForOthers();
     }
-    // True when it was set.
+    // Returns true if the event was set.
     bool Reset() {
         std::uint64_t state = mState.load(std::memory_order_acquire);
         if (!IsAlone(state) || !mState.compare_exchange_strong(state, state & ~SetBit)) return ResetForOthers();
         return (state & SetBit) != 0;
     }
-    // Whether a wait would end now; it counts as that wait.
+    // Performs a wait without blocking, and returns whether it succeeded.
     bool Take() { return (mState.load(std::memory_order_acquire) & SetBit) && (!mAutoReset || Reset()); }
-    // False when the deadline passed.
+    // Returns false if the deadline passes.
     bool Wait(const CmDeadline& deadline);
     int GetDescriptor();
 
 private:
     struct SmMirror;
 
-    // The lower half of the state is the word on which waiters sleep; the upper half counts them.
-    // The releases between the flags and the count are, with automatic reset, the waiters that were let through and
-    // have not left yet; else they number the Sets, so that a waiter sees one that was reset since.
+    // The lower half of the state is the futex word, and the upper half counts the waiters. The bits between the flags
+    // and that count are the releases. For an auto-reset event they count waiters that have been released but have not
+    // returned yet. For a manual-reset event they count calls to Set, so a waiter notices a Set that was already reset.
     static constexpr std::uint64_t SetBit = 1, MirroredBit = 2, OneRelease = 4, ReleasesMask = 0xFFFFFFFC,
                                    OneWaiter = std::uint64_t{1} << 32;
 
-    // Nobody waits and no mirror follows: a change of the set bit is all there is to do.
+    // Returns true if there is no waiter and no mirror descriptor, so that only the set bit has to change.
     static bool IsAlone(std::uint64_t state) { return state < OneWaiter && !(state & MirroredBit); }
     void SetForOthers();
     bool ResetForOthers();
     std::uint64_t AfterSet(std::uint64_t state) const;
-    // Answers the bits that changed.
+    // Returns the bits that changed.
     template <class Next>
     std::uint64_t Change(Next next);
 
     std::atomic<std::uint64_t> mState;
     const bool mAutoReset;
-    std::unique_ptr<SmMirror> mMirror;  // written once, before MirroredBit is set
+    std::unique_ptr<SmMirror> mMirror;  // Written once, before MirroredBit is set.
 };
 
 class CmConditionOS {
@@ -79,8 +78,8 @@ public:
     CmConditionOS(const CmConditionOS&) = delete;
     CmConditionOS& operator=(const CmConditionOS&) = delete;
 
-    // A descriptor that is readable while the event is set, for poll. It stays the event's own; never read it.
-    // Afterwards ask IsSet, which also lets an event with automatic reset know that somebody came through.
+    // Returns a descriptor for poll that is readable while the event is set. The event owns it; never read from it.
+    // Call IsSet after poll returns, which also resets an auto-reset event.
     int GetDescriptor() { return State().GetDescriptor(); }
 
 protected:
@@ -90,23 +89,23 @@ protected:
 
 private:
     CmEventState mOwn;
-    std::shared_ptr<CmEventState> mNamed;  // null for an anonymous event
+    std::shared_ptr<CmEventState> mNamed;  // Null for an unnamed event.
 };
 
 class CmCondition : public CmConditionOS {
 public:
     CmCondition(bool initiallySet, bool autoReset) : CmConditionOS(initiallySet, autoReset) {}
-    // Opens the event of exactly that name where there is one; the other arguments are then ignored.
+    // If an event with exactly that name exists, this opens it and ignores the other arguments.
     CmCondition(bool initiallySet, bool autoReset, const std::string& name)
         : CmConditionOS(initiallySet, autoReset, name) {}
 
     void Set() { State().Set(); }
     void Reset() { State().Reset(); }
-    // Does not wait. True resets an event with automatic reset.
+    // Does not block. If it returns true, an auto-reset event is reset.
     [[nodiscard]] bool IsSet() { return State().Take(); }
     void Wait() { State().Wait(CmDeadline::Never()); }
-    // Waits the span's whole milliseconds, without limit from 0xFFFFFFFF on; false on time-out. A negative span
-    // throws code 9 over an integrity error.
+    // Returns false on timeout. The span is truncated to milliseconds, and 0xFFFFFFFF or more means no limit. A
+    // negative span throws CmConditionVariableError (WaitForCondition).
     bool Wait(const NmTimeStamp::CmTimeSpan& span);
     bool WaitUntil(const CmDeadline& deadline) { return State().Wait(deadline); }
 };

@@ -1,12 +1,11 @@
-// A condition variable, used with a CmMutex.
+// A condition variable for use with a CmMutex.
 //
-// Each wake-up goes to a waiter by name: the oldest one. Nobody else can take it, none is lost when a time-out comes
-// at the same moment, and none is left behind for later. Without waiters, Signal and Broadcast do nothing, so callers
-// test their predicate under the mutex before and after each wait.
+// Each wake-up is addressed to the oldest waiter. No other thread can steal it, a simultaneous timeout does not lose
+// it, and it is never saved for later. Signal and Broadcast do nothing if no thread is waiting, so check the predicate
+// under the mutex before and after each wait.
 //
-// Threads: Signal and Broadcast may be called with or without the mutex. It must not be destroyed while a thread is
-// inside Wait. Failures: CmConditionVariableError code 2 for a mutex that the caller does not hold, or a negative
-// span.
+// Threads: Signal and Broadcast may be called with or without the mutex. Do not destroy the object while a thread is in
+// Wait. Failures: CmConditionVariableError if the caller does not hold the mutex or the span is negative.
 #pragma once
 
 #include <atomic>
@@ -26,19 +25,20 @@ public:
     CmConditionVariableOS& operator=(const CmConditionVariableOS&) = delete;
 
 protected:
-    // One waiting thread; it stands on that thread's stack until its word is set.
+    // One waiting thread. The object lives on that thread's stack until its word is set.
     struct SmWaiter {
         SmWaiter* previous = nullptr;
         SmWaiter* next = nullptr;
-        bool listed = false;  // guarded by the list's lock
+        bool listed = false;  // Guarded by the list's lock.
         std::atomic<std::uint32_t> woken{0};
     };
 
     CmConditionVariableOS() = default;
     void Enlist(SmWaiter& waiter);
-    // Sleeps until the waiter is woken; false when the deadline passed first, and then it is off the list.
+    // Blocks until the waiter is woken. If the deadline passes first, removes it from the list and returns false.
     bool Sleep(SmWaiter& waiter, const CmDeadline& deadline);
-    // Take waiters off the list, to be woken: the oldest, or all as a chain. Null when there is none.
+    // These remove the oldest waiter, or all of them as a chain, for the caller to wake. They return null if there is
+    // none.
     SmWaiter* TakeOldest() { return mOldest.load(std::memory_order_acquire) != nullptr ? TakeOldestListed() : nullptr; }
     SmWaiter* TakeAll();
     static void Wake(SmWaiter* chain);
@@ -48,21 +48,22 @@ private:
     void TakeOff(SmWaiter& waiter) NM_REQUIRES(mLock);
 
     CmPlainLock mLock;
-    std::atomic<SmWaiter*> mOldest{nullptr};  // written under the lock; null lets Signal return without it
+    std::atomic<SmWaiter*> mOldest{nullptr};  // Written under the lock. If null, Signal skips the lock.
     SmWaiter* mNewest NM_GUARDED_BY(mLock) = nullptr;
 };
 
 class CmConditionVariable : public CmConditionVariableOS {
 public:
-    // Wakes what it collected when it goes. Declared before the guard of the mutex, it lets the woken threads find that
-    // free; and it touches neither mutex nor condition variable then, which may be gone.
+    // Collects wake-ups and delivers them in its destructor. Declare it before the mutex guard, so the woken threads
+    // find the mutex free. The destructor touches neither the mutex nor the condition variable, which may be gone by
+    // then.
     class CmWakeUps {
     public:
         CmWakeUps() = default;
         ~CmWakeUps() { Wake(mFirst); }
         CmWakeUps(const CmWakeUps&) = delete;
         CmWakeUps& operator=(const CmWakeUps&) = delete;
-        // Signals the variable, but later.
+        // Like CmConditionVariable::Signal, but the wake-up is deferred to the destructor.
         void Signal(CmConditionVariable& variable) {
             if (SmWaiter* const waiter = variable.TakeOldest()) {
                 waiter->next = mFirst;
@@ -74,13 +75,13 @@ public:
         SmWaiter* mFirst = nullptr;
     };
 
-    // The caller holds the mutex, once, and holds it again afterwards.
+    // The caller must hold the mutex exactly once, and holds it again on return.
     void Wait(CmMutex& mutex) NM_REQUIRES(mutex);
-    // False on time-out. The span counts as for CmCondition.
+    // Returns false on timeout. The span is interpreted as in CmCondition::Wait.
     bool Wait(CmMutex& mutex, const NmTimeStamp::CmTimeSpan& span) NM_REQUIRES(mutex);
-    // For waits in steps; it throws the mutex's own error.
+    // Use this to keep one deadline across several waits. It throws the mutex's own errors.
     bool WaitUntil(CmMutex& mutex, const CmDeadline& deadline) NM_REQUIRES(mutex);
-    // The same with the cheaper lock of this module's own objects.
+    // An overload for the cheaper lock that this module uses internally.
     bool WaitUntil(CmPlainLock& lock, const CmDeadline& deadline) NM_REQUIRES(lock);
 
     // Wakes the thread that has waited longest, if any.

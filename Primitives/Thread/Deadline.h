@@ -1,9 +1,9 @@
-// When a wait ends: an instant of the monotonic clock, which no change of the wall clock moves, or never.
+// The end of a wait: either an instant on the monotonic clock, which setting the time of day does not affect, or never.
 //
-// A blocking operation makes one deadline at its start and gives it to each of its steps, so that a peer or another
-// waiter cannot stretch the whole by interrupting it.
+// A blocking operation creates one deadline at its start and passes it to each step, so that interruptions by a peer or
+// another waiter cannot extend the total time.
 //
-// The clock is that of Primitives/Clock, which a test can replace. A deadline is a plain value. Only Within throws.
+// The clock is that of Primitives/Clock, which a test can replace. A deadline is a value type. Only Within throws.
 #pragma once
 
 #include <compare>
@@ -19,16 +19,16 @@ namespace NmThread {
 class CmDeadline {
 public:
     static constexpr CmDeadline Never() { return CmDeadline(std::numeric_limits<std::int64_t>::max()); }
-    // The span's whole milliseconds from now. Never for a negative span, and for 0xFFFFFFFF milliseconds or more.
+    // The span is truncated to milliseconds. A negative span, or one of 0xFFFFFFFF milliseconds or more, gives Never.
     static CmDeadline After(const NmTimeStamp::CmTimeSpan& span);
-    // The same for waits that refuse a negative span: it throws an integrity error of code 2.
+    // Like After, but a negative span throws CmIntegrityError (OutOfRange).
     static CmDeadline Within(const NmTimeStamp::CmTimeSpan& span);
-    // To the tick and of any length, for pacing. Now for a negative span.
+    // Keeps the span's full precision and length, for pacing. A negative span gives the current time.
     static CmDeadline ExactlyAfter(const NmTimeStamp::CmTimeSpan& span);
 
     bool IsNever() const { return *this == Never(); }
     bool IsOver() const;
-    // Zero once it is over; the longest span for never.
+    // Returns zero once the deadline has passed, and the longest possible span for Never.
     NmTimeStamp::CmTimeSpan GetRemaining() const;
     // The time-out for one call of poll: whole milliseconds, rounded up so that the caller does not spin, or -1 for
     // never. The call may return before the deadline, so repeat it until IsOver.
@@ -36,7 +36,7 @@ public:
     // The absolute end, on CLOCK_MONOTONIC, for one system call. Repeat that call too until IsOver.
     timespec GetTimespec() const;
 
-    // A negative span counts as none.
+    // A negative span is treated as zero.
     CmDeadline operator+(const NmTimeStamp::CmTimeSpan& span) const;
     NmTimeStamp::CmTimeSpan operator-(const CmDeadline& other) const;
     constexpr auto operator<=>(const CmDeadline&) const = default;

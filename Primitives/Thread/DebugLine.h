@@ -1,14 +1,14 @@
-// Short diagnostic lines for developers. Nobody sees them unless the environment variable OSTRAKIT_DEBUG names a file
-// (/dev/stderr is one), to which they are then appended.
+// Short diagnostic lines for developers. They are appended to the file named by the environment variable
+// OSTRAKIT_DEBUG, which may be /dev/stderr, and are discarded if it is not set.
 //
-// Threads: any; a line arrives whole. Failures: none are reported.
+// Thread-safe; lines are never interleaved. Failures are ignored.
 #pragma once
 
 #include <string_view>
 
 namespace NmThread {
 
-// Adds the line end where the text has none. The variable is read at the first call.
+// Appends a line break if the string has none. The environment variable is read on the first call.
 void WriteDebugLine(std::string_view text);
 
 }  // namespace NmThread

@@ -1,4 +1,4 @@
-// A reference count held under a mutex of its own: the third count policy of NmCountedPtr::CmCountedPtr.
+// A reference count with its own mutex, for use as a count policy of NmCountedPtr::CmCountedPtr.
 #pragma once
 
 #include <cstdint>
@@ -13,13 +13,13 @@ public:
         const CmScopedMutexLock lock(mMutex);
         ++mCount;
     }
-    // True when the count was 1: the caller was the last owner.
+    // Returns true if the caller was the last owner.
     [[nodiscard]] bool ReleaseReference() {
         const CmScopedMutexLock lock(mMutex);
         return mCount-- == 1;
     }
 
-    // The same under the names that the counted pointer calls.
+    // The same operations under the names that CmCountedPtr uses.
     void InitCount() { AddReference(); }
     void IncrementCount() { AddReference(); }
     [[nodiscard]] bool DecrementCount() { return ReleaseReference(); }

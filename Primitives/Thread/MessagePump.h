@@ -1,11 +1,12 @@
-// A thread that runs calls handed to it by others, one at a time: those to run as soon as possible in the order in
-// which they were posted, and delayed ones before them once they are due.
+// A thread that runs calls posted by other threads, one at a time. Immediate calls run in the order in which they were
+// posted. Delayed calls take priority once they are due.
 //
-// Each call carries a tag by which it can be withdrawn. Before Start, calls are queued; after Stop, posting throws.
+// Each call has a tag by which it can be removed. Calls that are posted before Start are queued; posting after Stop
+// throws.
 //
-// Threads: anybody may post, withdraw and stop; a call on the pump cannot stop it.
-// Failures: CmThreadError code 0 on a stopped pump. An exception that leaves a call ends the thread; the pump then
-// runs nothing until it is stopped and started again.
+// Threads: any thread may post, remove and stop, except that a call on the pump cannot stop it. Failures: CmThreadError
+// (Run) on a stopped pump. If a call throws, the thread ends and the pump runs nothing until it is stopped and started
+// again.
 #pragma once
 
 #include <cstdint>
@@ -31,18 +32,18 @@ public:
     ~CmMessagePump() override;
 
     void Start();
-    // Returns when the thread has ended, for every caller. What was still queued is dropped.
+    // Returns when the thread has ended, even with several concurrent callers. Queued calls are dropped.
     void Stop();
 
     void CallThread(Call call, std::uint32_t tag);
-    // Runs at that time of the wall clock, at most a second late when that is set forward; what is due already counts
-    // as a plain call.
+    // Runs the call at a wall clock time, at most a second late if the clock is set forward. A call that is already due
+    // is treated as an immediate call.
     void CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due, std::uint32_t tag);
     void CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag);
-    // Runs the call on the pump and waits for it; a call on the pump itself runs in place. Answers what the call
-    // returned, or the exception that left it; CmThreadError code 0 when it was dropped before it ran.
+    // Runs the call on the pump and waits for it. On the pump's own thread, it runs directly. Returns the call's result
+    // or the exception that it threw, or a CmThreadError (Run) if the call was dropped.
     std::exception_ptr CallThreadBlocking(std::function<std::exception_ptr()> call);
-    // Withdraws the queued and delayed calls with that tag. One that already runs is not affected.
+    // Removes the queued and delayed calls with that tag. A call that is already running is not affected.
     void RemoveCalls(std::uint32_t tag);
 
 protected:
@@ -55,19 +56,19 @@ private:
     };
 
     enum class SmState {
-        Open,     // calls are queued
-        Stopped,  // posting throws
-        Broken    // an exception ended the thread: calls are dropped, since none can run before the next Start
+        Open,     // Calls are queued.
+        Stopped,  // Posting throws.
+        Broken    // An exception ended the thread. Calls are dropped until the next Start.
     };
 
-    // False when the pump is stopped.
+    // Returns false if the pump is stopped.
     bool Post(Call call, std::uint32_t tag);
     bool TakeCall(Call& call);
     void DropCalls();
 
-    CmCriticalSection mStartStop;  // held until the thread has started or ended
+    CmCriticalSection mStartStop;  // Held until the thread has started or ended.
     CmPlainLock mLock;
-    CmConditionVariable mWake;  // for the pump's thread alone
+    CmConditionVariable mWake;  // Only the pump's thread waits on this.
     SmState mState NM_GUARDED_BY(mLock) = SmState::Open;
     std::deque<SmCall> mCalls NM_GUARDED_BY(mLock);
     std::multimap<CmDeadline, SmCall> mCallsIn NM_GUARDED_BY(mLock);

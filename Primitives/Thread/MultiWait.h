@@ -1,8 +1,8 @@
-// Waiting for whichever comes first of several events and descriptors:
+// Waits for the first of several events and descriptors:
 //
 //     const auto ready = CmMultiWaitOS::WaitAny({stopEvent, {socket, POLLIN}}, timeout);
 //
-// Threads: any number may wait for the same things. Failures: NmError::CmSystemError, for a closed descriptor too.
+// Any number of threads may wait for the same sources. Failures: NmError::CmSystemError, also for a closed descriptor.
 #pragma once
 
 #include <poll.h>
@@ -22,7 +22,7 @@ public:
     class SmSource {
     public:
         SmSource(CmCondition& event) : mEvent(&event) {}
-        // Activity as for poll: POLLIN, POLLOUT, POLLPRI. A hang-up or an error counts as any of them.
+        // The activity is a combination of POLLIN, POLLOUT and POLLPRI. A hang-up or an error satisfies any of them.
         SmSource(int descriptor, short activity) : mDescriptor(descriptor), mActivity(activity) {}
 
     private:
@@ -32,9 +32,9 @@ public:
         short mActivity = POLLIN;
     };
 
-    // The index of the first ready source in the order given; nothing on time-out. An event with automatic reset is
-    // reset only when its index is returned. A negative span waits without limit, a zero span does not wait.
-    // An event that is reset right after it was set may be missed here, other than by its own Wait.
+    // Returns the index of the first ready source, or nothing on timeout. An auto-reset event is reset only if its
+    // index is returned. A negative span means no limit, and a zero span does not block. Unlike CmCondition::Wait, this
+    // may miss an event that is reset right after it was set.
     static std::optional<std::size_t> WaitAny(std::span<const SmSource> sources, const CmDeadline& deadline);
     static std::optional<std::size_t> WaitAny(std::initializer_list<SmSource> sources,
                                               const NmTimeStamp::CmTimeSpan& timeout) {

@@ -1,10 +1,9 @@
-// The lock that condition variables release while they wait, its holder and its scoped guard.
+// The mutex that condition variables work with, with a manual holder and a scoped guard.
 //
-// It is recursive, and a thread that ends while holding it leaves it free for the next one. Where no condition
-// variable is involved, take a CmCriticalSection: it is cheaper.
+// It is recursive and robust: if a thread ends while holding it, the next thread can lock it. Prefer the cheaper
+// CmCriticalSection when no condition variable is involved.
 //
-// Threads: that is what it is for. Failures: CmMutexError over the system's error, above all when a thread unlocks
-// what it does not hold.
+// Thread-safe. Failures: CmMutexError, mainly when a thread unlocks a mutex that it does not hold.
 #pragma once
 
 #include <pthread.h>
@@ -42,12 +41,13 @@ public:
     }
 
 private:
-    // The lock is held when it was its last owner that died; any other error is thrown.
+    // Recovers the mutex if its previous owner died, and throws for any other error.
     void TakeOver(const std::string& location, int error);
     [[noreturn]] static void ThrowUnlockError(const std::string& location, int error);
 };
 
-// Holds a mutex for a while that is no scope. The lock checker cannot follow it: prefer the guard below.
+// Holds a mutex for a period that does not match a scope. The thread safety analysis cannot follow it, so prefer
+// CmScopedMutexLock.
 class CmMutexLock {
 public:
     CmMutexLock(CmMutex& mutex, bool lockNow) : mMutex(&mutex) {
@@ -73,7 +73,7 @@ private:
     bool mLocked = false;
 };
 
-// Holds a mutex for a scope, or, in the inverse mode, releases a held one for a scope to call out of it.
+// Holds a mutex for a scope. In inverse mode, it releases a held mutex for a scope, for example around a callback.
 class NM_SCOPED_LOCK CmScopedMutexLock {
 public:
     explicit CmScopedMutexLock(CmMutex& mutex) NM_ACQUIRE(mutex) : mMutex(&mutex), mMode(true) { mutex.Lock(); }

@@ -1,8 +1,8 @@
-// Keeps count of the readers of a resource. Any number may hold it, the same thread several times too; whoever owns
-// the lock asks HasReaders before it takes the resource away.
+// Counts the readers of a resource. Any number of threads may hold it, even recursively. The resource's owner calls
+// HasReaders before it removes the resource.
 //
-// Threads: any, and another one may release than has acquired. Failures: CmReadWriteLockError when more is released
-// than was acquired.
+// Thread-safe; the releasing thread may differ from the acquiring one. Failures: CmReadWriteLockError if it is released
+// more often than it was acquired.
 #pragma once
 
 #include <atomic>

@@ -1,12 +1,12 @@
-// The thread class of the library. A derived class overrides the hooks, which run on the new thread in the order
-// PreThreadFunction, ThreadFunction, PostThreadFunction; or a plain function is given, which runs instead of them.
+// The library's thread class. Either override the hooks, which run on the new thread in the order PreThreadFunction,
+// ThreadFunction, PostThreadFunction, or pass a plain function that runs instead.
 //
-// An NmError::CmError that leaves the body is written to std::cerr and ends only the thread; any other exception ends
-// the process. A derived class must stop and join its thread in its own destructor: when the one of this class joins,
-// the overridden hooks are gone.
+// If the body throws NmError::CmError, the error is written to std::cerr and only the thread ends. Any other exception
+// ends the process. A derived class must stop and join the thread in its own destructor, because its overrides no
+// longer exist when ~CmThread joins.
 //
-// Threads: Run, Join and the destructor belong to the owner; IsRunning may be called by anybody.
-// Failures: CmThreadError.
+// Threads: only the owner may call Run, Join and the destructor. Any thread may call IsRunning. Failures:
+// CmThreadError.
 #pragma once
 
 #include <pthread.h>
@@ -47,27 +47,29 @@ public:
     CmThread(const CmThread&) = delete;
     CmThread& operator=(const CmThread&) = delete;
 
-    // The hooks get the argument. Throws code 0 while there is a thread that was not joined.
+    // Starts the thread and passes the argument to the hooks. Throws if the previous thread has not been joined.
     void Run(void* argument);
-    // Waits for the end of the thread, which must be another one: else code 4. True when there is none.
+    // Waits for the thread to end and returns its result, or true if none was started. Throws if the thread calls it
+    // itself.
     bool Join();
-    // Whether a thread was started and not joined yet or, with startedOnly false, whether its work still goes on.
+    // If startedOnly is true, returns whether the thread was started and has not been joined. Otherwise returns whether
+    // it is still working.
     bool IsRunning(bool startedOnly);
 
     static std::uint32_t GetCurrentThreadId();
     static void Sleep(std::uint32_t milliseconds);
-    // Names the calling thread for debuggers, which see the first 15 bytes. Always true.
+    // Names the calling thread for debuggers, which show the first 15 bytes. Always returns true.
     static bool SetThreadName(const std::string& name);
 
 protected:
-    // Whether the caller runs on this object's thread.
+    // Returns whether the caller is running on this object's thread.
     bool IsCurrent() const;
 
-    // What throws here ends the thread at once and silently; neither of the other two runs then.
+    // If this throws, the thread ends silently and the other two hooks do not run.
     virtual void PreThreadFunction(void* argument);
-    // Runs after the body, however that ended. What throws here is dropped.
+    // Runs after the body, even if the body threw. Exceptions from this hook are ignored.
     virtual void PostThreadFunction(void* argument);
-    // The body. Join returns its result, or false when it threw.
+    // The thread's body. Join returns its result, or false if it threw.
     virtual bool ThreadFunction(void* argument);
 
 private:

@@ -1,8 +1,7 @@
-// Runs tasks on a fixed number of threads, in the order in which they were assigned, each on whichever is free.
+// Runs tasks on a fixed number of threads. Tasks start in the order in which they were assigned.
 //
-// Threads: Assign may be called by anybody, tasks included. Start, Stop and the destructor belong to the owner and
-// must not be called from a task. Failures: CmThreadPoolError over what went wrong. An NmError::CmError that leaves a
-// task is dropped.
+// Threads: any thread may call Assign, including a task. Only the owner may call Start, Stop and the destructor, and
+// never from a task. Failures: CmThreadPoolError. If a task throws NmError::CmError, the error is ignored.
 #pragma once
 
 #include <cstddef>
@@ -32,17 +31,17 @@ public:
 class CmThreadPool {
 public:
     CmThreadPool() = default;
-    // Stops without discarding. Tasks that nobody ran are not deleted.
+    // Calls Stop without discarding tasks. Tasks that never ran are not deleted.
     ~CmThreadPool();
     CmThreadPool(const CmThreadPool&) = delete;
     CmThreadPool& operator=(const CmThreadPool&) = delete;
 
-    // Called only on a stopped pool. Tasks assigned before wait for it.
+    // The pool must be stopped. Tasks that were assigned earlier begin to run now.
     void Start(std::size_t threads);
-    // Never waits. With deleteWhenDone the pool owns the task from here on.
+    // Never blocks. If deleteWhenDone is true, the pool takes ownership of the task.
     void Assign(ImThreadPoolTask* task, bool deleteWhenDone);
-    // Returns when every thread has ended. The tasks assigned so far run before that, unless discardPending: then
-    // those not begun are dropped, and deleted if the pool owns them.
+    // Returns when every thread has ended. The assigned tasks run first, unless discardPending is true; then those that
+    // have not begun are dropped, and are deleted if the pool owns them.
     void Stop(bool discardPending);
 
 private:
@@ -52,7 +51,7 @@ private:
     };
 
     static bool WorkerFunction(void* pool);
-    // False when the thread shall end.
+    // Returns false when the thread should end.
     bool TakeEntry(SmEntry& entry);
     void EndWorkers(bool discardPending);
 
@@ -60,7 +59,7 @@ private:
     CmConditionVariable mWake;
     std::deque<SmEntry> mEntries NM_GUARDED_BY(mLock);
     bool mStopping NM_GUARDED_BY(mLock) = false;
-    std::size_t mRunBeforeEnd NM_GUARDED_BY(mLock) = 0;  // while stopping: how many of the entries still run
+    std::size_t mRunBeforeEnd NM_GUARDED_BY(mLock) = 0;  // While stopping, the number of entries that must still run.
     std::vector<std::unique_ptr<CmThread>> mWorkers;
 };
 

@@ -1,11 +1,13 @@
-// A bounded first-in first-out queue that hands items from some threads to others.
+// A bounded first-in, first-out queue for passing items between threads.
 //
-// Blocking calls wait for room or for an item. CancelBlocking releases all of them, even if ContinueBlocking follows at
-// once, and until then every later one answers false, items or not. The calls that never wait go on as before.
+// The blocking calls wait for space or for an item. CancelBlocking releases all of them, even if ContinueBlocking
+// follows immediately. Until ContinueBlocking, every blocking call returns false, even if there are items. The
+// non-blocking calls are not affected.
 //
-// The queue owns copies of the items; T's equality is needed for EnqueueUnique alone.
-// Threads: any number, in any member; it must not be destroyed while one is inside. Failures: CmThreadQueueError over
-// what went wrong; an item whose copy throws stays where it was.
+// The queue stores copies of the items. Only EnqueueUnique requires T to have operator==.
+//
+// Thread-safe, but do not destroy it while a call is in progress. Failures: CmThreadQueueError. If copying an item
+// throws, the item stays where it was.
 #pragma once
 
 #include <cstddef>
@@ -62,7 +64,7 @@ public:
         }
     }
 
-    // False when the queue is full.
+    // Returns false if the queue is full.
     bool Enqueue(const T& item) {
         try {
             CmWakeUps next;
@@ -75,7 +77,7 @@ public:
         }
     }
 
-    // As Enqueue, but the first queued item that equals the new one is replaced by it, in place.
+    // Like Enqueue, but if an equal item is queued, the first such item is replaced in place.
     bool EnqueueUnique(const T& item) {
         try {
             SmAfterwards afterwards;
@@ -95,7 +97,7 @@ public:
         }
     }
 
-    // Waits while the queue is full; false when cancelled.
+    // Blocks while the queue is full. Returns false if it is cancelled.
     bool EnqueueBlocking(const T& item) {
         try {
             CmWakeUps next;
@@ -110,7 +112,7 @@ public:
         }
     }
 
-    // False when the queue is empty.
+    // Returns false if the queue is empty.
     bool Dequeue(T& out) {
         try {
             SmAfterwards afterwards;
@@ -123,8 +125,8 @@ public:
         }
     }
 
-    // Waits while the queue is empty; false when cancelled or when the time-out passed without an item. A negative
-    // time-out is refused only when it comes to waiting.
+    // Blocks while the queue is empty. Returns false if it is cancelled or times out. A negative timeout throws only if
+    // the call has to wait.
     bool DequeueBlocking(T& out) {
         try {
             return DequeueWaiting(out, [this]() NM_REQUIRES(mMutex) {
@@ -139,7 +141,7 @@ public:
         try {
             const CmDeadline deadline = CmDeadline::After(timeout);
             return DequeueWaiting(out, [&]() NM_REQUIRES(mMutex) {
-                if (timeout.IsNegative()) mNotEmpty.Wait(mMutex, timeout);  // throws
+                if (timeout.IsNegative()) mNotEmpty.Wait(mMutex, timeout);  // This throws.
                 return mNotEmpty.WaitUntil(mMutex, deadline);
             });
         } catch (const NmError::CmError& error) {
@@ -171,19 +173,19 @@ public:
 private:
     using CmWakeUps = CmConditionVariable::CmWakeUps;
 
-    // What is left to do once the lock is free: wake the next, then destroy what another item took the place of. That
-    // may take long, and may lock what another thread holds while it calls the queue.
+    // Work that is deferred until the lock is released: waking the next waiter, and destroying a replaced item. The
+    // item's destructor may be slow, or may take a lock that another thread holds while it calls the queue.
     struct SmAfterwards {
         std::optional<T> replaced;
         CmWakeUps next;
     };
 
-    // Wakes the next in turn, if anybody waits for what there is now. Whoever was woken does this on every way out of a
-    // change: with a wake-up kept, the others would sleep beside a full or an empty queue.
+    // Wakes the next waiter if the queue now has what it is waiting for. A woken thread does this on every exit path.
+    // If it swallowed the wake-up, other threads could stay blocked although they could proceed.
     class CmPassOn {
     public:
         CmPassOn(CmThreadQueue& queue, CmWakeUps& next) : mQueue(queue), mNext(next) {}
-        ~CmPassOn() NM_NO_LOCK_CHECK {  // stands in functions that hold the lock
+        ~CmPassOn() NM_NO_LOCK_CHECK {  // Used only in functions that hold the lock.
             if (!mQueue.mItems.empty()) mNext.Signal(mQueue.mNotEmpty);
             if (!mQueue.IsFull()) mNext.Signal(mQueue.mNotFull);
         }
@@ -194,7 +196,7 @@ private:
     };
 
     bool IsFull() const NM_REQUIRES(mMutex) { return mItems.size() >= mMaxSize; }
-    // Now, or since there were that many cancels.
+    // Returns whether blocking is cancelled now, or has been since the counter had that value.
     bool IsCancelled(std::uint64_t cancels) const NM_REQUIRES(mMutex) { return mCancelled || mCancels != cancels; }
     void Append(const T& item, CmWakeUps& next) NM_REQUIRES(mMutex) {
         const CmPassOn passOn(*this, next);
@@ -207,7 +209,7 @@ private:
         mItems.pop_front();
     }
 
-    // The wait answers false on time-out.
+    // `wait` returns false on timeout.
     template <class Wait>
     bool DequeueWaiting(T& out, Wait wait) {
         SmAfterwards afterwards;

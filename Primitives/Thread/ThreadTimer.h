@@ -1,9 +1,10 @@
-// A thread that calls OnTimer again and again: first one interval after Start, then each time one interval after the
-// call before returned, until Cancel or until a call answers false.
+// A thread that calls OnTimer repeatedly. The first call is one interval after Start, and each later call is one
+// interval after the previous one returned. It stops on Cancel or when a call returns false.
 //
-// A derived class cancels in its own destructor. Threads: Start, Cancel and the destructor belong to the owner, who
-// must not cancel from OnTimer; SetInterval may be called by anybody. Failures: CmThreadTimerError. An error that
-// leaves OnTimer ends the timer.
+// A derived class must call Cancel in its own destructor.
+//
+// Threads: only the owner may call Start, Cancel and the destructor, and Cancel must not be called from OnTimer. Any
+// thread may call SetInterval. Failures: CmThreadTimerError. If OnTimer throws, the timer stops.
 #pragma once
 
 #include <cstdint>
@@ -26,41 +27,41 @@ public:
     virtual ~CmThreadTimerOS() = default;
 
 protected:
-    CmCondition mWake{false, true};  // set when there is news for the waiting thread
-    CmCriticalSection mLock;         // never held during a call
+    CmCondition mWake{false, true};  // Set when the waiting thread must look at the settings again.
+    CmCriticalSection mLock;         // Never held during a callback.
 };
 
 class CmThreadTimer : public CmThread, public CmThreadTimerOS {
 public:
-    // The callback, when there is one, is called instead of OnTimer.
+    // If a callback is given, it is called instead of OnTimer.
     explicit CmThreadTimer(Function callback = nullptr) : mCallback(callback) {}
     ~CmThreadTimer() override;
 
-    // A negative interval never ends. A timer that runs already is started anew, whatever a call in progress answers.
+    // A negative interval never expires. A running timer is restarted, regardless of what a call in progress returns.
     void Start(const NmTimeStamp::CmTimeSpan& interval, void* argument);
-    // Counts from the next wait on.
+    // Takes effect with the next wait.
     void SetInterval(const NmTimeStamp::CmTimeSpan& interval);
-    // Ends the waiting at once, a call in progress when it returns. Nothing happens when no timer was started.
+    // Ends a wait immediately, or waits for a call in progress to return. Does nothing if the timer was not started.
     void Cancel();
 
 protected:
     bool ThreadFunction(void* argument) override;
-    // False ends the timer, as the default does.
+    // Returning false stops the timer. The default implementation returns false.
     virtual bool OnTimer(void* argument);
 
 private:
     struct SmSetting {
         NmTimeStamp::CmTimeSpan interval;
         void* argument = nullptr;
-        std::uint64_t starts = 0;  // tells one start from the next
+        std::uint64_t starts = 0;  // Distinguishes one start from the next.
     };
 
-    // False when the timer was cancelled or has ended.
+    // Returns false if the timer was cancelled or has stopped.
     bool GetSetting(SmSetting& setting);
 
     const Function mCallback;
     SmSetting mSetting NM_GUARDED_BY(mLock);
-    bool mRuns NM_GUARDED_BY(mLock) = false;  // until it is cancelled or a call ends it
+    bool mRuns NM_GUARDED_BY(mLock) = false;  // True until it is cancelled or a call stops it.
 };
 
 }  // namespace NmThread

@@ -1,6 +1,7 @@
-// Keeps the current time from going back a little: what the clock tells may be up to 0.1 s behind the last answer
-// without showing. A greater step back is a clock that was set, and passes.
-// Threads: any. Failures: none.
+// Hides small backward steps of the current time. A reading up to 0.1 s before the previous result is replaced by that
+// result. A larger step means that the clock was set, and is passed through.
+//
+// Thread-safe. Nothing throws.
 #pragma once
 
 #include <atomic>
@@ -22,7 +23,7 @@ public:
     }
 
 private:
-    alignas(64) std::atomic<std::uint64_t> mLast{0};  // alone in its cache line
+    alignas(64) std::atomic<std::uint64_t> mLast{0};  // Has a cache line to itself.
 };
 
 }  // namespace NmTimeStamp

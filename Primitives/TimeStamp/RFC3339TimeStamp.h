@@ -1,8 +1,8 @@
-// A date-time as RFC 3339 writes it, in separate fields, and its text form.
+// An RFC 3339 date-time as separate fields, and its string form.
 //
-// Fractions are kept to the millisecond, cut and never rounded. Parse does not check ranges: CmTimeStamp::Set does.
+// Fractions are truncated to milliseconds, not rounded. Parse does not check ranges; CmTimeStamp::Set does that.
 //
-// Threads: one at a time per object. Failures: Parse answers false, nothing throws.
+// Not thread-safe. Parse returns false on invalid input and does not throw.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,7 @@ class CmRFC3339TimeStamp {
 public:
     virtual ~CmRFC3339TimeStamp() = default;
 
-    // A second above 59 is stored as 59. What follows a complete numeric offset is ignored.
+    // A second above 59 is stored as 59. Any characters after a complete numeric offset are ignored.
     [[nodiscard]] bool Parse(const std::string& text);
     std::string GetAsString(bool withFraction) const;
 
@@ -24,8 +24,8 @@ public:
     std::int32_t GetHour() const { return mHour; }
     std::int32_t GetMinute() const { return mMinute; }
     std::int32_t GetSecond() const { return mSecond; }
-    std::int32_t GetFraction() const { return mFraction; }  // milliseconds
-    std::int32_t GetSign() const { return mSign; }          // of the offset: local time minus UTC
+    std::int32_t GetFraction() const { return mFraction; }  // In milliseconds.
+    std::int32_t GetSign() const { return mSign; }          // The sign of the offset, which is local time minus UTC.
     std::int32_t GetOffsetHours() const { return mOffsetHours; }
     std::int32_t GetOffsetMinutes() const { return mOffsetMinutes; }
     void SetYear(std::int32_t year) { mYear = year; }
@@ -44,7 +44,7 @@ private:
     std::int32_t mSign = 1, mOffsetHours = 0, mOffsetMinutes = 0;
 };
 
-// Exactly count decimal digits; moves the position behind them. Anything else throws NmError::CmError.
+// Reads exactly count decimal digits and advances the position. Throws NmError::CmError if they are not there.
 std::int32_t ReadInt(std::uint32_t count, const char*& position);
 
 }  // namespace NmTimeStamp

@@ -1,5 +1,7 @@
-// A closed interval of time. Begin after end makes it invalid, which stands for "no interval"; the default is invalid.
-// Threads: a plain value. Failures: none.
+// A closed interval of time. A slice whose begin is after its end is invalid and means "no interval"; that is the
+// default.
+//
+// This is a value type. Nothing throws.
 #pragma once
 
 #include <string>
@@ -19,19 +21,19 @@ public:
     constexpr void SetEnd(const CmTimeStamp& end) { mEnd = end; }
 
     constexpr bool IsValid() const { return mBegin <= mEnd; }
-    // Also true for a single instant, which is valid.
+    // Also returns true for a single instant, although that is a valid slice.
     constexpr bool IsEmpty() const { return mBegin >= mEnd; }
     constexpr bool Contains(const CmTimeStamp& stamp) const { return mBegin <= stamp && stamp <= mEnd; }
     constexpr bool Overlaps(const CmTimeSlice& other) const {
         return IsValid() && other.IsValid() && mEnd >= other.mBegin && mBegin <= other.mEnd;
     }
-    // The smallest slice that covers both; an invalid one adds nothing.
+    // Returns the smallest slice that covers both. An invalid slice is ignored.
     CmTimeSlice Unite(const CmTimeSlice& other) const;
-    // "[ begin ; end ]" in local time.
+    // Returns "[ begin ; end ]" in local time.
     std::string GetAsString() const;
 
     constexpr bool operator==(const CmTimeSlice&) const = default;
-    // By begin, then end. Invalid slices come last and are equivalent to each other.
+    // Orders by begin and then by end. Invalid slices come last and are equivalent to each other.
     bool operator<(const CmTimeSlice& other) const;
 
 private:

@@ -1,4 +1,6 @@
-// A duration: a signed count of 100-nanosecond ticks. Plain value; sums wrap and nothing fails.
+// A duration, stored as a signed count of 100-nanosecond ticks.
+//
+// This is a value type. Sums wrap on overflow, and nothing throws.
 #pragma once
 
 #include <compare>
@@ -12,7 +14,7 @@ public:
     static constexpr std::int64_t TicksPerMillisecond = 10000;
 
     constexpr CmTimeSpan() = default;
-    // Explicit and with days first: for a duration in one unit use the From functions.
+    // The first argument is days. For a duration in a single unit, use the From functions.
     constexpr explicit CmTimeSpan(std::int32_t days, std::int32_t hours = 0, std::int32_t minutes = 0,
                                   std::int32_t seconds = 0, std::int64_t milliseconds = 0, std::int64_t ticks = 0)
         : mTicks(Wrap(Wrap(((std::int64_t{days} * 24 + hours) * 60 + minutes) * 60 + seconds, 1000, milliseconds),
@@ -25,7 +27,7 @@ public:
     }
     static constexpr CmTimeSpan FromTicks(std::int64_t ticks) { return CmTimeSpan(0, 0, 0, 0, 0, ticks); }
 
-    // The whole length in each unit, cut toward zero.
+    // These return the total length in each unit, truncated toward zero.
     constexpr std::int64_t GetDays() const { return GetHours() / 24; }
     constexpr std::int64_t GetHours() const { return GetMinutes() / 60; }
     constexpr std::int64_t GetMinutes() const { return GetSeconds() / 60; }
@@ -33,7 +35,7 @@ public:
     constexpr std::int64_t GetMilliseconds() const { return mTicks / TicksPerMillisecond; }
     constexpr std::int64_t GetTicks() const { return mTicks; }
     constexpr bool IsNegative() const { return mTicks < 0; }
-    // "1 day, 2 hours and 3 minutes".
+    // Returns a string such as "1 day, 2 hours and 3 minutes".
     std::string GetAsString() const;
 
     constexpr CmTimeSpan operator+(CmTimeSpan other) const { return FromTicks(Wrap(mTicks, 1, other.mTicks)); }
@@ -43,13 +45,13 @@ public:
     }
     constexpr CmTimeSpan& operator+=(CmTimeSpan other) { return *this = *this + other; }
     constexpr CmTimeSpan& operator-=(CmTimeSpan other) { return *this = *this - other; }
-    // Cut toward zero to whole ticks. What is too long becomes the longest span of its sign, what is no number 0.
+    // The result is truncated toward zero to whole ticks. It saturates on overflow, and NaN gives 0.
     constexpr CmTimeSpan operator*(double factor) const { return Cut(static_cast<double>(mTicks) * factor); }
     constexpr CmTimeSpan operator/(double divisor) const { return Cut(static_cast<double>(mTicks) / divisor); }
     constexpr auto operator<=>(const CmTimeSpan&) const = default;
 
 private:
-    // value * factor + more, wrapping instead of overflowing.
+    // Computes value * factor + more with wraparound instead of undefined overflow.
     static constexpr std::int64_t Wrap(std::int64_t value, std::int64_t factor, std::int64_t more) {
         return static_cast<std::int64_t>(static_cast<std::uint64_t>(value) * static_cast<std::uint64_t>(factor) +
                                          static_cast<std::uint64_t>(more));

@@ -1,10 +1,10 @@
-// A point in time: an unsigned count of 100-nanosecond ticks since 1601-01-01 00:00 UTC, 8 bytes, always UTC.
+// A point in time, stored as an unsigned 64-bit count of 100-nanosecond ticks since 1601-01-01 00:00 UTC.
 //
-// Stored files and peers exchange milliseconds since 1970 (GetAsMilliseconds) or the raw ticks (GetTicks). Local time
-// exists only in texts and calendar fields. Operations in a named zone are in TimeZone.h.
+// Files and peers use either milliseconds since 1970 (GetAsMilliseconds) or the raw ticks (GetTicks). Local time
+// appears only in strings and calendar fields. For named time zones, see TimeZone.h.
 //
-// Threads: a plain value; SetCurrentTime may be called from any thread. Failures: CmTimeError, whose codes are listed
-// below; arithmetic and comparison never fail.
+// This is a value type, and any thread may call SetCurrentTime. Failures: CmTimeError. Arithmetic and comparisons never
+// throw.
 #pragma once
 
 #include <compare>
@@ -41,12 +41,12 @@ enum class SmStampKind : std::uint32_t { Now = 0, Minimum = 1, Maximum = 2, Buil
 
 class CmTimeStamp {
 public:
-    // 1970-01-01 00:00 UTC.
+    // The default is 1970-01-01 00:00 UTC.
     constexpr CmTimeStamp() = default;
-    // Milliseconds since 1970, from -11644473600000 to 1833029933770955; outside it throws code 0.
+    // Takes milliseconds since 1970. Throws CmTimeError (OutOfRange) outside -11644473600000 to 1833029933770955.
     explicit CmTimeStamp(std::int64_t milliseconds);
     explicit CmTimeStamp(SmStampKind kind);
-    // As Set.
+    // See Set.
     CmTimeStamp(std::uint16_t year, std::uint16_t month, std::uint16_t day, std::uint16_t hour, std::uint16_t minute,
                 std::uint16_t second, std::uint16_t millisecond, bool utc);
     static constexpr CmTimeStamp FromTicks(std::uint64_t ticks) {
@@ -61,7 +61,7 @@ public:
     }
     constexpr std::uint64_t GetTicks() const { return mTicks; }
 
-    // Calendar fields in UTC or in the machine's zone. Week days go from 0, Sunday, to 6.
+    // These return calendar fields in UTC or in the machine's zone. For the week day, 0 is Sunday and 6 is Saturday.
     std::uint32_t GetYear(bool utc) const;
     std::uint32_t GetMonth(bool utc) const;
     std::uint32_t GetDay(bool utc) const;
@@ -70,23 +70,23 @@ public:
     std::uint32_t GetMinute(bool utc) const;
     std::uint32_t GetSecond(bool utc) const;
     std::uint32_t GetMillisecond(bool utc) const;
-    // Local time minus UTC at this instant.
+    // Returns local time minus UTC at this instant.
     CmTimeSpan GetOffset() const;
 
-    // The local time as the current locale writes it; "--/--/-- --:--:--" when there is none. Never throws.
+    // Formats the local time in the current locale, or returns "--/--/-- --:--:--" if it is out of range. Never throws.
     std::string GetAsString() const;
-    // Local time with its offset.
+    // Formats the local time with its offset.
     std::string GetAsRFC3339String(bool withFraction) const;
     void SetFromRFC3339String(const std::string& text);
-    // Runs of pattern letters, as "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ".
+    // The pattern consists of runs of letters and quoted literals, such as "YYYY'-'MM'-'DD' 'HH':'mm':'SS'.'fffZ".
     std::string GetAsFormattedString(const std::string& pattern, bool utc) const;
 
     void Set(std::uint16_t year, std::uint16_t month, std::uint16_t day, std::uint16_t hour, std::uint16_t minute,
              std::uint16_t second, std::uint16_t millisecond, bool utc);
-    // Successive calls do not go back by up to 0.1 s; a greater step back of the clock shows.
+    // Successive calls hide backward steps of up to 0.1 s. A larger step of the system's clock is passed through.
     void SetCurrentTime();
     void SetSpecial(SmStampKind kind) { SetSpecial(static_cast<std::uint32_t>(kind)); }
-    // 0 now, 1 the smallest, 2 the greatest stamp; any other kind changes nothing.
+    // Takes the value of SmStampKind::Now, Minimum or Maximum. Any other value has no effect.
     void SetSpecial(std::uint32_t kind);
 
     constexpr auto operator<=>(const CmTimeStamp&) const = default;
@@ -108,7 +108,7 @@ private:
     std::uint64_t mTicks = MillisecondsTo1970 * CmTimeSpan::TicksPerMillisecond;
 };
 
-// An RFC 3339 text; see Primitives/Common/ValueText.h.
+// Parses an RFC 3339 string. See Primitives/Common/ValueText.h.
 [[nodiscard]] bool FromString(CmTimeStamp& value, const std::string& text, std::string* typeName = nullptr);
 
 }  // namespace NmTimeStamp

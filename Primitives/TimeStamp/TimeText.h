@@ -1,5 +1,6 @@
-// Calendar times as TimeStamp.h and TimeZone.h share them: fields, the locale's text, and the text of the compiler.
-// Threads: any. Failures: none, except that ReadBuildTime throws as CmTimeStamp::Set.
+// Calendar helpers that TimeStamp.h and TimeZone.h share.
+//
+// Thread-safe. Only ReadBuildTime throws, like CmTimeStamp::Set.
 #pragma once
 
 #include <cstdint>
@@ -11,13 +12,13 @@
 
 namespace NmTimeStamp {
 
-// The fields in UTC or in the machine's zone. False when the stamp has none there.
+// Computes the fields in UTC or in the machine's zone. Returns false if the time is out of range there.
 [[nodiscard]] bool GetCalendarTime(const CmTimeStamp& stamp, bool utc, SmSystemTime& time);
 
-// The time in that zone as the current locale writes it; "--/--/-- --:--:--" where it has none.
+// Formats the time in that zone in the current locale, or returns "--/--/-- --:--:--" if it is out of range.
 std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone);
 
-// Of __DATE__ and __TIME__, "Sep  7 2021" and "10:36:59", as local time.
+// Parses the strings of __DATE__ and __TIME__, such as "Sep  7 2021" and "10:36:59", as local time.
 CmTimeStamp ReadBuildTime(const char* date, const char* time);
 
 }  // namespace NmTimeStamp

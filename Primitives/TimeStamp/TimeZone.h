@@ -1,9 +1,9 @@
-// Time stamps in a named zone.
+// Time stamps in a named time zone.
 //
-// A zone is named as Windows does ("Romance Standard Time") or as the system's zone data do ("Europe/Copenhagen").
-// An empty name, "local" and every unknown name mean the machine's own zone.
+// A zone has either a Windows name ("Romance Standard Time") or a tz database name ("Europe/Copenhagen"). An empty
+// name, "local" and any unknown name select the machine's zone.
 //
-// Threads: any. Failures: CmTimeError code 1 for an instant that has no calendar time there.
+// Thread-safe. Failures: CmTimeError (GetYear) if the instant is out of the calendar's range in that zone.
 #pragma once
 
 #include <cstdint>
@@ -17,10 +17,10 @@ namespace NmTimeStamp {
 
 class CmTimeStampOS {
 public:
-    // Whether the name means a zone of its own. False for an empty name, "local" and unknown names.
+    // Returns false for an empty name, "local" and unknown names.
     static bool IsKnownTimeZone(const std::string& zone);
 
-    // The zone's rules for the year of the stamp.
+    // Gets the zone's rules for the year of the stamp.
     static void GetTimeZoneInfo(const CmTimeStamp& stamp, const std::string& zone, SmTimeZoneInfo& info);
     static void GetSystemTimeForTimeZone(const CmTimeStamp& stamp, const std::string& zone, SmSystemTime& time);
     static std::uint32_t GetYear(const CmTimeStamp& stamp, const std::string& zone);
@@ -30,9 +30,9 @@ public:
     static std::uint32_t GetMinute(const CmTimeStamp& stamp, const std::string& zone);
     static std::uint32_t GetSecond(const CmTimeStamp& stamp, const std::string& zone);
     static std::uint32_t GetMillisecond(const CmTimeStamp& stamp, const std::string& zone);
-    // Milliseconds that the zone is ahead of UTC.
+    // Returns how many milliseconds the zone is ahead of UTC.
     static std::int64_t GetOffset(const CmTimeStamp& stamp, const std::string& zone);
-    // As CmTimeStamp::GetAsString; never throws.
+    // Formats like CmTimeStamp::GetAsString. Never throws.
     static std::string GetAsString(const CmTimeStamp& stamp, const std::string& zone);
 };
 

@@ -1,7 +1,7 @@
-// The rules of a time zone for one year, told by its offsets and the two times at which its clocks change, and
-// conversions by them. Without rules the conversions use the machine's zone, whose data know every year's own rules.
+// The rules of a time zone for one year, given by its offsets and its two clock changes, and conversions that use them.
+// Without rules, the conversions use the machine's zone, whose data covers every year.
 //
-// Threads: any. Failures: the functions answer false.
+// Thread-safe. The functions return false on failure.
 #pragma once
 
 #include <cstdint>
@@ -12,15 +12,15 @@
 namespace NmTimeStamp {
 
 struct SmTimeZoneInfo {
-    // Minutes. UTC is local time, plus bias, plus the bias of the time of the year.
+    // In minutes. UTC is the local time plus bias, plus either standardBias or daylightBias.
     std::int32_t bias = 0, standardBias = 0, daylightBias = 0;
-    // When standard and daylight time begin, by the clock that runs until then: `day` counts the `dayOfWeek` of the
-    // month, 5 being the last one. Month 0: the clocks never change.
+    // The starts of standard and daylight time, in the local time that applies just before each. `day` selects the n-th
+    // `dayOfWeek` of the month, where 5 means the last. A month of 0 means that the clocks never change.
     SmSystemTime standardDate, daylightDate;
 };
 
-// -1, 0 or 1 for a time before, at or after such a date in its year. With a dayOfWeek of 7 or more the rule's day is
-// the day of the month.
+// Returns -1, 0 or 1 if the time is before, at or after the rule's date in the same year. If the rule's dayOfWeek is 7
+// or more, its day is the day of the month.
 int CompareTransitionDate(const SmSystemTime& time, const SmSystemTime& rule);
 
 [[nodiscard]] bool UtcToLocalFileTime(const CmTimeStamp& stamp, std::uint64_t& localTicks, const SmTimeZoneInfo* zone);

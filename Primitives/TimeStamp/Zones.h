@@ -1,5 +1,6 @@
-// Time zones as this module's own sources see them; everyone else uses TimeStamp.h and TimeZone.h.
-// Threads: any. Failures: the functions answer false.
+// Time zone lookups for use inside this module. Other code uses TimeStamp.h and TimeZone.h.
+//
+// Thread-safe. The functions return false on failure.
 #pragma once
 
 #include <absl/time/time.h>
@@ -11,22 +12,22 @@
 
 namespace NmTimeStamp {
 
-// The zone that the machine keeps its time in. A change of it shows within a second.
+// Returns the machine's time zone. A change is noticed within a second.
 absl::TimeZone GetMachineZone();
-// Knows the names of the system's zone data and those of Windows. False leaves the zone alone.
+// Accepts tz database names and Windows names. Returns false and leaves the zone unchanged for other names.
 [[nodiscard]] bool FindZone(const std::string& name, absl::TimeZone& zone);
 
-// As FindZone, or the machine's zone for any other name.
+// Like FindZone, but returns the machine's zone for an unknown name.
 absl::TimeZone GetZone(const std::string& name);
 
-// Offsets count in whole minutes, because the texts that carry them cannot tell seconds. (Before zones were introduced,
-// each town had a time of its own, such as 50 minutes and 20 seconds ahead of UTC.)
-// West of Greenwich the first hours of 1601 come before the calendar begins and keep UTC.
+// Offsets are whole minutes, because the string formats cannot express seconds. This matters only for historical local
+// mean times, such as UTC+00:50:20. West of Greenwich, the first hours of 1601 would fall before the start of the
+// calendar, so they stay in UTC.
 [[nodiscard]] bool UtcToLocal(const absl::TimeZone& zone, std::uint64_t utcTicks, std::uint64_t& localTicks);
-// Both the hour that a clock change skips and the one that it repeats count as daylight time.
+// Both the hour that a clock change skips and the hour that it repeats are treated as daylight time.
 [[nodiscard]] bool LocalToUtc(const absl::TimeZone& zone, std::uint64_t localTicks, std::uint64_t& utcTicks);
 
-// The system error that callers expect below the errors of this module, though no system call failed.
+// Creates the system error that callers expect as the cause of this module's errors, although no system call failed.
 NmError::CmSystemError MakeRangeError(const std::string& location, const char* message);
 
 }  // namespace NmTimeStamp

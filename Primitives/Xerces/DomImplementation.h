@@ -1,4 +1,4 @@
-// The parser library's maker of documents, parsers and writers.
+// Access to the XML library's factory for documents, parsers and serializers.
 #pragma once
 
 #include <xercesc/dom/DOMImplementation.hpp>

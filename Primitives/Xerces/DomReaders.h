@@ -1,6 +1,6 @@
-// Readers for code that works on the parser library's own nodes. Each failure is an XMLExceptionUtils.
+// Functions that read values from the XML library's own DOM nodes. They throw XMLExceptionUtils.
 //
-// Threads: as for documents. Wrappers and documents are in Xerces.h.
+// Use each document from one thread at a time. The wrapper classes are in Xerces.h.
 #pragma once
 
 #include <xercesc/util/XMLException.hpp>
@@ -16,7 +16,7 @@ XERCES_CPP_NAMESPACE_END
 
 namespace NmXerces {
 
-// Its text is in GetMessage(); getMessage() of the parser library's base answers null.
+// Use GetMessage() for the message. The base class's getMessage() returns null.
 class XMLExceptionUtils : public xercesc::XMLException {
 public:
     explicit XMLExceptionUtils(const std::string& message) : mMessage(message) {}
@@ -29,15 +29,15 @@ private:
 };
 
 std::string GetNodeName(const xercesc::DOMNode* node);
-// Of text and attribute nodes; "" for others.
+// Returns the value of a text or attribute node, and an empty string for other nodes.
 std::string GetNodeValue(const xercesc::DOMNode* node);
 
-// These read the first text child of an element; CDATA sections do not count.
-// An element without children reads as "".
+// These read the first text child of an element and ignore CDATA sections. An element without children gives an empty
+// string.
 std::string ReadNodeText(const xercesc::DOMNode* element);
-// "true" or "false" in any case.
+// Accepts "true" and "false", ignoring case.
 bool ReadNodeBool(const xercesc::DOMNode* element);
-// White space around the number is fine; what else follows it is an error unless the tail is ignored.
+// Whitespace around the number is allowed. Other trailing characters are an error unless ignoreTail is true.
 std::int64_t ReadNodeNumber(const xercesc::DOMNode* element, bool ignoreTail = false);
 
 }  // namespace NmXerces

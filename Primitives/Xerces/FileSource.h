@@ -1,4 +1,4 @@
-// Lets the XML parser read through our own file streams: it never sees a path as anything but a name for its errors.
+// Makes the XML parser read through the library's file streams. The parser uses the path only in error messages.
 #pragma once
 
 #include <xercesc/sax/InputSource.hpp>
@@ -20,7 +20,7 @@ public:
         setSystemId(CmXmlString(file.GetPath()).GetXmlCh());
     }
 
-    // Runs one parse of this source. When reading fails, that error comes out and not what the parser makes of it.
+    // Runs one parse of this source. If reading fails, this throws the read error instead of the resulting parse error.
     template <class Parse>
     auto Read(Parse&& parse) {
         try {
@@ -46,7 +46,7 @@ private:
                 mLimit.Read(reinterpret_cast<const char*>(bytes), length);
                 return length;
             } catch (const NmError::CmError&) {
-                // The parser would leak if this went through it. Zeros end the parse in every encoding.
+                // The parser would leak if the exception passed through it. Zero bytes end the parse in every encoding.
                 mSource.mReadError = std::current_exception();
                 return static_cast<XMLSize_t>(std::fill_n(bytes, std::min<XMLSize_t>(count, 4), XMLByte{0}) - bytes);
             }

@@ -1,9 +1,9 @@
-// Starts the XML libraries, once for the process: when this library is loaded, or on the first request before.
+// Initializes the XML libraries once, when this library is loaded or on an earlier first request.
 //
-// They are never ended. Hosts delete toolkits, and with them documents, while the process exits, after this library's
-// own static objects are gone.
+// They are never terminated, because a host may delete toolkits and their documents during process exit, after this
+// library's static objects have been destroyed.
 //
-// Threads: any.
+// Thread-safe.
 #pragma once
 
 #include <boost/serialization/singleton.hpp>
@@ -14,7 +14,7 @@ class CmLibraryInitializer {
 public:
     CmLibraryInitializer();
 
-    // Call it before the XML libraries are used directly; CmXmlWrapper and ReadFileOrString do so themselves.
+    // Call this before using the XML libraries directly. CmXmlWrapper and ReadFileOrString call it themselves.
     static void Request() {
         using CmSingleton = boost::serialization::singleton<CmLibraryInitializer>;
         if (!CmSingleton::is_destroyed()) CmSingleton::get_const_instance();

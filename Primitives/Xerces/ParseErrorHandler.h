@@ -1,4 +1,4 @@
-// Collects the fatal errors of one parse; lesser ones are ignored.
+// Collects the fatal errors of one parse, and ignores warnings and recoverable errors.
 #pragma once
 
 #include <xercesc/dom/DOMErrorHandler.hpp>
@@ -11,7 +11,7 @@ class CmParseErrorHandler : public xercesc::DOMErrorHandler {
 public:
     bool handleError(const xercesc::DOMError& error) override;
     std::uint64_t GetFatalErrorCount() const { return mFatalErrors; }
-    // A line for each of the first five.
+    // Returns one line for each of the first five errors.
     std::string GetMessages() const { return mMessages.str(); }
 
 private:

@@ -22,7 +22,7 @@ namespace NmXerces {
 
 class CmParseLimits {
 public:
-    // These answer the message of the fatal error to report, or null when all is well.
+    // These return the message of the fatal error to report, or null if the limits are respected.
     const XMLCh* OpenElement(std::size_t attributes) {
         mOpenAttributes.push_back(attributes + (mOpenAttributes.empty() ? 0 : mOpenAttributes.back()));
         if (mOpenAttributes.size() > 1000) return u"elements nest deeper than 1000 levels";
@@ -31,20 +31,20 @@ public:
     void CloseElement() {
         if (!mOpenAttributes.empty()) mOpenAttributes.pop_back();
     }
-    // The parser and its tree keep names in lists, which they choose by this hash and search from the start. So many
-    // names, or fewer that were chosen to share a list, would cost time with their square.
+    // The parser and the DOM keep names in buckets that are chosen by this hash and searched linearly. Very many names,
+    // or names crafted to share a bucket, would take quadratic time.
     const XMLCh* UseName(const XMLCh* name) {
-        if (*name == 0) return nullptr;  // most prefixes and namespaces
+        if (*name == 0) return nullptr;  // True for most prefixes and namespaces.
         std::vector<std::u16string>& list = mNames[xercesc::XMLString::hash(name, mNames.size())];
         if (std::find(list.begin(), list.end(), std::u16string_view(name)) != list.end()) return nullptr;
-        // A namespace is written once, and gone through again for each of its elements.
+        // A namespace is declared once but scanned again for each of its elements, so its length is limited.
         if (list.emplace_back(name).size() > 1000) return u"a name is longer than 1000 characters";
         return list.size() > 100 ? u"too many different names are used" : nullptr;
     }
 
 private:
-    std::vector<std::size_t> mOpenAttributes;             // of each open element and those around it
-    std::array<std::vector<std::u16string>, 257> mNames;  // as many lists as the tree has
+    std::vector<std::size_t> mOpenAttributes;             // For each open element, including those of its ancestors.
+    std::array<std::vector<std::u16string>, 257> mNames;  // The same number of buckets as the DOM has.
 };
 
 }  // namespace NmXerces

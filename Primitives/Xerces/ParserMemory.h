@@ -1,8 +1,9 @@
-// The memory of one parser and of its documents. The library loses memory when it fails in the middle of a content
-// model, so a peer could fill the heap with broken texts: this frees at its end whatever was not given back.
+// The allocator for one parser and its documents. The XML library leaks memory if parsing fails inside a content model,
+// which a peer could use to exhaust the heap. The destructor frees whatever is still allocated.
 //
-// It has to outlive its parser, which therefore has it as its first base.
-// Threads: that of the parser. Failures: xercesc::OutOfMemoryException.
+// It must outlive its parser, so the parser has it as its first base class.
+//
+// Threads: not thread-safe. Failures: xercesc::OutOfMemoryException.
 #pragma once
 
 #include <xercesc/framework/MemoryManager.hpp>
@@ -34,7 +35,7 @@ public:
     }
 
 private:
-    // Stands in front of the memory that is handed out.
+    // The header in front of each allocation.
     struct alignas(std::max_align_t) SmBlock : boost::intrusive::list_base_hook<> {};
     static MemoryManager* GetHeap() { return xercesc::XMLPlatformUtils::fgMemoryManager; }
 

@@ -1,5 +1,5 @@
-// Paths of plain element names, which are most of those in use: "a/b", "./a/b", "/a/b", "//a" and ".//a". They are
-// walked directly, which takes a small part of the time that the XPath engine needs.
+// A fast path for the most common expressions, which consist of plain element names: "a/b", "./a/b", "/a/b", "//a" and
+// ".//a". Walking the tree directly is much faster than using the XPath engine.
 #pragma once
 
 #include <xercesc/dom/DOMDocument.hpp>
@@ -11,12 +11,12 @@ namespace NmXerces {
 
 class CmPlainPath {
 public:
-    // Valid while the expression lives.
+    // The expression must outlive this object.
     explicit CmPlainPath(std::string_view expression);
-    // False when the expression is anything else.
+    // Returns false if the expression needs the XPath engine.
     bool IsPlain() const { return !mNames.empty(); }
 
-    // Calls visit(node) for each element that matches, in document order, until it answers false.
+    // Calls visit(node) for each matching element in document order, until it returns false.
     template <class Visit>
     void Walk(xercesc::DOMNode* context, xercesc::DOMDocument* document, Visit&& visit) const {
         xercesc::DOMNode* const root = document->getDocumentElement();
@@ -41,7 +41,7 @@ private:
         if (slash == std::string_view::npos) return {names, {}};
         return {names.substr(0, slash), names.substr(slash + 1)};
     }
-    // The whole name, its prefix included. Plain names are ASCII.
+    // Compares the qualified name, including its prefix. Plain names are ASCII.
     static bool IsNamed(const xercesc::DOMNode* node, std::string_view name) {
         const XMLCh* actual = node->getNodeName();
         for (const char c : name)
@@ -71,9 +71,9 @@ private:
         }
     }
 
-    std::string_view mNames;  // joined by '/'
+    std::string_view mNames;  // Separated by '/'.
     bool mAbsolute = false;
-    bool mDescendants = false;  // at any depth; then there is one name
+    bool mDescendants = false;  // Matches at any depth. There is then only one name.
 };
 
 }  // namespace NmXerces

@@ -1,7 +1,8 @@
-// Reads XML as a stream of events, for files too large to hold as a document.
+// Reads XML as a stream of events, for files that are too large to load as a document.
 //
-// Threads: any; the callback runs in the caller's thread. Failures: NmError::CmError with line and column for text that
-// is no XML; errors of the callback pass unchanged. What came before the error has been reported.
+// Thread-safe; the callback runs on the caller's thread. Failures: NmError::CmError with the line and column if the
+// input is not well-formed. Errors of the callback propagate unchanged. Everything before the error has already been
+// reported.
 #pragma once
 
 #include <map>
@@ -18,11 +19,11 @@ public:
     virtual ~CmSaxReaderCallback() = default;
     virtual void StartElement(const std::string& name, const std::map<std::string, std::string>& attributes) = 0;
     virtual void EndElement(const std::string& name) = 0;
-    // One text may come in several pieces.
+    // The content of one text node may arrive in several calls.
     virtual void Characters(const std::string& text) = 0;
 };
 
-// Reads the text, or the file when the text is empty.
+// Parses the string, or the file if the string is empty.
 void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSaxReaderCallback& callback);
 void ReadFileOrString(const NmFile::CmFile& file, CmSaxReaderCallback& callback);
 

@@ -1,8 +1,8 @@
-// Refuses start tags with more than 1,000 attributes before the parser sees them: it compares the names of one tag with
-// each other before anyone can stop it, and names can be chosen so that a few megabytes hold it for hours.
+// Rejects start tags with more than 1,000 attributes before the parser sees them. The parser compares all names in a
+// tag with each other before any callback runs, so a few megabytes of crafted names could occupy it for hours.
 //
-// It looks at bytes, not characters, and leaves out zeros, so that it works for the wide encodings too. Characters that
-// hold the byte of a '<', and encodings that write markup with other bytes than ASCII does, get past it.
+// The check works on bytes and skips zero bytes, so it also covers the wide encodings. It can be evaded with characters
+// whose encoding contains the byte '<', and with encodings in which markup is not ASCII.
 #pragma once
 
 #include <algorithm>
@@ -19,14 +19,14 @@ class CmStartTagLimit {
 public:
     CmStartTagLimit(std::string source, std::uint32_t errorCode) : mSource(std::move(source)), mErrorCode(errorCode) {}
 
-    // Takes a whole text. Only long stretches from one '<' to the next can hold so many attributes.
+    // Checks a whole document. Only long runs between two '<' can have that many attributes.
     void ReadAll(const std::string& text) {
         for (std::size_t at = 0, next; at < text.size(); at = next) {
             next = std::min(text.find('<', at + 1), text.size());
             if (next - at > Most) Read(text.data() + at, next - at);
         }
     }
-    // Takes the next part of a text. Throws CmXmlError with the code given.
+    // Checks the next piece of a document. Throws CmXmlError with the code that the constructor was given.
     void Read(const char* bytes, std::size_t count) {
         for (const char* const end = bytes + count; bytes != end; ++bytes) {
             if (*bytes == 0) continue;

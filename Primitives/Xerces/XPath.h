@@ -1,4 +1,4 @@
-// XPath 1.0 over our documents, by the Xalan engine.
+// Evaluates XPath 1.0 on DOM documents with the Xalan engine.
 #pragma once
 
 #include <vector>
@@ -7,13 +7,13 @@
 
 namespace NmXerces {
 
-// The nodes that the expression selects, seen from the context node, in document order. Prefixes are those given, then
-// those declared around the context node; unprefixed element names lie in the namespace of the empty prefix.
-// Throws NmError::CmError for an expression that is wrong or selects no nodes by its kind.
+// Returns the nodes that the expression selects from the context node, each once and in document order. Prefixes are
+// looked up in `namespaces` and then in the declarations in scope. Unprefixed element names are in the namespace of the
+// empty prefix. Throws NmError::CmError if the expression is invalid or its result is not a node set.
 std::vector<xercesc::DOMNode*> EvaluateXPath(xercesc::DOMDocument* document, xercesc::DOMNode* context,
                                              const std::string& expression, const CmXmlNamespaces& namespaces);
 
-// The expression with this prefix before each element name that has none.
+// Returns the expression with the prefix added to each unprefixed element name.
 std::string PrefixElementNames(const std::string& expression, const std::string& prefix);
 
 }  // namespace NmXerces

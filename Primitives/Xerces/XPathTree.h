@@ -1,7 +1,7 @@
-// A document as the XPath engine sees it: a tree of its own, and the way from its nodes to ours and back.
+// A copy of a document in the XPath engine's own tree format, with a mapping between its nodes and the DOM's.
 //
-// It is built whole for each selection, since the document may have changed. The engine's wrapper of our trees would
-// do without the copy, but finds its nodes in time with the square of their number.
+// It is rebuilt for each selection, because the document may have changed. The engine's DOM wrapper would avoid the
+// copy, but its node lookup takes quadratic time.
 #pragma once
 
 #include <xercesc/dom/DOM.hpp>
@@ -16,17 +16,17 @@ class CmXPathTree {
 public:
     CmXPathTree(xercesc::DOMDocument* document, const xercesc::DOMNode* context);
 
-    // The engine's node for the context; null when that is no longer part of the document.
+    // Returns the engine's node for the context, or null if the context is no longer part of the document.
     xalanc::XalanNode* GetContext() const { return mContext; }
-    // Null for what the engine adds of itself, the declaration of the prefix xml.
+    // Returns null for the one node that the engine adds itself, the declaration of the xml prefix.
     xercesc::DOMNode* Find(const xalanc::XalanNode* node) const;
 
 private:
-    // Notes for each node of a branch which of the engine's nodes stands for it.
+    // Records which of the engine's nodes corresponds to each node of a subtree.
     void Map(xercesc::DOMNode* node, xalanc::XalanNode* theirs, const xercesc::DOMNode* context);
 
     xalanc::XalanSourceTreeDocument mTree;
-    std::vector<xercesc::DOMNode*> mNodes;  // by the engine's numbers; none for attributes
+    std::vector<xercesc::DOMNode*> mNodes;  // Indexed by the engine's node number. Attributes are not included.
     xalanc::XalanNode* mContext = nullptr;
 };
 

@@ -1,16 +1,17 @@
-// XML documents and their nodes: parsing, selecting, reading, changing and writing. All texts are UTF-8.
+// Parses, queries, modifies and serializes XML documents. All strings are UTF-8.
 //
 //     const auto document = CmXmlWrapper::LoadXml(text);
 //     const auto port = document->SelectSingleNode("/toolkit/config/port");
-//     int number = 554;                             // kept when the element is missing or has no text
+//     int number = 554;                             // Kept if the element is missing or empty.
 //     if (port) port->GetValue(number);
 //
-// What matches nothing is an empty pointer, a missing value is false and leaves the argument alone. A node keeps its
-// whole document alive. Texts from outside cannot make the parser read files or grow without bound.
+// A selection without a match returns null. Reading a missing value returns false and leaves the argument unchanged. A
+// node keeps its whole document alive. Untrusted input cannot make the parser read files or expand entities;
+// ParseLimits.h lists the limits.
 //
-// Threads: any, each with documents of its own; a document and its nodes belong to one thread at a time.
-// Failures: CmXmlError, whose codes are listed below; an integrity error for a wrapper without a node. What the parser
-// library throws for an invalid name passes unchanged.
+// Threads: use a document and its nodes from one thread at a time. Different documents are independent.
+// Failures: CmXmlError, CmIntegrityError for a wrapper without a node, and std::bad_alloc. The XML library's exception
+// for an invalid name propagates unchanged.
 #pragma once
 
 #include <xercesc/util/XercesDefs.hpp>
@@ -63,7 +64,7 @@ public:
     using CmCodedError::CmCodedError;
 };
 
-// Pairs of a prefix and its namespace. With the empty prefix, element names without one lie in that namespace.
+// Pairs of a prefix and its namespace. The empty prefix sets the namespace of unprefixed element names.
 using CmXmlNamespaces = std::list<std::pair<std::string, std::string>>;
 
 template <class T, class... Types>
@@ -79,16 +80,16 @@ class CmXmlDocumentWrapper;
 
 class CmXmlNodeWrapper : public boost::enable_shared_from_this<CmXmlNodeWrapper> {
 public:
-    // With a null node it is an empty wrapper, of which every operation but GetChildNodes fails.
+    // A null node gives an empty wrapper, on which every method except GetChildNodes throws.
     CmXmlNodeWrapper(boost::shared_ptr<CmXmlDocumentWrapper> owner, xercesc::DOMNode* node)
         : mOwner(std::move(owner)), mNode(node) {}
 
     std::string GetName() const;
 
-    // The first text or CDATA child of an element, as it stands, but "" when it is all white space; the value of an
-    // attribute. False when there is none.
+    // Gets an attribute's value, or an element's first text or CDATA child. The text is not trimmed, but if it is all
+    // whitespace the result is empty. Returns false if there is no value.
     bool GetValue(std::string& value) const;
-    // The text is converted whole: no white space around a number.
+    // The whole string must convert, so whitespace around a number is an error.
     template <IsXmlReadable T>
     bool GetValue(T& value) const;
     bool SetValue(const std::string& value);
@@ -102,24 +103,24 @@ public:
     template <IsXmlWritable T>
     void SetAttributeValue(const std::string& name, const T& value);
 
-    // Appends a new element, or a deep copy of a node of any document, and answers what it appended.
+    // These append a new element, or a deep copy of a node from any document, and return the appended node.
     boost::shared_ptr<CmXmlNodeWrapper> AddChild(const std::string& name);
     boost::shared_ptr<CmXmlNodeWrapper> AddChild(const boost::shared_ptr<CmXmlNodeWrapper>& node);
-    // The child elements.
+    // Returns only the children that are elements.
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> GetChildNodes() const;
 
-    // XPath 1.0, seen from this node, in document order. Without namespaces, paths of plain element names ("a/b",
-    // "./a", "/toolkit/config", "//row") compare whole names and take an element of any namespace.
+    // These evaluate XPath 1.0 relative to this node, in document order. If no namespaces are given, a path of plain
+    // element names ("a/b", "./a", "/toolkit/config", "//row") compares qualified names and matches any namespace.
     boost::shared_ptr<CmXmlNodeWrapper> SelectSingleNode(const std::string& expression,
                                                          const CmXmlNamespaces& namespaces = {}) const;
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectNodes(const std::string& expression,
                                                                const CmXmlNamespaces& namespaces = {}) const;
 
-    // The node as XML in the encoding named, without a declaration.
+    // Serializes the node in the given encoding, without an XML declaration.
     std::string ToString(const std::string& encoding) const;
     void ToString(std::string& text, const std::string& encoding) const { text = ToString(encoding); }
 
-    // For code that works on the parser library's own nodes; null for an empty wrapper.
+    // Returns the XML library's own node, or null for an empty wrapper.
     xercesc::DOMNode* GetDomNode() const { return mNode; }
 
 private:
@@ -132,17 +133,17 @@ public:
     explicit CmXmlDocumentWrapper(boost::shared_ptr<xercesc::DOMDocument> document) : mDocument(std::move(document)) {}
 
     boost::shared_ptr<CmXmlNodeWrapper> GetDocumentElement();
-    // As those of the root element: "/toolkit/config" and "config" are the same.
+    // These select relative to the root element, so "/toolkit/config" and "config" are equivalent.
     boost::shared_ptr<CmXmlNodeWrapper> SelectSingleNode(const std::string& expression,
                                                          const CmXmlNamespaces& namespaces = {});
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectNodes(const std::string& expression,
                                                                const CmXmlNamespaces& namespaces = {});
 
-    // The document as XML with its declaration. "UTF-16" has the low byte first and no byte-order mark.
+    // Serializes the document with an XML declaration. "UTF-16" is little-endian without a byte order mark.
     std::string ToString(const std::string& encoding) const;
     void ToString(std::string& text, const std::string& encoding) const { text = ToString(encoding); }
-    // With a byte-order mark, and indented unless a text stands beside other nodes. An existing file keeps its content
-    // until the new one is complete.
+    // Writes a byte order mark, and indents the document unless it has mixed content. An existing file is replaced only
+    // when the new content is complete.
     void Save(const NmFile::CmFile& file, const std::string& encoding) const;
 
     xercesc::DOMDocument* GetDomDocument() const { return mDocument.get(); }
@@ -153,17 +154,17 @@ private:
 
 class CmXmlWrapper {
 public:
-    // A new parser with our limits set. Its documents end with it, adopted ones too.
+    // Returns a new parser with the limits applied. Its documents are destroyed with it, even adopted ones.
     static boost::shared_ptr<xercesc::DOMLSParser> GetParser();
     static boost::shared_ptr<CmXmlDocumentWrapper> Load(const NmFile::CmFile& file);
-    // The encoding is the one that the text declares, else UTF-8.
+    // The encoding is the one that the document declares, or UTF-8 by default.
     static boost::shared_ptr<CmXmlDocumentWrapper> LoadXml(const std::string& text);
-    // A document that holds only its root element.
+    // Creates a document that contains only its root element.
     static boost::shared_ptr<CmXmlDocumentWrapper> CreateDocument(const std::string& rootName);
 };
 
-// The text as an XPath literal, for expressions built around outside text: quoted, or a concat() call when it holds
-// both kinds of quotes.
+// Quotes a string as an XPath literal, so that untrusted input can be used in an expression. If it contains both kinds
+// of quotes, the result is a concat() call.
 std::string ToXPathLiteral(const std::string& text);
 
 }  // namespace NmXerces

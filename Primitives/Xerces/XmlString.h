@@ -1,9 +1,8 @@
-// A text both as UTF-8, which the library uses, and as UTF-16, which the XML parser uses: the bridge of every call into
-// the parser.
+// Converts between UTF-8, which this library uses, and UTF-16, which the XML library uses.
 //
 //     element->setAttribute(CmXmlString(name).GetXmlCh(), CmXmlString(value).GetXmlCh());
 //
-// Text that is no UTF-8 reaches the parser as "???". Threads: a plain value. Failures: only memory exhaustion.
+// A string that is not valid UTF-8 becomes "???". This is a value type, and can only fail with std::bad_alloc.
 #pragma once
 
 #include <xercesc/util/XercesDefs.hpp>
@@ -17,11 +16,11 @@ class CmXmlString {
 public:
     CmXmlString(const std::string& utf8);
     CmXmlString(const char* utf8);
-    // Borrows the text, which must outlive this object.
+    // Borrows the string, which must outlive this object.
     CmXmlString(const XMLCh* text);
 
     std::string GetUtf8() const { return mUtf8; }
-    // Valid while this object lives.
+    // The result is valid for as long as this object exists.
     const XMLCh* GetXmlCh() const { return mBorrowed != nullptr ? mBorrowed : mOwned.c_str(); }
 
 private:
@@ -30,7 +29,7 @@ private:
     const XMLCh* mBorrowed = nullptr;
 };
 
-// What CmXmlString(text).GetUtf8() answers, without the detour. Null gives "".
+// Equivalent to CmXmlString(text).GetUtf8(), but faster. Null gives an empty string.
 std::string ToUtf8(const XMLCh* text);
 std::string ToUtf8(std::u16string_view text);
 

@@ -1,4 +1,4 @@
-// The entries of one directory, in the file system's order, without "." and "..". Throws CmSystemError.
+// Reads the entries of one directory in the file system's order, skipping "." and "..". Failures: CmSystemError.
 #pragma once
 
 #include <dirent.h>
@@ -9,10 +9,10 @@
 namespace NmFile {
 
 struct SmEntry {
-    const char* name;  // until the next entry is read
-    bool isDirectory;  // also a link to one
+    const char* name;  // Valid until the next entry is read.
+    bool isDirectory;  // Also true for a link to a directory.
     bool isLink;
-    struct stat info;  // of what a link leads to; only when asked for, and never for directories
+    struct stat info;  // Follows links. Set only with WithStatus, and never for a directory.
 };
 
 class CmDirectoryReader {
@@ -23,12 +23,12 @@ public:
     // open; a deeper tree fails with ELOOP.
     static constexpr int MaxDepth = 256;
 
-    // Links at the end of the path are followed unless flags hold O_NOFOLLOW.
+    // A link at the end of the path is followed unless flags contains O_NOFOLLOW.
     CmDirectoryReader(int folder, const char* path, SmDetail detail, int flags = 0);
     ~CmDirectoryReader();
-    // False at the end.
+    // Returns false when there are no more entries.
     bool Next(SmEntry& entry);
-    // For operations on entries by name.
+    // Returns the directory's descriptor, for use with the *at system calls.
     int GetFolder() const { return ::dirfd(mStream.get()); }
 
 private:
@@ -41,8 +41,8 @@ private:
     const SmDetail mDetail;
 };
 
-// Names that hold a backslash cannot be told apart from paths, so no path leads to such an entry: listings leave it
-// out. Copying and removing whole trees work on the names themselves.
+// Returns false if the name contains a backslash. Such a name would be taken for a path, so listings omit it. Copying
+// and removing trees use the names directly and are not affected.
 bool HasPath(const SmEntry& entry);
 
 }  // namespace NmFile

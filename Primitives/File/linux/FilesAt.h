@@ -1,5 +1,5 @@
-// Operations on one file that is named within an open folder. Walks over trees use them, so that a link which somebody
-// puts in their way cannot lead them elsewhere. AT_FDCWD as the folder takes whole paths.
+// Operations on a file that is named relative to an open directory. Tree walks use them so that a link which is created
+// during the walk cannot redirect it. Pass AT_FDCWD as the folder to use ordinary paths.
 #pragma once
 
 #include <cstddef>
@@ -8,20 +8,20 @@
 
 namespace NmFile {
 
-// Copies content, access rights and time of the last write. Throws CmSystemError, also when both are the same file.
+// Copies the content, permissions and modification time. Throws CmSystemError on failure, or if both are the same file.
 void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const char* target, bool overwrite);
 
-// As CmFile::Delete. The path serves the error messages.
+// Works like CmFile::Delete. The path is used only in error messages.
 void DeleteFileAt(int folder, const char* name, const std::string& path, std::uint64_t overwritePasses);
 
 // Writes the content of the file to the disk. Returns false and sets errno on failure.
 [[nodiscard]] bool SyncFileAt(int folder, const char* name);
 
-// Brings the names of its entries safely to the disk. False and errno when that fails. A folder that may be changed but
-// not read cannot be asked for it, which is no failure.
+// Writes the directory's entries to the disk. Returns false and sets errno on failure. A directory that is writable but
+// not readable cannot be synced, which counts as success.
 [[nodiscard]] bool SyncFolder(const char* path);
 
-// Writes all of it, however little each call takes. False and errno when one fails.
+// Writes all of the data, continuing after short writes. Returns false and sets errno on failure.
 [[nodiscard]] bool WriteAll(int file, const char* data, std::size_t count);
 
 }  // namespace NmFile

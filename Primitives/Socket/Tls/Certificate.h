@@ -1,6 +1,6 @@
-// Certificates: a server's own one with its key, and the rules by which a peer's one is checked.
+// A server's certificate with its key, and the rules for checking the name in a peer's certificate.
 //
-// Threads: any. Failures: none are thrown.
+// Thread-safe. Failures are reported by return value.
 #pragma once
 
 #include <openssl/types.h>
@@ -12,11 +12,11 @@
 
 namespace NmSocket {
 
-// A certificate with its private key and the certificates between it and its authority.
+// A certificate with its private key and its intermediate certificates.
 class CmCertificate {
 public:
-    // From PEM texts: the certificate first, then those above it; the key anywhere. Null when the certificate or its
-    // key is missing, damaged or protected by a password, or when they do not belong together.
+    // Parses PEM data that has the certificate first, then the intermediates, and the key anywhere. Returns null if the
+    // certificate or key is missing, damaged or password-protected, or if they do not match.
     static std::shared_ptr<const CmCertificate> FromPEM(const std::string& text);
     ~CmCertificate();
     CmCertificate(const CmCertificate&) = delete;
@@ -24,23 +24,24 @@ public:
 
     X509* GetX509() const;
     EVP_PKEY* GetKey() const;
-    // What all server sessions with this certificate share.
+    // Returns the context that all server sessions with this certificate share.
     SSL_CTX* GetServerContext() const { return mServerContext; }
 
 private:
     explicit CmCertificate(SSL_CTX* serverContext) : mServerContext(serverContext) {}
 
-    SSL_CTX* const mServerContext;  // owned
+    SSL_CTX* const mServerContext;  // Owned.
 };
 using SmCertificatePtr = std::shared_ptr<const CmCertificate>;
 
-// Whether the certificate names the host: by one of its alternative names, or, when it has none at all, by its common
-// name.
+// Returns whether one of the certificate's alternative names matches the host. The common name is used only if the
+// certificate has no alternative names at all.
 bool CertificateNamesHost(const X509* certificate, const std::string& host);
-// Equal without regard to case and a final dot; a leading "*." of the name stands for exactly one label.
+// Compares ignoring case and a trailing dot. A leading "*." in the name matches exactly one label, but never matches an
+// IP address.
 bool MatchDnsName(const std::string& name, const std::string& host);
 
-// Two hexadecimal digits a byte, as people copy thumbprints; a single last digit counts alone.
+// Decodes a hexadecimal thumbprint, two digits to a byte. An odd last digit becomes a byte of its own.
 std::vector<std::uint8_t> HexTextToBytes(const std::string& text);
 
 }  // namespace NmSocket

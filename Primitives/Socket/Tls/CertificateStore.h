@@ -1,10 +1,10 @@
-// Where servers find their certificates: PEM files, each with a certificate, its private key and those above it.
+// The store in which servers find their certificates. Each is a PEM file with a certificate, its private key and its
+// intermediates.
 //
-// They are looked for in the user's folder, then in the machine's; the environment variable OSTRAKIT_CERTIFICATES
-// names a folder that stands for both. A file that every user of the machine may open holds no secret and is passed
-// over.
+// The user's directory is searched first, then the machine's. The environment variable OSTRAKIT_CERTIFICATES replaces
+// both. A file that every user of the machine can access is skipped, because its key is not secret.
 //
-// Threads: any. Failures: none are thrown.
+// Thread-safe. Nothing throws.
 #pragma once
 
 #include <cstdint>
@@ -16,13 +16,13 @@
 
 namespace NmSocket {
 
-// Calls the predicate with each certificate until it answers false. The result is whether there was a folder.
+// Calls the predicate for each certificate until it returns false. Returns whether a store directory exists.
 bool EnumerateStoreCertificates(const std::function<bool(const SmCertificatePtr&)>& predicate);
-// The certificate with that SHA-1 thumbprint, in hexadecimal digits; null without one.
+// Returns the certificate with that hexadecimal SHA-1 thumbprint, or null.
 SmCertificatePtr FindCertificate(const std::string& thumbprint);
 
 enum class SmCertificateProperty { Thumbprint = 3, FriendlyName = 11 };
-// False when the certificate does not have it.
+// Returns false if the certificate does not have the property.
 bool GetCertificateProperty(const CmCertificate& certificate, SmCertificateProperty property,
                             std::vector<std::uint8_t>& bytes);
 bool GetCertificateThumbprint(const CmCertificate& certificate, std::vector<std::uint8_t>& bytes);

@@ -1,10 +1,10 @@
-// A TLS session over a connected socket: what its client's and its server's side share.
+// The common base of client and server TLS sessions over a connected socket.
 //
-// Records leave whole and in order. Nothing waits for the socket while it holds the session: one thread may read while
-// another writes. The session borrows the descriptor and makes no difference between its blocking modes.
+// Records are sent whole and in order. No thread waits for the socket while it holds the session's lock, so one thread
+// can read while another writes. The session borrows the descriptor and works the same in both blocking modes.
 //
-// Threads: one reader, who may also ask HasBufferedData, and one writer; Shutdown and IsEstablished from any thread.
-// Failures: by result, with errno set.
+// Threads: one reader, which may also call HasBufferedData, and one writer. Any thread may call Shutdown and
+// IsEstablished. Failures are reported by return value and errno.
 #pragma once
 
 #include <openssl/types.h>
@@ -25,13 +25,13 @@ enum class SmHandshake { Done, WantsRead, WantsWrite, Failed };
 
 class CmWinSSLBase {
 public:
-    // Bytes in a queue: appended at the end, taken from the front.
+    // A first-in, first-out queue of bytes.
     class CmExpandingBuffer {
     public:
         void Append(const void* data, std::size_t count);
-        // Takes at most count bytes and answers how many.
+        // Removes at most count bytes and returns how many it removed.
         std::size_t Read(void* buffer, std::size_t count);
-        // Drops the first count bytes; throws when there are fewer.
+        // Discards the first count bytes. Throws if there are fewer.
         void Truncate(std::size_t count);
         bool IsEmpty() const { return mFirst == mData.size(); }
         std::size_t GetLength() const { return mData.size() - mFirst; }
@@ -46,29 +46,30 @@ public:
     CmWinSSLBase(const CmWinSSLBase&) = delete;
     CmWinSSLBase& operator=(const CmWinSSLBase&) = delete;
 
-    // One step of the handshake, without waiting.
+    // Performs one step of the handshake without blocking.
     SmHandshake ContinueHandshake();
-    // All of it, within its time-out.
+    // Completes the handshake, blocking for at most its timeout.
     bool FinishHandshake();
 
-    // The number of bytes read, 0 when the peer has closed, -1 on failure. When nothing came within the time-out, errno
-    // is EAGAIN. Negative is no limit.
+    // Returns the number of bytes read, 0 if the peer has closed, or -1 on failure. On timeout, errno is EAGAIN. A
+    // negative timeout means no limit.
     int Receive(void* buffer, int size, NmTimeStamp::CmTimeSpan timeout = NmTimeStamp::CmTimeSpan::FromSeconds(2));
-    // The full size, or -1: the session then sends nothing any more. Gives up when the peer takes nothing for as long
-    // as the socket's send time-out says, or the handshake's when that is not set.
+    // Returns the full size, or -1, after which the session can send nothing more. It fails if the peer reads nothing
+    // for the socket's send timeout, or for the handshake timeout if the socket has none.
     int Send(const void* data, int size);
-    // Tells the peer that nothing more will come, if that is possible without waiting.
+    // Sends the close notification, if that is possible without blocking.
     void Shutdown();
 
     bool IsEstablished() const { return mEstablished; }
-    // Whether Receive would answer at once: with bytes, the end or a failure. Takes in what has arrived.
+    // Returns whether Receive would return immediately, with data, the end of the stream or an error. It processes any
+    // input that has arrived.
     bool HasBufferedData();
 
 protected:
     explicit CmWinSSLBase(int socket);
-    // Replaces any earlier session. The handshake has the time given, but at least 5 seconds.
+    // Replaces any earlier session. The handshake timeout is raised to at least 5 seconds.
     void Start(SSL* session, std::int64_t timeoutMilliseconds);
-    // Decides inside the handshake on the certificate that the peer showed; false ends it.
+    // Called during the handshake to check the peer's certificate. Returning false aborts the handshake.
     virtual bool AcceptPeer(X509_STORE_CTX* chain) = 0;
 
 private:
@@ -76,44 +77,45 @@ private:
 
     void ReportFailedHandshake();
     void LetSenderGoFirst() { const NmThread::CmScopedCriticalSectionLock pass(mTurnstile); }
-    // As Receive, without waiting.
+    // Like Receive, but does not block.
     int ReceiveAvailable(void* buffer, int size);
-    // Readies the session for a step that may fetch so many bytes from the socket. False, with errno set, before the
-    // handshake's end and after damaged input.
+    // Prepares the session for a step that may read up to receiveLimit bytes from the socket. Returns false and sets
+    // errno if the handshake is incomplete or the input was corrupt.
     bool BeginStep(std::size_t receiveLimit) NM_REQUIRES(mSection);
-    // What Receive answers when the session gave no bytes.
+    // Computes the result of Receive when the session produced no data.
     int ExplainEnd(int result) NM_REQUIRES(mSection);
-    // How long a write may make no progress.
+    // Returns how long a write may go without progress.
     NmTimeStamp::CmTimeSpan GetPatience() const;
     bool Encrypt(const void* data, int size) NM_REQUIRES(mSendSection);
-    // As Encrypt, without waiting. Fails with EAGAIN while the peer is in the middle of a message to the session.
+    // Like Encrypt, but does not block. Fails with EAGAIN while a protocol message from the peer is only partly
+    // received.
     bool EncryptNow(const void* data, int size) NM_REQUIRES(mSendSection);
-    // Sends what the session has put out.
+    // Sends all of the session's pending output.
     bool SendAll() NM_REQUIRES(mSendSection);
     void SendWithoutWaiting() NM_REQUIRES(mSendSection);
-    // False while mSending is not empty.
+    // Returns false while mSending is not empty.
     bool SendTaken() NM_REQUIRES(mSendSection);
-    // What reading made the session answer: that it has new keys, or that it does not negotiate again.
+    // Sends the protocol replies that reading produced: a key update, or the refusal of a renegotiation.
     void SendReplies();
 
     const int mSocket;
-    std::int64_t mHandshakeTimeout;  // milliseconds
+    std::int64_t mHandshakeTimeout;  // In milliseconds.
     std::atomic<bool> mEstablished{false};
 
-    // Held from encrypting to sending, and so while waiting for the socket. Taken before mSection.
+    // Held from encrypting until sending completes, including waits for the socket. It is taken before mSection.
     NmThread::CmCriticalSection mSendSection{"TLS send"};
     CmExpandingBuffer mSending NM_GUARDED_BY(mSendSection);
     bool mSendFailed NM_GUARDED_BY(mSendSection) = false;
 
-    // Held by who sends, on the way to mSection. The reader passes through it before each step: else it could take the
-    // session again and again before a sender has woken up.
+    // A sender holds this while it waits for mSection, and the reader passes through it before each step. Otherwise the
+    // reader could keep retaking mSection and starve the sender.
     NmThread::CmCriticalSection mTurnstile{"TLS turn"};
 
-    // Held only for a step of the session, never while waiting.
+    // Held only during one step of the session, and never while waiting.
     NmThread::CmCriticalSection mSection{"TLS session"};
     SSL* mSession NM_GUARDED_BY(mSection) = nullptr;
-    CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // encrypted, not yet in mSending
-    // A step fetches from the socket once: a peer that sends all but data, and never pauses, cannot hold the session.
+    CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // Encrypted, but not yet moved to mSending.
+    // Each step reads the socket only once, so a peer that floods it with non-data records cannot keep the lock held.
     std::size_t mReceiveLimit NM_GUARDED_BY(mSection) = 0;
     bool mPeerClosed NM_GUARDED_BY(mSection) = false;
     int mReceiveError NM_GUARDED_BY(mSection) = 0;

@@ -1,8 +1,8 @@
-// The client's side of a TLS session.
+// The client side of a TLS session.
 //
-// The server's certificate is checked inside the handshake: no byte of the user leaves before both checks passed.
-// Trusted are the authorities of the system, or those that SSL_CERT_FILE and SSL_CERT_DIR name; a change to them counts
-// from the next session on.
+// The server's certificate is verified during the handshake, so no application data is sent before the chain and the
+// name have been checked. The trusted authorities are the system's, or those named by SSL_CERT_FILE and SSL_CERT_DIR.
+// Changes to them apply to new sessions.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@ namespace NmSocket {
 
 class CmWinSSLClient : public CmWinSSLBase {
 public:
-    // The name that the certificate must show, and that the server is told unless it is an address.
+    // The certificate must match serverName. The name is also sent to the server, unless it is an IP address.
     CmWinSSLClient(int socket, std::string serverName);
 
-    // Only begins; go on with ContinueHandshake.
+    // Starts the handshake. Continue it with ContinueHandshake.
     void Start(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
                const SmCertificatePtr& clientCertificate = nullptr);
-    // The whole handshake.
+    // Performs the whole handshake.
     bool Initialize(std::int64_t timeoutMilliseconds, bool verifyChain, bool verifyHostName,
                     const SmCertificatePtr& clientCertificate = nullptr);
 

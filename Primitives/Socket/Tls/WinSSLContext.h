@@ -1,4 +1,4 @@
-// What the TLS library needs to know to serve a CmWinSSLBase: how it reads and writes, and who checks the peer.
+// Connects the TLS library to a CmWinSSLBase, which does the reading, the writing and the peer verification.
 #pragma once
 
 #include <openssl/ssl.h>
@@ -7,11 +7,11 @@ namespace NmSocket {
 
 class CmWinSSLBase;
 
-// Set up for TLS 1.2 and later, without any authorities. Null when memory is exhausted.
+// Creates a context for TLS 1.2 and later, with no trusted authorities. Returns null if memory is exhausted.
 SSL_CTX* NewSessionContext(const SSL_METHOD* method);
-// The session belongs to the caller and reads, writes and checks through its owner. Null as above.
+// Creates a session that calls back into `owner`. The caller owns it. Returns null if memory is exhausted.
 SSL* NewSession(SSL_CTX* context, CmWinSSLBase& owner);
-// Lets the session check its peer against the authorities that the system trusts now.
+// Makes the session verify its peer against the authorities that the system currently trusts.
 void TrustSystemAuthorities(SSL* session);
 
 }  // namespace NmSocket

@@ -1,4 +1,4 @@
-// The server's side of a TLS session. It speaks TLS 1.2.
+// The server side of a TLS session. It uses TLS 1.2.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +10,20 @@ namespace NmSocket {
 
 class CmWinSSLServer : public CmWinSSLBase {
 public:
-    // Decides on a client's certificate, told whether its chain is valid. Not called for a client without one.
+    // Decides whether to accept a client's certificate. It is not called if the client presents none.
     using SmClientCheck = std::function<bool(const X509* certificate, bool chainValid)>;
 
     explicit CmWinSSLServer(int socket) : CmWinSSLBase(socket) {}
 
-    // Only begins; go on with ContinueHandshake. Without a check no client is asked for a certificate.
+    // Starts the handshake. Continue it with ContinueHandshake. Without a check, clients are not asked for a
+    // certificate.
     void Start(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check = nullptr);
-    // The whole handshake.
+    // Performs the whole handshake.
     bool Initialize(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check);
     bool Initialize(const SmCertificatePtr& certificate, bool requestClientCertificate,
                     std::int64_t timeoutMilliseconds);
 
-    // Takes any certificate: it only makes the client show one, and is no login.
+    // Accepts any certificate. This only makes the client present one; it does not authenticate the client.
     static bool AcceptAnyClientCertificate(const X509* certificate, bool chainValid);
 
 private:

@@ -1,4 +1,4 @@
-// Sleeping on a 32-bit word until another thread of this process changes it.
+// Wrappers for process-private futex calls on a 32-bit word.
 #pragma once
 
 #include <linux/futex.h>
@@ -12,8 +12,8 @@
 
 namespace NmThread {
 
-// Returns at once when the word differs from the value, and now and then for no reason: callers look again.
-// False when the deadline passed.
+// Returns immediately if the word differs from the value, and may also return spuriously, so callers must check again.
+// Returns false if the deadline has passed.
 inline bool FutexWait(const void* word, std::uint32_t value, const CmDeadline& deadline) {
     const CmTimedWait wait(deadline);
     do {
@@ -25,7 +25,7 @@ inline bool FutexWait(const void* word, std::uint32_t value, const CmDeadline& d
     return false;
 }
 
-// The word may be gone already: the kernel only looks for sleepers at its address.
+// The word may already have been destroyed, because the kernel uses only its address.
 inline void FutexWake(const void* word, int count) { syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, count); }
 
 }  // namespace NmThread
