@@ -1,4 +1,4 @@
-// What went wrong in a call, for tests that expect it to fail.
+// A helper for tests that expect a call to fail.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +6,7 @@
 
 namespace NmTesting {
 
-// The code of the error of class E that the call throws; nothing when it throws none. Others pass through.
+// Returns the code of the E that the call throws, or nothing if it does not throw. Other exceptions propagate.
 template <class E, class Work>
 std::optional<std::uint32_t> CodeOf(Work&& work) {
     try {

@@ -1,4 +1,4 @@
-// Memory between two pages that can't be touched: a test that reads or writes one byte too far ends there.
+// Memory between two guard pages, so that a test crashes if the code reads or writes one byte too far.
 #pragma once
 
 #include <sys/mman.h>
@@ -23,7 +23,7 @@ public:
     CmGuardedMemory(const CmGuardedMemory&) = delete;
     CmGuardedMemory& operator=(const CmGuardedMemory&) = delete;
 
-    // Right behind the page in front, and right before the page behind.
+    // The begin is directly after the first guard page, and the end is directly before the second.
     std::uint8_t* GetBegin() const { return mBegin; }
     std::uint8_t* GetEnd() const { return mBegin + mSize; }
 

@@ -1,7 +1,7 @@
-// Peers for tests of network code, all on loopback and on ports that the system chooses.
+// Peers for tests of network code. They all use loopback and ports that the system chooses.
 //
-//     NmTesting::CmListener listener;                       // accepts with Accept()
-//     NmTesting::CmRelay relay(listener.GetPort(), {.pieceSize = 1});   // hands everything on byte by byte
+//     NmTesting::CmListener listener;                                   // Call Accept() for each connection.
+//     NmTesting::CmRelay relay(listener.GetPort(), {.pieceSize = 1});   // Forwards one byte at a time.
 //
 // Failures: std::system_error.
 #pragma once
@@ -28,7 +28,7 @@ inline int Checked(int result) {
     return result;
 }
 
-// Closes its descriptor at the end.
+// Owns a descriptor and closes it in the destructor.
 class CmDescriptor {
 public:
     explicit CmDescriptor(int descriptor = -1) : mDescriptor(descriptor) {}
@@ -76,7 +76,7 @@ public:
     CmDescriptor Accept() const {
         return CmDescriptor(Checked(accept4(mSocket.Get(), nullptr, nullptr, SOCK_CLOEXEC)));
     }
-    // Ends an Accept that waits, with an error.
+    // Makes a blocked Accept throw.
     void Stop() const { shutdown(mSocket.Get(), SHUT_RDWR); }
 
 private:
@@ -85,11 +85,11 @@ private:
 };
 
 struct SmRelayRules {
-    std::size_t pieceSize = 64 * 1024;   // hands on at most so many bytes at a time
-    std::chrono::microseconds pause{0};  // after each piece
+    std::size_t pieceSize = 64 * 1024;   // The most bytes that are forwarded at a time.
+    std::chrono::microseconds pause{0};  // The pause after each piece.
 };
 
-// Hands one connection on to a port, and slows or cuts up what comes back from there.
+// Forwards one connection to a port, and delays or fragments the replies.
 class CmRelay {
 public:
     explicit CmRelay(std::uint16_t port, SmRelayRules fromServer, SmRelayRules fromClient = {})
@@ -108,7 +108,7 @@ private:
         std::thread back([&] { HandOn(server.Get(), client.Get(), fromServer); });
         HandOn(client.Get(), server.Get(), fromClient);
         back.join();
-    } catch (const std::system_error&) {  // stopped before anybody came
+    } catch (const std::system_error&) {  // It was stopped before a client connected.
     }
 
     void HandOn(int from, int to, const SmRelayRules& rules) const {

@@ -1,5 +1,5 @@
-// Root may do nearly everything. While this object lives, a test of missing rights goes on as an ordinary user; whoever
-// is one already stays it.
+// Drops root privileges for its lifetime, so that a test of missing permissions also works when run as root. It does
+// nothing for other users.
 #pragma once
 
 #include <unistd.h>
@@ -11,7 +11,7 @@ namespace NmTesting {
 
 class CmOrdinaryUser {
 public:
-    // The files that shall be the user's own.
+    // The given files are handed over to the ordinary user.
     explicit CmOrdinaryUser(std::initializer_list<std::string> files) {
         constexpr uid_t nobody = 65534;
         if (!mWasRoot) return;

@@ -1,9 +1,9 @@
-// A program that a test talks to through its standard input and output:
+// A child process that a test communicates with through its standard input and output:
 //
 //     NmTesting::CmProgram server({"openssl", "s_server", "-accept", "0", ...});
 //     server.ReadUntil("ACCEPT ");
 //
-// It is ended with the object, if it has not ended by itself. Failures: std::system_error.
+// The destructor kills the process if it is still running. Failures: std::system_error.
 #pragma once
 
 #include <fcntl.h>
@@ -50,7 +50,7 @@ public:
 
     void Write(const std::string& text) { Checked(static_cast<int>(write(mInput.Get(), text.data(), text.size()))); }
     void CloseInput() { mInput = CmDescriptor(); }
-    // Everything up to and with the text, or all of it when the output ends before that.
+    // Returns the output up to and including the text, or all of the output if the text never appears.
     std::string ReadUntil(const std::string& text) {
         std::string all;
         for (char next; !all.ends_with(text) && read(mOutput.Get(), &next, 1) == 1;) all += next;
@@ -61,7 +61,7 @@ public:
         for (char next; read(mOutput.Get(), &next, 1) == 1;) all += next;
         return all;
     }
-    // The exit code, once it has ended.
+    // Waits for the process to end and returns its exit code.
     int Wait() {
         int status = 0;
         Checked(waitpid(std::exchange(mProcess, -1), &status, 0));

@@ -1,4 +1,4 @@
-// A folder of a test's own, removed with everything in it when the test ends.
+// A unique temporary folder for a test. The destructor removes it with its contents.
 #pragma once
 
 #include <stdlib.h>

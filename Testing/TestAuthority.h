@@ -1,8 +1,8 @@
-// A throw-away certificate authority, made in the test process: its keys exist nowhere else.
+// A temporary certificate authority whose keys exist only in the test process.
 //
 //     const std::string server = NmTesting::TrustedAuthority().Issue({.names = {"localhost"}});
 //
-// Certificates are PEM texts, followed by their private key. Failures: std::runtime_error.
+// An issued certificate is a PEM string that includes its private key. Failures: std::runtime_error.
 #pragma once
 
 #include <openssl/evp.h>
@@ -21,8 +21,8 @@ namespace NmTesting {
 
 struct SmCertificateWish {
     std::string commonName = "test";
-    std::vector<std::string> names = {};  // alternative DNS names
-    int daysLeft = 1;                     // negative: expired
+    std::vector<std::string> names = {};  // The alternative DNS names.
+    int daysLeft = 1;                     // A negative value gives an expired certificate.
     std::string usage = "serverAuth,clientAuth";
     bool authority = false;
 };
@@ -37,7 +37,7 @@ public:
         const SmKey key = MakeKey();
         return TextOf(Sign(wish, key.get()).get()) + TextOf(key.get());
     }
-    // The authority's own certificate, without the key.
+    // Returns the authority's own certificate, without its key.
     std::string GetPEM() const { return TextOf(mCertificate.get()); }
 
 private:
@@ -104,7 +104,7 @@ private:
     SmX509 mCertificate;
 };
 
-// The only authority that this process trusts. Ask for it before the process makes its first TLS connection.
+// Returns the only authority that this process trusts. Call it before the process makes its first TLS connection.
 inline const CmTestAuthority& TrustedAuthority() {
     static const CmTestAuthority authority;
     static const CmTemporaryFolder folder;

@@ -1,4 +1,4 @@
-// What tests of threads share.
+// Helpers for tests that use threads.
 #pragma once
 
 #include <pthread.h>
@@ -13,7 +13,7 @@
 
 namespace NmTesting {
 
-// Whether the thread of that id sleeps; false for 0.
+// Returns whether the thread with that id is blocked. Returns false for 0.
 inline bool IsAsleep(pid_t thread) {
     if (thread == 0) return false;
     std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
@@ -23,7 +23,7 @@ inline bool IsAsleep(pid_t thread) {
     return name != std::string::npos && line[name + 2] == 'S';
 }
 
-// A thread whose tests need to know that it sleeps in a wait, and not merely that it is about to.
+// A thread for tests that must know that it is actually blocked in a wait, and not just about to enter it.
 class CmWaitingThread {
 public:
     template <class Work>
@@ -34,7 +34,7 @@ public:
               mDone = true;
           }) {}
 
-    // Returns once the thread sleeps, or has ended.
+    // Returns when the thread is blocked or has ended.
     void AwaitSleep() const {
         while (!mDone && !IsAsleep(mId)) std::this_thread::yield();
     }
@@ -47,7 +47,7 @@ private:
     std::jthread mThread;
 };
 
-// While it lives, no thread can be started in this process: each would get a stack that no memory holds.
+// Makes thread creation fail for its lifetime, by setting an impossibly large default stack size.
 class CmNoNewThreads {
 public:
     CmNoNewThreads() {

@@ -1,10 +1,10 @@
-// Measures our code beside a peer in one run: both take turns, round after round, so that a noisy moment of the
-// machine falls on both, and the medians are compared.
+// Measures this library against a peer in the same run. The two alternate round by round, so that noise on the machine
+// affects both, and their medians are compared.
 //
 //     NmMeasure::Compare("name", units, [] { ours(); }, "std::thing", [] { peers(); });
 //
-// prints the time for one unit of each side and their ratio; below 1 is faster than the peer. A call of either side
-// does `units` units of work.
+// This prints each side's time for one unit and their ratio, which is below 1 if this library is faster. Each call of
+// either side must do `units` units of work.
 #pragma once
 
 #include <algorithm>
@@ -14,7 +14,7 @@
 
 namespace NmMeasure {
 
-// Makes the compiler believe that the value is used and may have changed.
+// Prevents the compiler from optimizing the value away or assuming that it is unchanged.
 template <class T>
 inline void Keep(T&& value) {
     asm volatile("" : : "r,m"(value) : "memory");
@@ -39,7 +39,7 @@ inline double Median(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
-// For work that is too short to be timed alone; the units of a call are Times then.
+// Work that is too short to time alone is repeated this often, which is then the number of units in a call.
 constexpr int Times = 1000;
 template <class Work>
 auto Repeat(Work work) {
@@ -48,7 +48,7 @@ auto Repeat(Work work) {
     };
 }
 
-// Work that takes seconds asks for fewer rounds.
+// Pass fewer rounds for work that takes seconds.
 template <class Ours, class Peer>
 double Compare(const char* name, double units, Ours&& ours, const char* peerName, Peer&& peer, int rounds = 15) {
     constexpr std::chrono::milliseconds slice(10);

@@ -1,4 +1,4 @@
-// Frames for benchmarks: every byte differs from its neighbours, so that no kernel has it easier than with a picture.
+// Test frames for benchmarks. Every byte differs from its neighbours, so no kernel can take a shortcut.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// The failures of media processing: coding and parsing of video, coding of audio. They let a catch site tell media
-// failures from others, and audio from video; audio codecs add a code. Operations on images throw
+// The errors of video coding and parsing and of audio coding. They let a catch site distinguish media failures from
+// others, and audio from video. The audio codec errors also carry a code. Image operations throw
 // NmError::CmIntegrityError instead.
 //
 // Threads and failures: as NmError::CmError.
@@ -30,7 +30,7 @@ public:
     CmError* Clone() const override { return new CmAudioProcessingError(*this); }
 };
 
-// An audio failure whose code belongs to the class Derived; no text shows it.
+// An audio error with a code that the class Derived defines. The code does not appear in the description.
 template <class Derived>
 class CmCodedAudioError : public CmAudioProcessingError {
 public:

@@ -1,15 +1,14 @@
-// A media packet: one buffer with a header and the coded payload behind it (see doc/packets.md).
+// A media packet: one buffer with a header followed by the encoded payload (see doc/packets.md).
 //
-// CmGenericByteData holds a packet of any type. The classes derived from it know the header of their type and differ
-// in where they cut header from payload, so one buffer is often looked at through several of them. An object is empty,
-// or it holds a buffer that is its own (allocated, copied) or someone else's (attached, never copied).
+// CmGenericByteData holds a packet of any type. Each derived class knows the header of its type and therefore where the
+// payload begins, so one buffer is often viewed through several classes. An object is empty, or owns its buffer
+// (allocated or copied), or is attached to someone else's buffer without copying it.
 //
-// Beware: an object made without arguments or by attaching leaves its buffer alone when it dies; say otherwise with
-// SetReleaseOnDestruction. An empty object has the type of a multi packet.
+// Note that a default-constructed or attached object does not free its buffer unless SetReleaseOnDestruction is called.
+// An empty object reports the type of a multi packet.
 //
-// Threads: every operation holds the packet's lock, but pointers handed out are only as good as the buffer behind
-// them. Failures: packets may hold anything; what they don't hold reads as 0, false or 1970. Only memory exhaustion
-// throws.
+// Threads: every method takes the packet's lock, but a returned pointer is valid only for as long as the buffer is.
+// Failures: a packet may contain anything, and missing fields read as 0, false or 1970. Only std::bad_alloc is thrown.
 #pragma once
 
 #include <cstdint>
@@ -21,40 +20,41 @@
 
 namespace NmMediaProcessing {
 
-// What a packet class needs of the system: nothing on Linux.
+// The platform-specific base of the packet classes. It is empty on Linux.
 class CmGenericByteDataOS {
 public:
     virtual ~CmGenericByteDataOS() = default;
 };
 
-// What an attaching constructor does with the buffer.
+// How an attaching constructor uses the buffer.
 enum class SmAttach {
-    Borrow,    // It stays the caller's and must outlive the object.
-    OneThread  // The same for an object that one thread uses alone, as a local variable: it takes no locks.
+    Borrow,    // The caller keeps the buffer, which must outlive the object.
+    OneThread  // Like Borrow, but without locking. Use it for local variables.
 };
 
 class CmGenericByteData : public CmGenericByteDataOS {
 public:
     CmGenericByteData() = default;
     explicit CmGenericByteData(bool releaseOnDestruction) { mBuffer.releaseOnDestruction = releaseOnDestruction; }
-    // Empty when the bytes are no packet. Setters write to them, so use only getters where they are constant.
+    // The object is empty if the bytes are not a packet. Setters write to the bytes, so call only getters on constant
+    // data.
     CmGenericByteData(const void* data, std::uint64_t size, SmAttach how = SmAttach::Borrow) {
         Attach(data, size, how);
     }
-    // Takes the bytes over and releases them; those that are no packet go at once.
+    // Takes ownership of the bytes. If they are not a packet, they are freed immediately.
     CmGenericByteData(std::unique_ptr<std::uint8_t[]> data, std::uint64_t size);
-    // Copies are deep, own their buffer and release it.
+    // A copy is deep. It owns its buffer and frees it.
     CmGenericByteData(const CmGenericByteData& other);
     CmGenericByteData& operator=(const CmGenericByteData& other);
     ~CmGenericByteData() override;
 
-    // Makes a packet of the class's own type with this much room. The payload is not cleared: allocate the exact size
-    // and fill it. False for 0, for more than a length field can say, and for classes without a type of their own.
+    // Allocates a packet of the class's own type. The payload is not initialized, so allocate the exact size and fill
+    // it. Returns false if the length is 0 or too large for the length field, or if the class has no type of its own.
     [[nodiscard]] bool Allocate(std::uint64_t payloadLength);
     bool Clear();
-    // Copies to the front of the payload; false when it doesn't fit.
+    // Copies the data to the start of the payload. Returns false if it does not fit.
     [[nodiscard]] bool SetPayload(const std::uint8_t* data, std::uint64_t length);
-    // Turns the packet into another type that the class knows. The length field is left as it is.
+    // Changes the packet to another type that the class supports. The length field is not updated.
     [[nodiscard]] bool SetDataType(std::uint32_t dataType);
 
     void SetReleaseOnDestruction(bool release);
@@ -63,7 +63,7 @@ public:
     bool IsBufferOwner() const;
 
     std::uint8_t* GetData() const;
-    // All three at once.
+    // Returns the pointer, length and type under a single lock.
     std::uint8_t* GetData(std::uint64_t& length, std::uint32_t& dataType) const;
     std::uint64_t GetLength() const;
     std::uint8_t* GetPayload() const;
@@ -81,7 +81,7 @@ public:
     static std::uint64_t NetworkToHost64(std::uint64_t value);
 
 protected:
-    // Holds the packet's lock for a scope, if it has one.
+    // Holds the packet's lock for a scope, unless the packet was attached with OneThread.
     class NM_SCOPED_LOCK CmLock {
     public:
         explicit CmLock(const CmGenericByteData& packet) NM_ACQUIRE(packet.mSection) NM_NO_LOCK_CHECK
@@ -103,10 +103,10 @@ protected:
     virtual std::uint64_t GetHeaderLength(std::uint32_t dataType) const NM_REQUIRES(mSection);
     virtual std::uint32_t GetDefaultDataType() const { return SmPacketType::Multi; }
 
-    // Each class calls it in its own constructor, where its own header length counts.
+    // Each class calls this from its own constructor, so that its own header length is used.
     bool Attach(const void* data, std::uint64_t size, SmAttach how) NM_REQUIRES(mSection);
 
-    // Fields beyond the packet read as 0 or 1970; fields beyond the header are not written.
+    // A field beyond the end of the packet reads as 0 or 1970. A field beyond the end of the header is not written.
     std::uint8_t ReadUInt8(std::uint64_t offset) const NM_REQUIRES(mSection);
     std::uint16_t ReadUInt16(std::uint64_t offset) const NM_REQUIRES(mSection);
     std::uint32_t ReadUInt32(std::uint64_t offset) const NM_REQUIRES(mSection);
@@ -117,9 +117,9 @@ protected:
     bool WriteUInt32(std::uint64_t offset, std::uint32_t value) NM_REQUIRES(mSection);
     bool WriteTimeStamp(std::uint64_t offset, const NmTimeStamp::CmTimeStamp& time) NM_REQUIRES(mSection);
 
-    // True when the packet has a header of the class's own type: what typed getters and setters ask first.
+    // Returns true if the packet has a header of the class's own type. The typed getters and setters check this first.
     bool HasOwnHeader() const NM_REQUIRES(mSection);
-    // Whole getters and setters: they lock, ask HasOwnHeader, and read or write one field.
+    // These take the lock, check HasOwnHeader, and read or write one field.
     std::uint8_t GetUInt8(std::uint64_t offset) const;
     std::uint16_t GetUInt16(std::uint64_t offset) const;
     std::uint32_t GetUInt32(std::uint64_t offset) const;
@@ -128,7 +128,7 @@ protected:
     bool SetUInt16(std::uint64_t offset, std::uint16_t value);
     bool SetUInt32(std::uint64_t offset, std::uint32_t value);
     bool SetTime(std::uint64_t offset, const NmTimeStamp::CmTimeStamp& time);
-    // The same for the 16 flags that describe pictures.
+    // The same kind of accessors for the 16 picture flags.
     bool SetPictureFlags(std::uint64_t offset, std::uint16_t mask, std::uint16_t value);
     bool GetPictureInterlacing(std::uint64_t offset, bool& interlaced, bool& topFieldFirst,
                                std::uint32_t& fieldMode) const;

@@ -1,5 +1,7 @@
-// Blocks: packets with one header for one or more images. The times of the images between the first and the last are
-// not stored but spread evenly. Threads and failures: as CmGenericByteData.
+// Blocks are packets with one header for one or more images. Only the first and last time are stored; the images in
+// between are evenly spaced.
+//
+// Threads and failures: as CmGenericByteData.
 #pragma once
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
@@ -19,7 +21,7 @@ public:
     NmTimeStamp::CmTimeStamp GetEndTimeStamp() const { return GetTime(SmPacketOffset::BlockEnd); }
     bool SetBeginTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::BlockBegin, time); }
     bool SetEndTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::BlockEnd, time); }
-    // Words 0 to 3: see SmHeaderWord.
+    // The index is one of SmHeaderWord.
     std::uint16_t GetHeaderWord(std::uint64_t index) const;
     bool SetHeaderWord(std::uint64_t index, std::uint16_t value);
     std::uint32_t GetFlags(std::uint32_t mask) const { return GetUInt32(SmPacketOffset::BlockFlags) & mask; }
@@ -49,7 +51,7 @@ public:
     bool SetPictureHeight(std::uint16_t height) { return SetHeaderWord(SmHeaderWord::Height, height); }
     bool SetHeaderWord2(std::uint16_t value) { return SetHeaderWord(SmHeaderWord::Word2, value); }
 
-    // Field modes: see SmFieldMode.
+    // fieldMode is one of SmFieldMode.
     bool GetInterlacing(bool& interlaced, bool& topFieldFirst, std::uint32_t& fieldMode) const {
         return GetPictureInterlacing(SmPacketOffset::BlockPictureFlags, interlaced, topFieldFirst, fieldMode);
     }
@@ -66,12 +68,14 @@ public:
         return SetPictureOrientation(SmPacketOffset::BlockPictureFlags, verticalFlip, horizontalMirror, quarterTurn);
     }
 
-    // Exclusive: the end lies one image after the last one. Otherwise it is the time of the last one.
+    // Returns true if the end time is one image interval after the last image, and false if it is the last image's
+    // time.
     bool IsEndTimeStampExclusive() const;
     bool SetEndTimeStampExclusive(bool exclusive) {
         return SetFlags(SmPacketFlags::BlockEndIsLastImage, exclusive ? 0 : SmPacketFlags::BlockEndIsLastImage);
     }
-    // One image whose begin is its end, or several in rising order; JPEG and JPEG2000 blocks hold only one.
+    // Returns true for one image with equal begin and end times, or for several with the end after the begin. JPEG and
+    // JPEG2000 blocks can hold only one image.
     bool HasValidTiming() const;
     [[nodiscard]] bool GetTimeStampForImage(std::uint64_t index, NmTimeStamp::CmTimeStamp& time) const;
 };

@@ -1,9 +1,9 @@
-// Flat descriptions of the video or audio in a packet of any type, for those who don't care which type it was.
+// Type-independent views of the video or audio in a packet.
 //
-// A description points into the packet, copies nothing and is valid as long as the packet's buffer stays as it is.
-// A packet that holds no such media gives one whose IsValid is false.
+// A view points into the packet without copying, and is valid for as long as the packet's buffer is unchanged. If the
+// packet has no such media, IsValid returns false.
 //
-// Threads: plain values. Failures: reading never throws; only GetTimeStampForImage does, for an index out of range.
+// These are value types. Only GetTimeStampForImage throws, for an index out of range.
 #pragma once
 
 #include <cstdint>
@@ -12,10 +12,10 @@
 
 namespace NmMediaProcessing {
 
-// What the header of a stream packet says, whatever it carries, read without a lock: every live packet passes here.
+// The header fields that all stream packets share. They are read without a lock, because every live packet needs them.
 struct SmStreamPacketHeader {
     SmStreamPacketHeader() = default;
-    // Takes whole video, audio and metadata stream packets.
+    // Accepts complete video, audio and metadata stream packets.
     SmStreamPacketHeader(const void* data, std::uint64_t size);
     bool IsValid() const { return payload != nullptr; }
     bool IsVideo() const { return dataType == SmPacketType::VideoStream; }
@@ -25,26 +25,27 @@ struct SmStreamPacketHeader {
     const std::uint8_t* packet = nullptr;
     std::uint64_t packetLength = 0;
     std::uint32_t dataType = 0;
-    bool keyFrame = false;               // only of video
-    NmTimeStamp::CmTimeStamp timeStamp;  // of video that of the picture
+    bool keyFrame = false;               // Set only for video.
+    NmTimeStamp::CmTimeStamp timeStamp;  // For video, the time of the picture itself.
 };
 
 class CmRawVideoByteDataAccess {
 public:
-    // Takes blocks, bare JPEG images, video stream packets and the first of these in a multi packet. A lenient
-    // description also takes headers with an unknown codec, no images or impossible times: don't divide by
-    // numberOfImages. The time is that of a bare JPEG, which has none itself; null means now.
+    // Accepts blocks, bare JPEG images and video stream packets, or the first of these in a multi packet. If lenient is
+    // true, it also accepts an unknown codec, invalid times or no images, so numberOfImages may be 0. `time` is used
+    // for a bare JPEG, which has no time of its own; null means the current time.
     CmRawVideoByteDataAccess(const CmGenericByteData& packet, bool lenient, const NmTimeStamp::CmTimeStamp* time);
 
     bool IsValid() const { return payload != nullptr; }
     bool IsKeyFrame() const { return IsValid() && keyFrame; }
     bool IsTopFieldFirst() const { return topFieldFirst; }
-    // An index that is not below numberOfImages throws CmIntegrityError, code 2. False when the times are impossible.
+    // Returns false if the times are invalid. Throws CmIntegrityError (OutOfRange) unless index is below
+    // numberOfImages.
     [[nodiscard]] bool GetTimeStampForImage(std::uint64_t index, NmTimeStamp::CmTimeStamp& time) const;
 
     const std::uint8_t* payload = nullptr;
     std::uint64_t payloadLength = 0;
-    const std::uint8_t* packet = nullptr;  // The packet as it was given, a whole multi packet too.
+    const std::uint8_t* packet = nullptr;  // The packet that was passed in, which may be a multi packet.
     std::uint64_t packetLength = 0;
     std::uint32_t codec = SmVideoCodec::None;
     std::uint32_t orientationCode = 0;
@@ -55,7 +56,7 @@ public:
     std::uint64_t numberOfImages = 0;
     bool keyFrame = false;
     bool lenient = false;
-    std::int32_t sequenceNumber = -1;  // Only a video stream packet by itself has one.
+    std::int32_t sequenceNumber = -1;  // Set only for a stand-alone video stream packet.
 
 private:
     void ReadBlock();
@@ -64,7 +65,7 @@ private:
 
 class CmRawAudioByteDataAccess {
 public:
-    // Takes audio stream packets and the first of these in a multi packet; a bare JPEG too, with codec 0.
+    // Accepts an audio stream packet, or the first one in a multi packet. It also accepts a bare JPEG, with codec 0.
     CmRawAudioByteDataAccess(const CmGenericByteData& packet, const NmTimeStamp::CmTimeStamp* time);
 
     bool IsValid() const { return payload != nullptr; }

@@ -1,19 +1,20 @@
-// A multi packet: complete packets back to back behind one header. It is only read. Threads and failures: as
-// CmGenericByteData; what is found points into the multi packet.
+// A multi packet holds several complete packets behind one header. This class only reads it, and the pointers that it
+// returns point into it.
+//
+// Threads and failures: as CmGenericByteData.
 #pragma once
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
 
 namespace NmMediaProcessing {
 
-// Walks over contained packets from front to back. It takes no lock and copies nothing: the bytes must stay as they
-// are.
+// Iterates over the contained packets. It neither locks nor copies, so the bytes must not change meanwhile.
 class CmContainedPackets {
 public:
-    CmContainedPackets() = default;  // none
+    CmContainedPackets() = default;  // An empty range.
     CmContainedPackets(std::uint8_t* data, std::uint64_t length, std::uint32_t count)
         : mRest(data), mRestLength(length), mCount(count) {}
-    // False after the last one, and at one that is damaged: what follows it can't be found.
+    // Returns false after the last packet, and also at a damaged one, because the packets after it cannot be located.
     [[nodiscard]] bool Next(std::uint32_t& dataType, void*& data, std::uint64_t& length);
 
 private:
@@ -28,10 +29,11 @@ public:
         Attach(data, size, how);
     }
 
-    // The index-th stream packet of this type. To visit many packets use GetContainedPackets: this begins in front.
+    // Finds the index-th stream packet of this type. Each call searches from the start, so use GetContainedPackets to
+    // visit many packets.
     [[nodiscard]] bool FindPacket(std::uint32_t dataType, std::uint64_t index, void*& data,
                                   std::uint64_t& length) const;
-    // The first of its kind.
+    // These find the first packet of their type.
     [[nodiscard]] bool FindVideoPacket(void*& data, std::uint64_t& length) const {
         return FindPacket(SmPacketType::VideoStream, 0, data, length);
     }

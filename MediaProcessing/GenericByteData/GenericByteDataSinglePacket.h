@@ -1,5 +1,7 @@
-// Stream packets: one unit of video, audio or metadata each. Sequence numbers count packets modulo 65536; 0 in all of
-// them marks a stream without numbers. Threads and failures: as CmGenericByteData.
+// A stream packet holds one unit of video, audio or metadata. Sequence numbers count packets modulo 65536; a stream
+// without numbers has 0 in every packet.
+//
+// Threads and failures: as CmGenericByteData.
 #pragma once
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
@@ -21,10 +23,10 @@ public:
 protected:
     bool IsValidDataType(std::uint32_t dataType) const override { return SmPacketType::IsSingle(dataType); }
 
-    // For the classes below, whose headers all have a number at the same place.
+    // All derived classes have the sequence number at the same offset.
     std::uint16_t GetSequenceNumber() const { return GetUInt16(SmPacketOffset::StreamSequenceNumber); }
     bool SetSequenceNumber(std::uint16_t number) { return SetUInt16(SmPacketOffset::StreamSequenceNumber, number); }
-    // What the packet before this one must carry.
+    // Returns the sequence number that the preceding packet should have.
     std::uint16_t GetPreviousSequenceNumber() const;
 };
 
@@ -36,7 +38,7 @@ public:
         Attach(data, size, how);
     }
 
-    // SmVideoCodec; None when the header holds no valid one.
+    // Returns one of SmVideoCodec, which is None if the header has no valid codec.
     std::uint32_t GetCodec() const;
     bool SetCodec(std::uint32_t codec);
     using CmGenericByteDataSinglePacket::GetPreviousSequenceNumber;
@@ -47,13 +49,13 @@ public:
         return SetPictureFlags(SmPacketOffset::VideoFlags, SmPacketFlags::VideoKeyFrame, keyFrame ? 1 : 0);
     }
 
-    // Begin is the time of the key frame that the picture depends on, end the time of the picture itself.
+    // The begin time is that of the key frame that the picture depends on. The end time is that of the picture itself.
     NmTimeStamp::CmTimeStamp GetBeginTimeStamp() const { return GetTime(SmPacketOffset::StreamTime); }
     NmTimeStamp::CmTimeStamp GetEndTimeStamp() const { return GetTime(SmPacketOffset::VideoEnd); }
     bool SetBeginTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::StreamTime, time); }
     bool SetEndTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::VideoEnd, time); }
 
-    // Field modes: see SmFieldMode.
+    // fieldMode is one of SmFieldMode.
     bool GetInterlacing(bool& interlaced, bool& topFieldFirst, std::uint32_t& fieldMode) const {
         return GetPictureInterlacing(SmPacketOffset::VideoFlags, interlaced, topFieldFirst, fieldMode);
     }
@@ -85,19 +87,19 @@ public:
         Attach(data, size, how);
     }
 
-    // SmAudioCodec; None when the header holds no valid one.
+    // Returns one of SmAudioCodec, which is None if the header has no valid codec.
     std::uint32_t GetCodec() const;
     bool SetCodec(std::uint32_t codec);
-    // Belongs to the codec: a decoder must be made anew when it changes.
+    // The meaning depends on the codec. A decoder must be recreated when the value changes.
     std::uint16_t GetCodecParameter() const { return GetUInt16(SmPacketOffset::AudioCodecParameter); }
     bool SetCodecParameter(std::uint16_t value) { return SetUInt16(SmPacketOffset::AudioCodecParameter, value); }
 
-    // Setters refuse what the header can't hold: channels and bits from 1 to 255, samples and rate from 2.
+    // The setters return false for invalid values. Channels and bits must be 1 to 255, and samples and rate at least 2.
     std::uint8_t GetNumberOfChannels() const { return GetUInt8(SmPacketOffset::AudioChannels); }
     bool SetNumberOfChannels(std::uint64_t count);
     std::uint8_t GetBitsPerSample() const { return GetUInt8(SmPacketOffset::AudioBits); }
     bool SetBitsPerSample(std::uint64_t bits);
-    // For each channel.
+    // The number of samples is per channel.
     std::uint32_t GetNumberOfSamples() const { return GetUInt32(SmPacketOffset::AudioSamples); }
     bool SetNumberOfSamples(std::uint32_t count);
     std::uint32_t GetSampleRate() const { return GetUInt32(SmPacketOffset::AudioRate); }
@@ -108,7 +110,7 @@ public:
     using CmGenericByteDataSinglePacket::SetSequenceNumber;
     NmTimeStamp::CmTimeStamp GetTimeStamp() const { return GetTime(SmPacketOffset::StreamTime); }
     bool SetTimeStamp(const NmTimeStamp::CmTimeStamp& time) { return SetTime(SmPacketOffset::StreamTime, time); }
-    // Rounded up to whole ticks; zero without samples or rate.
+    // Rounded up to whole ticks. Returns zero if the number of samples or the rate is 0.
     NmTimeStamp::CmTimeSpan GetDuration() const;
 
 protected:
@@ -125,7 +127,7 @@ public:
         Attach(data, size, how);
     }
 
-    // SmMetaDataKind.
+    // The kind is one of SmMetaDataKind.
     bool SetMetadataKind(std::uint32_t kind);
     using CmGenericByteDataSinglePacket::GetPreviousSequenceNumber;
     using CmGenericByteDataSinglePacket::GetSequenceNumber;

@@ -1,4 +1,4 @@
-// Numbers and times as packets hold them: big-endian and at any address. The caller knows that they are there.
+// Reads big-endian numbers and times from unaligned packet fields. The caller must have checked the bounds.
 #pragma once
 
 #include <bit>
@@ -9,7 +9,7 @@
 
 namespace NmMediaProcessing {
 
-// Between big-endian and the machine's order, in either direction.
+// Converts between big-endian and native byte order, in either direction.
 template <class T>
 constexpr T SwapToNetwork(T value) {
     if constexpr (std::endian::native == std::endian::big || sizeof(T) == 1)
@@ -29,9 +29,9 @@ T ReadNumber(const std::uint8_t* field) {
     return SwapToNetwork(value);
 }
 
-// Milliseconds since 1970, wrapped for times before; 1970 for what no stamp can hold.
+// Converts milliseconds since 1970, where earlier times have wrapped around. A time out of range becomes 1970.
 constexpr NmTimeStamp::CmTimeStamp ToTimeStamp(std::uint64_t milliseconds) {
-    // Built from ticks, since the constructor from milliseconds throws.
+    // The result is built from ticks, because the constructor that takes milliseconds can throw.
     constexpr std::uint64_t ticks = NmTimeStamp::CmTimeSpan::TicksPerMillisecond;
     constexpr std::uint64_t from1601To1970 = NmTimeStamp::CmTimeStamp().GetTicks() / ticks;
     const std::uint64_t since1601 = milliseconds + from1601To1970;

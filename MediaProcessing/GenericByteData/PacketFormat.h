@@ -1,5 +1,5 @@
-// The packet format: data types, codecs, offsets and flags as they stand in the headers, told in doc/packets.md.
-// Everything here is a constant or a pure function; lengths and offsets are in bytes, numbers are big-endian.
+// The constants of the packet format: data types, codecs, offsets and flags. See doc/packets.md.
+// Lengths and offsets are in bytes, and numbers are big-endian. All functions here are pure.
 #pragma once
 
 #include <cstdint>
@@ -81,7 +81,7 @@ struct SmMetaDataKind {
 
 struct SmPacketLength {
     static constexpr std::uint64_t SmallestHeader = 6;  // Type and length.
-    static constexpr std::uint64_t BlockHeader = 36;    // Without its extension.
+    static constexpr std::uint64_t BlockHeader = 36;    // Without the extension.
     static constexpr std::uint64_t VideoHeader = 32;
     static constexpr std::uint64_t AudioHeader = 42;
     static constexpr std::uint64_t MetaDataHeader = 32;
@@ -95,14 +95,14 @@ struct SmPacketOffset {
 
     static constexpr std::uint64_t BlockExtensionLength = 2;
     static constexpr std::uint64_t BlockFlags = 4;         // 32 bits
-    static constexpr std::uint64_t BlockPictureFlags = 6;  // The lower 16 of them.
+    static constexpr std::uint64_t BlockPictureFlags = 6;  // The lower 16 bits of BlockFlags.
     static constexpr std::uint64_t BlockPayloadLength = 8;
     static constexpr std::uint64_t BlockBegin = 12;
     static constexpr std::uint64_t BlockEnd = 20;
     static constexpr std::uint64_t BlockHeaderWords = 28;
     static constexpr std::uint64_t BlockNumberOfImages = 34;
 
-    static constexpr std::uint64_t StreamCodec = 6;  // Of metadata: the kind.
+    static constexpr std::uint64_t StreamCodec = 6;  // For metadata, this is the kind.
     static constexpr std::uint64_t StreamSequenceNumber = 8;
     static constexpr std::uint64_t StreamTime = 12;
     static constexpr std::uint64_t VideoFlags = 10;
@@ -151,15 +151,15 @@ struct SmFieldMode {
 // Every video codec has a block type; MPEG4SP shares that of MPEG4 and reads back as MPEG4.
 [[nodiscard]] bool ConvertCodecToBlockType(std::uint32_t codec, std::uint32_t& blockType);
 [[nodiscard]] bool ConvertBlockTypeToCodec(std::uint32_t blockType, std::uint32_t& codec);
-// Codecs whose every picture is a key frame.
+// Returns true for codecs in which every picture is a key frame.
 constexpr bool IsIntraOnlyCodec(std::uint32_t codec) {
     return codec == SmVideoCodec::JPEG || codec == SmVideoCodec::JPEG2000;
 }
-// The field mode of two consecutive units taken together; false when their fields are stored differently.
+// Computes the combined field mode of two consecutive units. Returns false if they store their fields differently.
 [[nodiscard]] bool MergeFieldMode(std::uint32_t first, std::uint32_t second, std::uint32_t& merged);
 
-// Orientation codes go from 0 to 15: quarter turns, then flips. Headers keep a shorter form with at most one turn, so
-// that several codes share one form; converting back gives the smallest of them.
+// An orientation code from 0 to 15 combines quarter turns and flips. Headers store a shorter form with at most one
+// turn, so several codes have the same form. ConvertOrientationFlags returns the smallest of them.
 [[nodiscard]] bool ConvertOrientationCode(std::uint32_t code, bool& verticalFlip, bool& horizontalMirror,
                                           bool& quarterTurn);
 [[nodiscard]] std::uint32_t ConvertOrientationFlags(bool verticalFlip, bool horizontalMirror, bool quarterTurn);

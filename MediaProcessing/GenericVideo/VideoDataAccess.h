@@ -1,6 +1,6 @@
-// How a video decoder that can begin anywhere reaches its coded video.
+// The interface through which a random-access video decoder gets its encoded video.
 //
-// Threads: one at a time. Failures: whatever the video's source throws; false means that there is no such video.
+// Threads: not thread-safe. The methods return false if there is no such video, and propagate the source's errors.
 #pragma once
 
 #include <cstdint>
@@ -10,15 +10,15 @@
 
 namespace NmMediaProcessing {
 
-// Which picture a time names.
+// Selects a picture relative to a time.
 enum class TimeMatch : std::uint32_t { After = 0, Before = 1, AtOrAfter = 2, AtOrBefore = 3, Nearest = 4, Exact = 5 };
 
 class ImVideoDataAccess {
 public:
     virtual ~ImVideoDataAccess() = default;
-    // Forgets what is remembered of earlier answers.
+    // Discards anything that was cached from earlier calls.
     virtual void Reset() = 0;
-    // With sequenceStart only a picture that begins a sequence may answer.
+    // If sequenceStart is true, only a picture that starts a sequence can match.
     [[nodiscard]] virtual bool GetVideoData(const NmTimeStamp::CmTimeStamp& time, TimeMatch match, bool sequenceStart,
                                             CmGenericByteData& packet) = 0;
     [[nodiscard]] virtual bool HasVideoData(const NmTimeStamp::CmTimeStamp& time, TimeMatch match,

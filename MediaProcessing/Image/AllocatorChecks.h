@@ -1,5 +1,5 @@
-// What the allocators share: the checks that they have in common and the way a region is cut out of all planes.
-// The location is that of the operation which checks.
+// Argument checks and cropping that all allocators share. Errors carry the location that the calling operation passes
+// in.
 #pragma once
 
 #include <algorithm>
@@ -32,7 +32,7 @@ inline void RequirePlane(std::uint64_t index, std::uint64_t planeCount, const st
                                         NmError::CmIntegrityErrorCode::OutOfRange);
 }
 
-// Cuts the region out of plane 0 and what belongs to it out of the chroma planes; all planes or none are changed.
+// Crops plane 0 to the region, and the chroma planes to match. On failure, no plane is changed.
 template <class Plane>
 void CropPlanes(Plane* planes, std::uint64_t planeCount, SmColorFormat format, std::uint64_t x, std::uint64_t y,
                 std::uint64_t width, std::uint64_t height) {
@@ -48,7 +48,7 @@ void CropPlanes(Plane* planes, std::uint64_t planeCount, SmColorFormat format, s
         }
     }
     if (format == SmColorFormat::NV12) {
-        // Callers' chroma planes may lack the last column and row of an odd size; those before stand in for them.
+        // A caller's chroma planes may lack the last column and row of an odd size, so use the preceding ones.
         chromaX = std::min(chromaX, last.width - 1);
         chromaY = std::min(chromaY, last.height - 1);
         chromaWidth = std::min(chromaWidth, last.width - chromaX);

@@ -1,7 +1,7 @@
-// What all operations on images share: flags, scratch memory, and each Execute written in terms of the other.
+// The base class of image operations. It provides flags, scratch memory, and each Execute in terms of the other.
 //
-// An operation derives from CmBaseImageTransformation<interface> and overrides at least one Execute: the two defaults
-// call each other. Its Clone makes a new object through the public constructor and ends with ReleaseClone:
+// An operation derives from CmBaseImageTransformation<interface> and must override at least one Execute, because the
+// two defaults call each other. Its Clone uses the public constructor and passes the result to ReleaseClone:
 //
 //     std::unique_ptr<ImImageTransformation> CmImageCrop::Clone() const {
 //         return ReleaseClone(std::make_unique<CmImageCrop>(mX, mY, mWidth, mHeight));
@@ -37,16 +37,16 @@ public:
     std::uint32_t GetFlags() const { return mFlags; }
 
 protected:
-    // At least that many bytes, aligned to 64, valid until the next call.
+    // Returns at least size bytes, aligned to 64. They are valid until the next call.
     std::uint8_t* GetScratchBuffer(std::uint64_t size) {
         if (mScratch.GetData() == nullptr || mScratch.GetSize() < size) {
-            mScratch = NmPixels::CmPixelMemory();  // The old block may serve again.
+            mScratch = NmPixels::CmPixelMemory();  // Free the old block first, so it can be reused.
             mScratch = NmPixels::CmPixelMemory(size, 64);
         }
         return mScratch.GetData();
     }
 
-    // Gives the fresh copy this operation's flags.
+    // Copies this operation's flags to the clone.
     template <class Operation>
     std::unique_ptr<Operation> ReleaseClone(std::unique_ptr<Operation> copy) const {
         copy->AddFlags(mFlags);

@@ -1,4 +1,4 @@
-// Packed pixels to draw on, with the rows counted from the top of the picture however they are stored.
+// A view of packed pixels for drawing. Rows are counted from the top of the picture, regardless of the storage order.
 #pragma once
 
 #include <cstddef>
@@ -9,8 +9,8 @@
 namespace NmMediaProcessing {
 
 struct SmCanvas {
-    std::uint8_t* data = nullptr;  // the left pixel of the top row
-    std::ptrdiff_t step = 0;       // bytes to the row below; negative when the rows are stored bottom-up
+    std::uint8_t* data = nullptr;  // The top left pixel.
+    std::ptrdiff_t step = 0;       // Bytes to the row below; negative for bottom-up storage.
     std::uint32_t width = 0, height = 0;
     std::uint32_t pixelStride = 0;
     SmColorFormat format = SmColorFormat::None;

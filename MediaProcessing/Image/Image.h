@@ -1,11 +1,11 @@
-// A decoded picture: pixels, the attributes that travel with them and an extension that its owner understands.
+// A decoded picture: its pixels, its attributes, and an optional extension that only its creator interprets.
 //
 //     CmImage image;
 //     image.Allocate(1920, 1080, SmColorFormat::YCbCr420_Planar);
-//     image.GetAttributes().timeStamp = time;     // after Allocate, which resets them
+//     image.GetAttributes().timeStamp = time;     // After Allocate, which resets the attributes.
 //     image.Transform(resize);
 //
-// Copying an image costs no pixel copy. Threads and failures: as CmBaseImage.
+// Copying an image does not copy its pixels. Threads and failures: as CmBaseImage.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ namespace NmMediaProcessing {
 
 class ImImageTransformation;
 
-// Further data on an image, copied with it and never looked into.
+// Opaque data that is attached to an image and copied with it.
 class ImImageExtension {
 public:
     virtual ~ImImageExtension() = default;
@@ -38,8 +38,8 @@ public:
     void SetAttributes(const CmStandardImageAttributes& attributes) { mAttributes = attributes; }
     const ImImageExtension* GetExtension() const { return mExtension.get(); }
     void SetExtension(std::unique_ptr<ImImageExtension> extension) { mExtension = std::move(extension); }
-    // Takes over all that describes the other image beside its pixels: attributes, extension and display size.
-    // Operations call it after allocating their output.
+    // Copies the other image's attributes, extension and display size. Operations call this after allocating their
+    // output.
     void CopyDescription(const CmImage& other);
 
     void Transform(ImImageTransformation& operation);

@@ -1,4 +1,4 @@
-// What travels with a picture beside its pixels.
+// The attributes that accompany a picture's pixels.
 #pragma once
 
 #include <cstdint>
@@ -26,11 +26,11 @@ public:
     bool isKeyFrame = false;
     SmInterlacing interlacing = SmInterlacing::Progressive;
     SmImageOrientation orientation;
-    std::uint32_t reserved = 0;  // copied, read by nothing
+    std::uint32_t reserved = 0;  // Copied, but never read.
     SmSubColorFormat subColorFormat = SmSubColorFormat::NotApplicable;
-    double pixelAspectRatio = 1.0;   // width of a pixel divided by its height
-    double secondScaleFactor = 1.0;  // goes along with the ratio
-    bool skip = false;               // decoders set it on estimated or damaged pictures; motion detection ignores those
+    double pixelAspectRatio = 1.0;   // The width of a pixel divided by its height.
+    double secondScaleFactor = 1.0;  // Accompanies pixelAspectRatio.
+    bool skip = false;  // Decoders set this on estimated or damaged pictures, and motion detection ignores those.
 };
 
 }  // namespace NmMediaProcessing

@@ -1,11 +1,11 @@
-// The memory behind an image: its planes, whoever owns them and whoever shares them.
+// The interface to an image's planes, independent of who owns or shares their memory.
 //
-// A plane view describes pixels and never owns them. It is valid until its allocator is changed in any way, asking for
-// another writeable plane included. Steps between rows are positive: an image stored upside down is told by its
-// orientation.
+// A plane view describes pixels and never owns them. It is valid until its allocator changes in any way, which includes
+// a request for another writeable plane. Row strides are always positive; an image that is stored upside down says so
+// in its orientation.
 //
-// Threads: an allocator and its views belong to one thread at a time. Failures: NmError::CmIntegrityError; a call that
-// failed has changed nothing, unless said otherwise.
+// Threads: use an allocator and its views from one thread at a time. Failures: NmError::CmIntegrityError. A failed call
+// changes nothing unless stated otherwise.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ namespace NmMediaProcessing {
 
 class ImImageMemoryAllocation {
 public:
-    static constexpr std::uint64_t MaximumSize = 32767;  // of width and height
+    static constexpr std::uint64_t MaximumSize = 32767;  // The largest width and height.
     static constexpr std::uint64_t MaximumAlignment = 65536;
 
     class CmPlane {
@@ -32,27 +32,30 @@ public:
               mData(data) {}
 
         const std::uint8_t* GetData() const { return mData; }
-        // Checked: codes 2. Loops take a row's address and go on from there.
+        // Throws CmIntegrityError (OutOfRange) outside the plane. In a loop, get the address of a row once and advance
+        // it.
         const std::uint8_t* GetPixelAddress(std::uint64_t x, std::uint64_t y) const;
-        // Narrows the view. Code 2 for an empty region, 3 for one that reaches outside.
+        // Narrows the view. Throws OutOfRange for an empty region, and InvalidInput for one that extends outside the
+        // plane.
         void Crop(std::uint64_t x, std::uint64_t y, std::uint64_t newWidth, std::uint64_t newHeight);
-        // Row stride times height: beyond the last pixel of a cropped plane, so never a length to copy.
+        // Returns the row stride times the height. Do not copy that many bytes: for a cropped plane they exceed the
+        // buffer.
         std::uint64_t GetDataSize() const { return rowStride * height; }
-        // The bytes of a row that belong to pixels.
+        // Returns the bytes in a row without its padding.
         std::uint64_t GetRowLength() const { return width * pixelStride; }
 
-        std::uint64_t width = 0;          // in pixels
-        std::uint64_t height = 0;         // in rows
-        std::uint64_t bytesPerPixel = 0;  // those that carry a value
-        std::uint64_t pixelStride = 0;    // bytes from one pixel to the next
-        std::uint64_t rowStride = 0;      // bytes from one row to the next
+        std::uint64_t width = 0;          // In pixels.
+        std::uint64_t height = 0;         // In rows.
+        std::uint64_t bytesPerPixel = 0;  // Not counting unused bytes.
+        std::uint64_t pixelStride = 0;    // Bytes from one pixel to the next.
+        std::uint64_t rowStride = 0;      // Bytes from one row to the next.
 
     protected:
-        const std::uint8_t* mData = nullptr;  // the top left pixel
+        const std::uint8_t* mData = nullptr;  // The top left pixel.
     };
 
-    // Made from writeable memory only, so that handing it out again as writeable is right. It can be passed wherever a
-    // plane is read.
+    // A view that can only be created from writeable memory, so it may return non-const pointers. It can be used
+    // wherever a CmPlane is expected.
     class CmWriteablePlane : public CmPlane {
     public:
         CmWriteablePlane() = default;
@@ -68,32 +71,31 @@ public:
 
     virtual ~ImImageMemoryAllocation() = default;
 
-    // With the allocator's default alignment.
+    // Uses the allocator's default alignment.
     virtual void Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format) {
         Allocate(width, height, format, 0);
     }
-    // Makes the allocator hold an image of that kind, whose pixels are undefined. Rows start at multiples of the
-    // alignment; 0 stands for the default.
+    // Allocates an image with undefined pixels. Rows start at multiples of the alignment; 0 selects the default.
     virtual void Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t alignment) = 0;
     virtual void Release() = 0;
-    // Makes this allocator hold the source's image. After a failure in the middle some pixels may be copied.
+    // Copies the source's image into this allocator. If it fails partway, some pixels may have been copied.
     virtual void Copy(const ImImageMemoryAllocation& source) = 0;
-    // Exchanges the images of two allocators, of whatever kinds.
+    // Swaps the images of two allocators, which may be of different kinds.
     virtual void Swap(ImImageMemoryAllocation& other) = 0;
     virtual SmColorFormat GetColorFormat() const = 0;
     virtual std::uint64_t GetAlignment() const = 0;
     virtual std::uint64_t GetDefaultAlignment() const = 0;
-    // 0 when there is no image.
+    // Returns 0 if there is no image.
     virtual std::uint64_t GetPlaneCount() const = 0;
     virtual const CmPlane& GetPlane(std::uint64_t index) const = 0;
-    // Memory shared with other images is un-shared first. Where an operation's input and output may share memory, take
-    // the writeable planes before the addresses of the input.
+    // Makes a private copy first if the memory is shared with other images. If an operation's input and output may
+    // share memory, get the writeable planes before taking addresses from the input.
     virtual CmWriteablePlane& GetWriteablePlane(std::uint64_t index) = 0;
-    // Whether writing the plane's present memory would touch the pixels of another image.
+    // Returns whether another image uses the plane's current memory.
     virtual bool IsSharedPlane(std::uint64_t index) const = 0;
-    // Takes the same bytes for another format, where the layouts allow it.
+    // Reinterprets the same bytes as another format, if the layouts are compatible.
     virtual void ReinterpretFormat(SmColorFormat format) = 0;
-    // Narrows the image to a region without moving a pixel.
+    // Narrows the image to a region without moving any pixels.
     virtual void Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height) = 0;
 
 protected:

@@ -1,5 +1,5 @@
-// How a stored picture has to be turned and flipped to stand upright: first the quarter turns, then the flips.
-// Half a turn equals both flips, so every orientation has a normalised form with at most one quarter turn.
+// The rotation and flips that make a stored picture upright. The quarter turns are applied first, then the flips. A
+// half turn equals both flips, so every orientation has a normalized form with at most one quarter turn.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ struct SmImageOrientation {
         verticalFlip = !verticalFlip;
         horizontalMirror = !horizontalMirror;
     }
-    // For flipping the stored picture: behind an odd number of quarter turns the other flag tells of it.
+    // These record a flip of the stored picture. With an odd number of quarter turns, that toggles the other flag.
     constexpr void FlipVertically() {
         bool& flag = IsOnItsSide() ? horizontalMirror : verticalFlip;
         flag = !flag;
@@ -26,14 +26,14 @@ struct SmImageOrientation {
         bool& flag = IsOnItsSide() ? verticalFlip : horizontalMirror;
         flag = !flag;
     }
-    // Adds 0 to 3 quarter turns; any other number changes nothing.
+    // Adds 0 to 3 quarter turns. Any other number has no effect.
     constexpr void Rotate(std::uint32_t turns) {
         if (turns <= 3) quarterTurns = (quarterTurns + turns) % 4;
     }
-    // Width and height of the upright picture are exchanged.
+    // Returns true if the upright picture has width and height swapped.
     constexpr bool IsOnItsSide() const { return quarterTurns == 1 || quarterTurns == 3; }
 
-    // Of the normalised forms.
+    // Compares the normalized forms.
     friend constexpr bool operator==(SmImageOrientation a, SmImageOrientation b) {
         a.Normalize();
         b.Normalize();

@@ -1,4 +1,4 @@
-// What the tests of images share.
+// Helpers for the tests of images.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 
 namespace NmMediaProcessing {
 
-// "code message" of the integrity error that the call throws, or nothing.
+// Returns "code message" for the integrity error that the call throws, or an empty string.
 template <class Call>
 std::string FailureOf(Call&& call) {
     try {
@@ -28,7 +28,7 @@ inline std::string SizeOf(const CmImage& image) {
     return std::to_string(image.GetWidth()) + "x" + std::to_string(image.GetHeight());
 }
 
-// The bytes of all pixels, row after row, without what lies between the rows.
+// Returns the bytes of all pixels, row by row, without padding.
 inline std::vector<std::uint8_t> BytesOf(const ImImageMemoryAllocation::CmPlane& plane) {
     std::vector<std::uint8_t> bytes;
     for (std::uint64_t y = 0; y < plane.height; ++y) {
@@ -38,7 +38,7 @@ inline std::vector<std::uint8_t> BytesOf(const ImImageMemoryAllocation::CmPlane&
     return bytes;
 }
 
-// Gives every byte of every pixel a value of its own, as far as 251 values reach.
+// Fills the image with a pattern that repeats only after 251 bytes.
 inline void FillWithPattern(ImImageMemoryAllocation& allocator, unsigned first = 0) {
     for (std::uint64_t i = 0; i < allocator.GetPlaneCount(); ++i) {
         const ImImageMemoryAllocation::CmWriteablePlane& plane = allocator.GetWriteablePlane(i);
@@ -48,7 +48,7 @@ inline void FillWithPattern(ImImageMemoryAllocation& allocator, unsigned first =
     }
 }
 
-// A sub colour format that goes with the format.
+// Returns a valid sub colour format for the format.
 inline SmSubColorFormat AnySubFormat(SmColorFormat format) {
     return IsRGB(format) ? SmSubColorFormat::NotApplicable : SmSubColorFormat::BT601;
 }
@@ -61,7 +61,7 @@ inline CmImage MakePatternImage(std::uint64_t width, std::uint64_t height, SmCol
     return image;
 }
 
-// An image of a caller's planes, each of which ends where memory does. Its rows may have some bytes between them.
+// An image over external planes, each of which ends at a guard page. Its rows may be padded.
 class CmGuardedImage {
 public:
     CmGuardedImage(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t betweenRows = 0) {

@@ -1,8 +1,8 @@
-// Planes as the pixel kernels take them. Private to those who call the kernels: ImageBufferHelpers, colour conversion,
-// deinterlacing and tinted masks.
+// Converts planes to the arguments of the pixel kernels. It is private to the code that calls them: ImageBufferHelpers,
+// colour conversion, deinterlacing and tinted masks.
 //
-// Failures: the conversions to rows throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows,
-// RequireSamePixels an integrity error.
+// Failures: the conversions throw NmIPP::CmIPPError for empty planes, null pointers and overlapping rows.
+// RequireSamePixels throws CmIntegrityError.
 #pragma once
 
 #include <optional>
@@ -15,7 +15,7 @@
 
 namespace NmMediaProcessing {
 
-// Nothing for pixels that the kernels don't know, such as the pairs of NV12.
+// Returns nothing for pixels that the kernels do not support, such as the chroma pairs of NV12.
 inline std::optional<NmPixels::SmPixel> GetPixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
     switch (plane.pixelStride) {
         case 1:
@@ -29,7 +29,7 @@ inline std::optional<NmPixels::SmPixel> GetPixelKind(const ImImageMemoryAllocati
     }
 }
 
-// The same where all bytes of a pixel count, one without meaning included.
+// Like GetPixelKind, but an unused fourth byte is processed too.
 inline std::optional<NmPixels::SmPixel> GetWholePixelKind(const ImImageMemoryAllocation::CmPlane& plane) {
     return plane.pixelStride == 4 ? NmPixels::SmPixel::Four : GetPixelKind(plane);
 }
@@ -49,13 +49,13 @@ NmPixels::SmRows<Byte> Checked(Byte* data, std::uint64_t step, std::uint64_t wid
 
 }  // namespace NmPlaneRows
 
-// Rows of pixels. Plane is CmPlane or CmWriteablePlane, which gives rows to read or to write.
+// Returns rows of pixels, which are writeable if Plane is CmWriteablePlane.
 template <class Plane>
 auto ToPixelRows(const Plane& plane, NmPixels::SmPixel pixel) {
     return NmPlaneRows::Checked(plane.GetData(), plane.rowStride, plane.width, plane.height, pixel);
 }
 
-// Rows of bytes, whatever the pixels are.
+// Returns rows of bytes, regardless of the pixel format.
 template <class Plane>
 auto ToByteRows(const Plane& plane) {
     return NmPlaneRows::Checked(plane.GetData(), plane.rowStride, plane.GetRowLength(), plane.height,
@@ -66,7 +66,7 @@ inline bool HaveSameSize(const ImImageMemoryAllocation::CmPlane& a, const ImImag
     return a.width == b.width && a.height == b.height;
 }
 
-// The location is that of the operation which checks.
+// The error carries the location that the calling operation passes in.
 inline void RequireSamePixels(const ImImageMemoryAllocation::CmPlane& a, const ImImageMemoryAllocation::CmPlane& b,
                               const std::string& location) {
     if (a.bytesPerPixel != b.bytesPerPixel)

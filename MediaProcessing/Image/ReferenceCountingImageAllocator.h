@@ -1,10 +1,10 @@
-// The usual memory of an image: every plane lies in a counted block, and copies share the blocks until one side writes.
+// The default image memory. Each plane is in a reference-counted block, and copies share the blocks until one of them
+// is written.
 //
-// Copying and cropping move no pixels. A plane that asks to be written gets a block of its own when another image still
-// refers to the old one. Blocks come from a store of released ones (see PixelMemory.h), so that a steady stream of
-// frames touches no fresh memory.
+// Copying and cropping move no pixels. Requesting a writeable plane copies its block if another image still uses it.
+// Blocks are recycled (see PixelMemory.h), so a steady stream of frames needs no fresh memory.
 //
-// Threads: one at a time per allocator; the blocks may be shared between threads.
+// Threads: an allocator is not thread-safe, but its blocks may be shared between threads.
 #pragma once
 
 #include <cstdint>
@@ -18,18 +18,19 @@ public:
     class CmAllocatedPlane : public CmWriteablePlane {
     public:
         CmAllocatedPlane() = default;
-        // Uninitialised pixels; alignment 0 stands for 32.
+        // The pixels are not initialized. An alignment of 0 means 32.
         CmAllocatedPlane(const SmPlaneLayout& layout, std::uint64_t alignment);
         CmAllocatedPlane(const CmAllocatedPlane& other) noexcept;
         CmAllocatedPlane(CmAllocatedPlane&& other) noexcept;
         CmAllocatedPlane& operator=(CmAllocatedPlane other) noexcept;
         ~CmAllocatedPlane();
 
-        // Gives the plane other dimensions over the same memory. Code 1 without memory, 2 when they don't fit.
+        // Changes the plane's dimensions over the same memory. Throws InvalidState if it has no memory, and OutOfRange
+        // if they do not fit.
         void Reinterpret(std::uint64_t newWidth, std::uint64_t newHeight, std::uint64_t newBytesPerPixel,
                          std::uint64_t newPixelStride);
         bool IsShared() const;
-        // Moves to a copy of the block when others refer to it.
+        // Copies the block if other planes refer to it.
         void Unshare();
         std::uint64_t GetAlignment() const;
 
@@ -40,14 +41,14 @@ public:
     };
 
     CmReferenceCountingImageAllocator() = default;
-    // Shares the planes.
+    // The copy shares the planes.
     CmReferenceCountingImageAllocator(const CmReferenceCountingImageAllocator&) = default;
     CmReferenceCountingImageAllocator& operator=(const CmReferenceCountingImageAllocator&) = default;
 
     using ImImageMemoryAllocation::Allocate;
-    // Keeps the planes, their pixels and whoever shares them when the layout stays the same: a producer that writes all
-    // pixels anew calls CmBaseImage::ResetIfShared first, or the old picture is copied for nothing. Planes
-    // that were cropped to this layout are kept too: their rows may start anywhere, and the last one has no padding.
+    // If the layout is unchanged, this keeps the planes with their pixels, even if they are shared. A producer that
+    // overwrites all pixels should call CmBaseImage::ResetIfShared first, to avoid a needless copy. Planes that were
+    // cropped to this layout are also kept; their rows may be unaligned, and the last row has no padding.
     void Allocate(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t alignment) override;
     void Release() override;
     void Copy(const ImImageMemoryAllocation& source) override;
@@ -59,7 +60,7 @@ public:
     const CmPlane& GetPlane(std::uint64_t index) const override;
     CmWriteablePlane& GetWriteablePlane(std::uint64_t index) override;
     bool IsSharedPlane(std::uint64_t index) const override;
-    // Gray gains chroma planes without defined pixels when it becomes a planar format, and the reverse drops them.
+    // Going from gray to a planar format adds chroma planes with undefined pixels. The reverse drops them.
     void ReinterpretFormat(SmColorFormat format) override;
     void Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height) override;
 

@@ -1,10 +1,10 @@
-// An image over memory that somebody else owns: a decoder's buffer, a caller's frame, the planes of another allocator.
+// An image over memory that someone else owns, such as a decoder's buffer, a caller's frame or another allocator.
 //
-// It never allocates nor frees a pixel. Its planes exist from construction on, and Allocate only verifies that an image
-// of the size and format asked for fits them. The memory must outlive the allocator and every view made from it.
+// It never allocates or frees pixels. The planes are set by the constructor, and Allocate only verifies that the
+// requested size and format fit them. The memory must outlive the allocator and all of its views.
 //
-// Threads: one at a time; two threads must not write the same pixels through different allocators. Failures:
-// CmStaticImageAllocationError when an image does not fit, NmError::CmIntegrityError otherwise.
+// Threads: not thread-safe, and two threads must not write the same pixels through different allocators.
+// Failures: CmStaticImageAllocationError if an image does not fit, and NmError::CmIntegrityError otherwise.
 #pragma once
 
 #include <cstdint>
@@ -29,14 +29,14 @@ public:
         std::uint8_t* data;
     };
 
-    // For formats of one plane.
+    // For formats with a single plane.
     CmStaticImageAllocator(std::uint64_t width, std::uint64_t height, SmColorFormat format, std::uint64_t rowStride,
                            std::uint8_t* data);
-    // One entry for each plane. The chroma plane of NV12 has the smaller half of an odd size here, since callers'
-    // buffers need not hold more.
+    // Takes one entry for each plane. For an odd size, the chroma plane of NV12 is rounded down here, because a
+    // caller's buffer may not be larger than that.
     CmStaticImageAllocator(std::uint64_t width, std::uint64_t height, SmColorFormat format,
                            const std::vector<SmPlaneMemory>& planes);
-    // Views the writeable planes of another allocator, which un-shares them.
+    // Creates a view of another allocator's writeable planes, which makes them private if they were shared.
     explicit CmStaticImageAllocator(ImImageMemoryAllocation& allocator);
 
     static std::uint64_t GetBytesPerPixel(SmColorFormat format);
@@ -61,7 +61,7 @@ public:
     void Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height) override;
 
 private:
-    // The row alignment that explains the row strides of all planes; 0 when there is none.
+    // Returns the row alignment that matches the strides of all planes, or 0 if there is none.
     std::uint64_t FindAlignment() const;
     bool HasRowsAlignedTo(std::uint64_t alignment) const;
 

@@ -1,11 +1,10 @@
-// An image that can be drawn on: one plane of packed pixels whose rows are stored bottom-up, as a 32-bit display has
-// them.
+// Image memory for drawing: one plane of packed pixels with bottom-up rows, as in a 32-bit display bitmap.
 //
-// It takes RGB32, BGR32, RGBA and BGRA, with rows padded to 4 bytes. Whoever draws through the canvas marks the image's
-// orientation as vertically flipped.
+// It supports RGB32, BGR32, RGBA and BGRA, with rows padded to 4 bytes. Code that draws through the canvas must mark
+// the image as vertically flipped.
 //
-// Threads: one at a time. Failures: CmVideoProcessingError for what such a display cannot hold, which is the sign to
-// fall back to ordinary memory; NmError::CmIntegrityError otherwise.
+// Threads: not thread-safe. Failures: CmVideoProcessingError if such a bitmap cannot hold the image, in which case the
+// caller should use ordinary memory, and NmError::CmIntegrityError otherwise.
 #pragma once
 
 #include <cstdint>
@@ -18,10 +17,10 @@ namespace NmMediaProcessing {
 
 class CmWindowsGDIAllocator : public ImImageMemoryAllocation {
 public:
-    // The format to draw in.
+    // Returns the preferred format for drawing.
     static SmColorFormat GetRecommendedColorFormat() { return SmColorFormat::BGR32; }
 
-    // The whole bitmap, also after a crop. Valid until the allocator is changed.
+    // Returns the whole bitmap, even after a crop. It is valid until the allocator changes.
     SmCanvas GetHandle() const;
 
     using ImImageMemoryAllocation::Allocate;
@@ -44,8 +43,8 @@ private:
 
     SmColorFormat mFormat = SmColorFormat::None;
     std::uint64_t mAlignment = 0;
-    CmWriteablePlane mPlane;   // cropped
-    CmWriteablePlane mBitmap;  // whole
+    CmWriteablePlane mPlane;   // The cropped view.
+    CmWriteablePlane mBitmap;  // The whole bitmap.
     NmPixels::CmPixelMemory mMemory;
 };
 

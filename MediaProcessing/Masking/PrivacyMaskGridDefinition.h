@@ -1,9 +1,10 @@
-// A privacy mask: the picture is divided into cells, each cell is free or hidden by one of the grid's methods.
+// A privacy mask. The picture is divided into cells, and each cell is either free or hidden by one of the grid's
+// methods.
 //
-// A cell holds the selector of its method, 0 when it is free. Methods are registered first and never change; copies
-// of a grid share them. Row 0 is the top, column 0 the left.
+// A cell holds the selector of its method, or 0 if it is free. Methods must be added before they are used and are
+// immutable, so copies of a grid share them. Row 0 is at the top and column 0 is at the left.
 //
-// Threads: one at a time while it is filled. Failures: std::invalid_argument, which callers take as "a bad mask".
+// Threads: not thread-safe while it is being filled. Failures: std::invalid_argument, which means an invalid mask.
 #pragma once
 
 #include <cstdint>
@@ -16,13 +17,13 @@ namespace NmMediaProcessing {
 
 class CmPrivacyMaskGridDefinition {
 public:
-    // Tell the kinds apart by type.
+    // Use GetType to distinguish the derived classes.
     class Method {
     public:
         virtual ~Method() = default;
         std::uint32_t GetType() const { return mType; }
         std::uint8_t GetSelector() const { return mSelector; }
-        // Left out wherever removable masks are lifted.
+        // A removable method is skipped when removable masks are lifted.
         bool IsRemovable() const { return mRemovable; }
 
     protected:
@@ -51,7 +52,7 @@ public:
     class Blurry : public Method {
     public:
         static constexpr std::uint32_t Type = 1;
-        // Per cent; more than 100, as a negative number that was read unsigned, counts as 100.
+        // The level is in percent and is limited to 100. A negative number that was read as unsigned also becomes 100.
         Blurry(std::uint8_t selector, bool removable, std::uint32_t level)
             : Method(Type, selector, removable), mLevel(level > 100 ? 100 : level) {}
         std::uint32_t GetLevel() const { return mLevel; }
@@ -63,24 +64,24 @@ public:
     CmPrivacyMaskGridDefinition() = default;
     CmPrivacyMaskGridDefinition(std::uint64_t rows, std::uint64_t columns) { Resize(rows, columns); }
 
-    // Frees all cells and changes the size; methods stay.
+    // Frees all cells and changes the size. The methods are kept.
     void Reset(std::uint64_t rows, std::uint64_t columns);
 
-    // Selectors go from 1 to 255 and are used once: any other throws.
+    // Throws unless the selector is from 1 to 255 and not yet in use.
     void CheckSelector(std::uint8_t selector) const;
     void AddBlurryMethod(std::uint8_t selector, bool removable, std::uint32_t level);
     void AddSolidMethod(std::uint8_t selector, bool removable, std::uint8_t red, std::uint8_t green, std::uint8_t blue);
     std::shared_ptr<const Method> GetMethod(std::uint8_t selector) const;
     bool HasMethod(std::uint8_t selector) const { return mMethods.count(selector) != 0; }
 
-    // A failing call changes nothing.
+    // A failed call changes nothing.
     void SetCell(std::uint64_t row, std::uint64_t column, std::uint8_t selector);
     std::uint8_t GetCell(std::uint64_t row, std::uint64_t column) const;
     bool IsCellMasked(std::uint64_t row, std::uint64_t column) const { return HasMethod(GetCell(row, column)); }
 
-    // Whether no cell is masked, or none but by removable methods.
+    // Returns true if no cell is masked. If excludeRemovable is true, removable methods are ignored.
     bool IsEmpty(bool excludeRemovable) const { return (excludeRemovable ? mFixedCells : mMaskedCells) == 0; }
-    // Columns first, then rows.
+    // Returns the columns and then the rows.
     std::pair<std::uint64_t, std::uint64_t> GetSize() const { return {mColumns, mCells.size()}; }
 
 private:
@@ -88,7 +89,7 @@ private:
     void CheckRange(std::uint64_t row, std::uint64_t column) const;
 
     std::uint32_t mMaskedCells = 0;
-    std::uint32_t mFixedCells = 0;  // masked by a method that is not removable
+    std::uint32_t mFixedCells = 0;  // The cells whose method is not removable.
     std::map<std::uint8_t, std::shared_ptr<const Method>> mMethods;
     std::uint64_t mColumns = 0;
     std::vector<std::vector<std::uint8_t>> mCells;

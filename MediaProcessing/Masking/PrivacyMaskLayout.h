@@ -1,6 +1,7 @@
-// A privacy mask ready to draw: for each method that is in use, few rectangles that cover exactly its cells.
+// A privacy mask prepared for drawing. For each method in use, it has a small set of rectangles that cover exactly that
+// method's cells.
 //
-// Threads: built once, then read by any number. Failures: std::logic_error for a grid with a cell without a method.
+// It is immutable and therefore thread-safe. Failures: std::logic_error if a cell of the grid refers to no method.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,7 @@
 
 namespace NmMediaProcessing {
 
-// Whole cells, all bounds inclusive. Rows count downwards, so the bottom row is the greater one.
+// The bounds are in cells and are inclusive. Rows count downwards, so the bottom row has the larger number.
 struct SmMaskRectangle {
     std::uint64_t left, bottom, right, top;
     bool operator==(const SmMaskRectangle&) const = default;
@@ -25,11 +26,11 @@ public:
 
     explicit CmPrivacyMaskLayout(const CmPrivacyMaskGridDefinition& grid);
 
-    // Largest first; empty when no cell uses the selector.
+    // Returns the largest rectangle first. The result is empty if no cell uses the selector.
     std::vector<SmMaskRectangle> GetAreas(std::uint8_t selector) const;
-    // The methods of one type that at least one cell uses.
+    // Returns the methods of one type that at least one cell uses.
     std::vector<MethodPointer> GetMethods(std::uint32_t type, bool skipRemovable) const;
-    // Columns first, then rows.
+    // Returns the columns and then the rows.
     std::pair<std::uint64_t, std::uint64_t> GetSize() const { return mGrid.GetSize(); }
 
 private:

@@ -1,4 +1,4 @@
-// Compresses serialised grids. One object serves all grids of an owner. Threads: any.
+// Compresses serialized grids. One object can be shared by many grids, and is thread-safe.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +12,7 @@ namespace NmMediaProcessing {
 class ImDataCompressor {
 public:
     virtual ~ImDataCompressor() = default;
-    // Room for a prefix that the caller writes, then a zlib stream (RFC 1950) of the data.
+    // Returns prefixLength bytes for the caller to fill in, followed by the data as a zlib stream (RFC 1950).
     virtual std::vector<std::uint8_t> Compress(std::uint64_t prefixLength, const std::uint8_t* data,
                                                std::uint64_t length) = 0;
 };

@@ -1,4 +1,4 @@
-// What all motion detectors need of the two images that they compare. Threads: any.
+// The checks that all motion detectors apply to the two images that they compare. Thread-safe.
 #pragma once
 
 #include "MediaProcessing/Image/Image.h"
@@ -6,7 +6,7 @@
 namespace NmMediaProcessing {
 
 struct CmDetectorHelpers {
-    // Throws CmIntegrityError: code 3 for images that do not go together, 1 for a format without luminance.
+    // Throws CmIntegrityError, with InvalidInput if the images do not match and InvalidState if they have no luminance.
     static void ValidateImageCompatibility(const CmImage& a, const CmImage& b);
 };
 

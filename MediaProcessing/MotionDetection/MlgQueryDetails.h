@@ -1,7 +1,8 @@
-// Reads a serialised motion level grid, plain or compressed, on the first query.
+// Reads a serialized motion level grid, plain or compressed. It is parsed on the first query.
 //
-// The bytes are not copied: they must live and stay as they are while the object is used.
-// Threads: one at a time. Failures: CmIntegrityError for bytes that are no grid, from every query.
+// The bytes are not copied, so they must stay valid and unchanged while the object is in use.
+//
+// Threads: not thread-safe. Failures: every query throws CmIntegrityError if the bytes are not a valid grid.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,7 @@ public:
     std::uint64_t GetImageWidth() { return GetHeader().imageWidth; }
     std::uint64_t GetImageHeight() { return GetHeader().imageHeight; }
     double GetSensitivity() { return GetHeader().sensitivity / SensitivityScale; }
-    // How many pixels changed in each cell, row by row.
+    // Returns the number of changed pixels in each cell, row by row.
     const std::vector<std::uint32_t>& GetCellValues();
 
 private:
@@ -35,7 +36,7 @@ private:
     std::vector<std::uint32_t> mCellValues;
 };
 
-// The plain form of a compressed grid; empty when the bytes are not in the compressed form.
+// Returns the plain form of a compressed grid, or an empty vector if the grid is not compressed.
 std::vector<std::uint8_t> DecompressGridData(const std::uint8_t* bytes, std::uint64_t length);
 SmMotionLevelGridHeader ReadAndValidateHeader(const std::uint8_t* bytes, std::uint64_t length);
 

@@ -1,4 +1,4 @@
-// The serialised motion level grid, as the database and the "Motion_Level_Grid" property keep it: see
+// The serialized form of a motion level grid, as stored in the database and in the "Motion_Level_Grid" property. See
 // doc/motion-level-grid.md.
 #pragma once
 
@@ -10,8 +10,8 @@ struct SmMotionLevelGridHeader {
     std::uint32_t magic;
     std::uint32_t gridWidth, gridHeight;
     std::uint32_t imageWidth, imageHeight;
-    std::uint32_t sensitivity;  // times SensitivityScale
-    std::uint32_t encoding;     // bytes for each cell: 1, 2 or 4
+    std::uint32_t sensitivity;  // Multiplied by SensitivityScale.
+    std::uint32_t encoding;     // The bytes in each cell: 1, 2 or 4.
 };
 static_assert(sizeof(SmMotionLevelGridHeader) == 28);
 

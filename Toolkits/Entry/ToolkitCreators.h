@@ -1,5 +1,5 @@
-// One creator for each toolkit that a description can name. It stands in the toolkit's own folder, gets the whole text
-// and answers a new toolkit. What it throws makes CreateInstance answer null.
+// One creator function for each toolkit that a description can name. It is defined in the toolkit's own folder,
+// receives the whole description and returns a new toolkit. If it throws, CreateInstance returns null.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>

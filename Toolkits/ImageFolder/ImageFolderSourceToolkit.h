@@ -1,9 +1,9 @@
-// Plays a folder of JPEG files as an endless live stream: each file is a frame, in the order of the names.
+// Plays a folder of JPEG files as an endless live stream. See doc/toolkits/image-folder.md.
 //
-// An XML file of the same name travels with its frame as the property "Metadata", the frame's time written into it. A
-// thread loads frames ahead; GetLiveData hands each out when its time has come. Files are passed on as they are.
+// A background thread loads frames ahead, and GetLiveData delivers each one when it is due. An XML file with the same
+// name as a picture becomes the frame's "Metadata" property, with the frame's time written into it.
 //
-// Threads: as ImToolkit says. Failures: toolkit errors; once a file cannot be read, the stream fails until it is
+// Threads: as ImToolkit. Failures: toolkit errors. After a file could not be read, the stream keeps failing until it is
 // started again.
 #pragma once
 
@@ -44,7 +44,7 @@ public:
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
 
 private:
-    // File names without their directory; no name for a frame without metadata.
+    // The names have no directory. metadataFile is empty if the frame has no metadata.
     struct SmFrame {
         std::string imageFile, metadataFile;
     };
@@ -56,7 +56,7 @@ private:
     void ReadConfiguration();
     void InitializeFrames();
     static bool ReadAheadThreadFunction(void* toolkit);
-    // What fails in these two is told under the location given.
+    // These two report their errors with the given location.
     void ReadAhead(const std::string& location);
     std::unique_ptr<ImData> LoadFrame(const SmFrame& frame, const NmTimeStamp::CmTimeStamp& time,
                                       const std::string& location);
@@ -66,7 +66,7 @@ private:
 
     const std::string mConfiguration;
 
-    // Written only while there is no thread.
+    // These are written only while the background thread is not running.
     NmFile::CmDirectory mFolder;
     NmTimeStamp::CmTimeSpan mFrameInterval;
     std::int32_t mFramesToReadAhead = 0;
@@ -74,17 +74,17 @@ private:
     bool mConnected = false;
     bool mStarted = false;
 
-    CmMediaDataFactory mFactory;  // of the thread
+    CmMediaDataFactory mFactory;  // Used by the background thread.
     NmThread::CmThread mThread{ReadAheadThreadFunction};
 
     NmThread::CmMutex mMutex;
-    NmThread::CmConditionVariable mChanged;         // for GetLiveData: a frame, an error, a break or a stop
-    NmThread::CmConditionVariable mSpaceAvailable;  // for the thread: a frame was taken, or it must end
+    NmThread::CmConditionVariable mChanged;         // Wakes GetLiveData for a frame, error, break or stop.
+    NmThread::CmConditionVariable mSpaceAvailable;  // Wakes the thread when a frame is taken or it must end.
     std::deque<SmLoadedFrame> mLoaded NM_GUARDED_BY(mMutex);
-    std::string mError NM_GUARDED_BY(mMutex);  // why the thread ended, if it failed
+    std::string mError NM_GUARDED_BY(mMutex);  // Why the thread ended, if it failed.
     bool mStopThread NM_GUARDED_BY(mMutex) = false;
     bool mBreak NM_GUARDED_BY(mMutex) = false;
-    std::uint64_t mStops NM_GUARDED_BY(mMutex) = 0;  // each ends the waits that began before it
+    std::uint64_t mStops NM_GUARDED_BY(mMutex) = 0;  // Each stop ends the waits that began before it.
 };
 
 }  // namespace NmToolkit

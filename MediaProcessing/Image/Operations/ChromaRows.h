@@ -1,10 +1,10 @@
-// Which rows of luma and of chroma belong together in a picture whose chroma has half the height.
+// Maps luma rows to chroma rows in a picture whose chroma planes have half the height.
 //
-// In a progressive picture one row of chroma belongs to two rows that follow each other. Interleaved fields each have
-// chroma of their own: the rows 0 and 2 share one, the rows 1 and 3 the next, and so on in fours, with a rest of up to
-// two rows as in a progressive picture. Fields stored one above the other must not mix where they meet.
+// In a progressive picture, each chroma row belongs to two adjacent luma rows. Interleaved fields have separate chroma:
+// luma rows 0 and 2 share one chroma row, rows 1 and 3 share the next, and so on in groups of four. Up to two remaining
+// rows are treated as progressive. Stacked fields must not mix at their boundary.
 //
-// Threads and failures: functions without state; std::bad_alloc.
+// Thread-safe. Failures: only std::bad_alloc.
 #pragma once
 
 #include <cstddef>
@@ -20,7 +20,7 @@ constexpr bool HasTwoFields(SmInterlacing interlacing) {
     return interlacing >= SmInterlacing::InterleavedTopFirst && interlacing <= SmInterlacing::SeparateBottomFirst;
 }
 
-// Every step-th row from the first on.
+// Every step-th row, starting at the first.
 struct SmRowSet {
     std::uint32_t first, step, count;
 };
@@ -30,17 +30,17 @@ NmPixels::SmRows<Byte> SelectRows(const NmPixels::SmRows<Byte>& rows, const SmRo
     return {rows.Row(set.first), rows.step * static_cast<std::ptrdiff_t>(set.step), rows.width, set.count};
 }
 
-// Rows that can be converted like a progressive picture of their own: there is one row of chroma for two of luma, or
-// for the only one.
+// Rows that can be converted like a separate progressive picture. They have one chroma row for every two luma rows, or
+// for a single luma row.
 struct SmChromaGroup {
     SmRowSet luma, chroma;
 };
 
-// Where a row of chroma stands in two groups, the later one has the better claim to it.
+// If a chroma row is in two groups, the later group takes precedence.
 std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing interlacing,
                                            SmImageOrientation orientation);
 
-// After how many rows of luma the pairing repeats itself: rows can be cut off in such steps.
+// Returns the number of luma rows after which the pairing repeats. Rows can be cropped in multiples of this.
 std::uint32_t GetChromaPeriod(SmInterlacing interlacing);
 
 }  // namespace NmMediaProcessing

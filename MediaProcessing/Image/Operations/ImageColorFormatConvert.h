@@ -1,13 +1,13 @@
-// Brings an image of any format into another colour format, sub colour format and row alignment.
+// Converts an image to another colour format, sub colour format and row alignment.
 //
 //     CmImageColorFormatConvert(SmColorFormat::BGR24, 4).Execute(decoded, bitmap);
 //
-// All formats convert into each other, but for NV12, which only becomes YCbCr420_Planar. Attributes, extension and
-// display size go along. An image that is already as wanted shares its planes with the output. The chroma of interlaced
-// pictures stays with its field.
+// Every format converts to every other, except that NV12 converts only to YCbCr420_Planar. The attributes, extension
+// and display size are preserved. If the input already matches, the output shares its planes. In interlaced pictures,
+// chroma is never mixed between fields.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 0 for a conversion that there isn't,
-// and for an image whose sub colour format contradicts its colour format.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (Unexpected) for an unsupported conversion, or
+// if an image's sub colour format contradicts its colour format.
 #pragma once
 
 #include <cstdint>
@@ -19,11 +19,11 @@ namespace NmMediaProcessing {
 
 class CmImageColorFormatConvert : public CmBaseImageTransformation<ImImageTransformation> {
 public:
-    // YCbCr and gray images keep their sub colour format; what comes from RGB becomes BT601. The alignment is that of
-    // the output's rows in bytes; 0 accepts any.
+    // YCbCr and gray images keep their sub colour format, and conversions from RGB produce BT601. The alignment applies
+    // to the output's rows and is in bytes; 0 accepts any.
     CmImageColorFormatConvert(SmColorFormat format, std::uint64_t alignment);
-    // The output has this sub colour format, whatever the input's is. NotApplicable asks for the behaviour above; for
-    // RGB nothing else applies.
+    // The output gets this sub colour format, regardless of the input's. NotApplicable selects the behaviour of the
+    // other constructor, and is the only valid value for RGB.
     CmImageColorFormatConvert(SmColorFormat format, SmSubColorFormat subFormat, std::uint64_t alignment);
 
     void Execute(CmImage& image) override;
@@ -32,17 +32,17 @@ public:
 
 private:
     bool IsAsWanted(const CmImage& image) const;
-    // All that can be done without new memory; false when that isn't enough.
+    // Converts without new memory if possible. Returns false if that is not enough.
     bool ConvertInPlace(CmImage& image) const;
-    // Makes the output an image of the input's size, in the format wanted.
+    // Allocates the output with the input's size and the target format.
     void AllocateOutput(const CmImage& input, CmImage& output) const;
 
-    // One family of formats into another. Each leaves a complete output.
+    // Each of these converts between two families of formats and produces a complete output.
     void PerformConversionRGB(const CmImage& input, CmImage& output) const;
     void PerformConversionRGBToYCbCr(const CmImage& input, CmImage& output) const;
     void PerformConversionYCbCrToRGB(const CmImage& input, CmImage& output) const;
     void PerformConversionYCbCr(const CmImage& input, CmImage& output) const;
-    // Where the matrices behind two sub colour formats differ.
+    // Used if the two sub colour formats have different matrices.
     void ConvertThroughRGB(const CmImage& input, CmImage& output) const;
     void UnpackNV12(const CmImage& input, CmImage& output) const;
 

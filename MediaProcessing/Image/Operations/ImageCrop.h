@@ -1,11 +1,10 @@
-// Cuts a rectangle out of an image. No pixels are moved where the image's memory is counted: the result shows a part of
-// the same planes.
+// Crops an image to a rectangle. With reference-counted memory no pixels are moved, and the result shares the planes.
 //
-// Where subsampled chroma can't follow (an odd x of 4:2:2, an odd x or y of 4:2:0, with interleaved fields a y that is
-// no multiple of 4) the result is YCbCr444_Planar.
+// The result is YCbCr444_Planar if the crop would split subsampled chroma: an odd x for 4:2:2, an odd x or y for 4:2:0,
+// or a y that is not a multiple of 4 for interleaved fields.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, code 2 for a size that no image has, 3 for a
-// region that reaches outside the image; an image cropped in place is then unchanged.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, with OutOfRange for an invalid size and
+// InvalidInput for a region that extends outside the image. An image that is cropped in place is then unchanged.
 #pragma once
 
 #include <cstdint>
@@ -25,15 +24,15 @@ public:
 
     CmImageCrop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height);
 
-    // An image over a caller's memory goes on showing that memory.
+    // An image over a caller's memory keeps referring to that memory.
     void Execute(CmImage& image) override;
-    // An output cut from a caller's memory has pixels of its own.
+    // If the input uses a caller's memory, the output gets its own copy.
     void Execute(const CmImage& input, CmImage& output) override;
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
     bool IsWhole(const CmImage& image) const;
-    // Whether the region begins within a chroma sample.
+    // Returns whether the region starts in the middle of a chroma sample.
     bool SplitsChroma(const CmImage& image) const;
 
     const SmRectangle mRegion;

@@ -1,8 +1,8 @@
-// Make progressive images of interlaced ones; progressive images pass unchanged.
+// Operations that deinterlace images. Progressive images pass through unchanged.
 //
-// 4:2:0 of two fields comes out as 4:2:2, since each field has chroma of its own.
+// A 4:2:0 image with two fields becomes 4:2:2, because each field has its own chroma.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 1, "Unknown interlacing format".
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (InvalidState) for unknown interlacing.
 #pragma once
 
 #include <cstdint>
@@ -13,10 +13,10 @@
 
 namespace NmMediaProcessing {
 
-// Two fields are woven into one picture, line by line.
+// Weaves two fields into one picture, line by line.
 class CmImageDeinterlace : public CmBaseImageTransformation<ImImageTransformation> {
 public:
-    // What becomes of a single field: its pixels count half as wide as before, or it is stretched to twice its height.
+    // The argument selects how a single field is handled: its pixel aspect ratio is halved, or its height is doubled.
     explicit CmImageDeinterlace(bool halvePixelAspectRatio) : mHalvePixelAspectRatio(halvePixelAspectRatio) {}
 
     void Execute(CmImage& image) override;
@@ -24,15 +24,15 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    // Whether only the description of the image changes. Refuses unknown interlacing in the name of the location.
+    // Returns true if only the image's attributes change. For unknown interlacing, throws an error with that location.
     bool KeepsPixels(const CmImage& image, const std::string& location) const;
 
     const bool mHalvePixelAspectRatio;
 };
 
-// Weaves, then replaces every second line wherever the lines differ like the teeth of a comb by more than the
-// threshold: in motion, but also in stripes of one line, which a single frame can't tell from it. All formats but gray
-// and 4:4:4 come out as 4:2:2.
+// Weaves the fields, and then interpolates every second line where the comb pattern exceeds the threshold. That affects
+// motion, but also one-line stripes, which look the same in a single frame. All formats except gray and 4:4:4 become
+// 4:2:2.
 class CmImageDeinterlaceCAVT : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     CmImageDeinterlaceCAVT(bool halvePixelAspectRatio, std::uint32_t threshold)

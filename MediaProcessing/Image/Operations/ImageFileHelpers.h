@@ -1,6 +1,7 @@
-// Images as files.
+// Saves images to files.
 //
-// Threads: any. Failures: NmFile::CmFileError, code 10 when the file can't be opened, 15 when it can't be written.
+// Thread-safe. Failures: NmFile::CmFileError, with TruncateFile if the file cannot be opened and WriteFile if it cannot
+// be written.
 #pragma once
 
 #include <string>
@@ -13,7 +14,7 @@ class CmImageFileHelpers {
 public:
     CmImageFileHelpers() = delete;
 
-    // An uncompressed bitmap of 24 bits a pixel, whatever the image's format. An existing file is replaced.
+    // Writes an uncompressed 24-bit bitmap, whatever the image's format is. An existing file is replaced.
     static void SaveAsWindowsBitmap(const std::string& path, const CmImage& image);
 };
 

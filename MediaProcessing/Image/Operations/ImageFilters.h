@@ -1,6 +1,6 @@
-// Filters against noise. Both work on whole pixels: subsampled images come out in a format without subsampling.
+// Noise filters. Both work on whole pixels, so subsampled images are converted to a format without subsampling.
 //
-// Threads and failures: as ImImageTransformation. An image without pixels stays as it is.
+// Threads and failures: as ImImageTransformation. An empty image is left unchanged.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 };
 
-// Smooths where the picture is flat and keeps its edges. Gray and YCbCr images become RGB32.
+// Smooths flat areas and preserves edges. Gray and YCbCr images become RGB32.
 class CmWienerFilter : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     using CmBaseImageTransformation::Execute;

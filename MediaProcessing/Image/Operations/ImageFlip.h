@@ -1,8 +1,8 @@
-// Mirror the stored pixels. The orientation changes along, so that the picture is still shown as before.
+// Operations that flip the stored pixels and update the orientation, so the picture is still displayed as before.
 //
-// Where subsampled chroma can't follow, the format changes: 4:2:0 of an odd height, or with a field of one, becomes
-// 4:2:2 when flipped vertically, 4:2:0 and 4:2:2 of an odd width become 4:4:4 when flipped horizontally. NV12 becomes
-// 4:2:0.
+// The format changes if subsampled chroma cannot be flipped exactly. In a vertical flip, 4:2:0 becomes 4:2:2 if the
+// picture or a field has an odd height. In a horizontal flip, 4:2:0 and 4:2:2 become 4:4:4 if the width is odd. NV12
+// becomes 4:2:0.
 //
 // Threads and failures: as ImImageTransformation.
 #pragma once

@@ -1,11 +1,11 @@
-// Scales images: to an exact size, to fit a rectangle, or to fit a rectangle whose rest becomes black.
+// Operations that scale images: to an exact size, to fit a rectangle, or to fit a rectangle with black borders.
 //
-// Scaling is linear, unless the flags ask for FastScaling (nearest neighbour) or HighQualityScaling (mean of areas to
-// reduce, Lanczos otherwise; 4:2:0 and 4:2:2 of odd sizes then come out as 4:4:4). Interleaved fields can only be
-// scaled horizontally.
+// Scaling is linear by default. FastScaling selects nearest neighbour. HighQualityScaling selects area averaging for
+// downscaling and Lanczos otherwise, and converts 4:2:0 and 4:2:2 images of odd size to 4:4:4. Interleaved fields can
+// only be scaled horizontally.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, code 2 for sizes that no image can have, 1
-// for images that can't be scaled.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, with OutOfRange for an invalid size and
+// InvalidState for an image that cannot be scaled.
 #pragma once
 
 #include <cstdint>
@@ -19,14 +19,14 @@ namespace NmMediaProcessing {
 
 class CmImageResize : public CmBaseImageTransformation<ImImageTransformation> {
 public:
-    // Unless the pixel aspect ratio is kept, it changes so that the picture is shown in the same shape. Without
-    // upscaling, an image of fewer pixels than the target keeps its size.
+    // Unless keepPixelAspectRatio is true, the ratio is adjusted so that the displayed shape stays the same. If
+    // upscaling is not allowed, an image with fewer pixels than the target keeps its size.
     CmImageResize(std::uint64_t width, std::uint64_t height, bool keepPixelAspectRatio, bool allowUpscaling);
 
     void Execute(CmImage& image) override;
     void Execute(const CmImage& input, CmImage& output) override;
-    // Makes only that part of the scaled image, which may be much larger. Images with subsampled chroma come out as
-    // YCbCr444_Planar unless the part is all of it.
+    // Produces only the given part of the scaled image, which may be much larger. Subsampled images become
+    // YCbCr444_Planar unless the part is the whole image.
     void ExecutePart(const CmImage& input, const CmImageCrop::SmRectangle& part, CmImage& output);
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
@@ -39,16 +39,16 @@ private:
     const bool mKeepPixelAspectRatio, mAllowUpscaling;
 };
 
-// Keeps the shape in which the picture is shown.
+// Scales an image relative to a rectangle while preserving its displayed shape.
 class CmImageBoundingRectangleResize : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     enum class SmMode : std::uint32_t {
-        Fit = 0,      // as large as the rectangle holds
-        FitDown = 1,  // the same, but never larger than the input
-        Cover = 2     // as small as covers the rectangle
+        Fit = 0,      // The largest size that fits in the rectangle.
+        FitDown = 1,  // Like Fit, but never larger than the input.
+        Cover = 2     // The smallest size that covers the rectangle.
     };
 
-    // A width or height of 0 follows from the other. The result has about the pixel aspect ratio given.
+    // A width or height of 0 is derived from the other. The result has approximately the given pixel aspect ratio.
     CmImageBoundingRectangleResize(std::uint64_t width, std::uint64_t height, SmMode mode, double pixelAspectRatio);
 
     using CmBaseImageTransformation::Execute;
@@ -67,13 +67,13 @@ private:
     const std::uint64_t mWidth, mHeight;
     const SmMode mMode;
     const double mPixelAspectRatio;
-    // Kept while the size stays the same.
+    // The resize operation is reused while the size stays the same.
     SmSize mResizeSize{0, 0};
     std::unique_ptr<CmImageResize> mResize;
 };
 
-// Every result has exactly the size and pixel aspect ratio given, with the picture in the middle. Where a part stays
-// black, 4:2:0 and 4:2:2 come out as 4:4:4 and the picture stands upright.
+// Produces exactly the given size and pixel aspect ratio, with the picture centred. If black borders are needed, 4:2:0
+// and 4:2:2 become 4:4:4 and the result is upright.
 class CmImageFilledRectangleResize : public CmBaseImageTransformation<ImImageTransformation> {
 public:
     CmImageFilledRectangleResize(std::uint64_t width, std::uint64_t height, double pixelAspectRatio,

@@ -1,7 +1,7 @@
-// Mirrors an image's pixels and notes it in the orientation, so that the picture is shown as before.
+// Mirrors an image's pixels and updates its orientation, so the picture is still displayed as before.
 //
-// Where subsampled chroma of an odd size can't follow, the image becomes 4:2:2 or 4:4:4; NV12 becomes 4:2:0. Failures:
-// as CmImage and CmImageBufferHelpers.
+// A subsampled image of odd size may become 4:2:2 or 4:4:4, and NV12 becomes 4:2:0.
+// Failures: as CmImage and CmImageBufferHelpers.
 #pragma once
 
 #include "MediaProcessing/Image/Image.h"

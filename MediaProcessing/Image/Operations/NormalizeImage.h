@@ -1,5 +1,5 @@
-// Brings decoded images into the form in which they are looked at: progressive, in one orientation and, if wanted, with
-// square pixels. An image that is already so shares its planes with the result.
+// Prepares decoded images for display by making them progressive, giving them one orientation, and optionally making
+// their pixels square. If the input already matches, the result shares its planes.
 //
 // Threads: as ImImageTransformation. Failures: those of deinterlacing and scaling.
 #pragma once
@@ -14,9 +14,9 @@ class CmImageResize;
 
 class CmNormalizeImage : public CmBaseImageTransformation<ImImageTransformation> {
 public:
-    // With square pixels the image is enlarged by its pixel aspect ratio. Two fields are woven.
+    // If squarePixels is true, the image is enlarged by its pixel aspect ratio. Fields are deinterlaced by weaving.
     CmNormalizeImage(bool squarePixels, const SmImageOrientation& target);
-    // Deinterlaces with a clone of the operation given.
+    // Deinterlaces with a clone of the given operation.
     CmNormalizeImage(bool squarePixels, const SmImageOrientation& target, const ImImageTransformation& deinterlacer);
 
     void Execute(CmImage& image) override;
@@ -24,7 +24,7 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    // Nothing when the pixels are square or may stay as they are.
+    // Returns null if the pixels are square or need not be.
     std::unique_ptr<CmImageResize> CreateAspectRatioResize(const CmImage& image) const;
 
     const bool mSquarePixels;

@@ -1,10 +1,10 @@
-// Turns and mirrors the pixels of an image until they are stored in the orientation wanted.
+// Rotates and mirrors an image's pixels so that they are stored in the target orientation.
 //
-// Where subsampled chroma can't follow, the format changes: a turned 4:2:2 image becomes 4:4:4, and so may 4:2:0 of odd
-// sizes. NV12 becomes 4:2:0. The result's orientation is the target's normalised form.
+// The format changes if subsampled chroma cannot be moved exactly: a rotated 4:2:2 image becomes 4:4:4, and 4:2:0 of
+// odd size may too. NV12 becomes 4:2:0. The result's orientation is the normalized form of the target.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 1 when an interlaced image would have
-// to be turned; mirroring one is possible.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (InvalidState) if an interlaced image would
+// have to be rotated. Mirroring an interlaced image works.
 #pragma once
 
 #include <memory>
@@ -15,7 +15,7 @@ namespace NmMediaProcessing {
 
 class CmNormalizeImageOrientation : public CmBaseImageTransformation<ImImageTransformation> {
 public:
-    // Upright unless said otherwise.
+    // The default target is upright.
     explicit CmNormalizeImageOrientation(const SmImageOrientation& target = {});
 
     void Execute(CmImage& image) override;
@@ -23,7 +23,7 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override;
 
 private:
-    const SmImageOrientation mTarget;  // normalised
+    const SmImageOrientation mTarget;  // In normalized form.
 };
 
 }  // namespace NmMediaProcessing

@@ -1,4 +1,4 @@
-// Sizes that are computed from ratios, which come from stream headers and settings and may be anything.
+// Safe rounding for sizes computed from ratios, which come from stream headers and settings and can have any value.
 #pragma once
 
 #include <cmath>
@@ -8,8 +8,8 @@
 
 namespace NmMediaProcessing {
 
-// A length in pixels, halves rounded up. What no image can have (not a number included) becomes one more than the
-// largest size, so that the check of the size refuses it.
+// Rounds a length to whole pixels, with halves rounded up. An impossible length, including NaN, becomes one more than
+// the maximum size, so that the later size check rejects it.
 inline std::uint64_t RoundToSize(double length) {
     constexpr std::uint64_t largest = ImImageMemoryAllocation::MaximumSize;
     const double rounded = std::floor(length + 0.5);

@@ -1,10 +1,9 @@
-// Blends a picture with an alpha channel over every frame. The picture's colours have to be multiplied by its alpha
-// already.
+// Blends a picture with premultiplied alpha over every frame.
 //
-// A frame keeps its format. Only what the picture covers is touched, and nothing where it is fully transparent.
+// The frame keeps its format. Only pixels under the picture are changed, and none where it is fully transparent.
 //
-// Threads: as ImImageTransformation. Failures: those of the placement; NmError::CmIntegrityError of code 2 for a
-// picture without alpha. A frame that can't be drawn on is left as it was.
+// Threads: as ImImageTransformation. Failures: those of the placement, and NmError::CmIntegrityError (OutOfRange) for a
+// picture without alpha. After a failure the frame is unchanged.
 #pragma once
 
 #include <memory>
@@ -15,7 +14,7 @@ namespace NmMediaProcessing {
 
 class CmAlphaBlendOverlay : public CmBaseOverlayTransformation {
 public:
-    // The overlay is RGBA or BGRA.
+    // The overlay must be RGBA or BGRA.
     CmAlphaBlendOverlay(const CmImage& overlay, const SmOverlayPlacement& placement);
 
     void Execute(CmImage& image) override;
@@ -23,19 +22,19 @@ public:
     std::unique_ptr<ImImageOverlayTransformation> CloneOverlay() const override;
 
 private:
-    // Brings the scaled overlay up to date for a frame.
+    // Rescales the overlay if the frame requires it.
     void UpdateScaledOverlay(const CmImage& frame);
-    // The output is the input or a copy of it.
+    // The output must be the input or a copy of it.
     void Blend(const CmImage& input, CmImage& output);
-    // YCbCr and gray frames are blended as they are: the way to RGB and back would cost time and colours.
+    // Blends YCbCr and gray frames directly, because converting to RGB and back would be slow and lossy.
     void BlendPlanes(CmImage& image);
-    // The place is that of the overlay within whole chroma samples, with the size of these.
+    // `place` is the overlay's position within the enclosing whole chroma samples, with the size of those samples.
     void UpdatePlanes(const SmRectangle& place, const CmImage& frame);
 
     const CmImage mOverlay;
     CmImage mScaledOverlay;
-    // The same for YCbCr and gray frames: in the frame's format, with alpha for each sample. Transparent pixels fill up
-    // the chroma samples that the overlay covers in part.
+    // The overlay prepared for YCbCr and gray frames: in the frame's format, with an alpha value for each sample.
+    // Partly covered chroma samples are padded with transparent pixels.
     CmImage mPlanes, mAlpha;
     SmRectangle mPlace{};
 };

@@ -1,13 +1,12 @@
-// Where an overlay lies on an image and how large it is: the common part of all overlays.
+// The base class of all overlays. It computes their position and size on an image.
 //
-// A placement speaks of the upright picture, as it is shown. Frames may be stored turned or mirrored: overlays are
-// brought into the frame's orientation and drawn there, so that a logo at the top left is shown at the top left.
+// A placement refers to the upright picture as it is displayed. If a frame is stored rotated or mirrored, the overlay
+// is converted to that orientation before drawing, so a logo placed at the top left is displayed at the top left.
 //
-// An overlay prepares its picture once and draws it on every frame that follows, until the frames change in a way that
-// IsOverlayMatching notices.
+// An overlay prepares its picture once and reuses it until IsOverlayMatching detects that the frames have changed.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 2 for placements that contradict
-// themselves, for interlaced frames, and for overlays that would become larger than an image can be.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (OutOfRange) for a contradictory placement, an
+// interlaced frame, or an overlay that would exceed the maximum image size.
 #pragma once
 
 #include <cstdint>
@@ -20,14 +19,14 @@
 
 namespace NmMediaProcessing {
 
-// Bits of a placement. Without an alignment the overlay is centred in that direction.
+// The flags of a placement. Without an alignment flag for a direction, the overlay is centred in that direction.
 enum SmOverlayFlag : std::uint32_t {
     AlignLeft = 1,
     AlignRight = 2,
     AlignTop = 4,
     AlignBottom = 8,
-    ScaleWithImage = 16,         // the overlay is as large as the frame times the scaling factor
-    IgnorePixelAspectRatio = 32  // scaled, it takes the frame's shape; not scaled, it keeps its size in pixels
+    ScaleWithImage = 16,         // The overlay's size is the frame's size times the scaling factor.
+    IgnorePixelAspectRatio = 32  // A scaled overlay takes the frame's shape; an unscaled one keeps its pixel size.
 };
 
 struct SmOverlayPlacement {
@@ -35,8 +34,8 @@ struct SmOverlayPlacement {
     explicit SmOverlayPlacement(std::uint32_t placementFlags) : flags(placementFlags) {}
 
     double scalingFactor = 1.0;
-    // The exact place of the top left corner, as shares of the frame from 0 to 1. It needs AlignLeft and AlignTop; -1
-    // stands for "not given", and for 0 when only the other one is given.
+    // The exact position of the top left corner, as fractions of the frame from 0 to 1. This requires AlignLeft and
+    // AlignTop. -1 means unset; if only one of the two is set, the other counts as 0.
     double x = -1.0, y = -1.0;
     std::uint32_t flags = 0;
 };
@@ -49,7 +48,7 @@ public:
         bool operator==(const SmSize&) const = default;
     };
     using SmRectangle = CmImageCrop::SmRectangle;
-    enum class SmQuality { Fast, Standard, High };  // how overlays are scaled
+    enum class SmQuality { Fast, Standard, High };  // The quality of overlay scaling.
     enum class SmClip { No, ToTarget };
 
     explicit CmBaseOverlayTransformation(const SmOverlayPlacement& placement);
@@ -57,20 +56,20 @@ public:
     std::unique_ptr<ImImageTransformation> Clone() const override { return CloneOverlay(); }
 
     const SmOverlayPlacement& GetPlacement() const { return mPlacement; }
-    // The size of the overlay in the target's stored pixels.
+    // Returns the size of the overlay in the target's stored pixels.
     SmSize GetActualOverlaySize(const CmImage& target, const CmImage& overlay, SmClip clip) const;
-    // Whether the result of an earlier CreateScaledOverlay can be drawn on this target.
+    // Returns whether an earlier result of CreateScaledOverlay can be reused for this target.
     bool IsOverlayMatching(const CmImage& target, const CmImage& overlay, const CmImage& prepared) const;
-    // The overlay in the target's orientation and size, without what would lie outside. It keeps its colour format,
-    // unless subsampled chroma can't follow.
+    // Converts the overlay to the target's orientation and size, and clips it to the target. It keeps its colour format
+    // unless that would split subsampled chroma.
     CmImage& CreateScaledOverlay(CmImage& result, const CmImage& target, const CmImage& overlay,
                                  SmQuality quality) const;
-    // Where the prepared overlay lies in the stored pixels of a target of that size.
+    // Returns the position of the prepared overlay in the stored pixels of a target of that size.
     SmRectangle GetOverlayRectangle(const SmSize& target, const CmImage& prepared) const;
 
 protected:
-    // What stays of a picture that is larger than the room for it: the part at the edges that it keeps to. Both sizes
-    // are those of pictures stored in that orientation.
+    // Returns the part that remains of a picture that is too large for the room, which is the part at the edges that it
+    // is aligned to. Both sizes refer to pictures stored in the given orientation.
     SmRectangle GetKeptPart(const SmSize& whole, const SmSize& room, const SmImageOrientation& orientation) const;
     static bool HasSameFormat(const CmImage& a, const CmImage& b) {
         return a.GetColorFormat() == b.GetColorFormat() &&
@@ -81,21 +80,22 @@ protected:
     }
 
 private:
-    // Without regard to what would lie outside. The aspect ratio is that of the overlay's pixels in the target's.
+    // Returns the size before clipping. aspectRatio is the shape of the overlay's pixels measured in the target's
+    // pixels.
     SmSize GetWantedSize(const SmSize& target, const SmSize& overlay, double aspectRatio) const;
     bool IsPlacedExactly() const { return mPlacement.x != -1.0 || mPlacement.y != -1.0; }
 
     const SmOverlayPlacement mPlacement;
 };
 
-// The part of a frame that a prepared overlay covers, as views of the frame's own pixels. A view lives as long as this
-// object, or until it is asked for again.
+// Provides views of the part of a frame that a prepared overlay covers. A view is valid until it is requested again or
+// this object is destroyed.
 class CmOverlayRegion {
 public:
     CmOverlayRegion(const CmBaseOverlayTransformation& overlay, const CmImage& overlayImage)
         : mOverlay(overlay), mOverlayImage(overlayImage) {}
 
-    // Writing to it changes the target, whose memory is un-shared by this call.
+    // Writing to the view changes the target. This call makes the target's memory private if it was shared.
     ImImageMemoryAllocation& GetWriteableRegion(ImImageMemoryAllocation& target);
     const ImImageMemoryAllocation& GetReadOnlyRegion(const ImImageMemoryAllocation& source);
 

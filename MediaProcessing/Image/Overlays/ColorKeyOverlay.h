@@ -1,9 +1,9 @@
-// Draws a picture over every frame, except where it shows one key colour: there the frame stays.
+// Draws a picture over every frame. Pixels that have the key colour are transparent.
 //
-// Pictures are scaled without mixing neighbours, so that the key colour stays what it is.
+// The picture is scaled with nearest neighbour, so the key colour is never blended.
 //
-// Threads: as ImImageTransformation. Failures: those of the placement and of the conversion into the frame's format; a
-// frame that can't be drawn on is left as it was.
+// Threads: as ImImageTransformation. Failures: those of the placement and of converting to the frame's format. After a
+// failure the frame is unchanged.
 #pragma once
 
 #include <memory>
@@ -15,8 +15,8 @@ namespace NmMediaProcessing {
 
 class CmColorKeyOverlay : public CmBaseOverlayTransformation {
 public:
-    // The key has the overlay's own bytes, in memory order; of a planar overlay one byte a plane. The fourth byte of
-    // RGB32 and BGR32 doesn't count.
+    // The key is in the overlay's own format and memory order, with one byte for each plane of a planar overlay. The
+    // fourth byte of RGB32 and BGR32 is ignored.
     CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlacement& placement, const NmPixels::SmColor& key);
 
     void Execute(CmImage& image) override;
@@ -24,17 +24,17 @@ public:
     std::unique_ptr<ImImageOverlayTransformation> CloneOverlay() const override;
 
 private:
-    // Both bring what was prepared up to date for a frame.
+    // Both update the prepared data if the frame requires it.
     void UpdateScaledOverlay(const CmImage& frame);
     void UpdateMask(const CmImage& frame);
     void Draw(CmImage& image);
-    // Whether the scaled overlay still shows the key as it was given.
+    // Returns whether the key colour is unchanged in the scaled overlay.
     bool KeepsKey(const CmImage& frame) const;
 
-    CmImage mOverlay;  // never subsampled
+    CmImage mOverlay;  // Never subsampled.
     NmPixels::SmColor mKey;
-    CmImage mScaledOverlay;  // in the frame's format
-    CmImage mMask;           // belongs to it: 0 where the frame stays
+    CmImage mScaledOverlay;  // In the frame's format.
+    CmImage mMask;           // The mask for mScaledOverlay; 0 is transparent.
 };
 
 }  // namespace NmMediaProcessing

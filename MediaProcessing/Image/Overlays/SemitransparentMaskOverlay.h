@@ -1,11 +1,12 @@
-// Tints the parts of a frame that a coarse mask marks. The mask, a grid of one byte a cell, is stretched over the whole
-// frame; 0 leaves a cell clear.
+// Tints the parts of a frame that a coarse mask marks. The mask has one byte for each cell and is stretched over the
+// whole frame. A cell of 0 is not tinted.
 //
-// Where the cells of a planar or gray frame are groups of 8, 4 or 2 samples, what remains of a row behind the last
-// whole group stays as it is.
+// If the cells of a planar or gray frame are 8, 4 or 2 samples wide, any samples after the last whole cell of a row are
+// left unchanged.
 //
-// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError of code 2 for interlaced frames, for a mask of
-// another orientation and for frames that have no tint (NV12, unknown sub colour formats); nothing is written then.
+// Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (OutOfRange) for an interlaced frame, a mask
+// in another orientation, or a frame that cannot be tinted (NV12 or an unknown sub colour format). Nothing is written
+// then.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +19,7 @@ namespace NmMediaProcessing {
 
 class CmSemitransparentMaskOverlay : public CmBaseOverlayTransformation {
 public:
-    // An opacity of 255 replaces the picture by the colour.
+    // An opacity of 255 replaces the picture with the colour.
     CmSemitransparentMaskOverlay(const CmImage& mask, std::uint8_t red, std::uint8_t green, std::uint8_t blue,
                                  std::uint8_t opacity);
 
@@ -27,9 +28,9 @@ public:
     std::unique_ptr<ImImageOverlayTransformation> CloneOverlay() const override;
 
 private:
-    // Refuses frames that can't be tinted.
+    // Throws if the frame cannot be tinted.
     NmPixels::SmTint GetTint(const CmImage& frame) const;
-    // Input and output are of the same kind, or the same image.
+    // The input and output must have the same layout, and may be the same image.
     void TintPlanes(const CmImage& input, CmImage& output, const NmPixels::SmTint& tint) const;
 
     const CmImage mMask;

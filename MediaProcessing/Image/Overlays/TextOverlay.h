@@ -21,33 +21,33 @@
 
 namespace NmMediaProcessing {
 
-// Paints the text, which is the part that depends on the system.
+// The platform-specific part, which renders the text.
 class CmTextOverlayOS : public CmBaseOverlayTransformation {
 public:
     explicit CmTextOverlayOS(const SmOverlayPlacement& placement) : CmBaseOverlayTransformation(placement) {}
 
 protected:
-    // Makes the overlay that draws the text on such a frame, unless the one there is still does.
+    // Creates the overlay for this frame, unless the existing one still fits.
     void UpdateImageOverlay(const CmImage& target, const std::string& text, const std::string& fontFace,
                             std::unique_ptr<ImImageOverlayTransformation>& overlay);
 
 private:
-    static constexpr std::uint8_t Background = 127;  // of red, green and blue: the key colour
+    static constexpr std::uint8_t Background = 127;  // The red, green and blue value of the key colour.
 
-    // The text at the top left of a canvas as large as the largest one needed so far.
+    // Renders the text at the top left of a canvas that has the largest size needed so far.
     CmImage PaintText(const std::string& text, const std::string& fontFace);
 
     std::uint32_t mFontHeight = 0;
-    SmSize mFrameSize{0, 0};      // of the upright picture, in pixels of the text
-    std::uint32_t mFontSize = 0;  // that gives lines of the font height; 0 until it is needed
+    SmSize mFrameSize{0, 0};      // Of the upright picture, measured in the text's pixels.
+    std::uint32_t mFontSize = 0;  // The size that gives lines of mFontHeight; 0 until it is needed.
     SmSize mCanvasSize{0, 0};
 };
 
 class CmTextOverlay : public CmTextOverlayOS {
 public:
-    static constexpr std::uint32_t LongestText = 16384;  // bytes; of a longer one only the beginning is painted
+    static constexpr std::uint32_t LongestText = 16384;  // In bytes. A longer text is truncated.
 
-    // The text is UTF-8. An empty one leaves frames as they are; an empty face stands for the system's usual one.
+    // The text is UTF-8. An empty text leaves frames unchanged. An empty font face selects the system's default.
     CmTextOverlay(const std::string& text, const SmOverlayPlacement& placement, const std::string& fontFace);
 
     void SetText(const std::string& text);

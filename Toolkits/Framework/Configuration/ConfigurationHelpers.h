@@ -1,6 +1,6 @@
-// Pieces of configuration that several toolkits read: doc/shared-settings.md.
+// Reads the settings that several toolkits share. See doc/shared-settings.md.
 //
-// Threads: any; nothing keeps state. Failures: an ImInvalidArgumentError that names the element or attribute.
+// Thread-safe. Failures: ImInvalidArgumentError, which names the element or attribute.
 #pragma once
 
 #include <boost/smart_ptr/shared_ptr.hpp>
@@ -20,22 +20,23 @@ enum class SmAuthorizationMethod : std::uint32_t { None = 0, Anonymous = 1, Basi
 
 struct SmAuthorizationSettings {
     SmAuthorizationMethod method = SmAuthorizationMethod::None;
-    bool isWindows = false;  // with BasicSOAP
+    bool isWindows = false;  // Used with BasicSOAP.
     std::string token, updateKey;
     std::string userName, password;
-    std::string extra;  // for the toolkit that holds the settings; not read here
+    std::string extra;  // Reserved for the toolkit that holds the settings; it is not read here.
 };
 
-// An XML text whose root is "authorization".
+// The description is an XML string with the root element "authorization".
 SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& description);
 
 using CmToolkitDescription = boost::shared_ptr<NmXerces::CmXmlDocumentWrapper>;
-// "/toolkit/config/span"; an end before the begin is taken as it is.
+// Reads "/toolkit/config/span". An end before the begin is not rejected.
 NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description);
-// "/toolkit/config/removable_masks_lifted"; false when it is missing.
+// Reads "/toolkit/config/removable_masks_lifted". Returns false if it is missing.
 bool ReadRemovableMasksLifted(const CmToolkitDescription& description);
 
-// "3x2;010;000;" is a mask of 3 columns and 2 rows with one black cell. A bad text throws std::invalid_argument.
+// For example, "3x2;010;000;" is a mask of 3 columns and 2 rows with one black cell. Throws std::invalid_argument if
+// the string is invalid.
 NmMediaProcessing::CmPrivacyMaskGridDefinition PrivacyMaskFromString(const std::string& text);
 
 }  // namespace NmToolkit

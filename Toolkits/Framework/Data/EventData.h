@@ -1,8 +1,9 @@
-// A text with a time that travels with the media: a log entry, a changed configuration.
+// A time-stamped string that is delivered along with the media, such as a log entry or a configuration change.
 //
-// It is made from a text or from a metadata packet and turns into the other form when somebody asks for it.
-// Threads: any number may ask. Failures: an event without text has no byte form, so GetDataSize and GetDataPointer
-// then throw std::bad_alloc; whoever sends events catches std::exception.
+// It is created from either a string or a metadata packet, and builds the other form on demand.
+//
+// Thread-safe. An event with an empty string has no serialized form, so GetDataSize and GetDataPointer throw
+// std::bad_alloc. Code that sends events must therefore catch std::exception.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -20,7 +21,7 @@ namespace NmToolkit {
 
 class CmEventData : public ImEventData {
 public:
-    // Copies the packet and takes its time.
+    // Copies the packet and uses its time.
     CmEventData(const NmMediaProcessing::CmGenericMetaDataStreamPacket& packet,
                 std::unique_ptr<ImPropertySet> properties);
     CmEventData(std::string text, const NmTimeStamp::CmTimeStamp& time, std::unique_ptr<ImPropertySet> properties);
@@ -41,7 +42,7 @@ private:
     const std::unique_ptr<ImPropertySet> mProperties;
     const NmTimeStamp::CmTimeStamp mTime;
     mutable NmThread::CmCriticalSection mSection{"CmEventData"};
-    // At least one form is there, and neither goes once it is.
+    // At least one of the two forms is set. Once set, a form never changes.
     mutable std::unique_ptr<const std::string> mText NM_GUARDED_BY(mSection);
     mutable std::unique_ptr<const NmMediaProcessing::CmGenericMetaDataStreamPacket> mPacket NM_GUARDED_BY(mSection);
 };

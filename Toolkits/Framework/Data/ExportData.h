@@ -1,4 +1,4 @@
-// What an export did, told by its properties alone. Threads: one at a time.
+// The result of an export, which consists only of properties. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>

@@ -1,6 +1,6 @@
-// A decoded picture as a data object. It has no byte form: its pixels are reached plane by plane.
+// A decoded picture as a data object. It has no serialized form; its pixels are accessed plane by plane.
 //
-// Threads: one at a time; objects made from one image share its pixels and may be used apart.
+// Threads: not thread-safe. Objects created from the same image share its pixels but can be used independently.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -27,19 +27,19 @@ public:
     std::uint64_t GetMediaBodySize() const override { return 0; }
     const std::uint8_t* GetMediaBodyPointer() const override { return nullptr; }
 
-    // Both throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue> for a value that hosts know nothing of.
+    // Both throw ImInvalidArgumentError for a value that the public interface does not define.
     std::uint32_t GetColorFormat() const override;
     std::uint32_t GetColorSpaceDetail() const override;
     double GetPixelAspectRatio() const override { return mImage.GetAttributes().pixelAspectRatio; }
     std::uint64_t GetWidth() const override { return mImage.GetWidth(); }
     std::uint64_t GetHeight() const override { return mImage.GetHeight(); }
-    // 0 and null for a plane that the image does not have.
+    // These return 0 or null for a plane that the image does not have.
     std::uint64_t GetPlaneWidth(std::uint64_t plane) const override;
     std::uint64_t GetPlaneHeight(std::uint64_t plane) const override;
     std::uint64_t GetPlaneRowStride(std::uint64_t plane) const override;
     const std::uint8_t* GetPlaneData(std::uint64_t plane) const override;
 
-    // The object's own, for code that knows this class.
+    // Direct access to the object's image and properties, for code inside the library.
     virtual NmMediaProcessing::CmImage* GetImage() { return &mImage; }
     virtual CmPropertySet* GetPropertySet() { return &mProperties; }
 

@@ -1,7 +1,7 @@
-// The state of a camera and its stream, as the server reports it between the images.
+// The state of a camera and its stream, which the server reports between images.
 //
-// Its byte form is the XML document as received (doc/live-status.md). Threads: not changed after construction, so any
-// number may read.
+// Its serialized form is the XML document as it was received (see doc/live-status.md). It is immutable and therefore
+// thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -14,8 +14,8 @@ namespace NmToolkit {
 
 class CmLiveStatusData : public ImLiveStatusData {
 public:
-    // CmConfigurationError<ImConfigurationError::Invalid> for a document without a status, CmXmlError for one that is
-    // no XML or has bad numbers.
+    // Throws ImConfigurationError if the document has no status, and CmXmlError if it is not XML or has invalid
+    // numbers.
     explicit CmLiveStatusData(const std::string& text);
 
     std::int64_t GetBeginTimeStamp() const override { return mStatusTime; }
@@ -46,7 +46,7 @@ private:
 
     std::string mText;
     std::int64_t mStatusTime = 0;
-    std::array<SmItem, 8> mItems{};  // of the ids 1 to 7 and 100
+    std::array<SmItem, 8> mItems{};  // For the ids 1 to 7 and 100.
 };
 
 }  // namespace NmToolkit

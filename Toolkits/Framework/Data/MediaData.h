@@ -1,7 +1,7 @@
-// One packet as a data object. Clones share the packet and the properties, so that no payload is ever copied on its
-// way from the receiver to the host.
+// One packet as a data object. Clones share the packet and the properties, so the payload is never copied between the
+// receiver and the host.
 //
-// Threads: one at a time for each object; clones are independent.
+// Threads: an object is not thread-safe, but its clones are independent.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -22,11 +22,11 @@ using CmSharedPropertySet = NmCountedPtr::CmCountedPtrTSFast<ImPropertySet>;
 
 class CmMediaData_NEW : public ImMediaData {
 public:
-    // The body is the part of the packet's bytes that holds the coded media.
+    // The body is the part of the packet that holds the encoded media.
     CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* body, std::uint64_t bodySize,
                     CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
                     const NmTimeStamp::CmTimeStamp& end);
-    // The same for who knows the packet's bytes already.
+    // An overload for callers that already have the packet's pointer and size.
     CmMediaData_NEW(CmSharedPacket packet, const std::uint8_t* data, std::uint64_t size, const std::uint8_t* body,
                     std::uint64_t bodySize, CmSharedPropertySet properties, const NmTimeStamp::CmTimeStamp& begin,
                     const NmTimeStamp::CmTimeStamp& end)
@@ -38,7 +38,7 @@ public:
           mBodySize(bodySize),
           mBegin(begin),
           mEnd(end) {}
-    // Without bytes, at 1970-01-01.
+    // Creates an object with no data and the time 1970-01-01.
     explicit CmMediaData_NEW(CmSharedPropertySet properties);
 
     std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }
@@ -54,8 +54,8 @@ public:
 
 private:
     CmSharedPropertySet mProperties;
-    CmSharedPacket mPacket;  // null without bytes
-    // The packet's own answers, kept so that reading takes no lock.
+    CmSharedPacket mPacket;  // Null if the object has no data.
+    // Cached from the packet, so that reading them takes no lock.
     const std::uint8_t* mData = nullptr;
     std::uint64_t mSize = 0;
     const std::uint8_t* mBody = nullptr;

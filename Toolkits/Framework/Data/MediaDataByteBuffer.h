@@ -1,6 +1,7 @@
-// Received bytes on their way into a media data object, handed on without a copy.
+// Owns received bytes until they are moved into a media data object, so they need not be copied.
 //
-// Threads: one at a time. Failures: CmIntegrityError with code 3 for bytes without length or a length without bytes.
+// Threads: not thread-safe. Failures: CmIntegrityError (InvalidInput) if only one of the pointer and the length is
+// zero.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +15,9 @@ class CmMediaDataByteBuffer {
 public:
     using Bytes = std::unique_ptr<std::uint8_t[]>;
 
-    // Takes the bytes over; none with length 0 make an empty buffer.
+    // Takes ownership of the bytes. Null with length 0 gives an empty buffer.
     CmMediaDataByteBuffer(Bytes bytes, std::uint64_t length);
-    // Copies them.
+    // Copies the bytes.
     CmMediaDataByteBuffer(const std::uint8_t* bytes, std::uint64_t length);
     virtual ~CmMediaDataByteBuffer() = default;
     CmMediaDataByteBuffer(const CmMediaDataByteBuffer&) = delete;
@@ -25,7 +26,7 @@ public:
     virtual std::uint64_t GetSize() const { return mLength; }
     virtual std::uint8_t* GetData() { return mBytes.get(); }
     virtual const std::uint8_t* GetData() const { return mBytes.get(); }
-    // Hands the bytes out and leaves the buffer empty; ask for the size first.
+    // Returns the bytes and leaves the buffer empty, so get the size first.
     virtual Bytes Release();
     virtual bool IsEmpty() const { return mBytes == nullptr; }
 
@@ -38,10 +39,10 @@ using CmSharedByteBuffer = NmCountedPtr::CmCountedPtrTSFast<CmMediaDataByteBuffe
 
 class CmMediaDataByteBufferFactory {
 public:
-    // Null for no bytes.
+    // Returns null if there are no bytes.
     static CmSharedByteBuffer CreateMediaDataByteBuffer(CmMediaDataByteBuffer::Bytes bytes, std::uint64_t length);
     static CmSharedByteBuffer CreateMediaDataByteBuffer(const std::uint8_t* bytes, std::uint64_t length);
-    // Uninitialised, to be filled; null for size 0.
+    // The buffer is not initialized. Returns null if the size is 0.
     static CmSharedByteBuffer CreateMediaDataByteBuffer(std::uint64_t size);
 };
 

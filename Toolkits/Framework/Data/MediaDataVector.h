@@ -1,7 +1,7 @@
-// Several media data objects as one: two classes with different contracts.
+// Two classes that combine several media data objects into one.
 //
-// CmMediaDataVector owns its elements, clones them deeply and has no byte form. CmMediaDataVector_NEW shares them, and
-// joins them into one video block when somebody asks for its bytes.
+// CmMediaDataVector owns its elements, clones them deeply and has no serialized form. CmMediaDataVector_NEW shares its
+// elements, and joins them into one video block when its serialized form is requested.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -16,7 +16,7 @@
 
 namespace NmToolkit {
 
-// Threads: one at a time.
+// Not thread-safe.
 class CmMediaDataVector : public ImMediaDataVector {
 public:
     CmMediaDataVector(std::vector<std::unique_ptr<ImMediaData>> elements, const NmTimeStamp::CmTimeStamp& begin,
@@ -42,15 +42,15 @@ private:
 
 using CmSharedMediaElement = NmCountedPtr::CmCountedPtrTSFast<ImMediaData>;
 
-// Threads: any number may ask for the bytes and clone at once.
+// Any number of threads may read the serialized form and clone the object at the same time.
 class CmMediaDataVector_NEW : public ImMediaDataVector {
 public:
-    // Only video has a joined form.
+    // Only video can be joined.
     enum class SmJoin { Video, Never };
 
     CmMediaDataVector_NEW(CmSharedPropertySet properties, std::vector<CmSharedMediaElement> elements, SmJoin join,
                           const NmTimeStamp::CmTimeStamp& begin, const NmTimeStamp::CmTimeStamp& end);
-    // Empty, at 1970-01-01.
+    // Creates an empty vector with the time 1970-01-01.
     explicit CmMediaDataVector_NEW(CmSharedPropertySet properties);
 
     std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }
@@ -67,15 +67,15 @@ public:
 
 private:
     CmMediaDataVector_NEW(const CmMediaDataVector_NEW& other, CmSharedPacket block, SmJoin join);
-    // Null when there is no joined form.
+    // Returns null if the elements cannot be joined.
     const NmMediaProcessing::CmGenericByteData* GetBlock() const;
 
     const CmSharedPropertySet mProperties;
     const std::vector<CmSharedMediaElement> mElements;
     const NmTimeStamp::CmTimeStamp mBegin, mEnd;
     mutable NmThread::CmCriticalSection mSection{"CmMediaDataVector_NEW"};
-    mutable CmSharedPacket mBlock NM_GUARDED_BY(mSection);  // stays once it is made
-    mutable SmJoin mJoin NM_GUARDED_BY(mSection);           // Never also after a join that failed
+    mutable CmSharedPacket mBlock NM_GUARDED_BY(mSection);  // Never changes once it is set.
+    mutable SmJoin mJoin NM_GUARDED_BY(mSection);           // Becomes Never after a failed join.
 };
 
 }  // namespace NmToolkit

@@ -1,5 +1,5 @@
-// A serialised motion level grid with queries that read it. Bad bytes are accepted; the first query then throws.
-// Threads: one at a time.
+// A serialized motion level grid as a data object. The bytes are not validated until the first query, which throws if
+// they are invalid. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -25,7 +25,7 @@ public:
           mEnd(end),
           mProperties(std::move(properties)),
           mQuery(mBytes.data(), mBytes.size()) {}
-    CmMotionLevelGridData(const CmMotionLevelGridData&) = delete;  // the query reads this object's own bytes
+    CmMotionLevelGridData(const CmMotionLevelGridData&) = delete;  // The query object points into this object.
     CmMotionLevelGridData& operator=(const CmMotionLevelGridData&) = delete;
 
     std::int64_t GetBeginTimeStamp() const override { return mBegin.GetAsMilliseconds(); }

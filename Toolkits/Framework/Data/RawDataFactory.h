@@ -1,4 +1,4 @@
-// Turns records of the storage database that are no media into data objects. Threads: any.
+// Creates data objects from database records that are not media. Thread-safe.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// One result of a metadata search: a time range, a text and perhaps some bytes. Threads: one at a time.
+// One result of a metadata search: a time range, a string and optional bytes. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -18,11 +18,11 @@ class CmSearchData : public ImSearchData {
 public:
     using Bytes = std::unique_ptr<std::vector<std::uint8_t>>;
 
-    // Bytes and properties may be null.
+    // The bytes and the properties may be null.
     CmSearchData(const NmTimeStamp::CmTimeStamp& begin, const NmTimeStamp::CmTimeStamp& end, const std::string& text,
                  Bytes bytes, std::unique_ptr<CmPropertySet> properties)
         : mBegin(begin), mEnd(end), mText(text), mBytes(std::move(bytes)), mProperties(std::move(properties)) {}
-    // Of a layered set only its own entries are copied.
+    // For a layered property set, only its own entries are copied.
     CmSearchData(const CmSearchData& other)
         : ImSearchData(other),
           mBegin(other.mBegin),

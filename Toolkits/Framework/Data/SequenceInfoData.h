@@ -1,4 +1,4 @@
-// The recorded sequence around a position. Threads: one at a time.
+// The recorded sequence that contains a position. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>

@@ -1,7 +1,7 @@
-// Further owners of one data object: the same interfaces and answers, nothing copied.
+// Creates additional owners of a data object. Each has the same interfaces and values, and nothing is copied.
 //
-// The object lives until the last that shares it is gone. Threads: those that share an object may be used in different
-// threads as far as the object itself allows.
+// The object is destroyed with its last owner. The owners may be used on different threads as far as the object itself
+// allows that.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -15,7 +15,7 @@
 
 namespace NmToolkit {
 
-// No data, only the answers of a property set.
+// A data object that has only properties.
 class CmDataWrappedProperties : public ImData {
 public:
     explicit CmDataWrappedProperties(std::shared_ptr<ImPropertySet> properties) : mProperties(std::move(properties)) {}
@@ -32,9 +32,9 @@ private:
     std::shared_ptr<ImPropertySet> mProperties;
 };
 
-// Each answers null for null. Sequence information and motion grids keep only the operations of ImData.
+// These functions return null if the data is null. A shared sequence or motion grid keeps only the ImData interface.
 std::unique_ptr<ImData> ShareData(const std::shared_ptr<ImData>& data);
-// Properties come from the set alone; pass a CmPropertySetFromData to keep those of the data.
+// The result has only the properties of the set. Pass a CmPropertySetFromData to keep those of the data too.
 std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
                                             std::shared_ptr<ImPropertySet> properties);
 std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,

@@ -1,14 +1,14 @@
-// Data objects as records: how an indexer sends what it indexes to a search server, and how the server answers. A
-// record travels as one chunk of an HTTP message. The bytes are told in doc/toolkit-data-record.md.
+// Serializes data objects as records, which an indexer sends to a search server and the server sends back as results.
+// Each record is one chunk of an HTTP message. doc/toolkit-data-record.md describes the format.
 //
-// To write, ask for the size, allocate it and pass a cursor, which moves behind what was written. To read, pass a
-// cursor and the end of the received bytes: nothing beyond it is read, and no length is believed before it was
-// compared.
+// To write, get the size, allocate that much, and pass a cursor, which is advanced past the record. To read, pass a
+// cursor and the end of the received bytes. Every length is checked, so nothing beyond the end is read.
 //
-// Threads: any; the data must not change meanwhile. Failures: false or size 0 for what cannot be sent or read; a record
-// that reports an error throws CmStreamError<ImStreamError::Read> with its text. Reading also throws what
-// CmLiveStatusData and CmTimeStamp throw for a status or a time that is none. Writing throws std::logic_error for a
-// privacy mask among the properties and std::bad_alloc for an event without text.
+// Thread-safe, provided that the data does not change meanwhile.
+//
+// Failures: the functions return false or size 0 for data that cannot be written or read. Reading an error record
+// throws ImStreamError with its text. Reading an invalid status or time throws what CmLiveStatusData or CmTimeStamp
+// throws. Writing throws std::logic_error for a privacy mask property, and std::bad_alloc for an event without text.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -30,10 +30,10 @@ struct CmToolkitDataSerializer {
     [[nodiscard]] static bool DeserializeProperty(const std::uint8_t*& cursor, const std::uint8_t* end,
                                                   std::string& name, std::unique_ptr<ImProperty>& property);
 
-    // Properties that the data does not have are left out. Images and vectors cannot be sent.
+    // Properties that the data does not have are omitted. Images and vectors cannot be serialized.
     static std::uint64_t GetSerializedToolkitDataSize(const ImData& data, const Names& properties);
     [[nodiscard]] static bool SerializeToolkitData(const ImData& data, const Names& properties, std::uint8_t*& cursor);
-    // True with null data for a record whose packet is damaged.
+    // If the record's packet is damaged, this returns true and sets data to null.
     [[nodiscard]] static bool DeserializeToolkitData(const std::uint8_t*& cursor, const std::uint8_t* end,
                                                      std::unique_ptr<ImData>& data);
 
@@ -43,7 +43,7 @@ struct CmToolkitDataSerializer {
     static std::uint64_t GetErrorChunkSize(const std::string& prefix, const ImToolkitError& error);
     static void WriteErrorChunk(const std::string& prefix, const ImToolkitError& error, std::uint8_t*& cursor);
 
-    // "a;b;", or "." for none.
+    // Returns "a;b;", or "." if there are no names.
     static std::string JoinPropertyNames(const Names& names);
     [[nodiscard]] static bool SplitPropertyNames(const std::string& text, Names& names);
 };

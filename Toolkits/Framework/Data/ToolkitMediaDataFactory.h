@@ -1,10 +1,10 @@
-// Turns received packets into data objects: one stream packet into an item, several or a video block into a vector.
+// Creates data objects from received packets. One stream packet becomes an item; several packets or a video block
+// become a vector.
 //
-// Bytes given in an owning pointer or buffer are taken over, not copied; those behind a plain pointer are copied. What
-// forms no usable packet gives null. Property sets are taken over on every path.
+// Bytes in an owning pointer or buffer are moved, and bytes behind a plain pointer are copied. The result is null if
+// the bytes are not a usable packet. The factory always takes ownership of property sets.
 //
-// Threads: one at a time for each factory. Failures: CmIntegrityError with code 3 for arguments that contradict each
-// other.
+// Threads: not thread-safe. Failures: CmIntegrityError (InvalidInput) for contradictory arguments.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -27,13 +27,13 @@ public:
     using Bytes = CmMediaDataByteBuffer::Bytes;
     using ByteRange = std::pair<const std::uint8_t*, std::uint64_t>;
     using Properties = std::unique_ptr<ImPropertySet>;
-    // One for each packet, or none at all.
+    // Either one set for each packet, or empty.
     using SubProperties = std::vector<Properties>;
 
     virtual ~CmMediaDataFactory() = default;
 
-    // One item from one packet. No bytes at all make an item that has only properties. The time is for data that
-    // carries none of its own.
+    // These create one item from one packet. Without bytes, the item has only properties. The time is used for data
+    // that has none of its own.
     std::unique_ptr<ImData> CreateSingleMediaData(const std::uint8_t* bytes, std::uint64_t size,
                                                   const NmTimeStamp::CmTimeStamp& time, Properties properties);
     std::unique_ptr<ImData> CreateSingleMediaData(Bytes bytes, std::uint64_t size, const NmTimeStamp::CmTimeStamp& time,
@@ -41,17 +41,18 @@ public:
     // Leaves the buffer empty.
     std::unique_ptr<ImData> CreateMediaDataFromPacket(const CmSharedByteBuffer& buffer,
                                                       const NmTimeStamp::CmTimeStamp& time, Properties properties);
-    // Copies a packet that does not own its bytes.
+    // Copies the packet if it does not own its bytes.
     std::unique_ptr<ImData> CreateSingleMediaDataFromByteData(CmSharedPacket packet,
                                                               const NmTimeStamp::CmTimeStamp& time,
                                                               Properties properties);
 
-    // A vector, also of one packet. All packets must be of one kind; of video the first must be a key frame and the
-    // others none. Packets that do not begin after the one before them are skipped. No packets, or a single entry
-    // without bytes, make an empty vector. A vector of one that is given no properties has those of its item.
+    // These create a vector, even for a single packet. All packets must be of the same type. For video, the first must
+    // be a key frame and the others must not be. A packet that is not later than its predecessor is skipped. No
+    // packets, or a single entry without bytes, give an empty vector. A one-item vector without properties of its own
+    // uses its item's.
     std::unique_ptr<ImData> CreateMediaData(const std::vector<ByteRange>& ranges, const NmTimeStamp::CmTimeStamp& time,
                                             SubProperties subProperties, Properties properties);
-    // Takes the bytes out of the buffers.
+    // Moves the bytes out of the buffers.
     std::unique_ptr<ImData> CreateMediaData(const std::vector<CmSharedByteBuffer>& buffers,
                                             const NmTimeStamp::CmTimeStamp& time, SubProperties subProperties,
                                             Properties properties);
@@ -59,7 +60,8 @@ public:
                                             const NmTimeStamp::CmTimeStamp& time, SubProperties subProperties,
                                             Properties properties);
 
-    // Under this name, unless it is empty, a vector made from a video block keeps the block as it was received.
+    // If the name is not empty, a vector created from a video block keeps the original block in a property of that
+    // name.
     void SetOriginalDataPropertyName(const std::string& name) { mOriginalDataPropertyName = name; }
 
 private:

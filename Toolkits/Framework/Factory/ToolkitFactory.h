@@ -1,8 +1,9 @@
-// Makes the toolkits inside other toolkits, from a description, exactly as a host would make them.
+// Creates nested toolkits from their descriptions, in the same way as a host does.
 //
-// A toolkit made by a factory is deleted by the same factory: through DeleteToolkit, or with the factory itself.
+// A toolkit must be deleted by the factory that created it, either through DeleteToolkit or by the factory's
+// destructor.
 //
-// Threads: any. Toolkits are constructed and destroyed outside the factory's lock, so a slow one holds up nobody.
+// Thread-safe. Toolkits are constructed and destroyed outside the factory's lock, so a slow one blocks no other thread.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -19,7 +20,7 @@ public:
     virtual ~ImToolkitFactory() = default;
     // Never null: a description that makes no toolkit throws CmFileError<ImFileError::OpenFile>.
     virtual ImToolkit* CreateToolkit(const std::string& description) = 0;
-    // False, and nothing happens, for a toolkit that is not one of this factory's.
+    // Returns false and does nothing if the toolkit does not belong to this factory.
     virtual bool DeleteToolkit(ImToolkit* toolkit) = 0;
 };
 

@@ -1,11 +1,10 @@
-// Hands live data from a connection's thread to the host's, and never holds up the connection.
+// Passes live data from a connection's thread to the host's thread, without ever blocking the connection.
 //
-// When the host falls behind, older video goes as soon as a key frame makes it worthless, so that what is left can be
-// decoded; audio, status and events stay unless they alone exceed the limit. So the limit is soft between key frames.
-// 1000 entries is hard: beyond that only the newest stays, whatever it is.
+// If the host falls behind, older video is dropped when the next key frame arrives, so the remaining video can always
+// be decoded. Audio, status and events are kept unless they exceed the limit by themselves. The limit is therefore soft
+// between key frames. There is also a hard limit of 1000 entries, beyond which only the newest entry is kept.
 //
-// Threads: any number push and wait. Failures: those of the data that is pushed; an integrity error for a wait with a
-// negative time-out.
+// Thread-safe. Failures: those of the data that is pushed, and CmIntegrityError for a negative timeout.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -28,8 +27,8 @@ public:
 
     explicit CmLiveDataQueue(std::uint64_t limit) : mLimit(limit) {}
 
-    void Push(CmSharedData data);  // never null
-    // False when the time has passed or a break came; a break that comes while nobody waits ends the next wait.
+    void Push(CmSharedData data);  // The data must not be null.
+    // Returns false on timeout or after a break. A break that arrives while no thread is waiting ends the next wait.
     [[nodiscard]] bool WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout);
     void Break();
     void ClearBreak();
@@ -50,14 +49,15 @@ private:
     static constexpr std::uint64_t HardLimit = 1000;
 
     const std::uint64_t mLimit;
-    // The class of the latest single packet. The next is nearly always of the same, which saves three dynamic casts.
+    // The class of the latest single packet. The next one nearly always has the same class, which saves three dynamic
+    // casts.
     std::atomic<const std::type_info*> mPacketType{nullptr};
     NmThread::CmCriticalSection mSection{"CmLiveDataQueue"};
-    NmThread::CmCondition mDataArrived{false, true};  // lets one waiter look; who leaves something passes it on
+    NmThread::CmCondition mDataArrived{false, true};  // Wakes one waiter, which sets it again if data remains.
     std::uint32_t mWaiting NM_GUARDED_BY(mSection) = 0;
     std::deque<SmEntry> mEntries NM_GUARDED_BY(mSection);
     bool mBreak NM_GUARDED_BY(mSection) = false;
-    // Until media flows there are no key frames to wait for, and the oldest entries go.
+    // Until media arrives there are no key frames to wait for, so the oldest entries are dropped.
     bool mMediaSeen NM_GUARDED_BY(mSection) = false;
 };
 

@@ -1,4 +1,5 @@
-// Which of a camera's live streams is wanted, as the request of a source tells it to its server, who then chooses.
+// Selections of a camera's live stream. A source writes the selection into its request, and the server chooses the
+// stream.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -14,11 +15,11 @@ namespace NmToolkit {
 
 class ImInternalLiveStreamSelection : public ImLiveStreamSelection {
 public:
-    // Appends an "adaptivestreaming" element to the parent. False without a parent.
+    // Appends an "adaptivestreaming" element to the parent. Returns false if the parent is null.
     virtual bool WriteToXml(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& parent) const = 0;
 };
 
-// A stream that suits a picture shown in this size.
+// Selects a stream that is suitable for display at this size.
 class CmAdaptiveStreamingByResolution : public ImInternalLiveStreamSelection {
 public:
     CmAdaptiveStreamingByResolution(std::uint32_t widthHint, std::uint32_t heightHint)
@@ -30,7 +31,7 @@ private:
     std::uint32_t mWidthHint, mHeightHint;
 };
 
-// The one that the camera's owner chose.
+// Selects the stream that is configured as the camera's default.
 class CmDefaultStream : public ImInternalLiveStreamSelection {
 public:
     ImLiveStreamSelection* Clone() const override { return new CmDefaultStream(*this); }

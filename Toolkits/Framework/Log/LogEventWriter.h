@@ -1,9 +1,9 @@
-// Reports what happens inside a toolkit to the log sinks of its configuration, as "log_entry" documents:
-// doc/log-entries.md.
+// Sends a toolkit's log events to the log sinks in its configuration, as "log_entry" documents. See doc/log-entries.md.
 //
-// A sink is another toolkit. One that cannot be made fails the reading; one that does not connect or does not take an
-// event is passed over.
-// Threads: ReadLogSinks alone; after it any number may write events, as far as the sinks allow that.
+// A sink is another toolkit. If it cannot be created, ReadLogSinks throws. If it fails to connect or to accept an
+// event, it is skipped.
+//
+// Threads: ReadLogSinks needs exclusive access. Afterwards any thread may write events, as far as the sinks allow that.
 #pragma once
 
 #include <Ostrakit/WorkToolkits.h>
@@ -24,17 +24,16 @@ class CmLogEventWriter {
 public:
     using Fields = std::map<std::string, std::string>;
 
-    // The module is what entries name as their origin, unless a sink's configuration says otherwise.
+    // The module is the origin that entries report, unless a sink's configuration overrides it.
     explicit CmLogEventWriter(std::string module) : mModule(std::move(module)) {}
     virtual ~CmLogEventWriter();
     CmLogEventWriter(const CmLogEventWriter&) = delete;
     CmLogEventWriter& operator=(const CmLogEventWriter&) = delete;
 
-    // Every "log_sink" child of the element. Throws CmConfigurationError<ImConfigurationError::Invalid> for one without
-    // a "toolkit" element and CmFileError<ImFileError::OpenFile> for one that describes no toolkit; the sinks before it
-    // stay.
+    // Creates a sink for every "log_sink" child of the element. Throws ImConfigurationError if one has no "toolkit"
+    // element, and ImFileError if its toolkit cannot be created. The earlier sinks are kept.
     void ReadLogSinks(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
-    // The variables become elements, so their names must be names in XML.
+    // The variables become elements, so their names must be valid XML names.
     void WriteLogEvent(const std::string& messageId, const std::string& messageText, const std::string& category,
                        const Fields& variables);
 

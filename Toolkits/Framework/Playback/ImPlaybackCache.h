@@ -1,4 +1,4 @@
-// A source toolkit that answers from records it holds around the playback position.
+// A source toolkit that serves playback from a cache of the records around the current position.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -13,19 +13,21 @@ namespace NmToolkit {
 class ImPlaybackCache : public ImLiveSourceToolkit, public ImPlaybackSourceToolkit {
 public:
     virtual ImSourceToolkit* GetSourceToolkit() const = 0;
-    // The recording has changed between these two times, in whatever order they come.
+    // Reports that the recording has changed between two times, which may be given in either order.
     virtual void InvalidateTimeRange(std::int64_t a, std::int64_t b) = 0;
-    // Lets go of all records: GetData has nothing until the next move, and a step still leads on from the record shown.
+    // Discards all records. GetData returns nothing until the next move, but a step still continues from the same
+    // position.
     virtual void Clear() = 0;
-    // Positive forward, negative backward, 0 stopped: records are fetched ahead while it is not 0.
+    // A positive rate is forward, a negative one is backward, and 0 is stopped. The cache prefetches unless it is 0.
     virtual double GetPlaybackRate() const = 0;
     virtual void SetPlaybackRate(double rate) = 0;
-    // How long a frame lasts around a time, seen from the records held; 0 when they do not tell.
+    // Estimates the duration of a frame near a time from the cached records. Returns 0 if they are not sufficient.
     virtual NmTimeStamp::CmTimeSpan GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) = 0;
-    // What MoveTo would do, told from the records held: true with its status and the begin time of the record.
+    // Predicts the result of MoveTo from the cached records. If that is possible, returns true with the status and the
+    // record's begin time.
     [[nodiscard]] virtual bool FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
                                               std::int64_t& key) const = 0;
-    // The same for the single items inside groups of pictures.
+    // Like FindCachedTime, but for the individual items inside groups of pictures.
     [[nodiscard]] virtual bool FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
                                                   std::int64_t& itemTime) const = 0;
 };

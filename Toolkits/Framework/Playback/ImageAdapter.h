@@ -1,6 +1,7 @@
-// Shows the picture of a data object as an image, without copying pixels. What is no picture gives an empty image.
+// Presents a data object's picture as a CmImage without copying pixels. If the object is not a picture, the image is
+// empty. The image of a shared object also belongs to its other owners, so copy it before changing it.
 //
-// The image is valid as long as the adapter and the data object. Threads: one at a time. Failures: none.
+// The image is valid for as long as both the adapter and the data object exist. Not thread-safe. Nothing throws.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -18,7 +19,7 @@ public:
     virtual NmMediaProcessing::CmImage* GetImage() { return mImage; }
 
 private:
-    std::unique_ptr<NmMediaProcessing::CmImage> mOwned;  // null when the image is the data object's own
+    std::unique_ptr<NmMediaProcessing::CmImage> mOwned;  // Null if the image belongs to the data object.
     NmMediaProcessing::CmImage* mImage;
 };
 

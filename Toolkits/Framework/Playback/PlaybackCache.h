@@ -95,18 +95,18 @@ public:
 private:
     using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
     enum class SmDirection { Forward, Backward };
-    enum class SmFetchFor { User, Cache };  // only the user's own fetch touches the position
-    // Empty by default.
+    enum class SmFetchFor { User, Cache };  // Only a fetch for the user changes the position.
+    // The default range is empty.
     struct SmTimeRange {
         std::int64_t begin = std::numeric_limits<std::int64_t>::max();
         std::int64_t end = std::numeric_limits<std::int64_t>::min();
-        // Of records between two neighbours, of which the next may not be known.
+        // Returns whether the range overlaps the span between two neighbour times. A `next` of 0 means unknown.
         bool Touches(std::int64_t previous, std::int64_t next) const {
             return previous <= end && (next == 0 || next >= begin);
         }
     };
 
-    // Holds the source's lock for the user, who has to wait at most for the fetch that is under way.
+    // Holds mSourceLock for the user, who waits at most for the fetch that is in progress.
     class NM_SCOPED_LOCK CmUsersTurn {
     public:
         explicit CmUsersTurn(CmPlaybackCache& cache) NM_ACQUIRE(cache.mSourceLock) : mSection(cache.mSourceLock) {
@@ -123,12 +123,12 @@ private:
     };
 
     ImLiveSourceToolkit& Live() const;
-    // Calls a move of the source and stores the record that it reaches, under the key answered; 0 when there is none.
+    // Performs a move on the source and caches the record that it reaches. storedKey receives that record's key, or 0.
     std::uint32_t MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
                              std::int64_t* storedKey = nullptr) NM_REQUIRES(mSourceLock);
     std::int64_t FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) NM_REQUIRES(mSourceLock);
-    // Puts the source's cursor back on the current record, from which the cache may have moved on, to go from there in
-    // the direction. True when that record is gone and the cursor stands on the next one already.
+    // Moves the source's cursor back to the current record, in preparation for a step in the given direction. Returns
+    // true if that record has been deleted and the cursor is already on the next one.
     bool Reposition(SmDirection direction) NM_REQUIRES(mSourceLock);
     std::uint32_t MoveToEnd(SourceMove move);
     std::uint32_t MoveSequence(SmDirection direction, SourceMove move);
@@ -137,7 +137,7 @@ private:
     bool MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status);
     void SetCachedPosition(std::int64_t key) NM_REQUIRES(mLock);
     void ClearEntries() NM_REQUIRES(mLock);
-    void Forget();  // the records and the position
+    void Forget();  // Clears both the records and the position.
 
     void Trim();
     void TrimToSize() NM_REQUIRES(mLock);
@@ -149,29 +149,27 @@ private:
     std::optional<SmMoveTarget> ChooseTarget() const;
 
     ImSourceToolkit* const mSource;
-    ImLiveSourceToolkit* const mLive;          // null when the source has no live data
-    ImPlaybackSourceToolkit* const mPlayback;  // null when it has no playback
-    std::set<std::string> mProvided;           // what Connect was granted, until Disconnect
+    ImLiveSourceToolkit* const mLive;          // Null if the source has no live interface.
+    ImPlaybackSourceToolkit* const mPlayback;  // Null if the source has no playback interface.
+    std::set<std::string> mProvided;           // The properties that Connect provided; kept until Disconnect.
 
-    // Held during every call into the source but Break, Connect, Disconnect and UpdateLiveStreamSelection. Taken before
-    // mLock.
+    // Held during every call into the source except Break, Connect, Disconnect and UpdateLiveStreamSelection.
     NmThread::CmCriticalSection mSourceLock{"CmPlaybackCache source"};
-    // Held by a user who waits for the source's lock; the fill thread passes it before each fetch. Locks are not fair:
-    // without it that thread would take the source again before the user has woken.
+    // Locks are not fair, so without this gate the fill thread could retake mSourceLock before the user wakes up.
     NmThread::CmCriticalSection mGate{"CmPlaybackCache gate"};
 
-    // Held only to decide and to store, never during a call into the source.
+    // Held only briefly, and never during a call into the source.
     mutable NmThread::CmCriticalSection mLock{"CmPlaybackCache"};
     CmPlaybackCacheEntries mEntries NM_GUARDED_BY(mLock);
-    std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // the begin time of the current record, 0 for none
-    bool mPositioned NM_GUARDED_BY(mLock) = false;    // the source's cursor stands on the current record
+    std::int64_t mPosition NM_GUARDED_BY(mLock) = 0;  // The begin time of the current record, or 0.
+    bool mPositioned NM_GUARDED_BY(mLock) = false;    // The source's cursor is on the current record.
     double mRate NM_GUARDED_BY(mLock) = 0;
-    std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear raises it; what was fetched before is dropped
-    SmTimeRange mInvalidated NM_GUARDED_BY(mLock);       // since the latest move of the source began
+    std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear increments it, which voids earlier fetches.
+    SmTimeRange mInvalidated NM_GUARDED_BY(mLock);       // Since the latest move of the source began.
     std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;
     NmThread::CmDeadline mFrameIntervalGoodUntil NM_GUARDED_BY(mLock) = NmThread::CmDeadline::Never();
 
-    NmThread::CmCriticalSection mThreadLock{"CmPlaybackCache thread"};  // taken before the others
+    NmThread::CmCriticalSection mThreadLock{"CmPlaybackCache thread"};  // Taken before the other locks.
     bool mRunning NM_GUARDED_BY(mThreadLock) = false;
     NmThread::CmCondition mStop{false, false};
     NmThread::CmCondition mWake{false, false};

@@ -1,9 +1,9 @@
-// The records that a playback cache holds, and what can be told from them alone.
+// The records in a playback cache, and the queries that can be resolved from them without the source.
 //
-// Each record knows the begin times of the one before and the one after it in the recording. A question is answered
-// only when these prove that no other record lies between; two records are chained when the one names the other.
+// Each record stores the begin times of its neighbours in the recording. Two records are chained if one names the other
+// as its neighbour. A query succeeds only if those times prove that no other record lies in between.
 //
-// Times are milliseconds since 1970; a neighbour of 0 is none that is known. Threads: one at a time.
+// Times are milliseconds since 1970, and a neighbour time of 0 means that none is known. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -18,14 +18,14 @@
 namespace NmToolkit {
 
 struct SmPlaybackCacheEntry {
-    std::uint64_t itemCount = 1;  // of a group of pictures the number of its items
+    std::uint64_t itemCount = 1;  // For a group of pictures, the number of its items.
     std::uint64_t readCount = 0;
-    NmThread::CmDeadline goodUntil = NmThread::CmDeadline::Never();  // if a neighbour is not known
-    std::int64_t next = 0, previous = 0;                             // begin times of the neighbours
+    NmThread::CmDeadline goodUntil = NmThread::CmDeadline::Never();  // Applies if a neighbour is unknown.
+    std::int64_t next = 0, previous = 0;                             // The begin times of the neighbours.
     std::shared_ptr<ImData> data;
 };
 
-// By the begin time of the data.
+// Keyed by the begin time of the data.
 using CmPlaybackCacheEntries = std::map<std::int64_t, SmPlaybackCacheEntry>;
 
 struct SmCachedMove {
@@ -33,21 +33,21 @@ struct SmCachedMove {
     std::int64_t key;
 };
 
-// What MoveTo does; nothing when the source must be asked.
+// Returns the result of MoveTo, or nothing if the source must be asked.
 std::optional<SmCachedMove> FindCachedMove(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
-// The begin time of an item in a group of pictures, or of a neighbouring record.
+// Returns the begin time of the matching item in a group of pictures, or of a neighbouring record.
 std::optional<std::int64_t> FindCachedItem(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
 
 struct SmMoveTarget {
     std::int64_t time;
     MoveToMode mode;
 };
-// The same record, named so that the source finds it by a begin time it knows.
+// Rewrites a move so that it reaches the same record by a begin time that the source knows.
 SmMoveTarget AdjustMoveTarget(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
 
 struct SmFrameInterval {
     std::int64_t milliseconds;
-    bool isTypical;  // of the whole recording around, not of this very frame: good for a while
+    bool isTypical;  // It describes the surrounding recording rather than this frame, so it may be cached.
 };
 SmFrameInterval FindFrameInterval(const CmPlaybackCacheEntries& entries, std::int64_t at);
 

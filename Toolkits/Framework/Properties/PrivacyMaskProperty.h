@@ -1,4 +1,4 @@
-// The property that carries a privacy mask, and the way back from any such property to a mask grid.
+// The property that carries a privacy mask, and functions that convert any mask property to a mask grid.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -13,10 +13,10 @@
 
 namespace NmToolkit {
 
-// Old consumers look for a text under the mask's name; its text operations exist only to tell them so.
+// Older consumers expect a string under the mask's name. The string methods exist only to give them a clear error.
 class CmPrivacyMaskProperty : public ImPrivacyMaskProperty, public ImStringProperty {
 public:
-    // An empty mask that nobody may take for one prepared earlier.
+    // Creates an empty mask whose identifier never matches that of an earlier mask.
     CmPrivacyMaskProperty() = default;
     CmPrivacyMaskProperty(std::uint64_t id, NmMediaProcessing::CmPrivacyMaskGridDefinition grid)
         : mId(id), mGrid(std::move(grid)) {}
@@ -40,22 +40,23 @@ private:
     NmMediaProcessing::CmPrivacyMaskGridDefinition mGrid;
 };
 
-// 1, 8, 16, 32 and 64 stay, anything else is 0.
+// Returns the value if it is 1, 8, 16, 32 or 64, and 0 otherwise.
 std::uint8_t NormalizePrivacyMaskGridSize(std::uint64_t rows);
 
-// Null for null; a property of another type throws CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>.
+// Returns null for null. Throws ImInvalidArgumentError for a property of another type.
 const ImPrivacyMaskProperty* AsPrivacyMaskProperty(const ImProperty* property);
-// The mask of a data object or set; null when there is none.
+// These return the mask of a data object or property set, or null if it has none.
 const ImPrivacyMaskProperty* GetPrivacyMaskProperty(const ImData& data);
 const ImPrivacyMaskProperty* GetPrivacyMaskProperty(const ImPropertySet& properties);
 
-// Null for null. Otherwise the grid that the property describes, cell by cell if it is not one of ours.
+// These return the grid that the property describes, or null for null. A property of a foreign class is read cell by
+// cell.
 std::shared_ptr<NmMediaProcessing::CmPrivacyMaskGridDefinition> GetPrivacyMaskGridDefinition(
     const ImProperty* property);
 std::unique_ptr<NmMediaProcessing::CmPrivacyMaskGridDefinition> BuildPrivacyMaskGridDefinition(
     const ImPrivacyMaskProperty* property);
 
-// Whether a comes before b; bytes that their kind does not use are not compared.
+// Returns whether a is ordered before b. Parameters that their kind does not use are ignored.
 bool ComparePrivacyMaskCellMethods(const SmPrivacyMaskCellMethod& a, const SmPrivacyMaskCellMethod& b);
 
 }  // namespace NmToolkit

@@ -1,4 +1,4 @@
-// The property classes: one value each, owned, behind the typed interface of include/Ostrakit/Property.h.
+// The property classes. Each owns one value and implements a typed interface from include/Ostrakit/Property.h.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -12,7 +12,7 @@
 
 namespace NmToolkit {
 
-// A plain value behind one typed interface; its raw form is its bytes in memory.
+// A property with a trivially copyable value. Its raw form is the value's bytes in memory.
 template <class Interface, class Value>
 class CmValueProperty : public Interface {
 public:
@@ -35,7 +35,7 @@ using CmUTCTimeProperty = CmValueProperty<ImUTCTimeProperty, std::int64_t>;
 class CmByteArrayProperty : public ImByteArrayProperty {
 public:
     explicit CmByteArrayProperty(std::vector<std::uint8_t> value) : mValue(std::move(value)) {}
-    // So many zero bytes, to be filled through GetValue.
+    // Creates `size` zero bytes, which can be filled in through GetValue.
     explicit CmByteArrayProperty(std::uint32_t size) : mValue(size) {}
     ImProperty* Clone() const override { return new CmByteArrayProperty(mValue); }
     std::uint64_t GetSize() const override { return mValue.size(); }
@@ -62,7 +62,7 @@ private:
 
 class CmDataProperty : public ImDataProperty {
 public:
-    // Takes the data over; null is allowed.
+    // Takes ownership of the data, which may be null.
     explicit CmDataProperty(ImData* data) : mData(data) {}
     ImProperty* Clone() const override { return new CmDataProperty(mData ? mData->Clone() : nullptr); }
     std::uint64_t GetSize() const override { return mData ? mData->GetDataSize() : 0; }

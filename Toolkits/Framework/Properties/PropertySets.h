@@ -1,10 +1,10 @@
-// Property sets: the named properties of a data object, and layers over another set or data object.
+// Property sets hold the named properties of a data object. Some are layered over another set or data object.
 //
-// A set owns its properties and what it lies over. Names compare byte by byte. A pointer that GetProperty answers
-// lives until the property is replaced or the set is gone. Clones are deep; a layered set's own entries are not cloned
-// with it.
+// A set owns its properties and whatever it is layered over. Names are compared byte by byte. A pointer from
+// GetProperty is valid until the property is replaced or the set is destroyed. Clones are deep, but the clone of a
+// layered set does not include that set's own entries.
 //
-// Threads: filled by one, then read by any number. Failures: only memory exhaustion.
+// Threads: fill a set on one thread; afterwards any number may read it. Failures: only std::bad_alloc.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -24,7 +24,7 @@ class ImPropertySet {
 public:
     virtual ~ImPropertySet() = default;
     virtual bool HasProperty(const std::string& name) const = 0;
-    // Null when there is none.
+    // Returns null if there is no such property.
     virtual ImProperty* GetProperty(const std::string& name) const = 0;
     virtual ImPropertySet* Clone() const = 0;
 };
@@ -38,7 +38,7 @@ public:
     bool HasProperty(const std::string& name) const override { return Find(name) != nullptr; }
     ImProperty* GetProperty(const std::string& name) const override;
     ImPropertySet* Clone() const override { return new CmPropertySet(*this); }
-    // Takes the property over and deletes an earlier one of that name.
+    // Takes ownership of the property, and replaces any earlier one with that name.
     virtual void SetProperty(const std::string& name, ImProperty* property);
 
 protected:
@@ -48,9 +48,9 @@ private:
     using Property = std::unique_ptr<ImProperty>;
     const Property* Find(const std::string& name) const;
 
-    // Live packets bring small sets: their entries stand in the object itself, only those after them in a map.
+    // Live packets have few properties, so the first entries are stored inline and only the rest in a map.
     std::array<std::pair<std::string, Property>, 4> mFirst;
-    std::size_t mCount = 0;  // of the first that are used
+    std::size_t mCount = 0;  // The number of entries in use in mFirst.
     std::map<std::string, Property> mFurther;
 };
 
@@ -59,10 +59,10 @@ public:
     virtual bool IsEmpty() const { return HasNone(); }
 };
 
-// Asks a data object first, then its own entries.
+// Looks in a data object first, and then in its own entries.
 class CmPropertySetFromData : public CmPropertySet {
 public:
-    // Takes the data over; null is allowed.
+    // Takes ownership of the data, which may be null.
     explicit CmPropertySetFromData(ImData* data) : mData(data) {}
     bool HasProperty(const std::string& name) const override {
         return GetProperty(name) || CmPropertySet::HasProperty(name);
@@ -74,10 +74,10 @@ private:
     std::unique_ptr<ImData> mData;
 };
 
-// Asks another set first, then its own entries.
+// Looks in another set first, and then in its own entries.
 class CmPropertySetWrapper : public CmPropertySet {
 public:
-    // Takes the set over; null is allowed.
+    // Takes ownership of the set, which may be null.
     explicit CmPropertySetWrapper(ImPropertySet* inner) : mInner(inner) {}
     bool HasProperty(const std::string& name) const override {
         return (mInner && mInner->HasProperty(name)) || CmPropertySet::HasProperty(name);
@@ -89,10 +89,10 @@ private:
     std::unique_ptr<ImPropertySet> mInner;
 };
 
-// Another set without some of its names.
+// A view of another set that hides some of its names.
 class CmPropertySetHidingProperties : public ImPropertySet {
 public:
-    // Takes the set over; null is allowed and has no properties.
+    // Takes ownership of the set. Null counts as an empty set.
     explicit CmPropertySetHidingProperties(ImPropertySet* inner) : mInner(inner) {}
     CmPropertySetHidingProperties(const CmPropertySetHidingProperties& other)
         : ImPropertySet(other), mInner(other.mInner ? other.mInner->Clone() : nullptr), mHidden(other.mHidden) {}
@@ -112,13 +112,13 @@ private:
     std::set<std::string> mHidden;
 };
 
-// What an export tells of itself.
+// The properties of an export's result.
 class CmExportPropertySet : public ImPropertySet {
 public:
     bool HasProperty(const std::string& name) const override { return mProperties.HasProperty(name); }
     ImProperty* GetProperty(const std::string& name) const override { return mProperties.GetProperty(name); }
     ImPropertySet* Clone() const override { return new CmExportPropertySet(*this); }
-    // Takes the property over and deletes an earlier one of that name.
+    // Takes ownership of the property, and replaces any earlier one with that name.
     void AddProperty(const std::string& name, ImProperty* property) { mProperties.SetProperty(name, property); }
 
 private:
