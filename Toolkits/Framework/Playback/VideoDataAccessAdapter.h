@@ -13,7 +13,7 @@
 #include <memory>
 #include <optional>
 
-#include "MediaProcessing/GenericVideo/VideoDataAccess.h"
+#include "MediaProcessing/VideoCodecCommon/VideoDataAccess.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
 
 namespace NmToolkit {

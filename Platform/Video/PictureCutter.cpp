@@ -1,0 +1,446 @@
+#include "Platform/Video/PictureCutter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "Platform/Video/JpegSegments.h"
+#include "Primitives/BitStream/ByteReader.h"
+
+namespace NmPlatform {
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+
+constexpr std::size_t StartCodeSize = 3;
+
+// Reads the bits of a header. Past the end it yields zeros and IsOverrun becomes true, so callers check once.
+class CmHeaderBits {
+public:
+    enum class SmEscapes { Keep, Remove };  // Whether 00 00 03 stands for 00 00 (H.264 7.4.1).
+
+    CmHeaderBits(Bytes bytes, SmEscapes escapes) : mBytes(bytes), mEscapes(escapes) {}
+
+    bool IsOverrun() const { return mOverrun; }
+    bool Flag() {
+        if (mBitsLeft == 0) NextByte();
+        return (mByte >> --mBitsLeft & 1) != 0;
+    }
+    // Of more than 32 bits only the last 32 are returned.
+    std::uint32_t Bits(std::uint32_t count) {
+        std::uint32_t value = 0;
+        while (count-- > 0) value = value << 1 | Flag();
+        return value;
+    }
+    // Exp-Golomb codes (H.264 9.1).
+    std::uint32_t Unsigned() {
+        std::uint32_t zeros = 0;
+        while (!Flag()) {
+            if (++zeros < 32) continue;
+            mOverrun = true;
+            return 0;
+        }
+        return (1u << zeros) - 1 + Bits(zeros);
+    }
+    std::int64_t Signed() {
+        const std::int64_t code = Unsigned();
+        return code % 2 != 0 ? (code + 1) / 2 : -code / 2;
+    }
+
+private:
+    void NextByte() {
+        bool read = mBytes.Read(mByte);
+        if (read && mEscapes == SmEscapes::Remove && mZeros >= 2 && mByte == 3) {
+            mZeros = 0;
+            read = mBytes.Read(mByte);
+        }
+        if (!read) {
+            mOverrun = true;
+            mByte = 0;
+        }
+        mZeros = mByte == 0 ? mZeros + 1 : 0;
+        mBitsLeft = 8;
+    }
+
+    NmBitStream::CmBigEndianReader mBytes;
+    SmEscapes mEscapes;
+    std::uint8_t mByte = 0;
+    std::uint32_t mBitsLeft = 0, mZeros = 0;
+    bool mOverrun = false;
+};
+
+// Returns the position of the first 00 00 at or after `from` whose next byte is accepted, or the size of the bytes.
+template <class Accept>
+std::size_t FindCode(Bytes bytes, std::size_t from, Accept accept) {
+    while (from + StartCodeSize <= bytes.size()) {
+        const void* zero = std::memchr(&bytes[from], 0, bytes.size() - from - 2);
+        if (zero == nullptr) break;
+        from = static_cast<std::size_t>(static_cast<const std::uint8_t*>(zero) - bytes.data());
+        if (bytes[from + 1] == 0 && accept(bytes[from + 2])) return from;
+        ++from;
+    }
+    return bytes.size();
+}
+
+bool IsStartCode(std::uint8_t third) { return third == 1; }
+bool IsH263StartCode(std::uint8_t third) { return (third & 0xFC) == 0x80; }
+
+// Walks over the units that begin with 00 00 01.
+class CmUnits {
+public:
+    explicit CmUnits(Bytes bytes) : mBytes(bytes), mEnd(FindCode(bytes, 0, IsStartCode)) {}
+
+    // Moves to the next unit that has a header of this size and at least one more byte.
+    bool Next(std::size_t headerSize) {
+        do {
+            if (mEnd == mBytes.size()) return false;
+            mStart = mEnd;
+            mEnd = FindCode(mBytes, mStart + StartCodeSize, IsStartCode);
+        } while (GetContent().size() <= headerSize);
+        return true;
+    }
+    std::size_t GetStart() const { return mStart; }
+    Bytes GetContent() const { return mBytes.subspan(mStart + StartCodeSize, mEnd - mStart - StartCodeSize); }
+
+private:
+    Bytes mBytes;
+    std::size_t mStart = 0, mEnd;
+};
+
+SmCodedPicture WithoutPicture(Bytes bytes) {
+    SmCodedPicture picture;
+    picture.size = picture.headerSize = bytes.size();
+    return picture;
+}
+
+void BeginPicture(SmCodedPicture& picture, std::size_t position) {
+    picture.hasPicture = true;
+    picture.headerSize = position;
+}
+
+void NoteFormat(SmCodedPicture& picture, const std::optional<SmStreamFormat>& format) {
+    picture.hasParameters = true;
+    if (!format)
+        picture.damaged = true;
+    else if (!picture.format || picture.format->IsSupported())
+        picture.format = format;
+}
+
+// ---- H.264 ----
+
+// Table 7-1.
+enum SmH264Unit { Slice = 1, IdrSlice = 5, Sei = 6, SequenceSet = 7, PictureSet = 8, Delimiter = 9, Prefix = 14 };
+
+bool HasChromaFields(std::uint32_t profile) {
+    constexpr std::uint32_t profiles[] = {44, 83, 86, 100, 110, 118, 122, 128, 134, 135, 138, 139, 144, 244};
+    return std::ranges::binary_search(profiles, profile);
+}
+
+// 7.3.2.1.1.1
+void SkipScalingLists(CmHeaderBits& bits, int count) {
+    for (int list = 0; list < count; ++list) {
+        if (!bits.Flag()) continue;
+        std::int64_t scale = 8;
+        for (int left = list < 6 ? 16 : 64; left > 0 && scale != 0; --left) scale = (scale + bits.Signed()) & 0xFF;
+    }
+}
+
+void SkipPictureOrderFields(CmHeaderBits& bits) {
+    const std::uint32_t type = bits.Unsigned();
+    if (type == 0) bits.Unsigned();  // log2_max_pic_order_cnt_lsb_minus4
+    if (type != 1) return;
+    bits.Flag();    // delta_pic_order_always_zero_flag
+    bits.Signed();  // offset_for_non_ref_pic
+    bits.Signed();  // offset_for_top_to_bottom_field
+    for (std::uint32_t left = bits.Unsigned(); left > 0 && !bits.IsOverrun(); --left) bits.Signed();
+}
+
+// ---- H.265 ----
+
+// Table 7-1.
+enum SmH265Unit {
+    FirstSkippedLeading = 8,
+    LastSkippedLeading = 9,
+    FirstRandomAccess = 16,
+    LastRandomAccess = 21,
+    VideoParameters = 32,
+    SequenceParameters = 33,
+    PictureParameters = 34,
+    AccessUnitDelimiter = 35,
+    PrefixSei = 39
+};
+
+// 7.3.2.2.1
+std::optional<SmStreamFormat> ReadH265SequenceSet(Bytes payload) {
+    constexpr std::uint32_t profileBits = 88, levelBits = 8;
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+    bits.Bits(4);  // sps_video_parameter_set_id
+    const std::uint32_t subLayers = bits.Bits(3);
+    bits.Bits(1 + profileBits + levelBits);
+    std::uint32_t subLayerBits = 0;
+    for (std::uint32_t i = 0; i < subLayers; ++i) {
+        if (bits.Flag()) subLayerBits += profileBits;
+        if (bits.Flag()) subLayerBits += levelBits;
+    }
+    if (subLayers > 0) bits.Bits(2 * (8 - subLayers) + subLayerBits);
+    bits.Unsigned();  // sps_seq_parameter_set_id
+    const std::uint32_t chroma = bits.Unsigned();
+    if (chroma > 3) return std::nullopt;
+    SmStreamFormat format;
+    format.chroma = static_cast<SmChroma>(chroma);
+    if (format.chroma == SmChroma::Planar444) bits.Flag();  // separate_colour_plane_flag
+    format.width = bits.Unsigned();
+    format.height = bits.Unsigned();
+    if (bits.Flag())  // conformance_window_flag
+        for (int side = 0; side < 4; ++side) bits.Unsigned();
+    const std::uint32_t extraLumaBits = bits.Unsigned();
+    format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
+    if (bits.IsOverrun()) return std::nullopt;
+    return format;
+}
+
+SmCodedPicture CutH265(Bytes bytes) {
+    constexpr std::size_t unitHeaderSize = 2;
+    SmCodedPicture picture = WithoutPicture(bytes);
+    std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
+    for (CmUnits units(bytes); units.Next(unitHeaderSize);) {
+        const Bytes content = units.GetContent(), payload = content.subspan(unitHeaderSize);
+        const int type = content[0] >> 1 & 0x3F, layer = (content[0] & 1) << 5 | content[1] >> 3;
+        if (layer != 0) continue;
+        const bool slice = type <= LastSkippedLeading || (type >= FirstRandomAccess && type <= LastRandomAccess);
+        const bool header = (type >= VideoParameters && type <= AccessUnitDelimiter) || type == PrefixSei;
+        if (picture.hasPicture) {
+            if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
+            const bool firstSlice = slice && (payload[0] & 0x80) != 0;
+            if (firstSlice || type == SequenceParameters) {
+                picture.size = nextHeaders;
+                break;
+            }
+            if (slice) nextHeaders = 0;
+        } else if (slice) {
+            BeginPicture(picture, units.GetStart());
+            picture.key = type >= FirstRandomAccess;
+            picture.leading = type == FirstSkippedLeading || type == LastSkippedLeading;
+        } else if (type == SequenceParameters) {
+            NoteFormat(picture, ReadH265SequenceSet(payload));
+        } else if (type == VideoParameters || type == PictureParameters) {
+            picture.hasParameters = true;
+        }
+    }
+    return picture;
+}
+
+// ---- H.263 and MPEG-4 ----
+
+// H.263 5.1.3 and 5.1.4.
+bool IsH263IntraPicture(Bytes header) {
+    constexpr std::uint32_t extendedType = 7;
+    CmHeaderBits bits(header, CmHeaderBits::SmEscapes::Keep);
+    bits.Bits(22 + 8 + 5);  // The start code, the temporal reference and the first bits of PTYPE.
+    if (bits.Bits(3) != extendedType) return !bits.Flag() && !bits.IsOverrun();
+    if (bits.Bits(3) != 1) return false;  // An intra picture has the optional part.
+    bits.Bits(18);
+    return bits.Bits(3) == 0 && !bits.IsOverrun();
+}
+
+SmCodedPicture CutH263(Bytes bytes) {
+    SmCodedPicture picture = WithoutPicture(bytes);
+    const std::size_t start = FindCode(bytes, 0, IsH263StartCode);
+    if (start == bytes.size()) return picture;
+    BeginPicture(picture, start);
+    picture.shortHeader = true;
+    picture.key = IsH263IntraPicture(bytes.subspan(start));
+    picture.size = FindCode(bytes, start + StartCodeSize, IsH263StartCode);
+    return picture;
+}
+
+// ISO/IEC 14496-2, tables 6-3 and 6-20.
+enum SmMpeg4Code { FirstLayer = 0x20, LastLayer = 0x2F, Sequence = 0xB0, Group = 0xB3, Object = 0xB5, Plane = 0xB6 };
+enum SmMpeg4PlaneType { IntraPlane = 0, BidirectionalPlane = 2 };
+
+SmCodedPicture CutMpeg4(Bytes bytes) {
+    const std::size_t first =
+        FindCode(bytes, 0, [](std::uint8_t third) { return IsStartCode(third) || IsH263StartCode(third); });
+    if (first != bytes.size() && IsH263StartCode(bytes[first + 2])) return CutH263(bytes);
+
+    SmCodedPicture picture = WithoutPicture(bytes);
+    for (CmUnits units(bytes); units.Next(0);) {
+        const Bytes content = units.GetContent();
+        const std::uint8_t code = content[0];
+        if (picture.hasPicture) {
+            if (code > LastLayer && code != Sequence && code != Group && code != Object && code != Plane) continue;
+            picture.size = units.GetStart();
+            break;
+        }
+        if (code == Plane && content.size() > 1) {
+            BeginPicture(picture, units.GetStart());
+            picture.key = content[1] >> 6 == IntraPlane;
+            picture.leading = content[1] >> 6 == BidirectionalPlane;
+        } else if (code >= FirstLayer && code <= LastLayer) {
+            picture.hasParameters = true;
+            picture.layerHeader = content;
+        }
+    }
+    return picture;
+}
+
+// ---- MxPEG ----
+
+// T.81 B.2.2. The decoder reports the sampling itself.
+std::optional<SmStreamFormat> ReadJpegFrameHeader(Bytes content) {
+    std::uint8_t precision;
+    std::uint16_t height, width;
+    if (!NmBitStream::CmBigEndianReader(content).Read(precision, height, width)) return std::nullopt;
+    return SmStreamFormat{width, height, SmChroma::Planar420, precision == 8};
+}
+
+// The comment "MXM" lists the tiles that a frame carries; see README.md. Returns whether it lists all of them.
+bool ReadTileMask(Bytes comment, Bytes& mask) {
+    NmBitStream::CmLittleEndianReader reader(comment);
+    std::uint32_t name, reserved;
+    std::uint16_t columns, rows;
+    if (!reader.Read(name, columns, rows, reserved)) return false;
+    const std::size_t tiles = std::size_t{columns} * rows;
+    if (!reader.ReadBytes((tiles + 7) / 8, mask)) return false;
+    for (std::size_t tile = 0; tile < tiles; ++tile)
+        if ((mask[tile / 8] & 0x80 >> tile % 8) == 0) return false;
+    return true;
+}
+
+SmCodedPicture CutMxPEG(Bytes bytes) {
+    constexpr std::uint8_t maskName[] = {'M', 'X', 'M'};
+    SmCodedPicture picture = WithoutPicture(bytes);
+    bool allTiles = true;
+    for (CmJpegSegments segments(bytes); segments.Next();) {
+        const SmJpegMarker marker = segments.GetMarker();
+        const Bytes content = segments.GetContent();
+        if (picture.hasPicture) {
+            if (marker != SmJpegMarker::EndOfImage && marker != SmJpegMarker::StartOfImage) continue;
+            picture.size = marker == SmJpegMarker::EndOfImage ? segments.GetEnd() : segments.GetStart();
+            break;
+        }
+        if (marker == SmJpegMarker::StartOfScan)
+            BeginPicture(picture, segments.GetStart());
+        else if (marker == SmJpegMarker::BaselineFrame)
+            NoteFormat(picture, ReadJpegFrameHeader(content));
+        else if (marker == SmJpegMarker::Comment && content.size() >= 3 &&
+                 std::ranges::equal(content.first(3), maskName))
+            allTiles = ReadTileMask(content, picture.tileMask);
+    }
+    picture.key = picture.format.has_value() && allTiles;
+    picture.hasParameters = false;  // A key frame brings everything that it needs.
+    return picture;
+}
+
+}  // namespace
+
+SmCodedPicture CmPictureCutter::Cut(Bytes bytes) {
+    switch (mCodec) {
+        case SmCodec::H263:
+            return CutH263(bytes);
+        case SmCodec::H264:
+            return CutH264(bytes);
+        case SmCodec::H265:
+            return CutH265(bytes);
+        case SmCodec::MPEG4:
+            return CutMpeg4(bytes);
+        case SmCodec::MxPEG:
+            return CutMxPEG(bytes);
+    }
+    return WithoutPicture(bytes);
+}
+
+SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
+    SmCodedPicture picture = WithoutPicture(bytes);
+    std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
+    std::optional<SmField> unpairedField;
+    for (CmUnits units(bytes); units.Next(1);) {
+        const Bytes payload = units.GetContent().subspan(1);
+        const int type = units.GetContent()[0] & 0x1F;
+        const bool slice = type == Slice || type == IdrSlice;
+        if (type == PictureSet) ReadH264PictureSet(payload);
+        if (picture.hasPicture) {
+            const bool header = (type >= Sei && type <= Delimiter) || type == Prefix;
+            if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
+            bool newPicture = slice && (payload[0] & 0x80) != 0;  // first_mb_in_slice is 0.
+            if (newPicture && unpairedField) {
+                const std::optional<SmField> field = ReadH264Field(payload);
+                newPicture = !field || field->frameNumber != unpairedField->frameNumber ||
+                             field->bottom == unpairedField->bottom;
+                unpairedField.reset();
+            }
+            if (newPicture || type == SequenceSet) {
+                picture.size = nextHeaders;
+                break;
+            }
+            if (slice) nextHeaders = 0;
+        } else if (slice) {
+            BeginPicture(picture, units.GetStart());
+            picture.key = type == IdrSlice;
+            unpairedField = ReadH264Field(payload);
+        } else if (type == SequenceSet) {
+            NoteFormat(picture, ReadH264SequenceSet(payload));
+        } else if (type == PictureSet) {
+            picture.hasParameters = true;
+        }
+    }
+    return picture;
+}
+
+// 7.3.2.1.1
+std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload) {
+    constexpr std::uint64_t macroblockSize = 16;
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+    const std::uint32_t profile = bits.Bits(8);
+    bits.Bits(16);  // The constraint flags and the level.
+    const std::uint32_t id = bits.Unsigned();
+    SmStreamFormat format;
+    SmSliceLayout layout;
+    if (HasChromaFields(profile)) {
+        const std::uint32_t chroma = bits.Unsigned();
+        if (chroma > 3) return std::nullopt;
+        format.chroma = static_cast<SmChroma>(chroma);
+        layout.separateColourPlanes = format.chroma == SmChroma::Planar444 && bits.Flag();
+        const std::uint32_t extraLumaBits = bits.Unsigned();
+        format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
+        bits.Flag();  // qpprime_y_zero_transform_bypass_flag
+        if (bits.Flag()) SkipScalingLists(bits, format.chroma == SmChroma::Planar444 ? 12 : 8);
+    }
+    const std::uint32_t extraFrameNumberBits = bits.Unsigned();
+    SkipPictureOrderFields(bits);
+    bits.Unsigned();  // max_num_ref_frames
+    bits.Flag();      // gaps_in_frame_num_value_allowed_flag
+    format.width = macroblockSize * bits.Unsigned() + macroblockSize;
+    format.height = macroblockSize * bits.Unsigned() + macroblockSize;
+    layout.mayHaveFields = !bits.Flag();
+    if (layout.mayHaveFields) format.height *= 2;
+    if (bits.IsOverrun() || id >= mSequenceSets.size() || extraFrameNumberBits > 12) return std::nullopt;
+    layout.frameNumberBits = 4 + extraFrameNumberBits;
+    mSequenceSets[id] = layout;
+    return format;
+}
+
+// 7.3.2.2
+void CmPictureCutter::ReadH264PictureSet(Bytes payload) {
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+    const std::uint32_t id = bits.Unsigned();
+    const std::uint32_t sequenceSet = bits.Unsigned();
+    if (!bits.IsOverrun() && id < mSequenceSetOfPictureSet.size() && sequenceSet < mSequenceSets.size())
+        mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
+}
+
+// 7.3.3
+std::optional<CmPictureCutter::SmField> CmPictureCutter::ReadH264Field(Bytes payload) const {
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+    bits.Unsigned();  // first_mb_in_slice
+    bits.Unsigned();  // slice_type
+    const std::uint32_t pictureSet = bits.Unsigned();
+    if (pictureSet >= mSequenceSetOfPictureSet.size()) return std::nullopt;
+    const SmSliceLayout& layout = mSequenceSets[mSequenceSetOfPictureSet[pictureSet]];
+    if (!layout.mayHaveFields) return std::nullopt;
+    if (layout.separateColourPlanes) bits.Bits(2);
+    const std::uint32_t frameNumber = bits.Bits(layout.frameNumberBits);
+    if (!bits.Flag()) return std::nullopt;
+    return SmField{frameNumber, bits.Flag()};
+}
+
+}  // namespace NmPlatform

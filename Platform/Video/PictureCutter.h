@@ -1,0 +1,82 @@
+// Finds the first coded picture in a run of bytes and reads what must be known before it is decoded: where it ends,
+// whether decoding can begin with it, and how large it is.
+//
+// Not thread-safe. Any bytes are accepted; nothing throws.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+namespace NmPlatform {
+
+enum class SmCodec { H263, H264, H265, MPEG4, MxPEG };
+
+// The largest pictures that any decoder of this layer accepts.
+constexpr bool IsSupportedPictureSize(std::uint64_t width, std::uint64_t height) {
+    constexpr std::uint64_t longestSide = 32767, mostPixels = 1 << 27;
+    return width > 0 && height > 0 && width <= longestSide && height <= longestSide && width * height <= mostPixels;
+}
+
+// The values of chroma_format_idc in H.264 and H.265.
+enum class SmChroma { Gray = 0, Planar420 = 1, Planar422 = 2, Planar444 = 3 };
+
+struct SmStreamFormat {
+    std::uint64_t width = 0, height = 0;  // Before cropping.
+    SmChroma chroma = SmChroma::Planar420;
+    bool eightBits = true;
+
+    bool IsSupported() const { return eightBits && IsSupportedPictureSize(width, height); }
+    bool operator==(const SmStreamFormat&) const = default;
+};
+
+struct SmCodedPicture {
+    std::size_t size = 0;        // From the front of the bytes, headers included. 0 only if there are no bytes.
+    std::size_t headerSize = 0;  // The part of size that precedes the picture's data.
+    bool hasPicture = false;
+    bool hasParameters = false;  // The headers hold something that later pictures need.
+    bool key = false;
+    bool leading = false;  // The picture may refer to pictures before the last key picture.
+    bool damaged = false;  // A sequence header is cut short.
+    // From the sequence header of H.264, H.265 or MxPEG, if there is one. An unsupported format takes precedence.
+    std::optional<SmStreamFormat> format;
+
+    bool shortHeader = false;                   // MPEG-4: the picture has the H.263 form.
+    std::span<const std::uint8_t> layerHeader;  // MPEG-4: the video object layer header, if there is one.
+    // MxPEG: one bit for each tile, row by row, high bit first. Empty if the frame holds all tiles.
+    std::span<const std::uint8_t> tileMask;
+};
+
+class CmPictureCutter {
+public:
+    explicit CmPictureCutter(SmCodec codec) : mCodec(codec) {}
+
+    // Both fields of an H.264 frame count as one picture. The end of the bytes ends the last picture.
+    SmCodedPicture Cut(std::span<const std::uint8_t> bytes);
+
+private:
+    // What an H.264 slice header needs of its sequence parameter set to be read as far as the field flags.
+    struct SmSliceLayout {
+        bool mayHaveFields = false;
+        bool separateColourPlanes = false;
+        std::uint32_t frameNumberBits = 0;
+    };
+    struct SmField {
+        std::uint32_t frameNumber;
+        bool bottom;
+    };
+
+    SmCodedPicture CutH264(std::span<const std::uint8_t> bytes);
+    std::optional<SmStreamFormat> ReadH264SequenceSet(std::span<const std::uint8_t> payload);
+    void ReadH264PictureSet(std::span<const std::uint8_t> payload);
+    // Returns nothing for a slice of a frame.
+    std::optional<SmField> ReadH264Field(std::span<const std::uint8_t> payload) const;
+
+    SmCodec mCodec;
+    std::array<SmSliceLayout, 32> mSequenceSets{};
+    std::array<std::uint8_t, 256> mSequenceSetOfPictureSet{};
+};
+
+}  // namespace NmPlatform

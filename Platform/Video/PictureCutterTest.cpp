@@ -1,0 +1,75 @@
+// Streams that an encoder can make are tested through the decoders. These are the forms that no encoder at hand writes.
+#include "Platform/Video/PictureCutter.h"
+
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <string>
+#include <vector>
+
+namespace NmPlatform {
+namespace {
+
+std::string Golomb(std::uint32_t value) {
+    const int width = static_cast<int>(std::bit_width(value + 1));
+    std::string bits(static_cast<std::size_t>(width) - 1, '0');
+    for (int bit = width - 1; bit >= 0; --bit) bits += ((value + 1) >> bit & 1) != 0 ? '1' : '0';
+    return bits;
+}
+
+std::string Unit(char type, std::string bits) {
+    bits += "10000000";
+    std::string unit{0, 0, 1, type};
+    for (std::size_t i = 0; i + 8 <= bits.size(); i += 8)
+        unit += static_cast<char>(std::stoi(bits.substr(i, 8), nullptr, 2));
+    return unit;
+}
+
+// Main profile with fields allowed and four bits of frame number.
+std::string SequenceSet(std::uint32_t columns = 11) {
+    return Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(2) + Golomb(1) + "0" +
+                          Golomb(columns - 1) + Golomb(4) + "0");
+}
+const std::string PictureSet = Unit(0x68, Golomb(0) + Golomb(0));
+const std::string Headers = SequenceSet() + PictureSet;
+const std::string Sei = Unit(0x06, "00000101");
+
+// `structure` is field_pic_flag and bottom_field_flag.
+std::string Slice(const std::string& frameNumber, const std::string& structure, std::uint32_t firstBlock = 0) {
+    return Unit(0x41, Golomb(firstBlock) + Golomb(0) + Golomb(0) + frameNumber + structure);
+}
+const std::string Frame = Slice("0001", "0"), Top = Slice("0001", "10"), Bottom = Slice("0001", "11");
+
+SmCodedPicture Cut(const std::string& bytes) {
+    return CmPictureCutter(SmCodec::H264).Cut({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()});
+}
+
+struct SmCutCase {
+    const char* name;
+    std::string picture, rest;
+};
+void PrintTo(const SmCutCase& c, std::ostream* out) { *out << c.name; }
+class CmH264Cut : public testing::TestWithParam<SmCutCase> {};
+
+TEST_P(CmH264Cut, EndsWhereTheNextPictureBegins) {
+    EXPECT_EQ(Cut(Headers + GetParam().picture + GetParam().rest).size, Headers.size() + GetParam().picture.size());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , CmH264Cut,
+    testing::Values(SmCutCase{"BothFieldsTogether", Top + Sei + Bottom, Sei + Top + Bottom},
+                    SmCutCase{"BottomFieldFirst", Bottom + Top, Bottom}, SmCutCase{"SameParityIsNoPair", Top, Top},
+                    SmCutCase{"OtherFrameNumberIsNoPair", Top, Slice("0010", "11")},
+                    SmCutCase{"FieldThenFrame", Top, Frame},
+                    SmCutCase{"PictureSetBetweenSlices", Frame + PictureSet + Slice("0001", "0", 5), Frame},
+                    SmCutCase{"TrailingSequenceSetIsCheckedByItself", Frame, SequenceSet()}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(PictureCutter, ReportsFormatsThatMustNotReachTheDecoder) {
+    EXPECT_EQ(Cut(Headers + Frame).format, (SmStreamFormat{176, 160}));
+    EXPECT_FALSE(Cut(SequenceSet(2048) + Headers + Frame).format->IsSupported());
+    EXPECT_TRUE(Cut(SequenceSet().substr(0, 8) + Frame).damaged);
+}
+
+}  // namespace
+}  // namespace NmPlatform

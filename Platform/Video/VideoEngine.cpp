@@ -1,0 +1,360 @@
+// One step of the engine: CmPictureCutter finds the next coded picture, Submit decides whether libavcodec gets it, and
+// Send hands it over under a number from CmPictureTimes. libavcodec carries that number as the frame's pts. All frames
+// that it gives back are queued, and each call of Decode returns the first of the queue.
+//
+// libavcodec does not say that a packet gave no picture, and with reordering the absence of output proves nothing. The
+// engine therefore watches the allocation of frames: a packet for which no frame is allocated is lost.
+#include "Platform/Video/VideoEngine.h"
+
+#include <algorithm>
+#include <climits>
+#include <deque>
+#include <new>
+#include <optional>
+#include <utility>
+
+#include "Primitives/Lock/CriticalSection.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+}
+
+namespace NmPlatform {
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+using Id = CmPictureTimes::Id;
+
+struct SmFree {
+    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, SmFree>;
+
+template <class T>
+Owned<T> Own(T* allocated) {
+    if (allocated == nullptr) throw std::bad_alloc();
+    return Owned<T>(allocated);
+}
+
+AVCodecID ToCodecId(SmCodec codec) {
+    switch (codec) {
+        case SmCodec::H263:
+            return AV_CODEC_ID_H263;
+        case SmCodec::H264:
+            return AV_CODEC_ID_H264;
+        case SmCodec::H265:
+            return AV_CODEC_ID_HEVC;
+        case SmCodec::MPEG4:
+            return AV_CODEC_ID_MPEG4;
+        case SmCodec::MxPEG:
+            return AV_CODEC_ID_MXPEG;
+    }
+    return AV_CODEC_ID_NONE;
+}
+
+std::optional<SmChroma> ToChroma(int format) {
+    switch (format) {
+        case AV_PIX_FMT_GRAY8:
+            return SmChroma::Gray;
+        case AV_PIX_FMT_YUV420P:
+        case AV_PIX_FMT_YUVJ420P:
+            return SmChroma::Planar420;
+        case AV_PIX_FMT_YUV422P:
+        case AV_PIX_FMT_YUVJ422P:
+            return SmChroma::Planar422;
+        case AV_PIX_FMT_YUV444P:
+        case AV_PIX_FMT_YUVJ444P:
+            return SmChroma::Planar444;
+        default:
+            return std::nullopt;
+    }
+}
+
+SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& label) {
+    SmPicture picture;
+    picture.chroma = chroma;
+    const auto width = static_cast<std::uint32_t>(frame.width), height = static_cast<std::uint32_t>(frame.height);
+    picture.planes.y = {frame.data[0], frame.linesize[0], width, height};
+    if (chroma != SmChroma::Gray) {
+        const std::uint32_t chromaWidth = chroma == SmChroma::Planar444 ? width : (width + 1) / 2;
+        const std::uint32_t chromaHeight = chroma == SmChroma::Planar420 ? (height + 1) / 2 : height;
+        picture.planes.cb = {frame.data[1], frame.linesize[1], chromaWidth, chromaHeight};
+        picture.planes.cr = {frame.data[2], frame.linesize[2], chromaWidth, chromaHeight};
+    }
+    if (frame.sample_aspect_ratio.num > 0 && frame.sample_aspect_ratio.den > 0) {
+        picture.aspectWidth = static_cast<std::uint32_t>(frame.sample_aspect_ratio.num);
+        picture.aspectHeight = static_cast<std::uint32_t>(frame.sample_aspect_ratio.den);
+    }
+    if (frame.interlaced_frame != 0)
+        picture.fieldOrder = frame.top_field_first != 0 ? SmFieldOrder::TopFirst : SmFieldOrder::BottomFirst;
+    picture.intra = frame.pict_type == AV_PICTURE_TYPE_I;
+    picture.damaged = frame.decode_error_flags != 0;
+    picture.label = label;
+    return picture;
+}
+
+class CmLibavEngine final : public CmVideoEngine {
+public:
+    CmLibavEngine(SmCodec codec, const SmEngineOptions& options) : mCodec(codec), mOptions(options), mCutter(codec) {}
+    // Ends the decoder's threads before the members that they use.
+    ~CmLibavEngine() override { mContext.reset(); }
+
+    bool OpenDecoder(AVCodecID id);
+    SmDecoded Decode(SmUnit* unit, SmPicture& picture) override;
+    const std::vector<SmLostUnit>& GetLostUnits() const override { return mLost; }
+    void Reset() override;
+
+private:
+    // Parameter sets are small. More than this without a picture is noise.
+    static constexpr std::size_t MaximumKeptHeaders = 1 << 16;
+
+    struct SmSent {
+        Id id;
+        SmLostUnit ifLost;
+        bool hasFrame;
+    };
+    struct SmReady {
+        Owned<AVFrame> frame;
+        SmPicture picture;
+    };
+
+    static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
+
+    // Both return NeedMore unless they fail; pictures go to mReady.
+    SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
+    SmDecoded Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost);
+    bool TakeNewSequence(const SmCodedPicture& coded);
+    void KeepHeaders(Bytes headers);
+    bool ReceiveFrames();
+    void DropUnitsWithoutFrame();
+    void Enqueue(Owned<AVFrame> frame);
+    void Drain();
+    void Restart();
+    bool UsesFrameThreads() const { return (mContext->active_thread_type & FF_THREAD_FRAME) != 0; }
+
+    const SmCodec mCodec;
+    const SmEngineOptions mOptions;
+    CmPictureCutter mCutter;
+    CmPictureTimes mTimes;
+    Owned<AVCodecContext> mContext;
+    Owned<AVPacket> mPacket = Own(av_packet_alloc());
+    std::deque<SmReady> mReady;
+    Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last.
+    std::vector<SmLostUnit> mLost;
+
+    std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
+    std::optional<SmStreamFormat> mFormat;
+    std::vector<std::uint8_t> mLayerHeader;
+    bool mStarted = false;    // A key picture has been sent.
+    bool mRecovered = false;  // A picture without missing references has come out since.
+
+    // Shared with AllocateFrame, which libavcodec may call on its own threads.
+    NmThread::CmCriticalSection mSection{"CmLibavEngine"};
+    std::deque<SmSent> mSent NM_GUARDED_BY(mSection);
+    bool mRefusedFormat NM_GUARDED_BY(mSection) = false;
+};
+
+bool CmLibavEngine::OpenDecoder(AVCodecID id) {
+    const AVCodec* const decoder = avcodec_find_decoder(id);
+    if (decoder == nullptr) return false;
+    Owned<AVCodecContext> context = Own(avcodec_alloc_context3(decoder));
+    // Moves this decoder's messages beyond every log level, and leaves the process-wide settings to the host.
+    context->log_level_offset = 2 * AV_LOG_TRACE;
+    context->opaque = this;
+    context->get_buffer2 = AllocateFrame;
+    context->thread_count = mOptions.threads;
+    const bool lowDelay = mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key;
+    context->thread_type = lowDelay ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
+    // Enqueue judges pictures with missing references itself, and cropping must be exact on the left side too.
+    context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
+    if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
+    if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    mContext = std::move(context);
+    return true;
+}
+
+int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags) {
+    auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
+    const bool supported = ToChroma(frame->format) && IsSupportedPictureSize(static_cast<std::uint64_t>(frame->width),
+                                                                             static_cast<std::uint64_t>(frame->height));
+    const int result = supported ? avcodec_default_get_buffer2(context, frame, flags) : AVERROR(ENOSYS);
+    const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
+    if (!supported) engine.mRefusedFormat = true;
+    const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
+    if (result >= 0 && sent != engine.mSent.end()) sent->hasFrame = true;
+    return result;
+}
+
+SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
+    mDelivered.reset();
+    mLost.clear();
+    if (mReady.empty() && unit == nullptr) {
+        Drain();
+    } else if (mReady.empty()) {
+        const SmCodedPicture coded = mCutter.Cut(unit->bytes);
+        const Bytes bytes = unit->bytes.first(coded.size);
+        unit->bytes = unit->bytes.subspan(coded.size);
+        const SmDecoded result = Submit(coded, bytes, unit->label);
+        if (result != SmDecoded::NeedMore) {
+            Drain();
+            return result;
+        }
+    }
+    if (mReady.empty()) return SmDecoded::NeedMore;
+    mDelivered = std::move(mReady.front().frame);
+    picture = mReady.front().picture;
+    mReady.pop_front();
+    return SmDecoded::Picture;
+}
+
+void CmLibavEngine::Reset() {
+    Restart();
+    mReady.clear();
+    mDelivered.reset();
+}
+
+SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label) {
+    const auto skip = [&](SmDecoded result) {
+        mLost.push_back({label.tag, SmLoss::Plain});
+        return result;
+    };
+    if (coded.damaged) return skip(SmDecoded::Damaged);
+    if (coded.format && !coded.format->IsSupported()) return skip(SmDecoded::Unsupported);
+
+    label.key = coded.key || (label.key && (mCodec == SmCodec::H264 || mCodec == SmCodec::H265));
+    // Some decoders drop the pictures that they hold when the size changes.
+    if (TakeNewSequence(coded) && (label.key || !coded.hasPicture)) Drain();
+    const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
+    if (!coded.hasPicture || (!label.key && (!mStarted || onlyKeys))) {
+        if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
+        return skip(SmDecoded::NeedMore);
+    }
+    if (mCodec == SmCodec::MPEG4 && label.key) {
+        // The MPEG-4 decoder refuses short headers, which are H.263.
+        const AVCodecID needed = coded.shortHeader ? AV_CODEC_ID_H263 : AV_CODEC_ID_MPEG4;
+        if (needed != mContext->codec_id) {
+            Drain();
+            if (!OpenDecoder(needed)) return skip(SmDecoded::Unsupported);
+        }
+    }
+    if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
+
+    const SmDecoded result = Send(bytes, label, coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain);
+    // A stream with B pictures holds even its key pictures back.
+    if (onlyKeys) Drain();
+    return result;
+}
+
+// Remembers the picture's sequence header and returns whether it differs from the previous one.
+bool CmLibavEngine::TakeNewSequence(const SmCodedPicture& coded) {
+    if (coded.format) return std::exchange(mFormat, coded.format) != coded.format;
+    if (coded.layerHeader.empty() || std::ranges::equal(coded.layerHeader, mLayerHeader)) return false;
+    mLayerHeader.assign(coded.layerHeader.begin(), coded.layerHeader.end());
+    return true;
+}
+
+void CmLibavEngine::KeepHeaders(Bytes headers) {
+    if (headers.size() > MaximumKeptHeaders) return;
+    if (mHeaders.size() + headers.size() > MaximumKeptHeaders) mHeaders.clear();
+    mHeaders.insert(mHeaders.end(), headers.begin(), headers.end());
+}
+
+SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost) {
+    std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
+    if (!joined.empty()) {
+        joined.insert(joined.end(), bytes.begin(), bytes.end());
+        bytes = joined;
+    }
+    // libavcodec copies a packet that has no buffer of its own, and adds the padding that it needs.
+    mPacket->data = const_cast<std::uint8_t*>(bytes.data());
+    mPacket->size = static_cast<int>(bytes.size());
+    mPacket->pts = mTimes.Add(label);
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        mSent.push_back({mPacket->pts, {label.tag, ifLost}, false});
+    }
+    mStarted = true;
+    const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
+    const bool received = ReceiveFrames();
+
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    if (std::exchange(mRefusedFormat, false)) return SmDecoded::Unsupported;
+    // With frame threads an error belongs to an earlier packet, and this one may begin a sound group.
+    return (accepted && received) || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
+}
+
+// Queues all frames that are ready. Returns false if libavcodec reports an error instead.
+bool CmLibavEngine::ReceiveFrames() {
+    for (;;) {
+        Owned<AVFrame> frame = Own(av_frame_alloc());
+        const int result = avcodec_receive_frame(mContext.get(), frame.get());
+        DropUnitsWithoutFrame();
+        if (result < 0) return result == AVERROR(EAGAIN) || result == AVERROR_EOF;
+        Enqueue(std::move(frame));
+    }
+}
+
+void CmLibavEngine::DropUnitsWithoutFrame() {
+    // A frame thread may still be about to allocate, unless a later packet has done so. There are fewer threads than
+    // this, which bounds the queue in a stream that gives no pictures at all.
+    constexpr std::size_t mostInFlight = 128;
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    while (!mSent.empty()) {
+        if (UsesFrameThreads() && mSent.size() < mostInFlight && std::ranges::none_of(mSent, &SmSent::hasFrame)) break;
+        const SmSent& sent = mSent.front();
+        if (!sent.hasFrame) {
+            mTimes.Drop(sent.id, sent.ifLost.loss);
+            mLost.push_back(sent.ifLost);
+        }
+        mSent.pop_front();
+    }
+}
+
+void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
+    if (mContext->has_b_frames == 0) mTimes.DropBefore(frame->pts);
+    const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
+    const std::optional<SmChroma> chroma = ToChroma(frame->format);
+    if (!label || !chroma) return;
+    // H.264 marks pictures whose references precede the start of decoding. Take has removed their time.
+    mRecovered = mRecovered || (frame->flags & AV_FRAME_FLAG_CORRUPT) == 0 || frame->pict_type == AV_PICTURE_TYPE_I;
+    if (!mRecovered) {
+        mLost.push_back({label->tag, SmLoss::Leading});
+        return;
+    }
+    const SmPicture picture = Describe(*frame, *chroma, *label);
+    mReady.push_back({std::move(frame), picture});
+}
+
+void CmLibavEngine::Drain() {
+    if (!mStarted) return;
+    avcodec_send_packet(mContext.get(), nullptr);
+    // Each frame thread can report one error between the pictures.
+    int errorsLeft = mContext->thread_count;
+    while (!ReceiveFrames() && errorsLeft > 0) --errorsLeft;
+    Restart();
+}
+
+void CmLibavEngine::Restart() {
+    if (mStarted) avcodec_flush_buffers(mContext.get());
+    mStarted = mRecovered = false;
+    mTimes.Clear();
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    mSent.clear();
+    mRefusedFormat = false;
+}
+
+}  // namespace
+
+std::unique_ptr<CmVideoEngine> CmVideoEngine::Open(SmCodec codec, const SmEngineOptions& options) {
+    constexpr int mostThreads = 32;
+    SmEngineOptions bounded = options;
+    bounded.threads = std::min(options.threads, mostThreads);
+    auto engine = std::make_unique<CmLibavEngine>(codec, bounded);
+    if (!engine->OpenDecoder(ToCodecId(codec))) return nullptr;
+    return engine;
+}
+
+}  // namespace NmPlatform

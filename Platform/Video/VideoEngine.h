@@ -1,0 +1,77 @@
+// Decodes one stream of H.263, H.264, H.265, MPEG-4 or MxPEG, one picture per call.
+//
+// Pictures leave in display order, with tags and times paired as described in PictureTimes.h. After Open, Reset, a
+// drain or a failure, the engine skips everything up to the next key picture. It writes nothing to standard error.
+//
+// Not thread-safe. Failures are returned as SmDecoded; only std::bad_alloc is thrown.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "Platform/Video/PictureCutter.h"
+#include "Platform/Video/PictureTimes.h"
+#include "Primitives/Pixels/Pixels.h"
+
+namespace NmPlatform {
+
+enum class SmPictureSelection { All, Reference, Key };
+
+struct SmEngineOptions {
+    static constexpr int AutomaticThreads = 0;
+
+    int threads = 1;
+    bool lowDelay = false;  // Threads work on the slices of one picture, since working on several holds pictures back.
+    SmPictureSelection selection = SmPictureSelection::All;
+};
+
+// One or more whole coded pictures. Decode removes what it has taken from the front of the bytes.
+struct SmUnit {
+    std::span<const std::uint8_t> bytes;
+    // Applies to the next picture taken. With the key flag, H.264 and H.265 can also begin at a picture that is not an
+    // IDR or IRAP picture.
+    SmUnitLabel label;
+};
+
+enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
+
+struct SmPicture {
+    NmPixels::SmSourcePlanes planes;  // Cropped. Valid until the next call of the engine. Gray has only y.
+    SmChroma chroma = SmChroma::Planar420;
+    std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
+    SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
+    bool intra = false;
+    bool damaged = false;  // Errors were concealed.
+    SmUnitLabel label;
+};
+
+enum class SmDecoded {
+    Picture,
+    NeedMore,  // No picture yet. In a drain: no picture is left.
+    Damaged,
+    Unsupported  // More than 8 bits, RGB, or beyond IsSupportedPictureSize.
+};
+
+struct SmLostUnit {
+    std::int64_t tag;
+    SmLoss loss;
+};
+
+class CmVideoEngine {
+public:
+    // Returns null if libavcodec lacks the decoder or cannot start it.
+    static std::unique_ptr<CmVideoEngine> Open(SmCodec codec, const SmEngineOptions& options);
+    virtual ~CmVideoEngine() = default;
+
+    // Takes at most one coded picture from the unit; null drains. Every call either takes bytes or returns a picture
+    // that was waiting. Pictures decoded before a failure are returned by the following calls.
+    virtual SmDecoded Decode(SmUnit* unit, SmPicture& picture) = 0;
+    // The units that the last Decode found to give no picture, for callers that pair times themselves.
+    virtual const std::vector<SmLostUnit>& GetLostUnits() const = 0;
+    // Drops all held pictures. Parameter sets are kept.
+    virtual void Reset() = 0;
+};
+
+}  // namespace NmPlatform
