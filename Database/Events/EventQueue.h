@@ -60,6 +60,7 @@ private:
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::EventQueue"};
     std::deque<CmDatabaseEvent> mHistory NM_GUARDED_BY(mLock);  // Oldest first.
     std::vector<SmEntry> mListeners NM_GUARDED_BY(mLock);
+    std::uint64_t mRemovals NM_GUARDED_BY(mLock) = 0;  // Lets PostEvent notice removals during a delivery.
 };
 
 }  // namespace NmDatabase
