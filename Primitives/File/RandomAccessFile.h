@@ -33,6 +33,12 @@ public:
     // openMode is one of SmOpenMode and access is one of SmAccess.
     CmRandomAccessFile(const std::string& path, std::uint32_t openMode, std::uint32_t access);
 
+    // Limits the bytes of one system call; longer transfers are split. 0 means no limit, which is the default.
+    void SetTransferLimits(std::size_t maxRead, std::size_t maxWrite) {
+        mMaxRead = maxRead != 0 ? maxRead : SIZE_MAX;
+        mMaxWrite = maxWrite != 0 ? maxWrite : SIZE_MAX;
+    }
+
     bool IsOpen() const { return static_cast<bool>(mFile); }
     const std::string& GetPath() const { return mPath; }
     std::uint64_t GetSize() const;
@@ -61,6 +67,8 @@ public:
 private:
     std::string mPath;
     CmFileHandle mFile;
+    std::size_t mMaxRead = SIZE_MAX;
+    std::size_t mMaxWrite = SIZE_MAX;
 };
 
 }  // namespace NmFile

@@ -26,6 +26,18 @@ class CmShortTransfers : public NmTesting::CmForwardingFiles {
     }
 };
 
+TEST(RandomAccessFile, SplitsTransfersAtItsLimits) {
+    const NmTesting::CmTemporaryFolder folder;
+    CmRandomAccessFile file(folder / "file", SmOpenMode::CreateNew, SmAccess::ReadWrite);
+    file.SetTransferLimits(3, 5);
+    const NmTesting::CmFaultyFiles counter;
+    file.WriteAt(0, {{"abcd", 4}, {"", 0}, {"e", 1}, {"fghijkl", 7}});
+    EXPECT_EQ(counter.GetChangeCount(), 3);
+    std::string text(20, '?');
+    text.resize(file.ReadAt(0, text.data(), text.size()));
+    EXPECT_EQ(text, "abcdefghijkl");
+}
+
 TEST(RandomAccessFile, ReadsAndWritesAtOffsetsDespiteShortTransfers) {
     const NmTesting::CmTemporaryFolder folder;
     const CmShortTransfers shortTransfers;

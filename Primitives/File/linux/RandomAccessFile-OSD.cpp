@@ -2,6 +2,7 @@
 
 #include <sys/uio.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 
@@ -21,8 +22,8 @@ std::size_t CmRandomAccessFile::ReadAt(std::uint64_t offset, void* buffer, std::
     std::size_t done = 0;
     try {
         while (done < count) {
-            const ssize_t bytes =
-                CmFileCalls::Get().ReadAt(mFile.Get(), static_cast<char*>(buffer) + done, count - done, offset + done);
+            const ssize_t bytes = CmFileCalls::Get().ReadAt(mFile.Get(), static_cast<char*>(buffer) + done,
+                                                            std::min(count - done, mMaxRead), offset + done);
             if (bytes < 0) NM_THROW(CmSystemError, "ReadFile");
             if (bytes == 0) break;
             done += static_cast<std::size_t>(bytes);
@@ -47,9 +48,12 @@ void CmRandomAccessFile::WriteAt(std::uint64_t offset, std::span<const SmPiece> 
 
             std::array<iovec, 64> batch;
             std::size_t count = 0;
-            for (; count < batch.size() && count < pieces.size(); ++count)
-                batch[count] = {const_cast<void*>(pieces[count].data), pieces[count].size};
-            batch[0] = {static_cast<char*>(batch[0].iov_base) + done, batch[0].iov_len - done};
+            for (std::size_t room = mMaxWrite; room != 0 && count < batch.size() && count < pieces.size(); ++count) {
+                const std::size_t skipped = count == 0 ? done : 0;
+                const std::size_t size = std::min(pieces[count].size - skipped, room);
+                batch[count] = {static_cast<char*>(const_cast<void*>(pieces[count].data)) + skipped, size};
+                room -= size;
+            }
 
             const ssize_t bytes = CmFileCalls::Get().WriteAt(mFile.Get(), std::span(batch.data(), count), offset);
             if (bytes == 0) errno = EIO;  // Retrying a write that makes no progress would never end.
