@@ -1,0 +1,33 @@
+// Replaces the "config.xml" of a bank or a table, and keeps the folder's display name.
+//
+// The new file is written under a temporary name and renamed over the old one, so after any failure the folder holds
+// the old configuration or the new one. The temporary file never counts as used space.
+//
+// The caller serializes the writes to one folder. Failures throw NmFile::CmFileError.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "Database/Bank/SpaceAndTime.h"
+#include "Primitives/File/Directory.h"
+#include "Primitives/File/File.h"
+
+namespace NmDatabase {
+
+// Says whether folders get a "desktop.ini" with their description.
+enum class SmDisplayNames { Off, On };
+
+class BankConfigurationHelper {
+public:
+    using Writer = std::function<void(const NmFile::CmFile& file)>;
+
+    // Returns when the file and its name are on the disk. An empty display name leaves the old one. The change in size
+    // is reported even if the call throws.
+    static void WriteConfiguration(const NmFile::CmDirectory& directory, SmDisplayNames displayNames,
+                                   const std::string& displayName, IFileSpace& space, const Writer& writer);
+    // Writes the file only, and reports no space.
+    static void WriteConfigFile(const NmFile::CmDirectory& directory, const Writer& writer);
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,35 @@
+// The description of a bank that is to be added, and the status of a bank that the server reports. Plain values.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Primitives/File/Directory.h"
+
+namespace NmDatabase {
+
+// What the availability monitor does with a bank that cannot be opened. Clients may send other numbers, which count as
+// KeepTrying.
+enum class SmBankValue : std::uint32_t { GiveUp = 0, KeepTrying = 1 };
+
+struct SmBankInfo {
+    std::string path;
+    std::string alternateId;  // The bank's name and its storage id in the catalogue.
+    std::string password;     // The master password.
+    SmBankValue value = SmBankValue::GiveUp;
+    bool openInBackground = false;
+    bool readOnly = false;
+};
+
+// The five status fields are sent to clients as bits 0 to 4, in this order.
+struct SmBankStatus {
+    NmFile::CmDirectory directory;
+    std::string alternateId;
+    bool opening = false;
+    bool reserved = false;  // The server never sets it.
+    bool available = false;
+    bool hasError = false;
+    bool attemptEnded = false;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,62 @@
+// One block file that several readers and writers share: the open file, who uses it, and how many of its bytes hold
+// records. The first user opens the file and the last one closes it.
+//
+// If the last user is a writer, the file is returned to the column bank, which cuts off its preallocated tail. If the
+// last writer leaves before the readers, the file keeps that tail.
+//
+// Not thread-safe. Opening throws NmFile::CmFileError and then changes nothing; closing throws nothing.
+#pragma once
+
+#include <cstdint>
+
+#include "Database/ColumnBank/ColumnStorage.h"
+
+namespace NmDatabase {
+
+class CmBlockFileHandle {
+public:
+    // The references must outlive the handle.
+    CmBlockFileHandle(SmColumnKind kind, IFileSpace& allocator, std::uint32_t blockNumber,
+                      const SmBlockFileSettings& settings, ImBlockFileStorage& storage)
+        : mKind(kind), mAllocator(allocator), mBlockNumber(blockNumber), mSettings(settings), mStorage(storage) {}
+    // Ends the remaining opens, the readers' first.
+    ~CmBlockFileHandle();
+    CmBlockFileHandle(const CmBlockFileHandle&) = delete;
+    CmBlockFileHandle& operator=(const CmBlockFileHandle&) = delete;
+
+    // Only the first user sets the used bytes. Open creates the file if it is missing and nobody uses it.
+    void Open(std::uint32_t usedBytes);
+    void OpenReadOnly(std::uint32_t usedBytes);
+    // These do nothing if there is no user of that kind.
+    void Close();
+    void CloseReadOnly();
+
+    // Readers and writers.
+    std::uint64_t GetOpenCount() const { return mWriters + mReaders; }
+    std::uint64_t GetReadOnlyCount() const { return mReaders; }
+    bool IsOpen() const { return GetOpenCount() != 0; }
+    bool IsOpenForWriting() const { return mWriters != 0; }
+
+    const NmFile::CmRandomAccessFile& GetFile() const { return mFile; }
+    SmColumnKind GetKind() const { return mKind; }
+    std::uint32_t GetBlockNumber() const { return mBlockNumber; }
+    std::uint32_t GetUsedBytes() const { return mUsedBytes; }
+    void SetUsedBytes(std::uint32_t bytes) { mUsedBytes = bytes; }
+    // Keeps the file from being cut when the current users have left. Call it if the used bytes are in doubt.
+    void KeepTail() { mKeepTail = true; }
+
+private:
+    const SmColumnKind mKind;
+    IFileSpace& mAllocator;
+    const std::uint32_t mBlockNumber;
+    const SmBlockFileSettings& mSettings;
+    ImBlockFileStorage& mStorage;
+
+    NmFile::CmRandomAccessFile mFile;
+    std::uint64_t mWriters = 0;
+    std::uint64_t mReaders = 0;
+    std::uint32_t mUsedBytes = 0;
+    bool mKeepTail = false;
+};
+
+}  // namespace NmDatabase

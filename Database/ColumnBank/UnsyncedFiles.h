@@ -1,0 +1,40 @@
+// Remembers which files of a column folder have changed, so that they can be synced before "pindex.idx" gets "CLOS".
+// Not thread-safe: only the operations that change a column use it, and their callers serialize them.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "Primitives/File/Directory.h"
+
+namespace NmDatabase {
+
+class CmUnsyncedFiles {
+public:
+    // The file was created or written, and is not being written any more.
+    void NoteWritten(const std::string& name) { mFiles[name] = SmState::Written; }
+    // The file may be written at any time until NoteWritten or NoteDeleted is called for it.
+    void NoteLent(const std::string& name) { mFiles[name] = SmState::Lent; }
+    void NoteDeleted(const std::string& name) {
+        mFiles.erase(name);
+        NoteNamesChanged();
+    }
+    void NoteNamesChanged() { mNamesChanged = true; }
+    // Any file may be unsynced, for example because a process that was killed wrote it.
+    void NoteEverything() { mEverything = true; }
+    // The system has reported that written data was lost. It does not do so twice.
+    void NoteLostWrite() { mLostWrite = true; }
+
+    // Throws NmFile::CmFileError.
+    void Sync(const NmFile::CmDirectory& directory);
+
+private:
+    enum class SmState { Written, Lent };
+
+    std::map<std::string, SmState> mFiles;
+    bool mNamesChanged = false;
+    bool mEverything = false;
+    bool mLostWrite = false;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,49 @@
+// A bank's passwords in plain text. The master password protects the others in "config.xml". The bank password has
+// selector 0 and protects the table passwords of format 1.1. The table passwords have the selectors from 1 up.
+//
+// A plain value, so that the bank can go back to a copy when a save fails. Failures throw NmError::CmError.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "Database/Configuration/Enumerations.h"
+
+namespace NmDatabase {
+
+// Returns the password, or the default bank password if it is empty. The environment variable
+// OSTRAKIT_DEFAULT_BANK_PASSWORD overrides the default; it is read once.
+std::string OrDefaultBankPassword(const std::string& password);
+
+class CmPasswordManager {
+public:
+    using CmStoredPasswords = std::map<std::string, std::string>;
+
+    // The bank password starts out equal to the master password, and never follows it afterwards.
+    explicit CmPasswordManager(const std::string& masterPassword)
+        : mMasterPassword(masterPassword), mBankPassword(masterPassword) {}
+
+    const std::string& GetMasterPassword() const { return mMasterPassword; }
+    void SetMasterPassword(const std::string& password) { mMasterPassword = password; }
+    const std::string& GetBankPassword() const { return mBankPassword.empty() ? mMasterPassword : mBankPassword; }
+    const std::string& GetPassword(std::uint32_t selector) const;
+
+    struct SmAdded {
+        std::uint32_t selector;
+        bool isNew;
+    };
+    // Never returns selector 0.
+    SmAdded AddPassword(const std::string& password);
+
+    void Load(encryption_algorithm_t algorithm, const CmStoredPasswords& stored);
+    // Encrypts with AES and a new IV, so the result differs at every call.
+    CmStoredPasswords GetStoredPasswords() const;
+
+private:
+    std::string mMasterPassword;
+    std::string mBankPassword;
+    std::map<std::uint32_t, std::string> mPasswords;  // After Load it also holds selector 0.
+};
+
+}  // namespace NmDatabase

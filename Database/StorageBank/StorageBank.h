@@ -1,0 +1,124 @@
+// The storage bank. ImStorageBank documents its operations, and doc/database-bank-folder.md its files.
+//
+// One recursive lock guards the table list, the settings and the passwords. It is held while the bank opens, and while
+// a table is created or the bank's configuration is saved. Recording does not need it: the table banks report to an
+// atomic counter and to the cache state, which they share with the bank.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "Database/Bank/ImStorageBank.h"
+#include "Database/Bank/SharedBankState.h"
+#include "Database/BankLoader/StorageBankLoader.h"
+#include "Database/Storage/Storage.h"
+#include "Database/StorageBank/PasswordManager.h"
+#include "Database/StorageBank/TableBankList.h"
+
+namespace NmDatabase {
+
+enum class SmBankAccess { ReadWrite, ReadOnly };
+
+class CmStorageBank final : public ImStorageBank, private IStorageBankLoaderSink {
+public:
+    // Does not touch the disk. The event sink must outlive the bank and its table banks.
+    CmStorageBank(std::shared_ptr<ImStorage> storage, const CmDirectory& directory, const std::string& name,
+                  SmDisplayNames displayNames, SmBankAccess access, ImEventSink& events);
+    // Closes the bank and writes its cache file, if that is enabled.
+    ~CmStorageBank() override;
+    CmStorageBank(const CmStorageBank&) = delete;
+    CmStorageBank& operator=(const CmStorageBank&) = delete;
+
+    // Returns false for a wrong password and for a directory without a configuration. Other failures throw.
+    static bool CheckMasterPassword(const std::string& masterPassword, const CmDirectory& bankDirectory);
+
+    // StorageBank.cpp
+    std::string GetName() const override { return mShared->name; }
+    const CmDirectory& GetDirectory() const override { return mShared->directory; }
+    bool RefersToSameLocation(const CmDirectory& directory, const char* probeName) const override;
+    bool HasBankContents() const override;
+    void EnsureParentDirectory() override;
+    void CheckWritable() override;
+    bool IsWritable() const override { return mWritable; }
+    LoadResult OpenNew(const std::string& password) override;
+    LoadResult OpenExisting(const std::string& password, ITableDatabase& catalogue, SmRepairInfo* repairInfo) override;
+    void Close(SmWriteCacheFile writeCacheFile) override;
+    std::string ReadStorageSyncKey() const override;
+    void WriteStorageSyncKey(const std::string& key) override;
+    void AllocateSpace(std::uint64_t bytes) override;
+    void ReleaseSpace(std::uint64_t bytes) override;
+    std::uint64_t GetUsedSpace() const override { return mShared->usedSpace; }
+    std::uint64_t GetAvailableDiskSpace() const override;
+    std::uint64_t GetFreeSpace() const override;
+
+    // StorageBankTables.cpp
+    void EnableCacheFile(SmWriteCacheFile writeNow) override;
+    void BeginChange() override { mShared->cache.BeginChange(); }
+    std::shared_ptr<CmTableBank> CreateTableBank(const std::string& name, const std::string& description,
+                                                 const std::string& group, const std::string& deviceType) override;
+    LoadedTableEntry OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,
+                                            SmRegisterTable registerTable) override;
+    std::shared_ptr<CmTableBank> CreateTableBankFromRepair(const std::string& name) override;
+    void AttachTableBank(std::shared_ptr<CmTableBank> tableBank) override;
+    void DetachTableBank(const std::string& name) override;
+    void RemoveTableBank(const std::string& name) override;
+    bool AreAllTableBanksEmpty() const override;
+
+    // StorageBankSettings.cpp
+    std::string GetMasterPassword() const override;
+    void ChangeMasterPassword(const std::string& password) override;
+    std::uint32_t AddPassword(const std::string& password) override;
+    SmConvertedPassword ConvertTablePassword(const std::string& passwordA, const std::string& passwordB) override;
+    void ApplyConfiguration(const SmBankConfigurationUpdate& update) override;
+    void SetLastSuccessfulArchiveRun(NmTimeStamp::CmTimeStamp time) override;
+    void SetNextArchiveTime(NmTimeStamp::CmTimeStamp time) override;
+    NmTimeStamp::CmTimeStamp GetNextArchiveTime() const override;
+    SmBankSettings GetSettings() const override;
+
+private:
+    // IStorageBankLoaderSink
+    std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) override;
+    void ClearTableBanks() override;
+    void CacheFileRead() override { mShared->cache.MarkRead(); }
+    void TableSkipped() override { mTablesSkipped = true; }
+
+    void Post(SmEventId id, SmSeverity severity, const std::string& message) const;
+    void NoteChange();
+    void Reset(const std::string& masterPassword) NM_REQUIRES(mLock);
+    void LoadConfiguration(const std::string& masterPassword) NM_REQUIRES(mLock);
+    LoadResult LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) NM_REQUIRES(mLock);
+    void RemoveLeftovers() NM_REQUIRES(mLock);
+    void CheckFipsCompliance() const NM_REQUIRES(mLock);
+
+    std::shared_ptr<CmTableBank> MakeTableBank(std::string name) const;
+    void ApplyTablePassword(CmTableBank& table) const;
+    std::shared_ptr<CmTableBank> TakeTableBank(const std::string& name);
+    void FlushCacheFile() NM_REQUIRES(mLock);
+    void WriteCacheFile(const CmTableBankList::CmList& tables) const;
+
+    // Saves the settings with these passwords, and then takes them over.
+    void SaveConfiguration(const CmPasswordManager& passwords) NM_REQUIRES(mLock);
+
+    const std::shared_ptr<ImStorage> mStorage;
+    const std::shared_ptr<SmSharedBankState> mShared;
+    std::atomic<bool> mWritable;
+    // The table list is incomplete, so neither the cache file nor the catalogue may vouch for it.
+    std::atomic<bool> mTablesSkipped{false};
+
+    NmThread::CmCriticalSection& mLock = mShared->lock;
+    CmTableBankList mTables NM_GUARDED_BY(mLock);
+    SmBankSettings mSettings NM_GUARDED_BY(mLock);
+    NmTimeStamp::CmTimeStamp mNextArchiveTime NM_GUARDED_BY(mLock);
+    CmPasswordManager mPasswords NM_GUARDED_BY(mLock){OrDefaultBankPassword({})};
+    password_selection_t mPasswordSelection NM_GUARDED_BY(mLock) = password_selection_t::PasswordA;
+    tablepasswordsfipsstate_t mFipsState NM_GUARDED_BY(mLock) = tablepasswordsfipsstate_t::Undetermined;
+    // Without this, mPasswords lacks the stored passwords, and a save would destroy them.
+    bool mConfigurationLoaded NM_GUARDED_BY(mLock) = false;
+    // The last save failed, so "config.xml" may not be durable.
+    bool mSaveFailed NM_GUARDED_BY(mLock) = false;
+    bool mCacheFileEnabled NM_GUARDED_BY(mLock) = false;
+    bool mOpen NM_GUARDED_BY(mLock) = false;
+};
+
+}  // namespace NmDatabase
