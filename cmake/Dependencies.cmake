@@ -8,12 +8,15 @@ endif()
 
 # The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
 find_library(HTTP_PARSER http_parser)
+find_package(EXPAT QUIET)
 pkg_check_modules(GSTREAMER QUIET IMPORTED_TARGET gstreamer-1.0)
 pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)
 
 # What the library and its tests need.
 find_package(absl REQUIRED)
 find_package(OpenSSL REQUIRED)
+find_package(SQLite3 REQUIRED)
+find_file(RAPIDXML rapidxml/rapidxml.hpp REQUIRED)
 pkg_check_modules(hwy REQUIRED IMPORTED_TARGET libhwy)
 pkg_check_modules(pangoft2 REQUIRED IMPORTED_TARGET pangoft2)
 pkg_check_modules(avcodec REQUIRED IMPORTED_TARGET libavcodec libavutil)

@@ -18,7 +18,8 @@ public:
     }
     bool has_value() const { return mValue.has_value(); }
     const T& value() const {
-        if (!mValue) NM_THROW(NmError::CmIntegrityError, "Property not set", 1);
+        if (!mValue)
+            NM_THROW(NmError::CmIntegrityError, "Property not set", NmError::CmIntegrityErrorCode::InvalidState);
         return *mValue;
     }
     // Copies the value to `target` and returns true if it is set; otherwise leaves `target` alone.

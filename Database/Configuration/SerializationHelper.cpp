@@ -9,6 +9,8 @@ using NmError::CmIntegrityError;
 
 namespace NmDatabase {
 
+constexpr auto InvalidState = NmError::CmIntegrityErrorCode::InvalidState;
+
 signing_algorithm_t CmSerializationHelper::ConvertSigningAlgorithmFromString(std::string_view name) {
     if (name == "SHA2") return signing_algorithm_t::Sha2;
     if (name == "MD5" || name == "true") return signing_algorithm_t::Md5;
@@ -51,7 +53,7 @@ password_selection_t CmSerializationHelper::GetPasswordSelection(std::string_vie
     NM_THROW(CmIntegrityError,
              "Illegal password selection string ('" + std::string(name) +
                  "'). Only 'password_a', 'password_b' and 'undefined' are allowed!",
-             1);
+             InvalidState);
 }
 
 const char* CmSerializationHelper::GetPreBufferModeAsCString(pre_buffer_mode_t mode) {
@@ -67,14 +69,14 @@ pre_buffer_mode_t CmSerializationHelper::GetPreBufferModeFromString(std::string_
     NM_THROW(CmIntegrityError,
              "Illegal buffering type found ('" + std::string(name) +
                  "'). Only 'disabled', 'false', 'disk', 'true', and 'memory' are allowed!",
-             1);
+             InvalidState);
 }
 
 tablepasswordsfipsstate_t CmSerializationHelper::GetTablePasswordsFIPSstate(std::string_view name) {
     if (name.empty()) return tablepasswordsfipsstate_t::Undetermined;
     if (name == "1") return tablepasswordsfipsstate_t::Compliant;
     if (name == "0") return tablepasswordsfipsstate_t::NotCompliant;
-    NM_THROW(CmIntegrityError, "Illegal tablepasswordsfipsstate_t ('" + std::string(name) + "').", 1);
+    NM_THROW(CmIntegrityError, "Illegal tablepasswordsfipsstate_t ('" + std::string(name) + "').", InvalidState);
 }
 
 const char* CmSerializationHelper::GetTablePasswordsFIPSstateName(tablepasswordsfipsstate_t state) {
@@ -82,7 +84,8 @@ const char* CmSerializationHelper::GetTablePasswordsFIPSstateName(tablepasswords
     if (state == tablepasswordsfipsstate_t::Compliant) return "1";
     if (state == tablepasswordsfipsstate_t::NotCompliant) return "0";
     NM_THROW(CmIntegrityError,
-             "Illegal tablepasswordsfipsstate_t ('" + std::to_string(static_cast<std::uint32_t>(state)) + "').", 1);
+             "Illegal tablepasswordsfipsstate_t ('" + std::to_string(static_cast<std::uint32_t>(state)) + "').",
+             InvalidState);
 }
 
 }  // namespace NmDatabase
