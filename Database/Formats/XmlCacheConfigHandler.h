@@ -16,8 +16,8 @@ namespace NmDatabase {
 
 class CmXmlCacheConfigHandler {
 public:
-    // A bank's config.xml. Formats 1.1 and 1.2 are read, and 1.2 is written. File errors become CmError; the writer
-    // keeps them as the cause.
+    // A bank's config.xml. Formats 1.1 and 1.2 are read, and 1.2 is written. A file error is thrown as the cause of a
+    // CmError.
     static void ReadVersionedStorageConfiguration(const NmFile::CmFile& file, SmVersionedBankConfiguration& result);
     static void WriteStorageConfigFile(const NmFile::CmFile& file, const SmBankConfiguration& configuration);
 

@@ -1,0 +1,57 @@
+// A view of an element of a Xerces document, for the readers of ElementReader.h. It must not outlive its document.
+//
+// A value that cannot be read throws NmXerces::XMLExceptionUtils, which ReadInContext converts to NmError::CmError.
+#pragma once
+
+#include <boost/smart_ptr/shared_ptr.hpp>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "Primitives/Xerces/DomReaders.h"
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmDatabase::NmXml {
+
+class CmDomElement {
+public:
+    CmDomElement(const xercesc::DOMNode* node = nullptr) : mNode(node) {}
+
+    explicit operator bool() const { return mNode != nullptr; }
+    const xercesc::DOMNode* GetNode() const { return mNode; }
+    // These two skip everything but elements, and return a null view at the end.
+    CmDomElement FirstChild() const;
+    CmDomElement NextSibling() const;
+
+    std::string Name() const { return NmXerces::GetNodeName(mNode); }
+    std::optional<std::string> FindAttribute(const char* name) const;
+    std::string Attribute(const char* name) const;
+
+    std::string Text() const { return NmXerces::ReadNodeText(mNode); }
+    bool Bool() const { return NmXerces::ReadNodeBool(mNode); }
+    // Whatever follows the digits is ignored.
+    std::int64_t Number() const { return NmXerces::ReadNodeNumber(mNode, /*ignoreTail=*/true); }
+    // Like Number, but covers the whole unsigned range. A negative number gives its two's complement.
+    std::uint64_t Unsigned() const;
+    // These two throw NmError::CmError with the element's name for a negative number or an empty string.
+    std::int64_t NonNegative() const;
+    std::string NonEmptyText() const;
+
+private:
+    const xercesc::DOMNode* mNode;
+};
+
+// A parsed document. A failure to load it throws NmError::CmError with the parser's message; if the file could not be
+// read, the file error is the cause.
+class CmDomDocument {
+public:
+    static CmDomDocument FromFile(const NmFile::CmFile& file);
+    static CmDomDocument FromText(const std::string& text);
+
+    CmDomElement Root() const;
+
+private:
+    boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> mDocument;
+};
+
+}  // namespace NmDatabase::NmXml
