@@ -1,0 +1,63 @@
+#include "Database/Bank/BankConfigurationHelper.h"
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/Storage/DatabaseStorage.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmFile::CmFile;
+using NmFile::CmFileError;
+
+namespace NmDatabase {
+namespace {
+
+// Runs a step that changes the file, and reports the change in size whether or not the step succeeds.
+template <class Step>
+void ChangeFile(const CmFile& file, IFileSpace& space, const Step& step) {
+    const std::uint64_t oldSize = GetSizeIfPresent(file);
+    try {
+        step();
+    } catch (...) {
+        space.ReportResize(oldSize, GetSizeIfPresent(file));
+        throw;
+    }
+    space.ReportResize(oldSize, GetSizeIfPresent(file));
+}
+
+}  // namespace
+
+void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, SmDisplayNames displayNames,
+                                                 const std::string& displayName, IFileSpace& space,
+                                                 const Writer& writer) {
+    try {
+        ChangeFile(CmFile(directory.GetPath(), ConfigFileName), space, [&] { WriteConfigFile(directory, writer); });
+        if (displayNames == SmDisplayNames::Off || displayName.empty()) return;
+        const CmFile displayNameFile(directory.GetPath(), DisplayNameFileName);
+        RemoveSpecialFile(displayNameFile);
+        ChangeFile(displayNameFile, space, [&] { directory.SetDisplayName(displayName); });
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Error writing configuration file 'config.xml' of bank!", CmFileError::ReadFile, cause);
+    }
+}
+
+void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, const Writer& writer) {
+    const CmFile temporary(directory.GetPath(), TemporaryConfigFileName);
+    RemoveSpecialFile(temporary);
+    // A complete leftover may be the only configuration. An incomplete one must not get the real name.
+    if (temporary.IsRegular() && IsLoadableXmlFile(directory, TemporaryConfigFileName))
+        CmDatabaseStorage::RecoverTemporaryFile(directory, ConfigFileName, TemporaryConfigFileName);
+    try {
+        writer(temporary);
+        CmDatabaseStorage::ReplaceFile(directory, TemporaryConfigFileName, ConfigFileName);
+    } catch (const CmError&) {
+        try {
+            CmDatabaseStorage::DeleteFileIfExists(directory, TemporaryConfigFileName);
+        } catch (const CmError&) {
+            // The next write replaces it.
+        }
+        throw;
+    }
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,280 @@
+#include "Database/ColumnBank/ColumnBank.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "Database/ColumnBank/BlockFileHandle.h"
+#include "Database/ColumnBank/ParentForTests.h"
+#include "Database/Errors/CodedErrors.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+
+using namespace NmDatabase;
+using NmError::CmError;
+using NmFile::CmFileError;
+using NmTesting::CodeOf;
+using NmTesting::ReadText;
+using NmTesting::WriteText;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+namespace fs = std::filesystem;
+
+namespace {
+
+// Blanks are skipped.
+std::string FromHex(std::string hex) {
+    std::erase(hex, ' ');
+    std::string bytes;
+    for (std::size_t i = 0; i < hex.size(); i += 2)
+        bytes += static_cast<char>(std::stoi(hex.substr(i, 2), nullptr, 16));
+    return bytes;
+}
+
+const CmTimeSlice RecordTime(CmTimeStamp(1700000000000), CmTimeStamp(1700000000040));
+const std::string RecordTimeHex = "00006DC64717DA01 801A73C64717DA01";
+
+class ColumnBank : public testing::Test {
+protected:
+    ColumnBank() {
+        mSettings.precreateSizeRegular = 1000;
+        mSettings.precreateSizeSequence = 200;
+    }
+    std::string PathOf(const std::string& name) const { return mColumn->GetPath() + "/" + name; }
+    void ExpectCountedAsOnTheDisk() const {
+        EXPECT_EQ(mColumn->GetSize(), mColumn->GetDirectorySize());
+        EXPECT_EQ(mParent.used, mColumn->GetSize());
+    }
+
+    const NmTesting::CmSkippedSyncs mSkippedSyncs;
+    NmTesting::SmColumnParent mParent;
+    SmBlockFileSettings mSettings;
+    std::unique_ptr<CmColumnBank> mColumn = CmColumnBank::CreateNew(mParent, MediaColumnName, true, mSettings);
+    SmPrimaryHeader mPrimaryHeader;
+    SmSecondaryHeader mSecondaryHeader;
+    SmCompoundHeader mCompoundHeader;
+    std::vector<SmPrimaryEntry> mPrimary;
+    std::vector<SmSecondaryEntry> mSecondary;
+    std::vector<SmCompoundEntry> mCompound;
+};
+
+TEST_F(ColumnBank, WritesAndReadsTheDocumentedBytes) {
+    EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("00000000 00000000") + "CLOS");
+    EXPECT_EQ(ReadText(PathOf("cindex.idx")), FromHex("FFFFFFFF 00000000") + "CLOS");
+    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
+    mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 0, 0);
+    mColumn->LoadSecondaryTableReadWrite(*mColumn, mSettings, mSecondaryHeader, mSecondary, 0, 0, 7);
+    EXPECT_EQ(ReadText(PathOf("sindex7.idx")), FromHex("00000000") + "OPEN");
+    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+    ExpectCountedAsOnTheDisk();
+
+    const SmIndexTimes times = SmIndexTimes::Of(RecordTime);
+    const std::vector<SmSecondaryEntry> secondary{{times, 0x11, 2, 0, 35, 3}};
+    const std::vector<SmCompoundEntry> compound{{2, 35, times}};
+    const std::vector<SmPrimaryEntry> primary{{7, times}};
+    ASSERT_TRUE(mColumn->SaveSecondaryTable(mSettings, {1}, secondary, 7));
+    ASSERT_TRUE(mColumn->SaveCompoundTable(mSettings, {-1, 1}, compound));
+    ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {1, 1}, primary));
+    EXPECT_EQ(ReadText(PathOf("sindex7.idx")),
+              FromHex("01000000" + RecordTimeHex + "1100000000000000 02000000 00000000 23000000 03000000") + "CLOS");
+    EXPECT_EQ(ReadText(PathOf("cindex.idx")), FromHex("FFFFFFFF 01000000 02000000 23000000" + RecordTimeHex) + "CLOS");
+    EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("01000000 01000000 07000000" + RecordTimeHex) + "CLOS");
+
+    const int changes = mParent.changes;
+    mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary);
+    mColumn->LoadCompoundTableReadOnly(mSettings, mCompoundHeader, mCompound);
+    mColumn->LoadSecondaryTableReadOnly(mSettings, mSecondaryHeader, mSecondary, 7);
+    EXPECT_TRUE(mPrimary == primary && mCompound == compound && mSecondary == secondary);
+    EXPECT_TRUE(mColumn->VerifySecondaryTableIntegrity(mSettings, 7));
+    EXPECT_EQ(mParent.changes, changes);
+
+    ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {}, {}));
+    EXPECT_EQ(ReadText(PathOf("pindex.idx")), FromHex("00000000 00000000") + "CLOS");
+    ASSERT_TRUE(mColumn->SaveSecondaryTable(mSettings, {}, {}, 7));
+    EXPECT_FALSE(fs::exists(PathOf("sindex7.idx")));
+    EXPECT_EQ(CodeOf<CmSecondaryTableError>([&] { mColumn->VerifySecondaryTableIntegrity(mSettings, 7); }),
+              CmSecondaryTableError::Verify);
+}
+
+TEST_F(ColumnBank, RefusesDamagedIndexFiles) {
+    const std::string entry(20, 'e');
+    const struct {
+        const char* file;
+        std::string bytes;
+        const char* message;
+    } cases[] = {
+        {"pindex.idx", "1234", "Error reading header of primary table file"},
+        {"pindex.idx", FromHex("05000000 00000000") + "CLOS", "has invalid record counter!"},
+        {"pindex.idx", FromHex("00000000 01000000") + entry + "CLOS", "has more elements than records!"},
+        {"pindex.idx", FromHex("FFFFFFFF FFFFFFFF") + "CLOS", "Wrong number of elements found in primary"},
+        {"pindex.idx", FromHex("01000000 01000000") + entry + "OPEN", "It has not been properly closed!"},
+        {"sindex0.idx", FromHex("00000000"), "Empty secondary table file"},
+        {"sindex0.idx", FromHex("01000000") + entry + entry + "xCLOS", "Wrong number of elements found in secondary"},
+        {"cindex.idx", FromHex("FEFFFFFF 00000000") + "CLOS", "Wrong file format version"},
+        {"cindex.idx", "", "Wrong number of elements found in compound"},
+        {"cindex.idx", FromHex("01000000") + entry + "CLOS", "indexing block files that does not exist!"},
+    };
+    const auto loadForWriting = [&](char kind) {
+        if (kind == 'p') mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
+        if (kind == 'c') mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 0, 0);
+        if (kind == 's')
+            mColumn->LoadSecondaryTableReadWrite(*mColumn, mSettings, mSecondaryHeader, mSecondary, 0, 0, 0);
+    };
+    for (const auto& c : cases) {
+        WriteText(PathOf(c.file), c.bytes);
+        EXPECT_THAT([&] { loadForWriting(c.file[0]); }, ThrowsMessage<CmError>(HasSubstr(c.message)));
+        EXPECT_EQ(ReadText(PathOf(c.file)), c.bytes);
+    }
+}
+
+TEST_F(ColumnBank, NeverWaitsForAPipe) {
+    fs::remove(PathOf("pindex.idx"));
+    for (const char* name : {"pindex.idx", "block0.blk"}) ASSERT_EQ(::mkfifo(PathOf(name).c_str(), 0600), 0);
+    EXPECT_THROW(mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary), CmFileError);
+    EXPECT_THROW(mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0), CmFileError);
+    EXPECT_THROW(mColumn->VerifyPrimaryTableIntegrity(mSettings), CmDatabaseError);
+    EXPECT_FALSE(mColumn->SavePrimaryTable(mSettings, {}, {}));
+    EXPECT_THROW(mColumn->OpenBlockFileForReading(SmColumnKind::Master, 0, mSettings), CmFileError);
+}
+
+TEST_F(ColumnBank, LaterOpensKeepTheEntriesInMemory) {
+    mPrimary.resize(3);
+    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 2, 1);
+    EXPECT_TRUE(mColumn->VerifyPrimaryTableIntegrity(mSettings)) << "There was a writer already.";
+    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 1, 1);
+    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+    fs::remove(PathOf("pindex.idx"));
+    EXPECT_THAT([&] { mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 1, 1); },
+                ThrowsMessage<CmFileError>(HasSubstr("Could not find primary table file")));
+    EXPECT_EQ(mPrimary.size(), 3u);
+
+    mColumn->DeletePrimaryTable(*mColumn);
+    ExpectCountedAsOnTheDisk();
+}
+
+TEST_F(ColumnBank, ConvertsTheOldCompoundIndex) {
+    const std::string old = FromHex("02000000 03000000" + RecordTimeHex + "04000000" + RecordTimeHex) + "CLOS";
+    WriteText(PathOf("cindex.idx"), old);
+    WriteText(PathOf("block3.blk"), std::string(1000, 'x'));
+    WriteText(PathOf("block4.blk"), std::string(2000, 'x'));
+    mColumn->ReleaseAllSpace();
+    mColumn = CmColumnBank::CreateAndOpen(mParent, MediaColumnName, true);
+
+    mColumn->LoadCompoundTableReadOnly(mSettings, mCompoundHeader, mCompound);
+    const SmIndexTimes times = SmIndexTimes::Of(RecordTime);
+    EXPECT_TRUE((mCompound == std::vector<SmCompoundEntry>{{3, 996, times}, {4, 1996, times}}));
+    EXPECT_EQ(ReadText(PathOf("cindex.idx")), old);
+    mColumn->LoadCompoundTableReadWrite(*mColumn, mSettings, mCompoundHeader, mCompound, 1, 1);
+    ASSERT_TRUE(mColumn->SaveCompoundTable(mSettings, mCompoundHeader, mCompound));
+    EXPECT_EQ(ReadText(PathOf("cindex.idx")).substr(0, 16), FromHex("FFFFFFFF 02000000 03000000 E4030000"));
+    ExpectCountedAsOnTheDisk();
+}
+
+TEST_F(ColumnBank, CountsEveryChangeOfABlockFileAndAnnouncesItFirst) {
+    constexpr auto kind = SmColumnKind::Master;
+    NmFile::CmRandomAccessFile file;
+    const auto step = [&](std::uint64_t expectedSize, const std::function<void()>& change) {
+        SCOPED_TRACE(expectedSize);
+        mParent.changes = 0;
+        change();
+        EXPECT_GT(mParent.changes, 0);
+        EXPECT_EQ(ReadText(PathOf("block5.blk")).size(), expectedSize);
+        ExpectCountedAsOnTheDisk();
+    };
+    step(1000, [&] { file = mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn); });
+    EXPECT_THROW(mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn), CmFileError);
+    step(500, [&] { mColumn->ReturnBlockFile(file, 5, 500, mSettings, *mColumn); });
+    step(500, [&] { mColumn->OpenBlockFileForWriting(SmColumnKind::State, 5, mSettings, *mColumn); });
+    step(100, [&] { mColumn->TruncateBlockFile(5, 100, *mColumn); });
+    step(200, [&] { mColumn->OpenBlockFileForWriting(SmColumnKind::CommitSequence, 5, mSettings, *mColumn); });
+    step(3, [&] {
+        mColumn->CreateTemporaryBlockFile(kind, 5, mSettings).WriteAt(0, "new", 3);
+        mColumn->ReplaceBlockFileWithTemporary(5, 3, *mColumn);
+    });
+    step(0, [&] { mColumn->DeleteBlockFileIfExists(5, *mColumn); });
+    mSettings.precreateBlockFiles = false;
+    step(0, [&] { mColumn->CreateBlockFile(kind, 5, mSettings, *mColumn); });
+}
+
+TEST_F(ColumnBank, AWriteLostAtTheCloseFailsTheNextSave) {
+    mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
+    auto file = mColumn->CreateBlockFile(SmColumnKind::Master, 0, mSettings, *mColumn);
+    const NmTesting::CmFaultyFiles files(1);
+    mColumn->ReturnBlockFile(file, 0, 1000, mSettings, *mColumn);
+    EXPECT_FALSE(mColumn->SavePrimaryTable(mSettings, mPrimaryHeader, mPrimary));
+    EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
+}
+
+TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
+    {
+        CmBlockFileHandle handle(SmColumnKind::Master, *mColumn, 0, mSettings, *mColumn);
+        handle.Open(0);
+        handle.SetUsedBytes(10);
+        handle.OpenReadOnly(99);
+        handle.Close();
+        handle.CloseReadOnly();
+        EXPECT_FALSE(handle.GetFile().IsOpen());
+        EXPECT_EQ(mColumn->GetBlockFileSize(0), 1000u);
+
+        handle.Open(10);
+        handle.KeepTail();
+        handle.Close();
+        EXPECT_EQ(mColumn->GetBlockFileSize(0), 1000u);
+
+        handle.OpenReadOnly(10);
+        handle.Open(99);
+        handle.Open(99);
+        handle.GetFile().WriteAt(0, "x", 1);
+    }
+    EXPECT_EQ(mColumn->GetBlockFileSize(0), 10u);
+    ExpectCountedAsOnTheDisk();
+}
+
+TEST_F(ColumnBank, ChecksTheWholeNameBeforeCreatingAnything) {
+    for (const std::string& name : {std::string("x"), std::string(), std::string("../") + MotionColumnName}) {
+        EXPECT_THROW(CmColumnBank::CreateNew(mParent, name, true, mSettings), CmDatabaseError);
+        EXPECT_THROW(CmColumnBank::CreateAndOpen(mParent, name, true), CmError);
+        SmColumnInformation cached;
+        cached.name = name;
+        EXPECT_THROW(CmColumnBank::CreateFromCache(mParent, true, cached), CmDatabaseError);
+    }
+    EXPECT_EQ(std::distance(fs::directory_iterator(mParent.folder.GetPath()), {}), 1);
+
+    const std::string capitals = "F3F39289-0372-410D-8936-802B1E627567";
+    const auto column = CmColumnBank::CreateAndOpen(mParent, capitals, true);
+    EXPECT_EQ(column->GetKind(), SmColumnKind::Signature);
+    EXPECT_EQ(column->GetPath(), mParent.folder / capitals);
+}
+
+TEST_F(ColumnBank, ASubfolderIsReportedAndRefused) {
+    fs::create_directory(PathOf("foreign"));
+    EXPECT_THAT([&] { CmColumnBank::CreateAndOpen(mParent, MediaColumnName, true); },
+                testing::Throws<CmError>(
+                    testing::Property(&CmError::GetDescription, HasSubstr("Corrupt disk structure detected"))));
+    EXPECT_THAT(mParent.events, testing::ElementsAre(SmEventId::CorruptFileSystem));
+}
+
+TEST_F(ColumnBank, ExchangesAllItsValues) {
+    NmTesting::SmColumnParent otherParent;
+    const auto other = CmColumnBank::CreateAndOpen(otherParent, MediaColumnName, true);
+    mColumn->AddTimeSlice({CmTimeStamp(-5), CmTimeStamp(20)});
+    mColumn->SetEndTimeOfFirstRecord(CmTimeStamp(2));
+    mColumn->SetBeginTimeOfLastRecord(CmTimeStamp(18));
+    mColumn->SetMetaDataOfFirstRecord(1);
+    mColumn->SetMetaDataOfLastRecord(2);
+    const SmColumnInformation before = mColumn->GetCacheInformation();
+    EXPECT_EQ(before, (SmColumnInformation{MediaColumnName, true, 24, 1, 2, std::uint64_t(-5), 20, 18, 2}));
+    EXPECT_EQ(CmColumnBank::CreateFromCache(mParent, true, before)->GetCacheInformation(), before);
+
+    mColumn->ExchangeState(*other);
+    EXPECT_EQ(other->GetCacheInformation(), before);
+    EXPECT_TRUE(mColumn->IsEmpty());
+    EXPECT_EQ(mColumn->GetMetaDataOfLastRecord(), 0u);
+    EXPECT_EQ(mParent.used, 0u);
+    EXPECT_EQ(otherParent.used, 24u);
+}
+
+}  // namespace
