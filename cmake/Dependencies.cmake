@@ -14,6 +14,7 @@ pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)
 
 # What the library and its tests need.
 find_package(absl REQUIRED)
+find_package(Boost REQUIRED COMPONENTS serialization)
 find_package(OpenSSL REQUIRED)
 find_package(SQLite3 REQUIRED)
 find_file(RAPIDXML rapidxml/rapidxml.hpp REQUIRED)
