@@ -25,9 +25,11 @@ elseif(TOOLKIT_THREADS)
   target_link_options(toolkit_flags INTERFACE -fsanitize=thread)
 endif()
 
-add_custom_target(all_tests)
-add_custom_target(thread_tests)
-add_custom_target(all_benchmarks)
+if(BUILD_TESTING)
+  add_custom_target(all_tests)
+  add_custom_target(thread_tests)
+  add_custom_target(all_benchmarks)
+endif()
 
 # toolkit_module(Name SOURCES ... [LINKS ...] [TESTS ...] [FUZZERS ...] [SHARES_DATA])
 #   LINKS        libraries that the module's own headers and sources need
@@ -42,7 +44,7 @@ function(toolkit_module name)
     message(FATAL_ERROR "toolkit_module(${name}): unknown ${M_UNPARSED_ARGUMENTS}")
   endif()
   if(M_SOURCES)
-    add_library(${name} STATIC ${M_SOURCES})
+    add_library(${name} STATIC EXCLUDE_FROM_ALL ${M_SOURCES})
     target_link_libraries(${name} PUBLIC toolkit_flags ${M_LINKS})
   else()
     add_library(${name} INTERFACE)
@@ -91,6 +93,15 @@ function(toolkit_fuzzer module source labels)
     message(FATAL_ERROR "${name} has no kept inputs in a folder of its name")
   endif()
   toolkit_add_test(${module} ${name} "${labels}" ${name} ${inputs})
+endfunction()
+
+# toolkit_example(name SOURCES ... [LINKS ...]): a host as anyone would write one, which ./play builds by that name.
+# It sees the public headers and the shared library, and nothing else of the tree.
+function(toolkit_example name)
+  cmake_parse_arguments(E "" "" "SOURCES;LINKS" ${ARGN})
+  add_executable(${name} EXCLUDE_FROM_ALL ${E_SOURCES})
+  target_compile_options(${name} PRIVATE -Wall -Wextra -Werror)
+  target_link_libraries(${name} PRIVATE Ostrakit::Ostrakit ${E_LINKS})
 endfunction()
 
 # toolkit_benchmark(Name SOURCES ... LINKS ...): the program measure_Name, which ./measure runs.

@@ -29,3 +29,13 @@ configure() {
         { cat "$folder.log"; return 1; }
     rm -f "$folder.log"
 }
+
+# print_usage: prints the comment at the top of the calling script.
+print_usage() {
+    sed -n '2,/^cd /{/^#/s/^# \{0,1\}//p}' "${0##*/}"
+}
+
+# list_sources: prints the C and C++ files of the tree, one a line.
+list_sources() {
+    find . -path './build*' -prune -o -type f \( -name '*.cpp' -o -name '*.c' -o -name '*.h' \) -print
+}

@@ -16,8 +16,9 @@
 #include <Ostrakit/WorkToolkits.h>
 
 extern "C" {
-// The text is UTF-8, ends with a NUL and is copied. Null when there is no such toolkit or it cannot be made;
-// only exceptions that are not the library's own, such as std::bad_alloc, pass through.
+// The description must not be null. It is a NUL-terminated UTF-8 string, and is copied. Returns null if there is no
+// such toolkit or it cannot be created; doc/host-guide.md shows how to find out why. Only exceptions that are not the
+// library's own, such as std::bad_alloc, pass through.
 __attribute__((visibility("default"))) NmToolkit::ImToolkit* CreateInstance(const char* description);
 // Ends what the toolkit is doing, then deletes it. Null is allowed.
 __attribute__((visibility("default"))) void DeleteInstance(NmToolkit::ImToolkit* toolkit);

@@ -22,6 +22,11 @@
 #include <string>
 #include <utility>
 
+// Strings, lists and sets cross the interfaces. With another layout a host would link, and then corrupt memory.
+#if !defined(__GLIBCXX__) || !_GLIBCXX_USE_CXX11_ABI || defined(_GLIBCXX_DEBUG)
+#error "Ostrakit needs libstdc++ with _GLIBCXX_USE_CXX11_ABI=1 and without _GLIBCXX_DEBUG"
+#endif
+
 namespace NmToolkit {
 
 constexpr std::uint32_t StatusSuccess = 0;  // Data was delivered, or the position is on a record.

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Testing/Errors.h"
+#include "Testing/ManualClock.h"
 #include "Testing/Threads.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/RecordsForTests.h"
@@ -181,13 +182,14 @@ TEST(PlaybackCache, StepsOverARecordWithoutData) {
             return StatusNone;
         }
     };
+    NmTesting::CmManualClock clock;
     SmSourceWithAHole source(Singles(3));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
     EXPECT_EQ(Current(cache), 100);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
     EXPECT_EQ(Current(cache), 0);
-    NmThread::CmThread::Sleep(101);  // the first record is due to be read again
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(101));  // The first record is due to be read again.
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
     EXPECT_EQ(Current(cache), 300);
 }
@@ -421,7 +423,7 @@ TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
     CmRecordedSource bare(Singles(60)), source(Singles(60));
     std::mt19937 random(1), mood(2);
     source.duringMove = [&] {
-        if (mood() % 50 == 0) NmThread::CmThread::Sleep(1);
+        if (mood() % 50 == 0) std::this_thread::yield();
         if (source.breaks.exchange(false)) throw CmBreakError<ImBreakError::Requested>();
         if (mood() % 10 == 0) throw CmStreamError<ImStreamError::Position>();
     };

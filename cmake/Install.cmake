@@ -1,0 +1,23 @@
+# Installs the shared library, the public headers, a CMake package and a pkg-config file.
+include(CMakePackageConfigHelpers)
+set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Ostrakit)
+
+install(TARGETS Ostrakit EXPORT Ostrakit)
+install(DIRECTORY include/Ostrakit TYPE INCLUDE)
+install(EXPORT Ostrakit NAMESPACE Ostrakit:: FILE OstrakitConfig.cmake DESTINATION ${package_folder})
+write_basic_package_version_file(OstrakitConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/OstrakitConfigVersion.cmake DESTINATION ${package_folder})
+
+# The paths in the pkg-config file are relative to the file itself, so that "cmake --install --prefix" works.
+file(RELATIVE_PATH headers_from_package ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})
+file(CONFIGURE OUTPUT ostrakit.pc @ONLY CONTENT [[
+libdir=${pcfiledir}/..
+includedir=${pcfiledir}/@headers_from_package@
+
+Name: Ostrakit
+Description: Media toolkits for video surveillance
+Version: @PROJECT_VERSION@
+Cflags: -I${includedir}
+Libs: -L${libdir} -lOstrakit
+]])
+install(FILES ${PROJECT_BINARY_DIR}/ostrakit.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
