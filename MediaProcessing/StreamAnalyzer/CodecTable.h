@@ -14,7 +14,9 @@
 namespace NmMediaProcessing {
 
 // Returns the codec that represents the family of `codec`: MPEG4 for all MPEG-4 variants, H263 for both H.263
-// variants, and JPEG, H264, H265 and MxPEG for themselves.
+// variants, and every other value for itself. This function alone accepts any value.
+std::uint32_t GetCodecFamily(std::uint32_t codec);
+// The same, but only for the families that are supported: JPEG, MPEG4, H263, H264, H265 and MxPEG.
 std::uint32_t GetSupportedCodecFamily(std::uint32_t codec);
 
 std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec);

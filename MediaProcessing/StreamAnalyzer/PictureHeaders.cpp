@@ -1,0 +1,204 @@
+#include "MediaProcessing/StreamAnalyzer/PictureHeaders.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "MediaProcessing/VideoCodecCommon/ReaderUtility.h"
+#include "Platform/Video/JpegSegments.h"
+#include "Primitives/BitStream/ByteReader.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+using NmPlatform::CmJpegSegments;
+using NmPlatform::SmJpegMarker;
+
+// Reads bit fields of formats that have no emulation prevention. Past the end it returns zeros and sets a flag, so
+// that callers need to check only once.
+class CmHeaderBits {
+public:
+    explicit CmHeaderBits(Bytes bytes) : mReader(bytes) {}
+
+    bool IsOverrun() const { return mIsOverrun; }
+    bool ReadBit() {
+        if (mBitsLeft == 0) {
+            mByte = 0;
+            if (!mReader.Read(mByte)) mIsOverrun = true;
+            mBitsLeft = 8;
+        }
+        return (mByte >> --mBitsLeft & 1) != 0;
+    }
+    std::uint32_t Read(std::uint32_t count) {
+        std::uint32_t value = 0;
+        for (; count > 0; --count) value = value << 1 | ReadBit();
+        return value;
+    }
+    void Skip(std::uint32_t count) { Read(count); }
+
+private:
+    NmBitStream::CmBigEndianReader mReader;
+    std::uint8_t mByte = 0;
+    std::uint32_t mBitsLeft = 0;
+    bool mIsOverrun = false;
+};
+
+// The source formats of H.263 section 5.1.3.
+enum SmSourceFormat : std::uint32_t { Forbidden = 0, SubQcif = 1, Cif16 = 5, Custom = 6, Extended = 7 };
+
+std::optional<SmVideoAnalysisResult> GetStandardSize(std::uint32_t format) {
+    constexpr std::array<SmVideoAnalysisResult, 5> sizes{{{128, 96}, {176, 144}, {352, 288}, {704, 576}, {1408, 1152}}};
+    if (format < SubQcif || format > Cif16) return std::nullopt;
+    return sizes[format - SubQcif];
+}
+
+// Reads from the start code up to and including the source format.
+std::uint32_t ReadSourceFormat(CmHeaderBits& bits) {
+    bits.Skip(22 + 8);  // PSC and TR.
+    if (bits.Read(2) != 0b10) return Forbidden;
+    bits.Skip(3);  // Split screen, document camera and freeze picture release.
+    return bits.Read(3);
+}
+
+// PLUSPTYPE and the custom picture format (H.263 sections 5.1.4 and 5.1.5).
+std::optional<SmPictureHeader> ReadExtendedPictureType(CmHeaderBits& bits) {
+    enum SmCodingType : std::uint32_t { Intra = 0, EnhancedIntra = 4, FirstReserved = 6 };
+    const std::uint32_t updateIndicator = bits.Read(3);
+    if (updateIndicator > 1) return std::nullopt;
+    const bool hasOptionalPart = updateIndicator == 1;
+    std::uint32_t format = Forbidden;
+    if (hasOptionalPart) {
+        format = bits.Read(3);
+        bits.Skip(11);  // The optional modes.
+        if (format == Forbidden || format == Extended || bits.Read(4) != 0b1000) return std::nullopt;
+    }
+    const std::uint32_t type = bits.Read(3);
+    bits.Skip(3);  // Resampling, reduced resolution and rounding type.
+    if (bits.Read(3) != 0b001 || type >= FirstReserved) return std::nullopt;
+    if (!hasOptionalPart && (type == Intra || type == EnhancedIntra)) return std::nullopt;
+
+    SmPictureHeader header{type == Intra, GetStandardSize(format).value_or(SmVideoAnalysisResult())};
+    if (format != Custom) return header;
+    if (bits.ReadBit()) bits.Skip(2);  // CPM and PSBI.
+    bits.Skip(4);                      // The pixel aspect ratio.
+    const std::uint32_t width = 4 * (bits.Read(9) + 1);
+    bits.Skip(1);
+    const std::uint32_t height = 4 * bits.Read(9);
+    if (!bits.IsOverrun()) header.size = {width, height};
+    return header;
+}
+
+// SOF0 to SOF15, except three other markers in that range (T.81 table B.1).
+bool IsFrameHeader(SmJpegMarker marker) {
+    constexpr std::uint8_t huffmanTables = 0xC4, extension = 0xC8, arithmeticTables = 0xCC;
+    const auto code = static_cast<std::uint8_t>(marker);
+    return (code & 0xF0) == 0xC0 && code != huffmanTables && code != extension && code != arithmeticTables;
+}
+
+// T.81 section B.2.2.
+std::optional<SmVideoAnalysisResult> ReadFrameSize(Bytes content) {
+    std::uint8_t precision;
+    std::uint16_t height, width;
+    if (!NmBitStream::CmBigEndianReader(content).Read(precision, height, width)) return std::nullopt;
+    return SmVideoAnalysisResult{width, height};
+}
+
+// The comment "MXM" holds the numbers of tile columns and rows, and one bit for each tile that the frame carries.
+bool OmitsTiles(Bytes comment) {
+    NmBitStream::CmLittleEndianReader reader(comment);
+    std::string_view name;
+    if (!reader.ReadString(4, name) || !name.starts_with("MXM")) return false;
+    std::uint16_t columns, rows;
+    std::uint32_t reserved;
+    if (!reader.Read(columns, rows, reserved)) return true;
+    CmHeaderBits mask(reader.GetRest());
+    for (std::uint64_t left = std::uint64_t{columns} * rows; left > 0; --left)
+        if (!mask.ReadBit()) return true;
+    return false;
+}
+
+}  // namespace
+
+std::optional<SmPictureHeader> ReadH263PictureHeader(Bytes bytes) {
+    constexpr std::size_t smallestHeader = 6, smallestExtendedHeader = 9;
+    if (bytes.size() < smallestHeader) return std::nullopt;
+    CmHeaderBits bits(bytes);
+    const std::uint32_t format = ReadSourceFormat(bits);
+    if (format == Extended) return bytes.size() < smallestExtendedHeader ? std::nullopt : ReadExtendedPictureType(bits);
+    const auto size = GetStandardSize(format);
+    if (!size) return std::nullopt;
+    return SmPictureHeader{!bits.ReadBit(), *size};
+}
+
+// ISO/IEC 14496-2 section 6.2.5.2.
+std::optional<SmPictureHeader> ReadMPEG4ShortHeader(Bytes bytes) {
+    CmHeaderBits bits(bytes);
+    const auto size = GetStandardSize(ReadSourceFormat(bits));
+    const bool isIntra = !bits.ReadBit();
+    const std::uint32_t reservedZeros = bits.Read(4);
+    bits.Skip(5);  // vop_quant
+    const bool zeroBit = bits.ReadBit();
+    if (!size || reservedZeros != 0 || zeroBit || bits.IsOverrun()) return std::nullopt;
+    return SmPictureHeader{isIntra, *size};
+}
+
+// ISO/IEC 14496-2 section 6.2.5.
+std::optional<SmPictureHeader> ReadMPEG4PictureHeader(Bytes bytes) {
+    CmHeaderBits bits(bytes);
+    bits.Skip(32);
+    const bool isIntra = bits.Read(2) == 0;  // vop_coding_type
+    if (bits.IsOverrun()) return std::nullopt;
+    return SmPictureHeader{isIntra, {}};
+}
+
+// ISO/IEC 14496-2 section 6.2.3.
+std::optional<SmVideoAnalysisResult> ReadMPEG4LayerSize(Bytes bytes) {
+    constexpr std::uint32_t extendedAspectRatio = 15, rectangularShape = 0, vbvParameterBits = 79;
+    CmHeaderBits bits(bytes);
+    bits.Skip(32 + 1 + 8);                 // The start code, random_accessible_vol and video_object_type_indication.
+    if (bits.ReadBit()) bits.Skip(4 + 3);  // The layer's version and priority.
+    if (bits.Read(4) == extendedAspectRatio) bits.Skip(8 + 8);
+    if (bits.ReadBit()) {  // vol_control_parameters
+        bits.Skip(2 + 1);  // chroma_format and low_delay
+        if (bits.ReadBit()) bits.Skip(vbvParameterBits);
+    }
+    if (bits.Read(2) != rectangularShape) return std::nullopt;
+    // A marker bit precedes and follows the time resolution and each dimension.
+    bits.Skip(1);
+    const std::uint32_t timeResolution = bits.Read(16);
+    bits.Skip(1);
+    if (bits.ReadBit()) bits.Skip(std::max(CmReaderUtility::CeilLog2(timeResolution), 1u));  // fixed_vop_time_increment
+    bits.Skip(1);
+    const std::uint32_t width = bits.Read(13);
+    bits.Skip(1);
+    const std::uint32_t height = bits.Read(13);
+    if (bits.IsOverrun()) return std::nullopt;
+    return SmVideoAnalysisResult{width, height};
+}
+
+std::optional<SmVideoAnalysisResult> ReadJPEGSize(Bytes bytes) {
+    CmJpegSegments segments(bytes);
+    if (!segments.Next() || segments.GetMarker() != SmJpegMarker::StartOfImage) return std::nullopt;
+    while (segments.Next() && segments.GetMarker() != SmJpegMarker::StartOfScan)
+        if (IsFrameHeader(segments.GetMarker())) return ReadFrameSize(segments.GetContent());
+    return std::nullopt;
+}
+
+std::optional<SmMxPEGFrame> FindMxPEGFrame(Bytes bytes) {
+    std::optional<SmVideoAnalysisResult> size;
+    bool hasScan = false, omitsTiles = false;
+    for (CmJpegSegments segments(bytes); segments.Next();) {
+        const SmJpegMarker marker = segments.GetMarker();
+        if (hasScan && (marker == SmJpegMarker::EndOfImage || marker == SmJpegMarker::StartOfImage)) {
+            const SmPictureHeader header{size && !omitsTiles, size.value_or(SmVideoAnalysisResult())};
+            return SmMxPEGFrame{header, marker == SmJpegMarker::EndOfImage ? segments.GetEnd() : segments.GetStart()};
+        }
+        if (marker == SmJpegMarker::StartOfScan) hasScan = true;
+        if (marker == SmJpegMarker::BaselineFrame) size = ReadFrameSize(segments.GetContent());
+        if (marker == SmJpegMarker::Comment && OmitsTiles(segments.GetContent())) omitsTiles = true;
+    }
+    return std::nullopt;
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,25 @@
+// Reports the cropped size of the last IDR picture seen. Threads and failures: see ImVideoAnalyzer.
+#pragma once
+
+#include <optional>
+
+#include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
+#include "MediaProcessing/VideoCodecH264/VideoParserH264.h"
+
+namespace NmMediaProcessing {
+
+class CmVideoAnalyzerH264 final : public ImVideoAnalyzer {
+public:
+    CmVideoAnalyzerH264();
+
+    bool Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) override;
+
+private:
+    // Returns nothing unless the first slice that can be parsed is an IDR slice.
+    std::optional<SmH264PictureSize> FindKeyPictureSize(const std::uint8_t* data, std::uint64_t size);
+
+    CmVideoParserH264 mParser;
+    SmVideoAnalysisResult mCachedSize;
+};
+
+}  // namespace NmMediaProcessing

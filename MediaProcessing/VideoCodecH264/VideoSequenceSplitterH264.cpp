@@ -1,0 +1,95 @@
+#include "MediaProcessing/VideoCodecH264/VideoSequenceSplitterH264.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+
+namespace NmMediaProcessing {
+
+SmUnitFlag ConvertParserPictureType(SmH264PictureStructure structure) {
+    switch (structure) {
+        case SmH264PictureStructure::Unspecified:
+            return SmUnitFlag::Unspecified;
+        case SmH264PictureStructure::ProgressiveFrame:
+            return SmUnitFlag::ProgressiveFrame;
+        case SmH264PictureStructure::Frame:
+            return SmUnitFlag::Frame;
+        case SmH264PictureStructure::TopField:
+            return SmUnitFlag::TopField;
+        case SmH264PictureStructure::BottomField:
+            return SmUnitFlag::BottomField;
+        default:
+            NM_THROW(NmError::CmIntegrityError, "Invalid parser picture type for conversion",
+                     NmError::CmIntegrityErrorCode::InvalidState);
+    }
+}
+
+bool CmVideoSequenceSplitterH264::SplitAt(std::span<const std::uint8_t> bytes, std::uint64_t start,
+                                          SmSequenceSplitResult& result) {
+    std::optional<SmPicture> picture = std::exchange(mSequence.nextPicture, std::nullopt);
+    const std::optional<std::uint64_t> end = FindEnd(bytes, picture);
+    if (end == 0u) return true;
+    if (!end || !picture) return false;
+
+    const bool isSecondField = IsSecondField(picture->structure);
+    if (start != 0 && !isSecondField) ++mSequence.index;
+    const bool isFirstFrame = mSequence.index == 0;
+    if (picture->isKey ? !isFirstFrame : isFirstFrame && !isSecondField) return false;
+    result = {.sequenceStart = picture->isKey,
+              .moreData = *end < bytes.size(),
+              .offset = start,
+              .length = *end - start,
+              .index = mSequence.index,
+              .unitFlag = picture->structure};
+    return true;
+}
+
+void CmVideoSequenceSplitterH264::ResetSequence() {
+    mParser.Reset();
+    mSequence = {};
+}
+
+std::optional<std::uint64_t> CmVideoSequenceSplitterH264::FindEnd(std::span<const std::uint8_t> bytes,
+                                                                  std::optional<SmPicture>& picture) {
+    bool hasStarted = mSequence.scanOffset != 0;
+    std::uint64_t candidate = bytes.size();  // The first of a run of units that may begin the next access unit.
+    while (true) {
+        const SmAnnexBUnit unit = FindAnnexBUnit(bytes, mSequence.scanOffset);
+        if (unit.size == 0) return hasStarted ? bytes.size() : 0;
+        SmH264VideoParserResult parsed;
+        if (!ParseUnit(bytes.subspan(unit.offset, unit.size), parsed)) return std::nullopt;
+        mSequence.scanOffset = unit.offset + unit.size;
+
+        const bool begins = parsed.unitStartState == SmH264UnitStartState::BeginsAccessUnit;
+        if (!begins && !hasStarted) return std::nullopt;
+        const bool endsCurrent = begins && hasStarted;
+        std::optional<SmPicture>& owner = endsCurrent ? mSequence.nextPicture : picture;
+        if (parsed.hasPicture && !owner)
+            owner = {parsed.isKeyPicture, ConvertParserPictureType(parsed.pictureStructure)};
+        if (endsCurrent) return std::min(candidate, unit.offset);
+        hasStarted = true;
+        const bool isUndecided = parsed.unitStartState == SmH264UnitStartState::MayBeginAccessUnit;
+        candidate = isUndecided ? std::min(candidate, unit.offset) : bytes.size();
+    }
+}
+
+bool CmVideoSequenceSplitterH264::ParseUnit(std::span<const std::uint8_t> unit, SmH264VideoParserResult& parsed) {
+    mSource.Clear();
+    mSource.AddSpan(unit.data(), unit.size());
+    try {
+        return mParser.Parse(mSource, parsed);
+    } catch (const CmVideoParserError&) {
+        return false;
+    }
+}
+
+// The parity of the sequence's first field decides which field of each pair comes first.
+bool CmVideoSequenceSplitterH264::IsSecondField(SmUnitFlag structure) {
+    const SmUnitFlag previous = std::exchange(mSequence.previousStructure, structure);
+    if (!IsSingleField(structure)) return false;
+    if (mSequence.firstFieldStructure == SmUnitFlag::Unspecified) mSequence.firstFieldStructure = structure;
+    return IsSingleField(previous) && previous != structure && structure != mSequence.firstFieldStructure;
+}
+
+}  // namespace NmMediaProcessing
