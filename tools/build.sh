@@ -25,6 +25,7 @@ configure() {
     local folder=$1
     shift
     cmake -S . -B "$folder" -G Ninja -DCMAKE_BUILD_TYPE=Release -DCMAKE_CXX_FLAGS_RELEASE=-O2 \
+        -DCMAKE_EXE_LINKER_FLAGS=-fuse-ld=mold \
         -DCMAKE_C_COMPILER_LAUNCHER=ccache -DCMAKE_CXX_COMPILER_LAUNCHER=ccache "$@" >"$folder.log" 2>&1 ||
         { cat "$folder.log"; return 1; }
     rm -f "$folder.log"
