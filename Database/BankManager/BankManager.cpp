@@ -1,0 +1,306 @@
+#include "Database/BankManager/BankManager.h"
+
+#include <algorithm>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Errors/DatabaseError.h"
+
+using NmCommon::cistring_t;
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+auto HasAlternateId(const std::string& alternateId) {
+    return [id = cistring_t(alternateId)](const ImStorageBank& bank) { return cistring_t(bank.GetName()) == id; };
+}
+
+}  // namespace
+
+// --- Lookups ---
+
+std::list<CmBankManager::BankEntry> CmBankManager::CopyBanks() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mBanks;
+}
+
+template <class Predicate>
+std::shared_ptr<ImStorageBank> CmBankManager::FindBank(const Predicate& matches) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const BankEntry& entry : mBanks)
+        if (matches(*entry.bank)) return entry.bank;
+    return nullptr;
+}
+
+ImStorageBank* CmBankManager::FindBankByDirectory(const CmDirectory& directory) const {
+    return FindBank([&](const ImStorageBank& bank) { return bank.IsAtDirectory(directory); }).get();
+}
+
+ImStorageBank& CmBankManager::FindExistingBank(const CmDirectory& directory) const {
+    ImStorageBank* const bank = FindBankByDirectory(directory);
+    if (bank == nullptr) NM_THROW(CmError, "Could not find bank '" + directory.GetPath() + "'");
+    return *bank;
+}
+
+ImStorageBank* CmBankManager::FindBankByAlternateId(const std::string& alternateId) const {
+    return FindBank(HasAlternateId(alternateId)).get();
+}
+
+ImStorageBank* CmBankManager::FindBankByArchiveDestination(const CmDirectory& destination) const {
+    return FindBank([&](const ImStorageBank& bank) { return bank.GetArchiveLink().destination == destination; }).get();
+}
+
+std::string CmBankManager::GetBankName(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const ImStorageBank* const bank = FindBankByDirectory(directory);
+    return bank != nullptr ? bank->GetName() : std::string();
+}
+
+std::string CmBankManager::GetLocationByAlternateId(const std::string& alternateId) const {
+    const std::shared_ptr<ImStorageBank> bank = FindBank(HasAlternateId(alternateId));
+    return bank ? bank->GetPath() : std::string();
+}
+
+std::uint64_t CmBankManager::GetAvailableSpaceByAlternateId(const std::string& alternateId) const {
+    const std::shared_ptr<ImStorageBank> bank = FindBank(HasAlternateId(alternateId));
+    return bank ? bank->GetAvailableDiskSpace() : 0;
+}
+
+std::optional<SmArchiveLink> CmBankManager::GetBankArchiveLink(const ImStorageBank* bank) const {
+    if (bank == nullptr) return std::nullopt;
+    return bank->GetArchiveLink();
+}
+
+std::string CmBankManager::GetMasterPasswordOfBank(const ImStorageBank* bank) {
+    return bank != nullptr ? bank->GetMasterPassword() : std::string();
+}
+
+bool CmBankManager::IsSameBankDirectory(const ImStorageBank* first, const ImStorageBank* second) {
+    return first != nullptr && second != nullptr && first->IsAtDirectory(second->GetDirectory());
+}
+
+std::vector<std::string> CmBankManager::ListBankPaths() const {
+    std::vector<std::string> paths;
+    for (const BankEntry& entry : CopyBanks()) paths.push_back(entry.bank->GetPath());
+    return paths;
+}
+
+std::vector<SmArchiveSchedule> CmBankManager::GetArchiveSchedules() const {
+    std::vector<SmArchiveSchedule> schedules;
+    for (const BankEntry& entry : CopyBanks())
+        schedules.push_back(
+            {entry.bank->GetDirectory(), entry.bank->GetArchiveSchedule(), entry.bank->GetNextArchiveTime()});
+    return schedules;
+}
+
+std::vector<SmBankDiskSpace> CmBankManager::GetBanksWithVolumes() const {
+    std::vector<SmBankDiskSpace> spaces;
+    for (const BankEntry& entry : CopyBanks()) {
+        try {
+            spaces.push_back({entry.bank.get(), entry.volumeName, entry.bank->GetAvailableDiskSpace()});
+        } catch (const CmError&) {
+            // Retention must go on in the other banks.
+        }
+    }
+    return spaces;
+}
+
+CmBanksByVolume CmBankManager::GetBanksByVolume() const {
+    CmBanksByVolume volumes;
+    for (const BankEntry& entry : CopyBanks()) {
+        const auto place = volumes.try_emplace(entry.volumeName, SmVolumeBanks{entry.bank->GetPath(), {}}).first;
+        place->second.banks.push_back(entry.bank.get());
+    }
+    for (const SmVolume& volume : CmDatabaseStorage::GetFixedVolumes())
+        volumes.try_emplace(volume.name, SmVolumeBanks{volume.rootPath, {}});
+    return volumes;
+}
+
+// --- Adding ---
+
+std::unique_ptr<ImStorageBank> CmBankManager::CreateStorageBank(std::shared_ptr<ImStorage> storage,
+                                                                const CmDirectory& directory, const std::string& name,
+                                                                SmDisplayNames displayNames, SmBankAccess access,
+                                                                ImEventSink& events) {
+    return std::make_unique<CmStorageBank>(std::move(storage), directory, name, displayNames, access, events);
+}
+
+void CmBankManager::VerifyDirectoryForAddBank(const CmDirectory& directory, const std::string& alternateId) const {
+    const CmDirectoryLocation location(directory);
+    const CmScopedCriticalSectionLock lock(mLock);
+    VerifyLocation(directory, alternateId, location);
+}
+
+void CmBankManager::VerifyLocation(const CmDirectory& directory, const std::string& alternateId,
+                                   const CmDirectoryLocation& location) const {
+    // The stored location keeps a dead disk from being asked. A match is confirmed, because inodes are reused.
+    for (const BankEntry& entry : mBanks)
+        if (entry.bank->IsAtDirectory(directory) ||
+            (location.IsSameAs(entry.location) && location.IsSameAs(CmDirectoryLocation(entry.bank->GetDirectory()))))
+            NM_THROW(CmError, "Bank '" + directory.GetPath() + "' has already been added!");
+    if (IsAlternateIdInUse(alternateId)) NM_THROW(CmError, "Alternateid '" + alternateId + "' is already in use.");
+    for (const BankEntry& entry : mBanks)
+        if (entry.bank->OverlapsDirectory(directory) ||
+            (location.Overlaps(entry.location) && location.Overlaps(CmDirectoryLocation(entry.bank->GetDirectory()))))
+            NM_THROW(CmError,
+                     "Cannot add a bank '" + directory.GetPath() + "' overlaps bank '" + entry.bank->GetPath() + "'!");
+}
+
+bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImStorage& storage) const {
+    const std::list<BankEntry> banks = CopyBanks();
+    const CmScopedCriticalSectionLock lock(mProbeLock);
+    try {
+        if (!storage.IsAbsolutePath(directory) || storage.IsOccupiedByFile(directory)) return false;
+        const bool existed = storage.DirectoryExists(directory);
+        if (banks.empty()) return existed || storage.CanCreateDirectory(directory);
+
+        // This comes first so that no folder is created inside a bank, where it would look like a table.
+        const CmDirectoryLocation location(directory);
+        for (const BankEntry& entry : banks) {
+            const CmDirectoryLocation ofBank(entry.bank->GetDirectory());
+            if (entry.bank->RefersToSameLocation(directory, nullptr) || location.IsSameAs(ofBank) ||
+                location.Overlaps(ofBank))
+                return false;
+        }
+        // Only a probe recognizes one network share that is mounted twice.
+        if (!existed) storage.CreateDirectory(directory, SmRecursion::Recursive);
+        storage.TouchFile(directory, IdentityCheckFileName);
+        const bool taken = std::any_of(banks.begin(), banks.end(), [&](const BankEntry& entry) {
+            return entry.bank->RefersToSameLocation(directory, IdentityCheckFileName);
+        });
+        storage.DeleteFileIfExists(directory, IdentityCheckFileName);
+        if (!existed) storage.RemoveDirectory(directory, SmRecursion::NotRecursive);
+        return !taken;
+    } catch (const CmError& cause) {
+        NM_THROW(CmDatabaseError, "Error verifying directory as bank!", SmErrorKind::VerifyDirectoryAsBank, cause);
+    }
+}
+
+CmBankManager::AddReservation CmBankManager::ReserveBankForAdd(const CmDirectory& directory,
+                                                               const std::string& alternateId) {
+    const CmDirectoryLocation location(directory);
+    const CmScopedCriticalSectionLock lock(mLock);
+    VerifyLocation(directory, alternateId, location);
+    for (const SmPendingAddition& other : mPendingAdditions)
+        if (other.directory == directory || other.alternateId == cistring_t(alternateId) ||
+            other.location.IsSameAs(location))
+            return {nullptr, directory};
+    // Once both were added, the inner bank would be taken for a table of the outer one.
+    for (const SmPendingAddition& other : mPendingAdditions)
+        if (other.location.Overlaps(location))
+            NM_THROW(CmError, "Cannot add a bank '" + directory.GetPath() + "' overlaps bank '" +
+                                  other.directory.GetPath() + "'!");
+    mPendingAdditions.push_back({directory, alternateId, location});
+    return {this, directory};
+}
+
+CmBankManager::AddReservation::~AddReservation() {
+    if (mManager == nullptr) return;
+    const CmScopedCriticalSectionLock lock(mManager->mLock);
+    mManager->EndAddition(mDirectory);
+    const auto monitored = mManager->FindMonitored(mDirectory);
+    if (monitored != mManager->mMonitored.end()) monitored->attemptEnded = true;
+}
+
+void CmBankManager::EndAddition(const CmDirectory& directory) {
+    mPendingAdditions.remove_if([&](const SmPendingAddition& each) { return each.directory == directory; });
+}
+
+CmBankManager::BankEntry CmBankManager::MakeEntry(std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
+    const CmDirectory directory = bank->GetDirectory();
+    return {std::move(bank), value, directory.GetVolumeName(), CmDirectoryLocation(directory)};
+}
+
+void CmBankManager::CommitBankAdd(AddReservation& reservation, std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
+    if (!reservation.IsReserved()) return;
+    BankEntry entry = MakeEntry(std::move(bank), value);
+    const CmScopedCriticalSectionLock lock(mLock);
+    mBanks.push_back(std::move(entry));
+    EndAddition(reservation.mDirectory);
+    RemoveMonitoredBank(reservation.mDirectory, SmUnavailableBank::Remove);
+    reservation.mManager = nullptr;
+}
+
+void CmBankManager::AddBank(std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
+    BankEntry entry = MakeEntry(std::move(bank), value);
+    const CmScopedCriticalSectionLock lock(mLock);
+    mBanks.push_back(std::move(entry));
+}
+
+void CmBankManager::MakeDirectory(const CmDirectory& directory) const {
+    const CmDirectoryLocation location(directory);
+    for (const BankEntry& entry : CopyBanks())
+        if (entry.bank->ContainsDirectory(directory) ||
+            (location.IsBelow(entry.location) && location.IsBelow(CmDirectoryLocation(entry.bank->GetDirectory()))))
+            NM_THROW(CmError, "Cannot create directory '" + directory.GetPath() + "' within an existing bank '" +
+                                  entry.bank->GetPath() + "'!");
+    CmDatabaseStorage::CreateDirectory(directory, SmRecursion::Recursive);
+}
+
+// --- Removing ---
+
+CmBankManager::RemoveReservation CmBankManager::ReserveBankForRemove(const CmDirectory& directory,
+                                                                     SmUnavailableBank unavailable) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (RemoveMonitoredBank(directory, unavailable)) return {*this, nullptr};
+    const auto entry = std::find_if(mBanks.begin(), mBanks.end(),
+                                    [&](const BankEntry& each) { return each.bank->IsAtDirectory(directory); });
+    if (entry == mBanks.end())
+        NM_THROW(NmError::CmIntegrityError, "Could not remove bank. It has not been added!",
+                 NmError::CmIntegrityErrorCode::OutOfRange);
+    mRemovedBanks.splice(mRemovedBanks.end(), mBanks, entry);
+    return {*this, entry->bank.get()};
+}
+
+CmBankManager::RemoveReservation::~RemoveReservation() {
+    if (mBank == nullptr) return;
+    const CmScopedCriticalSectionLock lock(mManager.mLock);
+    std::list<BankEntry>& removed = mManager.mRemovedBanks;
+    const auto entry = std::find_if(removed.begin(), removed.end(),
+                                    [this](const BankEntry& each) { return each.bank.get() == mBank; });
+    if (entry != removed.end()) mManager.mBanks.splice(mManager.mBanks.end(), removed, entry);
+}
+
+void CmBankManager::DeleteAllBanks() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mBanks.clear();
+    mRemovedBanks.clear();
+}
+
+// --- Configuration updates ---
+
+void CmBankManager::ApplyConfigurations(const std::vector<SmBankConfigurationUpdate>& updates, SmMissingBank missing) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const SmBankConfigurationUpdate& update : updates) {
+        const CmDirectory directory(update.path);
+        if (ImStorageBank* const bank = FindBankByDirectory(directory)) {
+            SmBankConfigurationUpdate merged = TakePendingConfiguration(directory);
+            update.MergeInto(merged);
+            bank->ApplyConfiguration(merged);
+        } else if (missing == SmMissingBank::KeepUpdate) {
+            StorePendingConfiguration(directory, update);
+        } else {
+            NM_THROW(CmError, "Specified bank '" + directory.GetPath() + "' does not exist!");
+        }
+    }
+}
+
+void CmBankManager::StorePendingConfiguration(const CmDirectory& directory, const SmBankConfigurationUpdate& update) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    update.MergeInto(mPendingConfigurations[directory]);
+}
+
+SmBankConfigurationUpdate CmBankManager::TakePendingConfiguration(const CmDirectory& directory) {
+    auto node = mPendingConfigurations.extract(directory);
+    return node ? std::move(node.mapped()) : SmBankConfigurationUpdate();
+}
+
+void CmBankManager::ApplyPendingConfiguration(ImStorageBank& bank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmBankConfigurationUpdate update;
+    if (TakePendingConfiguration(bank.GetDirectory()).MergeInto(update)) bank.ApplyConfiguration(update);
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,55 @@
+#include "Database/StorageBank/ConfigurationLoader.h"
+
+#include <utility>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/Encryption/EncryptionHelper.h"
+#include "Database/Errors/DatabaseError.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
+
+using NmFile::CmFile;
+
+namespace NmDatabase {
+namespace {
+
+SmLoadedBankConfiguration FromV12(SmBankConfiguration configuration, const std::string& masterPassword) {
+    // A file without this state is older than AES. Any password beside the bank's own has protected DES data.
+    if (configuration.tablePasswordsFipsState == tablepasswordsfipsstate_t::Undetermined)
+        configuration.tablePasswordsFipsState = configuration.passwords.size() < 2
+                                                    ? tablepasswordsfipsstate_t::Compliant
+                                                    : tablepasswordsfipsstate_t::NotCompliant;
+    for (const auto& stored : configuration.passwords)
+        if (!CmEncryptionHelper::CanDecrypt(configuration.passwordEncryption, masterPassword, stored.second))
+            NM_THROW(CryptographicError, "Unable to decrypt the bank passwords with the given master password");
+    return {std::move(configuration), password_selection_t::PasswordA};
+}
+
+SmLoadedBankConfiguration FromV11(const SmBankConfigurationV11& old, const std::string& masterPassword) {
+    CmEncryptionHelper::CheckDesAllowed();
+    const std::string& cookie = old.passwordSelection == password_selection_t::PasswordA ? old.cookieA : old.cookieB;
+    if (!CmEncryptionHelper::CanDecrypt(old.cookieEncryption, masterPassword, cookie))
+        NM_THROW(CryptographicError, "Unable to decrypt the bank cookie with the given master password");
+    SmLoadedBankConfiguration loaded;
+    static_cast<SmBankSettings&>(loaded.configuration) = old;
+    loaded.passwordSelection = old.passwordSelection;
+    return loaded;
+}
+
+}  // namespace
+
+CmFile FindBankConfigurationFile(const NmFile::CmDirectory& bankDirectory) {
+    const CmFile finished(bankDirectory.GetPath(), ConfigFileName);
+    if (finished.IsRegular() && IsLoadableXmlFile(bankDirectory, ConfigFileName)) return finished;
+    const CmFile temporary(bankDirectory.GetPath(), TemporaryConfigFileName);
+    if (!temporary.IsRegular()) NM_THROW(CmDatabaseError, "Unable to find bank config file");
+    return temporary;
+}
+
+SmLoadedBankConfiguration LoadBankConfiguration(const CmFile& file, const std::string& masterPassword) {
+    SmVersionedBankConfiguration read = CmCacheFileWriter::ReadVersionedStorageBankConfigFile(file);
+    return read.version == BankConfigurationVersion::V12 ? FromV12(std::move(read.v12), masterPassword)
+                                                         : FromV11(read.v11, masterPassword);
+}
+
+}  // namespace NmDatabase

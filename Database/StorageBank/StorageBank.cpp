@@ -1,0 +1,250 @@
+#include "Database/StorageBank/StorageBank.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Errors/DatabaseError.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/StorageBank/ConfigurationLoader.h"
+#include "Primitives/Common/Fips.h"
+#include "Primitives/File/FileHelpers.h"
+
+using NmError::CmError;
+using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
+using NmFile::CmDirectory;
+using NmFile::CmFile;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+constexpr char AlreadyOpen[] = "An already open bank cannot be opened!";
+
+// Makes the directory's name durable, and those of the parents that were created with it.
+void SyncAncestors(const CmDirectory& directory) {
+    CmDirectory parent(directory.GetParentPath());
+    parent.Sync();
+    try {
+        while (!parent.GetParentPath().empty()) (parent = CmDirectory(parent.GetParentPath())).Sync();
+    } catch (const CmError&) {
+        // This has reached a file system that cannot be synced, such as an automounter's.
+    }
+}
+
+}  // namespace
+
+CmStorageBank::CmStorageBank(std::shared_ptr<ImStorage> storage, const CmDirectory& directory, const std::string& name,
+                             SmDisplayNames displayNames, SmBankAccess access, ImEventSink& events)
+    : mStorage(std::move(storage)),
+      mShared(std::make_shared<SmSharedBankState>(directory, name, displayNames, access == SmBankAccess::ReadWrite,
+                                                  events)),
+      mWritable(access == SmBankAccess::ReadWrite) {
+    if (!mStorage) NM_THROW(CmIntegrityError, "Storage is undefined", CmIntegrityErrorCode::InvalidState);
+    mSettings.archiveLink.source = directory;
+    mShared->bank = this;
+}
+
+CmStorageBank::~CmStorageBank() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    Close(SmWriteCacheFile::Yes);
+    mShared->bank = nullptr;
+}
+
+void CmStorageBank::Post(SmEventId id, SmSeverity severity, const std::string& message) const {
+    mShared->events.PostEvent(CreateEvent(id, severity, message));
+}
+
+// --- The directory ---
+
+bool CmStorageBank::RefersToSameLocation(const CmDirectory& directory, const char* probeName) const {
+    return IsAtDirectory(directory) || (probeName != nullptr && mStorage->FileExists(GetDirectory(), probeName)) ||
+           OverlapsDirectory(directory);
+}
+
+bool CmStorageBank::HasBankContents() const {
+    if (!mStorage->DirectoryExists(GetDirectory())) return false;
+    // A crash before the bank existed can leave an empty file from CheckWritable, or half a temporary file from
+    // OpenNew.
+    for (const char* const name : {ConfigFileName, CacheFileName, SyncKeyFileName})
+        if (GetSizeIfPresent(CmFile(GetPath(), name)) != 0) return true;
+    if (mStorage->FileExists(GetDirectory(), TemporaryConfigFileName) &&
+        IsLoadableXmlFile(GetDirectory(), TemporaryConfigFileName))
+        return true;
+    return !NmFile::CmFileHelpers::Enumerate(GetPath(), /*recursive=*/false,
+                                             [](const std::string&, const std::string& name, std::uint64_t,
+                                                bool isDirectory) { return !isDirectory || name == LostAndFoundName; });
+}
+
+void CmStorageBank::EnsureParentDirectory() { CmDatabaseStorage::EnsureParentDirectoryExists(GetDirectory()); }
+
+void CmStorageBank::CheckWritable() {
+    const std::vector<std::string> names{ConfigFileName, TemporaryConfigFileName, CacheFileName, SyncKeyFileName};
+    for (const std::string& name : names) RemoveSpecialFile(CmFile(GetPath(), name));
+    CmDatabaseStorage::CheckFilesWritable(GetDirectory(), names);
+}
+
+// --- Opening and closing ---
+
+void CmStorageBank::Reset(const std::string& masterPassword) {
+    mTables.Clear();
+    mTablesSkipped = false;
+    mShared->usedSpace = 0;
+    mShared->cache.Reset(mWritable);
+    mSettings = {};
+    mSettings.archiveLink.source = GetDirectory();
+    mPasswords = CmPasswordManager(masterPassword);
+    mFipsState = tablepasswordsfipsstate_t::Undetermined;
+    mConfigurationLoaded = false;
+}
+
+LoadResult CmStorageBank::OpenNew(const std::string& password) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        if (mOpen) NM_THROW(CmError, AlreadyOpen);
+        mStorage->CreateDirectoryIfMissing(GetDirectory(), SmRecursion::Recursive);
+        if (mWritable) SyncAncestors(GetDirectory());
+        Reset(OrDefaultBankPassword(password));
+        mFipsState = tablepasswordsfipsstate_t::Compliant;
+        mConfigurationLoaded = true;
+        SaveConfiguration(mPasswords);
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error creating bank!", cause);
+    }
+    mOpen = true;
+    return {SmLoadSource::NewBank, {}};
+}
+
+LoadResult CmStorageBank::OpenExisting(const std::string& password, ITableDatabase& catalogue,
+                                       SmRepairInfo* repairInfo) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mOpen) NM_THROW(CmError, AlreadyOpen);
+    try {
+        LoadConfiguration(OrDefaultBankPassword(password));
+        CheckFipsCompliance();
+    } catch (const CmError& error) {
+        Post(SmEventId::LoadBankConfigurationFailed, SmSeverity::Error,
+             "Unable to load CONFIG.XML from " + GetPath() + "." + error.GetDescription());
+        throw;
+    }
+    try {
+        return LoadTables(catalogue, repairInfo);
+    } catch (const CmError& cause) {
+        mTables.Clear();
+        NM_THROW(CmError, "Error opening bank!", cause);
+    }
+}
+
+void CmStorageBank::LoadConfiguration(const std::string& masterPassword) {
+    Reset(masterPassword);
+    const CmFile file = FindBankConfigurationFile(GetDirectory());
+    const SmLoadedBankConfiguration loaded = LoadBankConfiguration(file, masterPassword);
+    mPasswords.Load(loaded.configuration.passwordEncryption, loaded.configuration.passwords);
+    mSettings = loaded.configuration;
+    mSettings.archiveLink.source = GetDirectory();
+    mFipsState = loaded.configuration.tablePasswordsFipsState;
+    mPasswordSelection = loaded.passwordSelection;
+    mShared->usedSpace = mStorage->GetFileSize(file);
+    mConfigurationLoaded = true;
+}
+
+LoadResult CmStorageBank::LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) {
+    if (mWritable) RemoveLeftovers();
+    LoadResult result = StorageBankLoader(*this, *this, *mStorage, catalogue, mShared->events).Load(repairInfo);
+    if (result.source == SmLoadSource::Stopped) {
+        mTables.Clear();
+        return result;
+    }
+    if (mFipsState == tablepasswordsfipsstate_t::Undetermined) mFipsState = tablepasswordsfipsstate_t::Compliant;
+    CheckFipsCompliance();
+    mOpen = true;
+    return result;
+}
+
+void CmStorageBank::RemoveLeftovers() {
+    mStorage->RecoverTemporaryFile(GetDirectory(), ConfigFileName, TemporaryConfigFileName);
+    // A process that was killed may have replaced the configuration without syncing its name. The passwords that were
+    // just read must be durable before their selectors are handed out.
+    mSaveFailed = false;
+    try {
+        GetDirectory().Sync();
+    } catch (const CmError&) {
+        mSaveFailed = true;
+    }
+    try {
+        for (const char* const name : ObsoleteFileNames) mStorage->DeleteFileIfExists(GetDirectory(), name);
+    } catch (const CmError&) {
+        // Nothing reads these files.
+    }
+}
+
+void CmStorageBank::CheckFipsCompliance() const {
+    if (mFipsState == tablepasswordsfipsstate_t::NotCompliant && NmCommon::IsFipsModeEnabled())
+        NM_THROW(CryptographicError,
+                 "Opening a storage that is not guaranteed to only contain FIPS compliant encrypted data is not "
+                 "allowed when FIPS is enabled.");
+}
+
+void CmStorageBank::Close(SmWriteCacheFile writeCacheFile) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mOpen) return;
+    if (writeCacheFile == SmWriteCacheFile::Yes) FlushCacheFile();
+    // The cache state stays writable: a column that is closed late must still delete the file.
+    mWritable = false;
+    mTables.Clear();
+    mOpen = false;
+}
+
+// --- The sync key ---
+
+std::string CmStorageBank::ReadStorageSyncKey() const {
+    if (!mStorage->FileExists(GetDirectory(), SyncKeyFileName)) return {};
+    return CmDatabaseStorage::ReadFile(CmFile(GetPath(), SyncKeyFileName));
+}
+
+void CmStorageBank::WriteStorageSyncKey(const std::string& key) {
+    if (key.empty())
+        NM_THROW(CmIntegrityError, "Attempt to write empty storage sync key.", CmIntegrityErrorCode::OutOfRange);
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mWritable) return;
+    const CmFile file(GetPath(), SyncKeyFileName);
+    RemoveSpecialFile(file);
+    const std::uint64_t oldSize = GetSizeIfPresent(file);
+    // A key that is cut short matches no catalogue, so writing in place is safe.
+    if (mTablesSkipped)
+        mStorage->DeleteFileIfExists(GetDirectory(), SyncKeyFileName);
+    else
+        mShared->usedSpace += CmDatabaseStorage::WriteFile(file, key) - oldSize;
+    GetDirectory().Sync();
+}
+
+// --- Space ---
+
+void CmStorageBank::NoteChange() {
+    if (mWritable) mShared->cache.NoteChange();
+}
+
+void CmStorageBank::AllocateSpace(std::uint64_t bytes) {
+    if (bytes == 0) return;
+    mShared->usedSpace += bytes;
+    NoteChange();
+}
+
+void CmStorageBank::ReleaseSpace(std::uint64_t bytes) {
+    if (bytes == 0) return;
+    mShared->usedSpace -= bytes;
+    NoteChange();
+}
+
+std::uint64_t CmStorageBank::GetAvailableDiskSpace() const {
+    return CmDatabaseStorage::GetAvailableSpace(GetDirectory());
+}
+
+std::uint64_t CmStorageBank::GetFreeSpace() const {
+    const std::uint64_t available = GetAvailableDiskSpace(), limit = GetMaximumSize();
+    if (limit == 0) return available;
+    return std::min(available, limit - std::min(limit, GetUsedSpace()));
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,174 @@
+// The operations of CmStorageBank on its settings and passwords.
+#include "Database/StorageBank/StorageBank.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/Encryption/EncryptionHelper.h"
+#include "Database/Errors/DatabaseError.h"
+#include "Database/StorageBank/ConfigurationLoader.h"
+
+using NmError::CmError;
+using NmFile::CmFile;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::SmStampKind;
+
+namespace NmDatabase {
+namespace {
+
+struct SmDecrypted {
+    std::string cipherText;
+    std::string password;
+};
+
+SmDecrypted DecryptOldPassword(const std::string& bankPassword, const std::string& first, const std::string& second) {
+    if (first.empty() && second.empty())
+        NM_THROW(CmDatabaseError, "Password conversion called with two blank passwords");
+    for (const std::string& candidate : {first, second}) {
+        if (candidate.empty()) continue;
+        try {
+            return {candidate, CmEncryptionHelper::DecryptText(encryption_algorithm_t::Des, bankPassword, candidate)};
+        } catch (const CmError&) {
+            // This one is protected with an earlier bank password.
+        }
+    }
+    CmEncryptionHelper::CheckDesAllowed();
+    NM_THROW(CmDatabaseError, "None of the passwords passed can unlock the table password");
+}
+
+// Tells whether a save that failed has replaced the file all the same. No two saves have the same cipher texts.
+bool HoldsPasswords(const CmFile& file, const SmBankConfiguration& saved) {
+    try {
+        return file.IsRegular() &&
+               CmCacheFileWriter::ReadVersionedStorageBankConfigFile(file).v12.passwords == saved.passwords;
+    } catch (const CmError&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+void CmStorageBank::SaveConfiguration(const CmPasswordManager& passwords) {
+    if (!mWritable) {
+        mPasswords = passwords;
+        return;
+    }
+    if (!mConfigurationLoaded && HasBankContents())
+        NM_THROW(CmDatabaseError, "The configuration of a bank cannot be saved before it has been loaded!");
+    const SmBankConfiguration configuration{mSettings, GetName(), passwords.GetStoredPasswords(),
+                                            encryption_algorithm_t::Aes, mFipsState};
+    BeginChange();
+    try {
+        BankConfigurationHelper::WriteConfiguration(
+            GetDirectory(), mShared->displayNames, mSettings.description, *this,
+            [&](const CmFile& file) { CmCacheFileWriter::WriteStorageBankConfiguration(file, configuration); });
+    } catch (const CmError&) {
+        mSaveFailed = true;
+        if (HoldsPasswords(CmFile(GetPath(), ConfigFileName), configuration)) mPasswords = passwords;
+        throw;
+    }
+    mPasswords = passwords;
+    mSaveFailed = false;
+    mConfigurationLoaded = true;
+}
+
+// --- Passwords ---
+
+bool CmStorageBank::CheckMasterPassword(const std::string& masterPassword, const CmDirectory& bankDirectory) {
+    CmFile file;
+    try {
+        file = FindBankConfigurationFile(bankDirectory);
+    } catch (const CmError&) {
+        return false;
+    }
+    try {
+        LoadBankConfiguration(file, OrDefaultBankPassword(masterPassword));
+    } catch (const CryptographicError&) {
+        return false;
+    }
+    return true;
+}
+
+std::string CmStorageBank::GetMasterPassword() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mPasswords.GetMasterPassword();
+}
+
+void CmStorageBank::ChangeMasterPassword(const std::string& password) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        FindBankConfigurationFile(GetDirectory());
+        CmPasswordManager changed = mPasswords;
+        changed.SetMasterPassword(OrDefaultBankPassword(password));
+        SaveConfiguration(changed);
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error setting/changing master password", cause);
+    }
+}
+
+std::uint32_t CmStorageBank::AddPassword(const std::string& password) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmPasswordManager changed = mPasswords;
+    const CmPasswordManager::SmAdded added = changed.AddPassword(password);
+    if (added.isNew || mSaveFailed) SaveConfiguration(changed);
+    return added.selector;
+}
+
+SmConvertedPassword CmStorageBank::ConvertTablePassword(const std::string& passwordA, const std::string& passwordB) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mFipsState = tablepasswordsfipsstate_t::NotCompliant;
+    const std::string& bankPassword = mPasswords.GetBankPassword();
+    SmDecrypted decrypted = mPasswordSelection == password_selection_t::PasswordA
+                                ? DecryptOldPassword(bankPassword, passwordA, passwordB)
+                                : DecryptOldPassword(bankPassword, passwordB, passwordA);
+    return {AddPassword(decrypted.password), std::move(decrypted.cipherText)};
+}
+
+// --- Settings ---
+
+void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    update.description.CopyTo(mSettings.description);
+    update.maxSize.CopyTo(mSettings.maxSize);
+    update.maxTime.CopyTo(mSettings.maxTime);
+    update.archiveSkipTime.CopyTo(mSettings.archiveSkipTime);
+    if (update.archiveSchedule.CopyTo(mSettings.archiveSchedule) && mSettings.archiveSchedule.IsDefined()) {
+        const NmSchedule::CmSchedule& schedule = mSettings.archiveSchedule;
+        const bool hasRun = mSettings.lastSuccessfulArchiveRun != CmTimeStamp(SmStampKind::Minimum);
+        const CmTimeStamp base = hasRun ? mSettings.lastSuccessfulArchiveRun : schedule.GetCreationTime();
+        mNextArchiveTime = std::max(schedule.GetNextScheduleTimeAfter(base), CmTimeStamp(SmStampKind::Now));
+    }
+    update.archiveLink.CopyTo(mSettings.archiveLink);
+    mSettings.archiveLink.source = GetDirectory();
+    SaveConfiguration(mPasswords);
+}
+
+void CmStorageBank::SetLastSuccessfulArchiveRun(CmTimeStamp time) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        mSettings.lastSuccessfulArchiveRun = time;
+        SaveConfiguration(mPasswords);
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error setting last successful archive run of bank!", cause);
+    }
+}
+
+void CmStorageBank::SetNextArchiveTime(CmTimeStamp time) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mNextArchiveTime = time;
+}
+
+CmTimeStamp CmStorageBank::GetNextArchiveTime() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mNextArchiveTime;
+}
+
+SmBankSettings CmStorageBank::GetSettings() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mSettings;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,162 @@
+// The operations of CmStorageBank on its table banks and its cache file.
+#include "Database/StorageBank/StorageBank.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
+
+using NmError::CmError;
+using NmFile::CmFile;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+
+std::shared_ptr<CmTableBank> CmStorageBank::MakeTableBank(std::string name) const {
+    return std::make_shared<CmTableBank>(mShared, std::move(name), mWritable);
+}
+
+void CmStorageBank::ApplyTablePassword(CmTableBank& table) const {
+    if (table.GetEncryptionAlgorithm() == encryption_algorithm_t::Disabled) return;
+    const CmScopedCriticalSectionLock lock(mLock);
+    table.SetPassword(mPasswords.GetPassword(static_cast<std::uint32_t>(table.GetPasswordSelector())));
+}
+
+std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBank(const std::string& name, const std::string& description,
+                                                            const std::string& group, const std::string& deviceType) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        std::shared_ptr<CmTableBank> table = MakeTableBank(name);
+        // The disk would accept a second folder whose name differs only in case, but the catalogue would not.
+        const CmTableBank* const other = mTables.Find(name);
+        if (other != nullptr && other->GetName() != name) NM_THROW(CmError, "Table directory already exists");
+        table->OpenNew(mWritable, description, group, deviceType);
+        mTables.Add(table);
+        return table;
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error creating new sub bank!", cause);
+    }
+}
+
+std::shared_ptr<CmTableBank> CmStorageBank::AddTableBank(SmTableBankCacheInformation information) {
+    std::shared_ptr<CmTableBank> table = MakeTableBank(std::move(information.name));
+    table->SetCacheInformation(std::move(information));
+    ApplyTablePassword(*table);
+    const CmScopedCriticalSectionLock lock(mLock);
+    mTables.Add(table);
+    return table;
+}
+
+void CmStorageBank::ClearTableBanks() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mTables.Clear();
+}
+
+LoadedTableEntry CmStorageBank::OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,
+                                                       SmRegisterTable registerTable) {
+    LoadedTableEntry entry;
+    entry.name = name;
+    entry.tableBank = MakeTableBank(name);
+    try {
+        entry.openResult = entry.tableBank->OpenExisting(mWritable, repairInfo);
+        if (entry.openResult.status == SmOpenStatus::Stopped) return entry;
+        ApplyTablePassword(*entry.tableBank);
+    } catch (const CmError& error) {
+        // A table that is reported as damaged is moved away, so only its own content may lead there.
+        if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;
+        entry.openResult = entry.tableBank->OpenDamaged(mWritable);
+    }
+    if (registerTable == SmRegisterTable::Yes) AttachTableBank(entry.tableBank);
+    return entry;
+}
+
+std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBankFromRepair(const std::string& name) {
+    try {
+        std::shared_ptr<CmTableBank> table = MakeTableBank(name);
+        table->OpenExisting(mWritable, nullptr);
+        ApplyTablePassword(*table);
+        return table;
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error adding repaired table" + name, cause);
+    }
+}
+
+void CmStorageBank::AttachTableBank(std::shared_ptr<CmTableBank> tableBank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    NoteChange();
+    mTables.Add(std::move(tableBank));
+}
+
+std::shared_ptr<CmTableBank> CmStorageBank::TakeTableBank(const std::string& name) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::shared_ptr<CmTableBank> table = mTables.Take(name);
+    table->SetWritable(false);
+    table->CloseColumnBanks();
+    NoteChange();
+    return table;
+}
+
+void CmStorageBank::DetachTableBank(const std::string& name) {
+    try {
+        TakeTableBank(name);
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error detaching sub bank!", cause);
+    }
+}
+
+void CmStorageBank::RemoveTableBank(const std::string& name) {
+    try {
+        const CmDirectory directory = TakeTableBank(name)->GetDirectory();
+        BeginChange();
+        CmTableBank::DeleteTableFolder(directory);
+    } catch (const CmError& cause) {
+        NM_THROW(CmError, "Error removing sub bank!", cause);
+    }
+}
+
+bool CmStorageBank::AreAllTableBanksEmpty() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const CmTableBankList::CmList& tables = mTables.GetAll();
+    return std::all_of(tables.begin(), tables.end(), [](const auto& table) { return table->IsEmpty(); });
+}
+
+// --- The cache file ---
+
+void CmStorageBank::EnableCacheFile(SmWriteCacheFile writeNow) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mCacheFileEnabled = true;
+    if (writeNow == SmWriteCacheFile::Yes) FlushCacheFile();
+}
+
+void CmStorageBank::FlushCacheFile() {
+    if (!mOpen || !mCacheFileEnabled || mTablesSkipped) return;
+    const CmTableBankList::CmList& tables = mTables.GetAll();
+    // The file would describe a damaged table as an empty one.
+    if (std::any_of(tables.begin(), tables.end(), [](const auto& table) { return table->IsDamaged(); })) return;
+    mShared->cache.Refresh([&] { WriteCacheFile(tables); });
+}
+
+void CmStorageBank::WriteCacheFile(const CmTableBankList::CmList& tables) const {
+    const CmFile file(GetPath(), CacheFileName);
+    const std::string writing = "Writing cache file for bank '" + GetPath();
+    Post(SmEventId::WritingCacheFileBegun, SmSeverity::Info, writing + "' begun!");
+    try {
+        RemoveSpecialFile(file);
+        auto next = tables.begin();
+        CmXmlCacheConfigHandler::WriteStorageBankCacheFile(file, [&](SmTableBankCacheInformation& information) {
+            if (next == tables.end()) return false;
+            information = (*next++)->GetCacheInformation();
+            return true;
+        });
+    } catch (const CmError& error) {
+        Post(SmEventId::WritingCacheFileFailed, SmSeverity::Info,
+             writing + "' failed with the following error:\n\n" + error.GetDescription());
+        // Should this fail too, the next opening finds the file incomplete.
+        mShared->cache.NoteChange();
+        return;
+    }
+    Post(SmEventId::WritingCacheFileSucceeded, SmSeverity::Info, writing + "' succeeded!");
+}
+
+}  // namespace NmDatabase
