@@ -4,6 +4,7 @@ find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 if(BUILD_TESTING)
   find_package(GTest REQUIRED)
+  find_package(EXPAT REQUIRED)
 endif()
 
 # The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
