@@ -18,6 +18,7 @@ struct SmToolkitRow {
 };
 constexpr SmToolkitRow toolkits[] = {
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
+    {"source", "is", CreateImageServerSourceToolkit},
 };
 
 const SmToolkitRow* FindRow(const std::string& description) {

@@ -9,5 +9,6 @@
 namespace NmToolkit {
 
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
+ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
 
 }  // namespace NmToolkit

@@ -43,7 +43,8 @@ inline constexpr char SearchKey[] = "Key";
 inline constexpr char SearchValue[] = "Value";
 inline constexpr char SearchPropertyName[] = "PropertyName";
 
-// ImPrivacyMaskProperty
+// ImPrivacyMaskProperty. In playback the image-server source puts the mask on the vector only, not on its elements.
+// Code that takes a vector apart must take the mask from the vector.
 inline constexpr char PrivacyMask[] = "Privacy_Mask";
 
 // ImDataProperty: the data as it was before a conversion

@@ -84,7 +84,9 @@ enum class MoveToMode : std::uint32_t {
     TimeBefore = 1,    // The last record that begins before the time.
     TimeOrBefore = 2,  // The last record that begins at or before the time.
     TimeAfter = 3,     // The first record that begins after the time.
-    TimeOrAfter = 4,   // The first record that begins at or after the time.
+    // The first record that begins at or after the time. The image-server source stays on a record that begins earlier
+    // if that record covers the time.
+    TimeOrAfter = 4,
 };
 
 class ImPlaybackSourceToolkit : public virtual ImSourceToolkit {

@@ -1,0 +1,191 @@
+// Connecting and configuration updates. The other operations are in Live.cpp and Playback.cpp.
+#include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
+
+#include <limits>
+#include <stdexcept>
+
+#include "Primitives/Common/Strings.h"
+#include "Primitives/Common/ValueText.h"
+#include "Primitives/GUID/GUID.h"
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Entry/ToolkitCreators.h"
+#include "Toolkits/ImageServer/ErrorNames.h"
+#include "Toolkits/ImageServer/PropertySets.h"
+#include "Toolkits/ImageServerConnection/VideoDatabaseConnection.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmImageServer;
+using namespace NmImageServerErrors;
+
+std::unique_ptr<CmImageServerDatabaseConnection> CreateConnection(SmImageServerMediaType type, bool privacyMasks) {
+    switch (type) {
+        case SmImageServerMediaType::Video:
+            return std::make_unique<CmImageServerVideoDatabaseConnection>(privacyMasks);
+        case SmImageServerMediaType::Audio:
+            return std::make_unique<CmImageServerAudioDatabaseConnection>();
+        case SmImageServerMediaType::MetaData:
+            return std::make_unique<CmImageServerMetaDataDatabaseConnection>();
+    }
+    throw std::logic_error("Unsupported connection type value");
+}
+
+std::string WriteCameraConfiguration(const std::string& deviceId) {
+    const auto document = NmXerces::CmXmlWrapper::CreateDocument("camera");
+    document->GetDocumentElement()->SetAttributeValue("cameraid", deviceId);
+    return document->ToString("UTF-8");
+}
+
+}  // namespace
+
+ImToolkit* CreateImageServerSourceToolkit(const std::string& description) {
+    return new CmImageServerSourceToolkit(description);
+}
+
+CmImageServerSourceToolkit::CmImageServerSourceToolkit(const std::string& description, const SmTimeouts& timeouts)
+    : mTimeouts(timeouts), mSettings(ReadImageServerSettings(description)), mSignalling(mSettings.maximumQueueSize) {}
+
+NmThread::CmDeadline CmImageServerSourceToolkit::GetDeadline(std::int64_t milliseconds) {
+    // Larger values would wrap around in a time span.
+    if (milliseconds < 0 || milliseconds > std::numeric_limits<std::uint32_t>::max())
+        return NmThread::CmDeadline::Never();
+    return NmThread::CmDeadline::After(NmTimeStamp::CmTimeSpan::FromMilliseconds(milliseconds));
+}
+
+void CmImageServerSourceToolkit::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                                         std::uint64_t timeout) {
+    {
+        const Lock lock(mLock);
+        mLastWantedProperties = 0;
+        for (const std::string& name : requested) {
+            const std::uint32_t flag = GetImageServerPropertyFlag(name);
+            if (flag != SmImageServerProperty::None) provided.insert(name);
+            mLastWantedProperties |= flag;
+        }
+        mWantedProperties |= mLastWantedProperties;
+    }
+    ConnectSimple(timeout);
+}
+
+void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
+    // If the connect fails, this closes the connection after the lock has been released: a name lookup may delay it.
+    std::unique_ptr<Connection> connection;
+    const Lock lock(mLock);
+    mSignalling.TakeBreak();
+    if (IsConnected()) return;
+    connection = OpenConnection();
+
+    SmWait result = SmWait::Done;
+    mState = SmState::Connecting;
+    if (!mSettings.multicast.multicast) {
+        const Lock unlock(mLock, NmThread::SmInverse::Unlock);
+        result = mSignalling.WaitForConnect(GetDeadline(static_cast<std::int64_t>(timeout)));
+    }
+    if (result == SmWait::Done && mState == SmState::Connecting) {
+        mConnection = std::move(connection);
+        mState = SmState::Playback;
+        return;
+    }
+    mState = SmState::Idle;
+    if (result == SmWait::Broken)
+        throw BreakRequested("Break was requesting while waiting for connect response from image server!");
+    ThrowConnectFailed(result == SmWait::TimedOut
+                           ? "Connect timeout before a response was received from image server!"
+                           : "Connection to image server could not be established. Check whether the correct "
+                             "credentials where supplied!");
+}
+
+std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection() {
+    const SmConnectTarget target{.host = mSettings.server.host,
+                                 .port = mSettings.server.port,
+                                 .useTls = mSettings.server.secure,
+                                 .cameraId = mSettings.params.GetDeviceId(),
+                                 .params = GetAuthorizedParams()};
+    const std::uint32_t wanted = mWantedProperties;
+    auto connection = CreateConnection(mSettings.mediaType, (wanted & SmImageServerProperty::PrivacyMask) != 0);
+    connection->SetSignalling(&mSignalling);
+    connection->SetTimeouts(mTimeouts);
+    connection->SetIncludeHasMotionFlags((wanted & SmImageServerProperty::HasMotion) != 0);
+    connection->SetIncludeSequenceNumber((wanted & SmImageServerProperty::SequenceNumber) != 0);
+    connection->SetIncludeSignatures((wanted & SmImageServerProperty::RecordedSignatures) != 0);
+    if (mSettings.timeRestriction) connection->SetTimeRestriction(*mSettings.timeRestriction);
+
+    mSignalling.StartConnect();
+    if (const CmMulticastSettings& multicast = mSettings.multicast; multicast.multicast) {
+        connection->PrepareMulticast(target.host, target.port, multicast.synchronizationSource,
+                                     WriteCameraConfiguration(target.cameraId), multicast.privacyMask,
+                                     multicast.privacyMaskVersion);
+        mSignalling.OnConnected();
+        return connection;
+    }
+    try {
+        if (connection->Connect(target)) return connection;
+    } catch (const NmError::CmError&) {
+        // The description of a failed serialization could quote the token, so it is not passed on.
+    }
+    ThrowConnectFailed("Connect request could not be sent!");
+}
+
+CmConnectParams CmImageServerSourceToolkit::GetAuthorizedParams() const {
+    const std::string& deviceId = mSettings.params.GetDeviceId();
+    const bool isGuid = NmGUID::CmGUID().SetFromString(deviceId);
+    switch (mSettings.authorizationMethod) {
+        case SmAuthorizationMethod::Anonymous:
+            throw CmAuthorizationError<ImAuthorizationError::UnsupportedMethod>("ANONYMOUS");
+        case SmAuthorizationMethod::BasicSOAP:
+            if (!isGuid) throw InvalidValue("/", deviceId);
+            throw CmNotSupportedError<ImNotSupportedError::Setting>("Auto token authorization");
+        case SmAuthorizationMethod::Token:
+            if (!isGuid) throw InvalidValue("/toolkit/config/device_id", deviceId, "Device id must be a valid GUID!");
+            return mSettings.params;
+        default:
+            return {};
+    }
+}
+
+void CmImageServerSourceToolkit::ThrowConnectFailed(const char* details) const {
+    throw mSettings.error ? ConnectFailed(details, *mSettings.error) : ConnectFailed(details);
+}
+
+void CmImageServerSourceToolkit::Disconnect() {
+    const Lock lock(mLock);
+    mState = SmState::Idle;
+    // The threads of an established connection end at once and never take this lock. They must be gone before the
+    // signalling serves another connection. A connect that is under way closes its own connection.
+    mConnection.reset();
+    mSignalling.OnDisconnected();
+    mPosition = {};
+}
+
+void CmImageServerSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
+    for (const auto& [name, value] : settings) UpdateConfiguration(name, value);
+}
+
+void CmImageServerSourceToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
+    const Lock lock(mLock);
+    if (mSettings.authorizationMethod == SmAuthorizationMethod::Token &&
+        NmCommon::EqualsNoCase(name, mSettings.tokenUpdateKey))
+        return UpdateToken(value);
+    if (NmCommon::EqualsNoCase(name, mSettings.compressionRateUpdateKey)) return UpdateCompressionRate(value);
+    // A new motion-only value waits for the next live request. A new frame rate sends one, and keeps a pending break.
+    const auto change = mSettings.videoStreamAttributes.UpdateAttribute(name, value);
+    if (change == CmVideoStreamAttributes::SmChange::FrameRate && mState == SmState::Live) RequestLiveStream();
+}
+
+void CmImageServerSourceToolkit::UpdateToken(const std::string& token) {
+    if (token == mSettings.params.GetConnectionToken()) return;
+    mSettings.params.SetConnectionToken(token);
+    if (IsConnected() && mConnection->SupportsConnectUpdate() && !mConnection->ConnectUpdate(mSettings.params))
+        throw ReadFailed("Could not send update connect request when attempting to update connection token!");
+}
+
+void CmImageServerSourceToolkit::UpdateCompressionRate(const std::string& text) {
+    std::int64_t rate = 0;
+    if (!NmCommon::FromString(rate, text))
+        throw InvalidValue("/toolkit/config/compression_rate", text, "Compression rate must be an integer!");
+    mSettings.compressionRate = static_cast<std::int32_t>(rate);
+    if (mState == SmState::Live) mConnection->ChangeCompressionRate(mSettings.compressionRate);
+}
+
+}  // namespace NmToolkit

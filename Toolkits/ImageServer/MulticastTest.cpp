@@ -1,0 +1,83 @@
+#include <cstdlib>
+#include <filesystem>
+
+#include "Testing/ImageServer/RtpSender.h"
+#include "Toolkits/ImageServer/SourceForTests.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmTesting;
+
+constexpr char Group[] = "239.1.2.3";
+constexpr std::uint16_t Port = 5004;  // The namespace has no other sockets.
+
+// Joining a group needs a route. Returns true if the calling test already runs in a network namespace whose only route
+// leads to loopback. Otherwise it runs the test again in one.
+bool IsInNamespace() {
+    if (std::getenv("OSTRAKIT_TEST_NAMESPACE") != nullptr) return true;
+    [] {
+        const std::string setUp = "ip link set lo up multicast on && ip route add 224.0.0.0/4 dev lo";
+        if (std::system(("unshare -rn sh -c '" + setUp + "' 2>/dev/null").c_str()) != 0)
+            GTEST_SKIP() << "This system does not allow network namespaces.";
+        const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+        const std::string command =
+            "OSTRAKIT_TEST_NAMESPACE=1 unshare -rn sh -c '" + setUp + " && exec \"$0\" \"$1\"' \"" +
+            std::filesystem::read_symlink("/proc/self/exe").string() + "\" --gtest_filter=Multicast." + test;
+        EXPECT_EQ(std::system(command.c_str()), 0);
+    }();
+    return false;
+}
+
+TEST(Multicast, DeliversOneSendersFrames) {
+    if (!IsInNamespace()) return;
+    CmStandInImageServer server;
+    SmServedDevice device = MakeDevice();
+    device.records.back().packets.back() = MakeFakeVideoPacket(4200, 4000, 5000);
+    server.AddDevice(device);
+    const std::string mask = "<privacy_mask version='2'> " + EncodeBase64(MakeMaskXml(8, 0)) + " </privacy_mask>";
+
+    for (const bool isMasked : {false, true}) {
+        // The masked source is not told its sender.
+        Source source(server.GetMulticastDescription(
+            device.id, Group, Port, isMasked ? std::nullopt : std::optional(7u), isMasked ? mask : ""));
+        std::set<std::string> provided;
+        source.Connect({PropertyKeys::PrivacyMask}, provided, 0);
+        for (int round = 0; round < 2; ++round) {
+            source.StartLiveStream(nullptr);
+            CmRtpSender sender(7, 65500, 1000), intruder(8);
+            // The reader joins the group on its own thread. Status packages show when it has.
+            do CmRtpSender::Send(sender.Cut(SmServedDevice{}), Group, Port);
+            while (!TakeLiveData(source, 5));
+            for (const auto& datagram : sender.Cut(device, isMasked ? SmRtpPayload::MaskedMedia : SmRtpPayload::Media))
+                CmRtpSender::Send({intruder.Cut(MakeFakeVideoPacket(1, 1)).front(), datagram}, Group, Port);
+
+            for (const SmServedRecord& record : device.records) {
+                for (const ServedPacket& packet : record.packets) {
+                    std::unique_ptr<ImData> data;
+                    do data = TakeLiveData(source);
+                    while (dynamic_cast<ImLiveStatusData*>(data.get()));
+                    ASSERT_NE(data, nullptr);
+                    EXPECT_EQ(ServedPacket(data->GetDataPointer(), data->GetDataPointer() + data->GetDataSize()),
+                              packet);
+                    EXPECT_EQ(data->GetProperty(PropertyKeys::PrivacyMask) != nullptr, isMasked);
+                }
+            }
+            source.StopLiveStream();
+        }
+    }
+    EXPECT_TRUE(server.GetRequests().empty());
+}
+
+TEST(Multicast, AReaderThatFailsAtOnceIsReported) {
+    CmStandInImageServer server;
+    Source source(
+        server.GetMulticastDescription(server.AddDevice({}), Group, Port, 7, "<privacy_mask>bad</privacy_mask>"));
+    std::set<std::string> provided;
+    source.Connect({PropertyKeys::PrivacyMask}, provided, 0);
+    source.StartLiveStream(nullptr);
+    EXPECT_THAT(ErrorOf([&] { TakeLiveData(source); }), testing::StartsWith("NotConnected"));
+}
+
+}  // namespace
+}  // namespace NmToolkit

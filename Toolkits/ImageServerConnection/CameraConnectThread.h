@@ -1,0 +1,31 @@
+// Makes one attempt to open the TCP connection, including the TLS handshake, so that the connection's owner never
+// blocks on it. It reports the outcome exactly once, also after Stop. Only a host name lookup cannot be interrupted.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Primitives/Socket/SocketCancelObject.h"
+#include "Primitives/Socket/SocketClient.h"
+#include "Toolkits/ImageServerConnection/StopableThread.h"
+
+namespace NmImageServer {
+
+class CmCameraConnectThread final : public CmStopableThread {
+public:
+    CmCameraConnectThread(std::uint16_t port, std::string host, NmSocket::CmStreamSocketClient& client,
+                          CmImageServerConnection& connection)
+        : CmStopableThread(connection, "is connect"), mPort(port), mHost(std::move(host)), mClient(client) {}
+
+    void Stop() override { mCancel.Cancel(/*throwOnCancel=*/false); }
+
+private:
+    void Work() override;
+
+    const std::uint16_t mPort;
+    const std::string mHost;
+    NmSocket::CmStreamSocketClient& mClient;
+    NmSocket::CmSocketCancelObject mCancel;
+};
+
+}  // namespace NmImageServer
