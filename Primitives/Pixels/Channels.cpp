@@ -15,6 +15,7 @@ using NmPlain::CompressRange;
 using NmPlain::ExpandChroma;
 using NmPlain::ExpandRange;
 using NmPlain::FillFourth;
+using NmPlain::JoinPairs;
 using NmPlain::ReduceChroma;
 using NmPlain::Shuffle;
 using NmPlain::SplitPairs;
@@ -208,6 +209,18 @@ void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& se
     }
 }
 
+void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pairs) {
+    for (std::uint32_t y = 0; y < pairs.height; ++y) {
+        const SmFrom sources[] = {{first.Row(y), 1}, {second.Row(y), 1}};
+        const SmTo targets[] = {{pairs.Row(y), 2}};
+        ForRow(pairs.width, sources, targets, [](const Byte* const* from, Byte* const* to, std::size_t pixels) {
+            const BytesTag d;
+            for (std::size_t x = 0; x < pixels; x += Lanes)
+                hn::StoreInterleaved2(hn::LoadU(d, from[0] + x), hn::LoadU(d, from[1] + x), d, to[0] + 2 * x);
+        });
+    }
+}
+
 // ---- Ranges ----
 
 // Full range: (v - 16) * factor / 128, otherwise v * factor / 256 + 16. Divisions round to the nearest, ties to even.
@@ -275,6 +288,11 @@ void ExpandChroma(const SmSource& source, const SmTarget& target) noexcept {
 HWY_EXPORT(SplitPairs);
 void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second) noexcept {
     HWY_DYNAMIC_DISPATCH(SplitPairs)(pairs, first, second);
+}
+
+HWY_EXPORT(JoinPairs);
+void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pairs) noexcept {
+    HWY_DYNAMIC_DISPATCH(JoinPairs)(first, second, pairs);
 }
 
 HWY_EXPORT(ExpandRange);

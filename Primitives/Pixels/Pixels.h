@@ -186,6 +186,8 @@ void ExpandChroma(const SmSource& source, const SmTarget& target) noexcept;  // 
 // Splits interleaved pairs into two planes. The source's width is in pairs. If the source is one column or row smaller
 // than the targets, its last one is repeated. An empty source gives 128.
 void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second) noexcept;
+// Interleaves two planes into pairs. The width of the target counts pairs.
+void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pairs) noexcept;
 
 enum class SmSamples { Luma, Chroma };
 

@@ -292,6 +292,13 @@ void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& se
     });
 }
 
+void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pairs) {
+    ForEach(pairs, [&](auto x, auto y) {
+        pairs.Row(y)[2 * std::size_t{x}] = first.Row(y)[x];
+        pairs.Row(y)[2 * std::size_t{x} + 1] = second.Row(y)[x];
+    });
+}
+
 namespace {
 
 // v * factor / 2^bits, rounded to the nearest, ties to even, kept below 256.

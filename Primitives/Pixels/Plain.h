@@ -26,6 +26,7 @@ void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& tar
 void ReduceChroma(const SmSource& source, const SmTarget& target);
 void ExpandChroma(const SmSource& source, const SmTarget& target);
 void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second);
+void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pairs);
 void ExpandRange(const SmSource& source, const SmTarget& target, SmSamples samples);
 void CompressRange(const SmSource& source, const SmTarget& target, SmSamples samples);
 
