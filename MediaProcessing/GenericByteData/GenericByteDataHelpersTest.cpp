@@ -80,7 +80,7 @@ TEST(RawVideoAccess, TellsTheTimeOfEachImageOfABlock) {
         (void)video.GetTimeStampForImage(4, time);
         ADD_FAILURE();
     } catch (const NmError::CmIntegrityError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_EQ(error.GetErrorCode(), NmError::CmIntegrityErrorCode::OutOfRange);
         EXPECT_STREQ(error.what(), "Invalid image index");
     }
 }

@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
             if (text.find(part) == std::string::npos) std::abort();
     }
     for (const bool plus : {false, true}) {
-        if (UnescapeText(EscapeText(text, plus, false), plus, 6) != text) std::abort();
+        if (UnescapeText(EscapeText(text, plus, false), plus, SmLineBreaks::Keep) != text) std::abort();
         for (int lineBreaks = 0; lineBreaks < 7; ++lineBreaks)
             if (UnescapeText(text, plus, lineBreaks).size() > size) std::abort();
         EscapeText(text, plus, true);

@@ -78,7 +78,7 @@ bool ParseURL(const std::string& text, SmURL& url) {
 
 std::string EscapeURLComponent(const std::string& text) { return EscapeText(text, true, false); }
 
-std::string UnescapeURLComponent(const std::string& text) { return UnescapeText(text, true, 6); }
+std::string UnescapeURLComponent(const std::string& text) { return UnescapeText(text, true, SmLineBreaks::Keep); }
 
 std::string EscapeText(const std::string& text, bool spaceToPlus, bool normalizeBreaks) {
     return ConvertBetweenZeros(text, "%00", [&](const std::string& piece) {
@@ -92,7 +92,7 @@ std::string EscapeText(const std::string& text, bool spaceToPlus, bool normalize
 std::string UnescapeText(const std::string& text, bool plusToSpace, int lineBreaks) {
     constexpr UriBreakConversion conversions[] = {URI_BR_TO_LF, URI_BR_TO_CRLF, URI_BR_TO_CR};
     const UriBreakConversion conversion =
-        lineBreaks >= 0 && lineBreaks < 6 ? conversions[lineBreaks % 3] : URI_BR_DONT_TOUCH;
+        lineBreaks >= 0 && lineBreaks < SmLineBreaks::Keep ? conversions[lineBreaks % 3] : URI_BR_DONT_TOUCH;
     return ConvertBetweenZeros(text, std::string(1, '\0'), [&](std::string piece) {
         const char* const end = uriUnescapeInPlaceExA(piece.data(), plusToSpace, conversion);
         piece.resize(static_cast<std::size_t>(end - piece.data()));

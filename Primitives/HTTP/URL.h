@@ -35,8 +35,11 @@ std::string UnescapeURLComponent(const std::string& text);
 
 // If normalizeBreaks is true, each line break becomes "%0D%0A".
 std::string EscapeText(const std::string& text, bool spaceToPlus, bool normalizeBreaks);
-// Escaped line breaks become LF if lineBreaks is 0 or 3, CR LF for 1 or 4, and CR for 2 or 5. Any other value leaves
-// them unchanged.
+// What UnescapeText makes of escaped line breaks. The values 3 to 5 mean the same as 0 to 2, and any other value is
+// Keep.
+struct SmLineBreaks {
+    enum : int { ToLF = 0, ToCRLF = 1, ToCR = 2, Keep = 6 };
+};
 std::string UnescapeText(const std::string& text, bool plusToSpace, int lineBreaks);
 
 }  // namespace NmHTTP

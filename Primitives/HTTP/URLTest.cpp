@@ -74,7 +74,7 @@ TEST(URL, EscapesEveryOctetAndBack) {
     for (int octet = 0; octet < 256; ++octet) all += static_cast<char>(octet);
     EXPECT_EQ(UnescapeURLComponent(EscapeURLComponent(all)), all);
     EXPECT_EQ(EscapeText("a b\n", false, true), "a%20b%0D%0A");
-    EXPECT_EQ(UnescapeText("a+b", false, 6), "a+b");
+    EXPECT_EQ(UnescapeText("a+b", false, SmLineBreaks::Keep), "a+b");
     const std::string breaks[] = {"\n", "\r\n", "\r", "\n", "\r\n", "\r", "\n", "\n"};
     for (int handling = 0; handling < 8; ++handling)
         EXPECT_EQ(UnescapeText("%0A", true, handling), breaks[handling]) << handling;

@@ -16,7 +16,7 @@ TEST(PrimitivesStatus, BecomesAnError) {
             ADD_FAILURE();
         } catch (const NmIPP::CmIPPError& error) {
             EXPECT_EQ(error.GetStatus(), status);
-            EXPECT_EQ(error.GetErrorCode(), 2u);
+            EXPECT_EQ(error.GetErrorCode(), NmError::CmIntegrityErrorCode::OutOfRange);
             EXPECT_EQ(error.GetMessage(),
                       NmIPP::FormatIPPStatus("Integrated Performance Primitives (IPP) error", status));
             const std::unique_ptr<NmError::CmError> clone(error.Clone());

@@ -38,7 +38,7 @@ TEST(Process, SetsTheLimitOfOpenFiles) {
         CmProcess::SetUpperFileHandlesLimit(-5);
         FAIL();
     } catch (const CmProcessError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 5u);
+        EXPECT_EQ(error.GetErrorCode(), CmProcessError::SetFileLimit);
         EXPECT_STREQ(error.what(), "Failed to set upper file handle limit (-5) of process!");
     }
     EXPECT_EQ(CmProcess::GetUpperFileHandlesLimit(), old);

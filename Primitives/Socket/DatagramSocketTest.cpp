@@ -163,7 +163,7 @@ TEST(DatagramSocket, OneThatDoesNotFitIsAnError) {
     const std::uint16_t port = socket.Open(0);
     Send(socket, "127.0.0.1", port, std::string(101, 'x'));
     Send(socket, "127.0.0.1", port, std::string(100, 'y'));
-    EXPECT_EQ(CodesOf([&] { Receive(socket); }), SmCodes{12});
+    EXPECT_EQ(CodesOf([&] { Receive(socket); }), SmCodes{CmSocketError::Read});
     EXPECT_EQ(Receive(socket), std::string(100, 'y'));
 }
 
@@ -171,22 +171,24 @@ TEST(DatagramSocket, FailuresTellTheOperation) {
     CmDatagramSocket first, second, plain;
     CmDatagram datagram(1);
     sockaddr_storage address = CmDatagramSocket::SmHost(9, "::1", AF_INET6, false).address;
-    EXPECT_EQ(CodesOf([&] { second.SendDatagram(datagram, address); }), SmCodes{13});
-    EXPECT_EQ(CodesOf([&] { second.ReceiveDatagram(datagram, address); }), SmCodes{12});
-    EXPECT_EQ(CodesOf([&] { second.JoinMulticastGroup("239.1.2.3"); }), SmCodes{17});
+    EXPECT_EQ(CodesOf([&] { second.SendDatagram(datagram, address); }), SmCodes{CmSocketError::Write});
+    EXPECT_EQ(CodesOf([&] { second.ReceiveDatagram(datagram, address); }), SmCodes{CmSocketError::Read});
+    EXPECT_EQ(CodesOf([&] { second.JoinMulticastGroup("239.1.2.3"); }), SmCodes{CmSocketError::JoinMulticastGroup});
 
     const std::uint16_t port = first.Open(0);
-    EXPECT_EQ(CodesOf([&] { second.Open(port); }), SmCodes{2});
-    EXPECT_EQ(CodesOf([&] { second.Open(0, "no host"); }), SmCodes{2});
+    EXPECT_EQ(CodesOf([&] { second.Open(port); }), SmCodes{CmSocketError::Open});
+    EXPECT_EQ(CodesOf([&] { second.Open(0, "no host"); }), SmCodes{CmSocketError::Open});
     EXPECT_EQ(second.GetDescriptor(), InvalidDescriptor);
 
     plain.Open(0, "", 0, false, AF_INET);
     EXPECT_NE(plain.GetDescriptor(), InvalidDescriptor);
-    EXPECT_EQ(CodesOf([&] { plain.SendDatagram(datagram, address); }), SmCodes{13});
+    EXPECT_EQ(CodesOf([&] { plain.SendDatagram(datagram, address); }), SmCodes{CmSocketError::Write});
     for (const char* group : {"localhost", "ff12::42:99", "192.0.2.1"})
-        EXPECT_EQ(CodesOf([&] { plain.JoinMulticastGroup(group); }), SmCodes{17}) << group;
+        EXPECT_EQ(CodesOf([&] { plain.JoinMulticastGroup(group); }), SmCodes{CmSocketError::JoinMulticastGroup})
+            << group;
     const NmNetworkAdapter::CmNetworkAdapterInfo withoutAddresses;
-    EXPECT_EQ(CodesOf([&] { plain.JoinMulticastGroup("239.1.2.3", &withoutAddresses); }), SmCodes{17});
+    EXPECT_EQ(CodesOf([&] { plain.JoinMulticastGroup("239.1.2.3", &withoutAddresses); }),
+              SmCodes{CmSocketError::JoinMulticastGroup});
 }
 
 TEST(DatagramSocket, HostIsItsFirstAddressThatCanBeReached) {

@@ -33,7 +33,7 @@ TEST(SocketAddress, TextsHoldTheAddressAlone) {
         ConvertAddressToString(reinterpret_cast<const sockaddr*>(&none), sizeof none);
         ADD_FAILURE();
     } catch (const CmSocketError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 14u);
+        EXPECT_EQ(error.GetErrorCode(), CmSocketError::GetAddressName);
         EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
     }
     EXPECT_THROW(getPort(nullptr), NmError::CmError);

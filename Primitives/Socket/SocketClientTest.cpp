@@ -79,12 +79,12 @@ TEST(SocketClient, RefusalNamesPortHostAndCause) {
         client.Connect(free, "127.0.0.1", NoLimit);
         ADD_FAILURE();
     } catch (const CmSocketError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 5u);
+        EXPECT_EQ(error.GetErrorCode(), CmSocketError::Connect);
         EXPECT_EQ(error.GetMessage(), "Error connecting to port " + std::to_string(free) + " on server 127.0.0.1!");
         EXPECT_EQ(error.GetNestedError()->GetMessage(),
                   "Establishing connection using non-blocking socket failed! (10061)");
     }
-    EXPECT_EQ(CodesOf([&] { client.Connect(free, "no host", NoLimit); }), SmCodes{5});
+    EXPECT_EQ(CodesOf([&] { client.Connect(free, "no host", NoLimit); }), SmCodes{CmSocketError::Connect});
 }
 
 // "localhost" has several addresses, at least one of them twice.
@@ -117,7 +117,7 @@ TEST(SocketClient, EarlierCancellationEndsOneConnect) {
     EXPECT_EQ(connect(), nullptr);
     EXPECT_NE(connect(), nullptr);
     cancel.Cancel(true);
-    EXPECT_EQ(CodesOf(connect), SmCodes{0});
+    EXPECT_EQ(CodesOf(connect), SmCodes{CmSocketError::Cancelled});
     EXPECT_NE(connect(), nullptr);
     EXPECT_FALSE(cancel.HandleCancelSignal());
     EXPECT_FALSE(cancel.GetCancelEvent().IsSet());
@@ -135,7 +135,7 @@ TEST(SocketClient, CancellationEndsAConnectThatWaits) {
         });
         codes.wait_for(std::chrono::milliseconds(i % 5));  // meets another step of the connect each time
         cancel.Cancel(throws);
-        EXPECT_EQ(codes.get(), throws ? SmCodes{0} : SmCodes{});
+        EXPECT_EQ(codes.get(), throws ? SmCodes{CmSocketError::Cancelled} : SmCodes{});
     }
 }
 
@@ -187,7 +187,7 @@ TEST(SocketClient, OnlyBoolsTurnChecksOff) {
         CmStreamSocketClient client;
         each.enable(client);
         const SmCodes codes = CodesOf([&] { client.Connect(server.GetPort(), "127.0.0.1", NoLimit); });
-        EXPECT_EQ(codes, each.connects ? SmCodes{} : SmCodes{22}) << each.name;
+        EXPECT_EQ(codes, each.connects ? SmCodes{} : SmCodes{CmSocketError::Tls}) << each.name;
     }
     EXPECT_EQ(server.Stop(), 3);
 }

@@ -79,7 +79,8 @@ TEST_P(CmConnection, ModeOfACallLeavesTheConnectionsOwn) {
     WriteText(mFar, "abc");
     EXPECT_EQ(answer.get(), "abc");
     EXPECT_EQ(ReadByte(mNear, 0), 0u);
-    EXPECT_EQ(CodesOf([&] { mNear.SetMode(3); }), (SmCodes{7, 1}));
+    EXPECT_EQ(CodesOf([&] { mNear.SetMode(3); }),
+              (SmCodes{CmSocketError::SetMode, NmError::CmIntegrityErrorCode::InvalidState}));
     EXPECT_EQ(ReadByte(mNear, 0), 0u);
 }
 
@@ -89,7 +90,7 @@ TEST_P(CmConnection, ClosedPeerIsCodeOneAfterAllItsData) {
     EXPECT_EQ(ReadText(mNear, 10), "last words");
     EXPECT_TRUE(IsReadable(mNear, CmTimeSpan::FromSeconds(20)));
     for (const std::uint32_t mode : {Blocking, NonBlocking})
-        EXPECT_EQ(CodesOf([&] { ReadByte(mNear, mode); }), (SmCodes{12, 1}));
+        EXPECT_EQ(CodesOf([&] { ReadByte(mNear, mode); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 }
 
 // As the tickets do that servers of TLS 1.3 send to a client that only writes.
@@ -130,12 +131,12 @@ TEST_P(CmConnection, TimeoutEndsABlockingReadAmongSignals) {
             ReadByte(mNear, Blocking);
             ADD_FAILURE();
         } catch (const CmSocketError& error) {
-            EXPECT_EQ(error.GetErrorCode(), 12u);
+            EXPECT_EQ(error.GetErrorCode(), CmSocketError::Read);
             EXPECT_EQ(NmError::FindCause<NmError::CmSystemError>(error)->GetErrorCode(), 258u);
         }
     }
     mNear.SetTimeout(CmTimeSpan::FromTicks(1));
-    EXPECT_EQ(CodesOf([&] { ReadByte(mNear, Blocking); }), SmCodes{12});
+    EXPECT_EQ(CodesOf([&] { ReadByte(mNear, Blocking); }), SmCodes{CmSocketError::Read});
 }
 
 TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
@@ -163,7 +164,7 @@ TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
     EXPECT_EQ(reader.get().front(), 12u);
     EXPECT_EQ(writer.get().front(), 13u);
     EXPECT_EQ(mNear.GetDescriptor(), InvalidDescriptor);
-    EXPECT_EQ(CodesOf([&] { IsReadable(mNear, CmTimeSpan()); }), (SmCodes{11}));
+    EXPECT_EQ(CodesOf([&] { IsReadable(mNear, CmTimeSpan()); }), (SmCodes{CmSocketError::Wait}));
 }
 
 TEST_P(CmConnection, EndOfItsClientEndsAReadOfAnotherThread) {
@@ -238,10 +239,11 @@ TEST(SocketConnection, OptionsReachTheSocket) {
 
 TEST(SocketConnection, NeedsAnOpenSocketAndAnActivity) {
     CmStreamSocketConnection closed;
-    EXPECT_EQ(CodesOf([&] { IsReadable(closed, CmTimeSpan()); }), (SmCodes{11}));
-    EXPECT_EQ(CodesOf([&] { ReadByte(closed, Blocking); }), (SmCodes{12}));
-    EXPECT_EQ(CodesOf([&] { closed.SetTimeout(CmTimeSpan()); }), (SmCodes{20}));
+    EXPECT_EQ(CodesOf([&] { IsReadable(closed, CmTimeSpan()); }), (SmCodes{CmSocketError::Wait}));
+    EXPECT_EQ(CodesOf([&] { ReadByte(closed, Blocking); }), (SmCodes{CmSocketError::Read}));
+    EXPECT_EQ(CodesOf([&] { closed.SetTimeout(CmTimeSpan()); }), (SmCodes{CmSocketError::SetReceiveTimeout}));
     CmConnectedPair pair(SmLink::Plain);
     bool none = false;
-    EXPECT_EQ(CodesOf([&] { pair.near->Wait(none, none, none, CmTimeSpan()); }), (SmCodes{11, 2}));
+    EXPECT_EQ(CodesOf([&] { pair.near->Wait(none, none, none, CmTimeSpan()); }),
+              (SmCodes{CmSocketError::Wait, NmError::CmIntegrityErrorCode::OutOfRange}));
 }

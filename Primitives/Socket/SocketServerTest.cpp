@@ -60,7 +60,7 @@ TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {
         second.Open(port, AF_UNSPEC, "", true);
         ADD_FAILURE();
     } catch (const CmSocketError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_EQ(error.GetErrorCode(), CmSocketError::Open);
         EXPECT_EQ(error.GetMessage(),
                   "Error opening stream socket server on port " + std::to_string(port) + " of IPv4!");
     }
@@ -80,7 +80,7 @@ TEST(SocketServer, HasItsPortBackWhileAnotherProgramStarts) {
 
 TEST(SocketServer, EachCancelEndsOneListen) {
     CmStreamSocketServer server;
-    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{6});
+    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{CmSocketError::SignalCancel});
     server.Open(0, AF_UNSPEC, "", false);
     EXPECT_EQ(Listen(server, CmTimeSpan()), TimedOut);
     EXPECT_EQ(Listen(server, CmTimeSpan::FromMilliseconds(20)), TimedOut);
@@ -94,7 +94,7 @@ TEST(SocketServer, EachCancelEndsOneListen) {
     server.Cancel();
     listening.Join();
     server.Close();
-    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{6});
+    EXPECT_EQ(CodesOf([&] { server.Cancel(); }), SmCodes{CmSocketError::SignalCancel});
 }
 
 TEST(SocketServer, FullServerLeavesPeersWaiting) {
@@ -110,9 +110,9 @@ TEST(SocketServer, FullServerLeavesPeersWaiting) {
     }
     EXPECT_EQ(Listen(server, CmTimeSpan()), TimedOut);
     const CmDescriptor waiting = ConnectTo(port);
-    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 5}));
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{CmSocketError::Listen, CmSocketError::Connect}));
     other.ReleaseConnection(last);
-    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 5}));
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{CmSocketError::Listen, CmSocketError::Connect}));
     server.ReleaseConnection(last);
     EXPECT_EQ(ReadToTheEnd(peers.back()), "");
     EXPECT_EQ(Listen(server, NoLimit), NewConnection);
@@ -134,16 +134,16 @@ TEST(SocketServer, FailedHandshakesAreReportedAndClosed) {
     {
         const CmDescriptor lying = ConnectTo(port);
         EXPECT_EQ(send(lying.Get(), "GET / HTTP/1.1\r\n\r\n", 18, 0), 18);
-        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{CmSocketError::Listen, CmSocketError::Tls}));
         ReadToTheEnd(lying);
     }
     {
         const CmDescriptor silent = ConnectTo(port);
-        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+        EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{CmSocketError::Listen, CmSocketError::Tls}));
         EXPECT_EQ(ReadToTheEnd(silent), "");
     }
     { const CmDescriptor gone = ConnectTo(port); }
-    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{4, 22}));
+    EXPECT_EQ(CodesOf([&] { Listen(server, NoLimit); }), (SmCodes{CmSocketError::Listen, CmSocketError::Tls}));
 }
 
 TEST(SocketServer, CertificateOfAnEarlierOpenIsNotKept) {

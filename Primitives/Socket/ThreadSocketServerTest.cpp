@@ -211,7 +211,7 @@ TEST_P(CmThreadServer, FinishedConnectionsAreClosedAtOnce) {
     char text[4];
     for (std::size_t done = 0; done < 3;) done += connection.Read(text + done, 3 - done);
     EXPECT_EQ(std::string(text, 3), "bye");
-    EXPECT_EQ(CodesOf([&] { connection.Read(text, 1); }), (SmCodes{12, 1}));
+    EXPECT_EQ(CodesOf([&] { connection.Read(text, 1); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 }
 
 TEST_P(CmThreadServer, ServesOtherPrograms) {

@@ -37,7 +37,7 @@ TEST(ThreadPool, RefusesToHaveNoThreads) {
         CmThreadPool().Start(0);
         FAIL();
     } catch (const CmThreadPoolError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 0u);
+        EXPECT_EQ(error.GetErrorCode(), CmThreadPoolError::Start);
         const auto* cause = NmError::FindCause<NmError::CmIntegrityError>(error);
         ASSERT_NE(cause, nullptr);
         EXPECT_EQ(cause->GetErrorCode(), 2u);

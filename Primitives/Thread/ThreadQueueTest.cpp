@@ -38,7 +38,7 @@ TEST(ThreadQueue, RefusesANegativeTimeOutOnlyWhenItMustWait) {
         queue.DequeueBlocking(out, overdue);
         FAIL();
     } catch (const CmThreadQueueError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 5u);
+        EXPECT_EQ(error.GetErrorCode(), CmThreadQueueError::Dequeue);
         EXPECT_NE(NmError::FindCause<CmConditionVariableError>(error), nullptr);
         EXPECT_NE(NmError::FindCause<NmError::CmIntegrityError>(error), nullptr);
     }

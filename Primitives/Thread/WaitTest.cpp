@@ -55,7 +55,7 @@ TEST(Event, RefusesANegativeSpan) {
         event.Wait(CmTimeSpan::FromMilliseconds(-1));
         FAIL();
     } catch (const CmConditionVariableError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 9u);
+        EXPECT_EQ(error.GetErrorCode(), CmConditionVariableError::WaitForCondition);
         EXPECT_STREQ(error.what(), "Error waiting for condition!");
         const auto* cause = NmError::FindCause<NmError::CmIntegrityError>(error);
         ASSERT_NE(cause, nullptr);

@@ -192,7 +192,7 @@ TEST(Value, ConvertsWholeTexts) {
         root->GetValue(small);
         FAIL();
     } catch (const CmXmlError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 11u);
+        EXPECT_EQ(error.GetErrorCode(), CmXmlError::ConvertValue);
         EXPECT_STREQ(error.what(), "Error converting node value '42 ' to type unsigned short!");
         EXPECT_TRUE(error.GetLocation().starts_with("NmXerces::CmXmlNodeWrapper::GetValue")) << error.GetLocation();
     }
@@ -325,7 +325,7 @@ TEST(XmlFile, FailsWithItsReason) {
             CmXmlWrapper::Load(path);
             ADD_FAILURE();
         } catch (const CmXmlError& error) {
-            EXPECT_EQ(error.GetErrorCode(), 2u);
+            EXPECT_EQ(error.GetErrorCode(), CmXmlError::LoadFile);
             EXPECT_EQ(error.what(), "Failed to load file '" + path + "'!");
             EXPECT_NE(NmError::FindCause<NmError::CmSystemError>(error), nullptr);
         }
@@ -335,7 +335,7 @@ TEST(XmlFile, FailsWithItsReason) {
         CmXmlWrapper::Load(bad);
         FAIL();
     } catch (const CmXmlError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 2u);
+        EXPECT_EQ(error.GetErrorCode(), CmXmlError::LoadFile);
         EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '" + bad + "', line 2, position "))
             << error.what();
     }

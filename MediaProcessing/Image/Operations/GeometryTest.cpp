@@ -360,13 +360,13 @@ TEST(ImageFileHelpers, SavesABitmap) {
         CmImageFileHelpers::SaveAsWindowsBitmap(folder / "missing/a.bmp", image);
         FAIL();
     } catch (const NmFile::CmFileError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 10u);
+        EXPECT_EQ(error.GetErrorCode(), NmFile::CmFileError::TruncateFile);
     }
     try {
         CmImageFileHelpers::SaveAsWindowsBitmap("/dev/full", image);
         FAIL();
     } catch (const NmFile::CmFileError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 15u);
+        EXPECT_EQ(error.GetErrorCode(), NmFile::CmFileError::WriteFile);
     }
 }
 

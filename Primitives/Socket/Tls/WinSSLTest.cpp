@@ -142,18 +142,18 @@ TEST_F(CmWire, DamagedRecordIsAFailureAndNoEnd) {
     record[record.size() - 1] ^= 1;
     Give(mClient, record + SendByServer("more"));
     EXPECT_TRUE(ClientCanRead());
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(CodesOf([&] { ReadByClient(); }), SmCodes{12});
-    EXPECT_EQ(CodesOf([&] { mClient.connection.Write("x", 1); }), SmCodes{13});
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(CodesOf([&] { ReadByClient(); }), SmCodes{CmSocketError::Read});
+    EXPECT_EQ(CodesOf([&] { mClient.connection.Write("x", 1); }), SmCodes{CmSocketError::Write});
 }
 
 TEST_F(CmWire, SendsNothingAfterAStalledWrite) {
     Establish();
     mServer.connection.SetTimeout(CmTimeSpan::FromMilliseconds(30));
     const std::string much(10'000'000, 'x');
-    EXPECT_EQ(CodesOf([&] { mServer.connection.Write(much.data(), much.size()); }), SmCodes{13});
+    EXPECT_EQ(CodesOf([&] { mServer.connection.Write(much.data(), much.size()); }), SmCodes{CmSocketError::Write});
     while (!Take(mServer).empty()) {
     }
-    EXPECT_EQ(CodesOf([&] { mServer.connection.Write("x", 1); }), SmCodes{13});
+    EXPECT_EQ(CodesOf([&] { mServer.connection.Write("x", 1); }), SmCodes{CmSocketError::Write});
     mServer.connection.Close();
     EXPECT_EQ(Take(mServer), "");
 }
@@ -175,14 +175,14 @@ TEST_F(CmWire, PeerClosesWithANotificationOrWithout) {
     mServer.connection.Close();
     Give(mClient, Take(mServer));  // the wire itself stays open
     EXPECT_TRUE(ClientCanRead());
-    EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{12, 1}));
+    EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 
     mClient = SmEnd();
     mServer = SmEnd();
     Establish();
     mClient.wire = CmDescriptor();
     EXPECT_TRUE(ClientCanRead());
-    EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{12, 1}));
+    EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 }
 
 TEST_F(CmWire, ReplacedConnectionSaysGoodbye) {
@@ -200,7 +200,7 @@ TEST_F(CmForeignServer, PeerThatTakesNoAnswersIsCutOff) {
                       ReadByClient();
                   }
               }),
-              SmCodes{12});
+              SmCodes{CmSocketError::Read});
 }
 
 // A peer that never paused would hold up the time-out, the writer and Close.
@@ -284,7 +284,7 @@ bool Accepts(const std::string& serversCertificate, const char* host, bool verif
         return server.Initialize(certificate, false, 0);
     });
     const SmCodes codes = CodesOf([&] { client.connection.InitializeSSL(host, verifyChain, verifyHostName, true, 0); });
-    EXPECT_TRUE(codes.empty() || codes == SmCodes{22});
+    EXPECT_TRUE(codes.empty() || codes == SmCodes{CmSocketError::Tls});
     EXPECT_EQ(served.get(), codes.empty());  // a refused server learns it before it gets any data
     return codes.empty();
 }
@@ -367,7 +367,8 @@ TEST(ClientSession, OneDeadlineEndsAHandshakeThatDrips) {
     CmStreamSocketClient client;
     client.EnableWinSSL();
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(CodesOf([&] { client.Connect(relay.GetPort(), "127.0.0.1", CmTimeSpan::FromSeconds(1)); }), SmCodes{22});
+    EXPECT_EQ(CodesOf([&] { client.Connect(relay.GetPort(), "127.0.0.1", CmTimeSpan::FromSeconds(1)); }),
+              SmCodes{CmSocketError::Tls});
     const auto elapsed = std::chrono::steady_clock::now() - start;
     EXPECT_GT(elapsed, std::chrono::seconds(4));
     EXPECT_LT(elapsed, std::chrono::seconds(15));
@@ -401,7 +402,7 @@ TEST(ClientSession, TalksToOpenSSL) {
         connection.Write("once more\n", 10);
         EXPECT_NE(server.ReadUntil("once more\n").find("once more"), std::string::npos);
         server.Write("Q\n");
-        EXPECT_EQ(CodesOf(read), (SmCodes{12, 1}));
+        EXPECT_EQ(CodesOf(read), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
     }
 }
 

@@ -80,7 +80,7 @@ std::string TextOf(Work&& work) {
     try {
         work();
     } catch (const NmError::CmIntegrityError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 3u);
+        EXPECT_EQ(error.GetErrorCode(), NmError::CmIntegrityErrorCode::InvalidInput);
         return error.what();
     }
     return "";

@@ -55,7 +55,7 @@ TEST(ToolkitFactory, ADescriptionWithoutToolkitIsAFileError) {
         CmToolkitFactory().CreateToolkit("none");
         FAIL();
     } catch (const ImFileError& error) {
-        EXPECT_EQ(error.GetErrorCode(), 6u);
+        EXPECT_EQ(error.GetErrorCode(), ImFileError::OpenFile);
         EXPECT_STREQ(error.what(), "Could not open file 'Ostrakit.dll'!");
     }
 }
