@@ -1,0 +1,236 @@
+// One call of FeedData: FeedPacket makes sure that the decoder suits the packet, DescribeNextPicture gives the next
+// picture of the packet its tag and time, DecodeWithFallback feeds it and replaces the decoder until one takes it, and
+// Enqueue completes the picture that comes out from what the tracker remembers under its tag.
+#include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
+
+#include <utility>
+
+#include "MediaProcessing/DxSurface/DxSurface.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using Implementation = SmDecoderImplementation;
+using NmTimeStamp::CmTimeStamp;
+
+// Returns `current` if nothing comes after it. The configured value itself precedes the first real implementation.
+Implementation GetNextImplementation(Implementation configured, Implementation current) {
+    using enum SmDecoderImplementation;
+    if (configured != AutoNvidia && configured != OnlyIntel && configured != OnlyNvidia) return current;
+    switch (current) {
+        case AutoNvidia:
+        case OnlyNvidia:
+            return HardwareNvidia;
+        case OnlyIntel:
+            return HardwareIntel;
+        case HardwareNvidia:
+            return configured == AutoNvidia ? HardwareIntel : Ipp;
+        case HardwareIntel:
+            return Ipp;
+        case Ipp:
+            return SoftwareIntel;
+        default:
+            return current;
+    }
+}
+
+}  // namespace
+
+bool CmGenericVideoDecoder::DecodeImage(const CmGenericByteData& packet, CmImage& output, bool& inputPending,
+                                        bool& pictureTaken) {
+    SetSurfaceOutput(false);
+    DxSurfacePtr surface;
+    if (!CmGenericVideoDecoder::DecodeSurface(packet, surface, inputPending, pictureTaken)) return false;
+    if (pictureTaken) {
+        CmImage image;
+        surface->GetImage(image, true);
+        output = image;
+    }
+    return true;
+}
+
+bool CmGenericVideoDecoder::DecodeSurface(const CmGenericByteData& packet, DxSurfacePtr& output, bool& inputPending,
+                                          bool& pictureTaken) {
+    pictureTaken = false;
+    if (!FeedData(packet, inputPending)) return false;
+    if (mQueue.empty()) return true;
+    output = std::move(mQueue.front());
+    mQueue.pop_front();
+    pictureTaken = true;
+    mPacketTime = output->GetPacketTime();
+    if (packet.IsEmpty() && !mQueue.empty()) inputPending = true;
+    return true;
+}
+
+bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inputPending) {
+    inputPending = false;
+    const bool flush = packet.IsEmpty();
+    SmStep step = flush ? DrainOne() : FeedPacket(CmRawVideoByteDataAccess(packet, false, nullptr));
+    inputPending = step.succeeded && step.status.inputPending;
+    if (flush) mInputPending = false;
+    mUsedImplementation = step.status.usedImplementation;
+    if (!step.HasPicture()) return step.succeeded;
+
+    mDecodedWithEffective = true;
+    if (!step.surface) return false;
+    Enqueue(step);
+    // A block has only one key picture, so the rest of it is of no interest.
+    if (mInputPending && !step.status.inputUntouched &&
+        mConfiguration.frameSelection == SmFrameSelection::KeyPictures) {
+        mDecoder->Reset();
+        mTracker.Reset();
+        inputPending = mInputPending = false;
+    }
+    return true;
+}
+
+CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideoByteDataAccess& packet) {
+    // Cleared until the call has succeeded, so that the packet after an error is not taken for a repeat.
+    bool repeated = std::exchange(mInputPending, false) && packet.payloadLength == mPayloadLength;
+    if (!packet.IsValid())
+        NM_THROW(NmError::CmIntegrityError, "Invalid source data for decoding",
+                 NmError::CmIntegrityErrorCode::OutOfRange);
+    mPayloadLength = packet.payloadLength;
+
+    if (!mDecoder || (mImplementationChanged && !repeated)) {
+        mEffectiveImplementation = mConfiguration.decoderImplementation;
+        SelectNextImplementation(SmStart::Configured);
+        UpdateDecoder(packet.codec);
+        mImplementationChanged = false;
+    } else if (mDecoder.NeedsCodecUpdate(packet.codec, mEffectiveImplementation)) {
+        // The old decoder gives up its pictures first, one for each time that the packet is fed.
+        if (SmStep step = DrainOne(); step.HasPicture()) {
+            step.status.inputPending = step.status.inputUntouched = true;
+            return step;
+        }
+        SelectNextImplementation(SmStart::Configured);
+        UpdateDecoder(packet.codec);
+        repeated = false;
+    }
+
+    if (!repeated) mImageIndex = mEstimatedFromIndex = 0;
+    SmFrameInfo input = DescribeNextPicture(packet);
+    input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet);
+    SmStep step = DecodeWithFallback(packet, input);
+    if (!step.status.inputUntouched) ++mImageIndex;
+    mInputPending = step.succeeded && step.status.inputPending;
+    return step;
+}
+
+// Pictures for which the packet has no time follow the last known one at intervals of a millisecond.
+SmFrameInfo CmGenericVideoDecoder::DescribeNextPicture(const CmRawVideoByteDataAccess& packet) {
+    SmFrameInfo input{.time = packet.firstTimeStamp, .keyFrame = packet.IsKeyFrame() && mImageIndex == 0};
+    if (mImageIndex == 0) return input;
+    if (mImageIndex < packet.numberOfImages) {
+        if (packet.GetTimeStampForImage(mImageIndex, input.time)) return input;
+        mEstimatedFromIndex = 1;
+        mEstimatedBaseTime = packet.firstTimeStamp;
+    } else if (mImageIndex == packet.numberOfImages) {
+        mEstimatedFromIndex = mImageIndex;
+        if (!packet.GetTimeStampForImage(mImageIndex - 1, mEstimatedBaseTime))
+            mEstimatedBaseTime = packet.firstTimeStamp;
+    }
+    input.time = mEstimatedBaseTime + NmTimeStamp::CmTimeSpan::FromMilliseconds(
+                                          static_cast<std::int64_t>(mImageIndex - mEstimatedFromIndex + 1));
+    return input;
+}
+
+CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DecodeWithFallback(const CmRawVideoByteDataAccess& packet,
+                                                                        const SmFrameInfo& input) {
+    int retriesLeft = 5;  // For the policies that could otherwise go round in circles.
+    for (;;) {
+        SmStep step;
+        step.succeeded = mDecoder->Decode(packet.payload, packet.payloadLength, input, step.surface, step.status);
+        if (step.succeeded) return step;
+
+        SmFallbackPolicy policy = step.status.fallbackPolicy;
+        if ((policy == SmFallbackPolicy::RetrySameDecoder || policy == SmFallbackPolicy::GoBackToOriginal) &&
+            retriesLeft-- <= 0)
+            policy = SmFallbackPolicy::Fallthrough;
+        if (policy != SmFallbackPolicy::None) mDecodedWithEffective = false;
+        if (policy != SmFallbackPolicy::RetrySameDecoder &&
+            !SelectNextImplementation(policy == SmFallbackPolicy::GoBackToOriginal ? SmStart::Configured
+                                                                                   : SmStart::Current))
+            return step;
+
+        DrainAll();
+        mDecoder.Recreate(packet.codec, mEffectiveImplementation);
+        mDecoder->SetConfiguration(mConfiguration);
+        // The new decoder would begin the block again and repeat its first pictures under later times.
+        if (mImageIndex != 0) return step;
+    }
+}
+
+// Returns false if there is no further implementation to try.
+bool CmGenericVideoDecoder::SelectNextImplementation(SmStart start) {
+    const Implementation configured = mConfiguration.decoderImplementation;
+    // An implementation that has proved itself is not given up over bad data.
+    if (start == SmStart::Current && configured == Implementation::AutoNvidia && mDecodedWithEffective) return false;
+    const Implementation from = start == SmStart::Configured ? configured : mEffectiveImplementation;
+    const Implementation next = GetNextImplementation(configured, from);
+    if (next == from) return false;
+    mEffectiveImplementation = next;
+    mDecodedWithEffective = false;
+    return true;
+}
+
+void CmGenericVideoDecoder::UpdateDecoder(std::uint32_t codec) {
+    mDecoder.Update(codec, mEffectiveImplementation);
+    mDecoder->SetConfiguration(mConfiguration);
+}
+
+CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DrainOne() {
+    SmStep step;
+    if (mDecoder)
+        step.succeeded = mDecoder->Decode(nullptr, 0, {SmFrameInfo::FlushTag, {}, false}, step.surface, step.status);
+    return step;
+}
+
+void CmGenericVideoDecoder::DrainAll() {
+    for (SmStep step = DrainOne(); step.HasPicture() && step.surface; step = DrainOne()) Enqueue(step);
+}
+
+void CmGenericVideoDecoder::Enqueue(SmStep& step) {
+    CmDxSurface& surface = *step.surface;
+    CmStandardImageAttributes attributes;
+    attributes.isKeyFrame = surface.IsKeyFrame();
+    attributes.interlacing = surface.GetInterlacingFormat();
+    attributes.orientation = surface.GetOrientation();
+    const bool known = mTracker.Lookup(step.status.frameTag, attributes);
+    const CmTimeStamp time = surface.GetTimeStamp();
+    if (!known || (mEstimatedFromIndex != 0 && time > mEstimatedBaseTime)) surface.SetMarkerFlag(true);
+    surface.SetOrientation(attributes.orientation);
+    surface.SetInterlacingFormat(attributes.interlacing);
+    surface.SetPacketTime(mTracker.GetPacketTime(step.status.frameTag).value_or(time));
+    mQueue.push_back(std::move(step.surface));
+}
+
+void CmGenericVideoDecoder::Reset() {
+    mTracker.Reset();
+    mQueue.clear();
+    mInputPending = false;
+    mImageIndex = mEstimatedFromIndex = 0;
+    mEstimatedBaseTime = mPacketTime = CmTimeStamp();
+    if (mDecoder) mDecoder->Reset();
+}
+
+void CmGenericVideoDecoder::SetConfiguration(const SmVideoDecoderConfiguration& configuration) {
+    if (configuration == mConfiguration) return;
+    if (configuration.decoderImplementation != mConfiguration.decoderImplementation) mImplementationChanged = true;
+    mConfiguration = configuration;
+    if (configuration.frameSelection == SmFrameSelection::KeyPictures) mConfiguration.lowDelay = true;
+    if (mDecoder) mDecoder->SetConfiguration(configuration);
+}
+
+void CmGenericVideoDecoder::SetSeekTarget(const CmTimeStamp& time) {
+    if (mDecoder) mDecoder->SetSeekTarget(time);
+}
+
+bool CmGenericVideoDecoder::IsNvdecDecoder() const { return mDecoder && mDecoder->IsNvdecDecoder(); }
+
+void CmGenericVideoDecoder::GetImplementationDetails(std::string& first, std::string& second) const {
+    if (mDecoder) mDecoder->GetImplementationDetails(first, second);
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,133 @@
+#include <random>
+
+#include "MediaProcessing/GenericVideo/DecodingForTests.h"
+#include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
+#include "Testing/Errors.h"
+#include "Testing/RecordedSource.h"
+#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using Codec = SmVideoCodec;
+using NmTimeStamp::CmTimeStamp;
+
+class CmCountingAccess : public ImVideoDataAccess {
+public:
+    explicit CmCountingAccess(NmToolkit::ImSourceToolkit& source) : mAdapter(&source) {}
+
+    void Reset() override { mAdapter.Reset(); }
+    bool GetVideoData(const CmTimeStamp& time, TimeMatch match, bool keys, CmGenericByteData& packet) override {
+        ++packetsRead;
+        return mAdapter.GetVideoData(time, match, keys, packet);
+    }
+    bool HasVideoData(const CmTimeStamp& time, TimeMatch match, bool keys) override {
+        return mAdapter.HasVideoData(time, match, keys);
+    }
+    bool GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool keys, CmTimeStamp& found) override {
+        return mAdapter.GetVideoDataTime(time, match, keys, found);
+    }
+
+    int packetsRead = 0;
+
+private:
+    NmToolkit::CmVideoDataAccessAdapter mAdapter;
+};
+
+struct SmRecordingCase {
+    const char* name;
+    std::uint32_t codec;
+    int bPictures;
+    std::vector<std::string> arguments = {};
+};
+void PrintTo(const SmRecordingCase& c, std::ostream* out) { *out << c.name; }
+
+class CmRandomAccess : public testing::TestWithParam<SmRecordingCase> {
+protected:
+    static constexpr std::int64_t Length = 32;
+
+    CmRandomAccess() {
+        mScript.AddRecords(mClip);
+        mSource->ConnectSimple(60'000);
+        mDecoder.SetDataAccess(&mAccess);
+        mInOrder.DecodeAll(mClip);
+    }
+    void ExpectPicture(std::int64_t time, TimeMatch match, std::size_t index) {
+        ExpectSamePictures({mDecoder.GetImage(CmTimeStamp(time), match)}, {mInOrder.images.at(index)});
+        EXPECT_EQ(mDecoder.GetPacketTime().GetAsMilliseconds(), mInOrder.packetTimes.at(index));
+    }
+
+    const CmClip mClip = StampInCodingOrder(MakeVideoClip({.codec = GetParam().codec,
+                                                           .pictures = Length,
+                                                           .groupLength = 8,
+                                                           .bPictures = GetParam().bPictures,
+                                                           .arguments = GetParam().arguments}),
+                                            GetParam().codec);
+    NmTesting::CmSourceScript mScript;
+    const std::unique_ptr<NmToolkit::ImSourceToolkit> mSource = mScript.CreateSource();
+    CmCountingAccess mAccess{*mSource};
+    CmRandomAccessVideoDecoder mDecoder;
+    CmRecorder mInOrder;
+};
+
+TEST_P(CmRandomAccess, GivesThePictureThatDecodingInOrderGives) {
+    std::mt19937 random(1);
+    for (int request = 0; request < 150 && !HasFailure(); ++request) {
+        // On a picture, or nearer to the one before or the one after.
+        const auto index = static_cast<std::int64_t>(random() % Length);
+        const std::int64_t offset = std::array{0, 10, -10}[random() % 3];
+        const auto match = static_cast<TimeMatch>(random() % 6);
+        std::int64_t expected = index;
+        if ((match == TimeMatch::After && offset >= 0) || (match == TimeMatch::AtOrAfter && offset > 0)) ++expected;
+        if ((match == TimeMatch::Before && offset <= 0) || (match == TimeMatch::AtOrBefore && offset < 0)) --expected;
+        const std::int64_t time = TimeOfPicture(static_cast<std::size_t>(index)) + offset;
+        SCOPED_TRACE(testing::Message() << index << " " << offset << " match " << static_cast<int>(match));
+        DxSurfacePtr surface;
+        if (expected < 0 || expected == Length || (match == TimeMatch::Exact && offset != 0))
+            EXPECT_EQ(mDecoder.GetSurface(CmTimeStamp(time), match, surface), SmPictureSearch::NoMatch);
+        else
+            ExpectPicture(time, match, static_cast<std::size_t>(expected));
+    }
+}
+
+TEST_P(CmRandomAccess, AStepForwardFeedsOnePacketAndAStepBackNone) {
+    ExpectPicture(TimeOfPicture(0), TimeMatch::Exact, 0);
+    for (std::size_t i = 1; i < Length; ++i) {
+        mAccess.packetsRead = 0;
+        ExpectPicture(TimeOfPicture(i - 1), TimeMatch::After, i);
+        ExpectPicture(TimeOfPicture(i), TimeMatch::Before, i - 1);
+        EXPECT_LE(mAccess.packetsRead, 1) << i;
+    }
+}
+
+TEST_P(CmRandomAccess, SnapsToKeyPicturesAndSurvivesErrors) {
+    ExpectPicture(TimeOfPicture(1), TimeMatch::Exact, 1);
+    mScript.Fail(NmTesting::SmCall::GetData, {.after = 2, .times = 1});
+    EXPECT_ANY_THROW(mDecoder.GetImage(CmTimeStamp(TimeOfPicture(12)), TimeMatch::Exact));
+    ExpectPicture(TimeOfPicture(13), TimeMatch::Exact, 13);
+
+    mDecoder.SetConfiguration({.frameSelection = SmFrameSelection::KeyPictures});
+    const CmImage key = mDecoder.GetImage(CmTimeStamp(TimeOfPicture(12)), TimeMatch::AtOrBefore);
+    EXPECT_EQ(GetLargestDifference(GetPixels(key), GetPixels(mInOrder.images.at(8))), 0);
+
+    EXPECT_THROW(mDecoder.GetImage(CmTimeStamp(), TimeMatch::Before), CmVideoProcessingError);
+    mDecoder.DetachDataAccess();
+    EXPECT_EQ(NmTesting::CodeOf<NmError::CmIntegrityError>([&] { mDecoder.GetImage(CmTimeStamp(), TimeMatch::After); }),
+              NmError::CmIntegrityErrorCode::InvalidState);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , CmRandomAccess,
+    testing::Values(SmRecordingCase{"H264", Codec::H264, 0}, SmRecordingCase{"H264B", Codec::H264, 3},
+                    SmRecordingCase{"H264OpenGroups", Codec::H264, 2, {"-x264-params", "open-gop=1"}},
+                    SmRecordingCase{"H265", Codec::H265, 0}, SmRecordingCase{"H265B", Codec::H265, 3},
+                    SmRecordingCase{
+                        "H265OpenGroups",
+                        Codec::H265,
+                        2,
+                        {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1"}},
+                    SmRecordingCase{"MPEG4OpenGroups", Codec::MPEG4, 3}),
+    NameOfCase);
+
+}  // namespace
+}  // namespace NmMediaProcessing

@@ -1,0 +1,173 @@
+#include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
+
+#include <utility>
+
+#include "MediaProcessing/DxSurface/DxSurface.h"
+#include "MediaProcessing/Error/MediaProcessingError.h"
+
+namespace NmMediaProcessing {
+
+using NmTimeStamp::CmTimeStamp;
+
+DxSurfacePtr CmRandomAccessVideoDecoder::CmSurfaceCache::Request(const CmTimeStamp& time) {
+    mPreviousRequest = std::exchange(mLastRequest, time);
+    const auto found = mSurfaces.find(time);
+    return found != mSurfaces.end() ? found->second : nullptr;
+}
+
+void CmRandomAccessVideoDecoder::CmSurfaceCache::Insert(DxSurfacePtr surface) {
+    constexpr std::size_t keptBesideTheNewOne = 2;
+    while (mSurfaces.size() > keptBesideTheNewOne) {
+        const auto earliest = mSurfaces.begin(), latest = std::prev(mSurfaces.end());
+        const bool backward =
+            mLastRequest <= earliest->first || (mLastRequest < latest->first && mLastRequest < mPreviousRequest);
+        mSurfaces.erase(backward ? latest : earliest);
+    }
+    const CmTimeStamp time = surface->GetTimeStamp();
+    mSurfaces[time] = std::move(surface);
+}
+
+SmPictureSearch CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, TimeMatch match, DxSurfacePtr& output) {
+    if (mDataAccess == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "No video data store specified",
+                 NmError::CmIntegrityErrorCode::InvalidState);
+    const bool onlyKeys = GetConfiguration().frameSelection == SmFrameSelection::KeyPictures;
+    const std::optional<CmTimeStamp> pictureTime = FindTime(time, match, onlyKeys ? SmPictures::Keys : SmPictures::All);
+    if (!pictureTime) {
+        mRunActive = false;
+        return SmPictureSearch::NoMatch;
+    }
+    DxSurfacePtr surface = mCache.Request(*pictureTime);
+    if (!surface) {
+        const SmPictureSearch result = DecodePicture(*pictureTime, surface);
+        if (result != SmPictureSearch::Found) return result;
+    }
+    SetPacketTime(surface->GetPacketTime());
+    output = std::move(surface);
+    return SmPictureSearch::Found;
+}
+
+DxSurfacePtr CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, TimeMatch match) {
+    DxSurfacePtr surface;
+    const SmPictureSearch result = GetSurface(time, match, surface);
+    if (result == SmPictureSearch::NoMatch)
+        NM_THROW(CmVideoProcessingError, "No image found that matches the given criteria");
+    if (result == SmPictureSearch::DecodingFailed) NM_THROW(CmVideoProcessingError, "Decoding failed");
+    return surface;
+}
+
+void CmRandomAccessVideoDecoder::GetImage(const CmTimeStamp& time, TimeMatch match, CmImage& output) {
+    output = GetImage(time, match);
+}
+
+CmImage CmRandomAccessVideoDecoder::GetImage(const CmTimeStamp& time, TimeMatch match) {
+    CmImage image;
+    GetSurface(time, match)->GetImage(image, true);
+    return image;
+}
+
+void CmRandomAccessVideoDecoder::SetDataAccess(ImVideoDataAccess* dataAccess) {
+    mDataAccess = dataAccess;
+    Reset();
+}
+
+void CmRandomAccessVideoDecoder::SetConfiguration(const SmVideoDecoderConfiguration& configuration) {
+    CmGenericVideoDecoder::SetConfiguration(configuration);
+    Reset();
+}
+
+void CmRandomAccessVideoDecoder::Reset() {
+    mPacket.Clear();
+    mRunActive = mPacketPending = mEndOfData = false;
+    mGopStartTime = mTargetTime = mReadTime = CmTimeStamp();
+    mCache.Clear();
+    CmGenericVideoDecoder::Reset();
+}
+
+std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindTime(const CmTimeStamp& time, TimeMatch match,
+                                                                SmPictures pictures) {
+    CmTimeStamp found;
+    if (!mDataAccess->GetVideoDataTime(time, match, pictures == SmPictures::Keys, found)) return std::nullopt;
+    return found;
+}
+
+SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& time, DxSurfacePtr& output) {
+    constexpr int attempts = 4;
+    const std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
+    if (!keyTime) {
+        mRunActive = false;
+        return SmPictureSearch::NoMatch;
+    }
+    const bool forward = time > mTargetTime;
+    CmTimeStamp start = *keyTime;
+    for (int attempt = 0; attempt < attempts; ++attempt) {
+        const bool continued = CanContinueTo(time, *keyTime);
+        if (!continued) {
+            CmRandomAccessVideoDecoder::Reset();
+            mReadTime = start;
+        }
+        mGopStartTime = *keyTime;
+        mTargetTime = time;
+        SetSeekTarget(forward ? time : CmTimeStamp());
+        // Cleared for the length of the run, so that an error of the data access or the decoder ends it.
+        mRunActive = false;
+        const SmRunResult result = RunTo(time, output);
+        if (result == SmRunResult::Found) {
+            mRunActive = true;
+            return SmPictureSearch::Found;
+        }
+        // A continued run may have met damage in the previous group, or an end of the data that has moved since.
+        if (continued) continue;
+        if (result == SmRunResult::Failed) break;
+        // The first pictures of an open group refer to the group before it.
+        if (result == SmRunResult::Overshot)
+            start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
+    }
+    return SmPictureSearch::DecodingFailed;
+}
+
+bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
+    if (!mRunActive || time <= mTargetTime) return false;
+    return keyTime == mGopStartTime ||
+           (keyTime > mGopStartTime && FindTime(mGopStartTime, TimeMatch::After, SmPictures::Keys) == keyTime);
+}
+
+CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time,
+                                                                          DxSurfacePtr& output) {
+    for (;;) {
+        if (!mPacketPending) ReadPacket();
+        DxSurfacePtr surface;
+        bool taken;
+        if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) return SmRunResult::Failed;
+        if (!taken && mEndOfData) return SmRunResult::EndOfData;
+        if (!mPacketPending) Advance();
+        if (!taken) continue;
+        mCache.Insert(surface);
+        if (surface->GetTimeStamp() > time) return SmRunResult::Overshot;
+        if (surface->GetTimeStamp() < time) continue;
+        output = std::move(surface);
+        return SmRunResult::Found;
+    }
+}
+
+void CmRandomAccessVideoDecoder::ReadPacket() {
+    if (!mEndOfData && !mDataAccess->GetVideoData(mReadTime, TimeMatch::AtOrAfter, false, mPacket)) EndData();
+}
+
+void CmRandomAccessVideoDecoder::Advance() {
+    if (mEndOfData) return;
+    // A source that does not move on would keep the run going forever.
+    const std::optional<CmTimeStamp> next = FindTime(mReadTime, TimeMatch::After, SmPictures::All);
+    if (next && *next > mReadTime)
+        mReadTime = *next;
+    else
+        EndData();
+}
+
+// From here on the empty packet flushes the decoder.
+void CmRandomAccessVideoDecoder::EndData() {
+    mEndOfData = true;
+    mPacket.Clear();
+}
+
+}  // namespace NmMediaProcessing

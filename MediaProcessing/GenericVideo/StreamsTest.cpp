@@ -1,0 +1,244 @@
+// Streams as cameras send them: joined late, changing, damaged, and many at once.
+#include <algorithm>
+#include <map>
+#include <thread>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/GenericVideo/DecodingForTests.h"
+#include "MediaProcessing/HardwareLoadBalancer/DecodingHardwareLoadBalancer.h"
+#include "Platform/Video/MediaSdkRuntime.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using Codec = SmVideoCodec;
+
+// Makes the tests independent of the graphics of the machine that runs them.
+class CmNoHardware : public testing::Environment {
+    void SetUp() override {
+        mRuntime.InitEx = [](mfxInitParam, mfxSession*) { return MFX_ERR_UNSUPPORTED; };
+        NmPlatform::ReplaceHardwareMediaSdk(&mRuntime);
+    }
+
+    NmPlatform::SmMediaSdkRuntime mRuntime{};
+};
+[[maybe_unused]] const testing::Environment* const noHardware = testing::AddGlobalTestEnvironment(new CmNoHardware);
+
+template <class List>
+List Slice(const List& list, std::size_t first, std::size_t end) {
+    return {list.begin() + static_cast<std::ptrdiff_t>(first), list.begin() + static_cast<std::ptrdiff_t>(end)};
+}
+
+template <class List>
+List Append(List list, const List& more) {
+    list.insert(list.end(), more.begin(), more.end());
+    return list;
+}
+
+struct SmStreamCase {
+    const char* name;
+    std::uint32_t codec;
+    int bPictures;
+};
+void PrintTo(const SmStreamCase& c, std::ostream* out) { *out << c.name; }
+
+// Three closed groups of pictures with rising packet times.
+class CmStream : public testing::TestWithParam<SmStreamCase> {
+protected:
+    static constexpr std::size_t Group = 7, Length = 3 * Group;
+
+    static CmClip Make(int width, int height, std::size_t firstPicture) {
+        static std::map<std::pair<std::string, int>, CmClip> made;
+        CmClip& clip = made[{GetParam().name, width}];
+        if (clip.empty())
+            clip = MakeVideoClip({.codec = GetParam().codec,
+                                  .width = width,
+                                  .height = height,
+                                  .pictures = Length,
+                                  .groupLength = Group,
+                                  .bPictures = GetParam().bPictures});
+        return StampInCodingOrder(clip, GetParam().codec, TimeOfPicture(firstPicture));
+    }
+    void SetUp() override { testing::internal::CaptureStderr(); }
+    void TearDown() override { EXPECT_EQ(testing::internal::GetCapturedStderr(), ""); }
+
+    const CmClip mClip = Make(176, 144, 0);
+    const std::vector<CmImage> mPictures = DecodeAll(mClip);
+};
+
+TEST_P(CmStream, JoinedLateGivesNothingUntilTheNextKeyFrame) {
+    ExpectSamePictures(DecodeAll(Slice(mClip, 2, Length)), Slice(mPictures, Group, Length));
+}
+
+TEST_P(CmStream, GoesOnAfterAFlushOrAReset) {
+    CmRecorder recorder;
+    ExpectSamePictures(recorder.DecodeAll(Slice(mClip, 0, 1)).images, Slice(mPictures, 0, 1));
+    recorder.Feed(Slice(mClip, 0, 4));
+    recorder.decoder.Reset();
+    recorder.images.clear();
+    ExpectSamePictures(recorder.DecodeAll(Slice(mClip, 4, Length)).images, Slice(mPictures, Group, Length));
+    EXPECT_EQ(recorder.failures, 0);
+}
+
+TEST_P(CmStream, ChangesSizeAndCodecWithoutLosingAPicture) {
+    const CmClip larger = Make(352, 288, Length), smaller = Make(128, 96, 2 * Length);
+    static const CmClip jpeg = MakeVideoClip({.codec = Codec::JPEG, .pictures = 2});
+    CmClip all = mClip;
+    std::vector<CmImage> expected = mPictures;
+    for (const CmClip& part : {larger, smaller, jpeg, mClip}) {
+        all = Append(all, part);
+        expected = Append(expected, DecodeAll(part));
+    }
+    ExpectSamePictures(DecodeAll(all), expected);
+}
+
+TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
+    const std::size_t victim = Group + 1;
+    const auto payload = mClip[victim].GetPayload();
+    Bytes garbled(payload.begin(), payload.end()), noHeader = garbled;
+    std::fill(garbled.begin() + std::ssize(garbled) / 2, garbled.end(), 0xFF);
+    std::fill(noHeader.begin() + 5, noHeader.end(), 0);
+    for (const Bytes& damaged : {garbled, noHeader, Slice(garbled, 0, 7), Bytes(50, 0xAB)}) {
+        for (const auto implementation : {SmDecoderImplementation::AutoNvidia, SmDecoderImplementation::OnlyIntel}) {
+            CmClip clip = mClip;
+            clip[victim] = NmTesting::MakeVideoPacket(GetParam().codec, damaged, clip[victim].time, clip[Group].time);
+            CmRecorder recorder({.decoderImplementation = implementation});
+            const std::vector<CmImage>& images = recorder.DecodeAll(clip).images;
+            ASSERT_GT(images.size(), 2 * Group);
+            ExpectSamePictures(Slice(images, 0, Group + 1), Slice(mPictures, 0, Group + 1));
+            ExpectSamePictures(Slice(images, images.size() - Group, images.size()),
+                               Slice(mPictures, 2 * Group, Length));
+            if (GetParam().bPictures != 0) continue;
+            for (std::size_t i = 0; i < images.size(); ++i) EXPECT_EQ(GetTime(images[i]), recorder.packetTimes[i]);
+        }
+    }
+}
+
+TEST_P(CmStream, KeyPicturesAloneComeAtOnce) {
+    for (const CmClip& form : {mClip, JoinIntoBlocks(mClip, GetParam().codec)}) {
+        CmRecorder recorder({.frameSelection = SmFrameSelection::KeyPictures});
+        recorder.Feed(form);
+        ExpectSamePictures(recorder.images, {mPictures[0], mPictures[Group], mPictures[2 * Group]});
+    }
+}
+
+TEST_P(CmStream, ThreadsChangeNoPictureAndLowDelayHoldsNoneBack) {
+    ExpectSamePictures(DecodeAll(mClip, {.numberOfThreads = 3}), mPictures);
+    CmRecorder single, threaded({.lowDelay = true, .numberOfThreads = -1});
+    single.Feed(mClip);
+    threaded.Feed(mClip);
+    ExpectSamePictures(threaded.images, single.images);
+}
+
+TEST_P(CmStream, DeliveryCanBeSwitchedOff) {
+    EXPECT_THAT(DecodeAll(mClip, {.postProcessingFlag = false}), testing::IsEmpty());
+}
+
+TEST_P(CmStream, DrawingOnAPictureChangesNoLaterOne) {
+    CmRecorder recorder;
+    for (const auto& packet : Slice(mClip, 0, 4)) {
+        recorder.Feed({packet});
+        for (CmImage& image : recorder.images) {
+            const auto& plane = image.Allocator().GetWriteablePlane(0);
+            std::fill_n(plane.GetData(), plane.GetDataSize(), 0);
+        }
+    }
+    const std::size_t drawnOn = std::exchange(recorder.images, {}).size();
+    ExpectSamePictures(recorder.DecodeAll(Slice(mClip, 4, Length)).images, Slice(mPictures, drawnOn, Length));
+}
+
+TEST_P(CmStream, PicturesKeepWhatTheirOwnPacketSaid) {
+    // Packets stamped in display order tell where each picture was coded.
+    CmRecorder recorder;
+    CmClip clip = mClip;
+    const CmClip original = MakeVideoClip(
+        {.codec = GetParam().codec, .pictures = Length, .groupLength = Group, .bPictures = GetParam().bPictures});
+    for (std::size_t i = 0; i < Length; ++i) {
+        CmGenericVideoStreamDataPacket packet(clip[i].bytes.data(), clip[i].bytes.size());
+        packet.SetOrientationFlags(i % 2 == 1, i % 3 == 1, false);
+        packet.SetInterlacing(i % 4 == 1, true, SmFieldMode::OneAboveTheOther);
+    }
+    ASSERT_EQ(recorder.DecodeAll(clip).images.size(), Length);
+    for (std::size_t i = 0; i < Length; ++i) {
+        const auto shown = static_cast<std::size_t>((original[i].time - NmTesting::ClipBeginTime) / 40);
+        const CmStandardImageAttributes& attributes = recorder.images[shown].GetAttributes();
+        EXPECT_EQ(recorder.packetTimes[shown], clip[i].time);
+        EXPECT_EQ(attributes.orientation, (SmImageOrientation{0, i % 2 == 1, i % 3 == 1}));
+        EXPECT_EQ(attributes.interlacing, i % 4 == 1 ? SmInterlacing::SeparateTopFirst : SmInterlacing::Progressive);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, CmStream,
+                         testing::Values(SmStreamCase{"H264", Codec::H264, 0}, SmStreamCase{"H264B", Codec::H264, 2},
+                                         SmStreamCase{"H265", Codec::H265, 0}, SmStreamCase{"H265B", Codec::H265, 2},
+                                         SmStreamCase{"MPEG4", Codec::MPEG4, 0}, SmStreamCase{"H263", Codec::H263, 0}),
+                         NameOfCase);
+
+TEST(Streams, TenBitsFailCleanly) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
+        CmRecorder recorder;
+        recorder.DecodeAll(MakeVideoClip({.codec = codec, .pictures = 2, .arguments = {"-pix_fmt", "yuv420p10le"}}));
+        EXPECT_THAT(recorder.images, testing::IsEmpty());
+        EXPECT_GT(recorder.failures, 0);
+        EXPECT_EQ(recorder.DecodeAll(MakeVideoClip({.codec = codec, .pictures = 2})).images.size(), 2u);
+    }
+}
+
+TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
+    const CmClip clip = MakeVideoClip({.pictures = 3});
+    const Bytes first(clip[0].GetPayload().begin(), clip[0].GetPayload().end());
+    const auto slice =
+        static_cast<std::size_t>(std::ranges::search(first, Bytes{0, 0, 1, 0x65}).begin() - first.begin());
+    const CmClip split{
+        NmTesting::MakeVideoPacket(Codec::H264, Slice(first, 0, slice), clip[0].time - 1, 0),
+        NmTesting::MakeVideoPacket(Codec::H264, Slice(first, slice, first.size()), clip[0].time, clip[0].time), clip[1],
+        clip[2]};
+    ExpectSamePictures(DecodeAll(split), DecodeAll(clip));
+}
+
+TEST(Streams, TimesOfACameraWhoseClockWasNeverSetAreKept) {
+    const std::vector<CmImage> images = DecodeAll(MakeVideoClip({.pictures = 2, .beginTime = 5000}));
+    ASSERT_EQ(images.size(), 2u);
+    EXPECT_EQ(GetTime(images[1]), 5040);
+}
+
+TEST(Streams, RunSideBySideAndLeaveNothingAtTheBalancer) {
+    struct SmKeeper : ImSurfaceConsumer {
+        void OnSurface(const DxSurfacePtr& surface) override {
+            // Every other surface is released by another thread while the decoder runs.
+            if (++count % 2 == 0)
+                releasers.emplace_back([held = surface]() mutable { held.reset(); });
+            else
+                kept.push_back(surface);
+        }
+        int count = 0;
+        std::vector<DxSurfacePtr> kept;
+        std::vector<std::jthread> releasers;
+    };
+    const CmClip clips[] = {MakeVideoClip({.pictures = 10, .bPictures = 2}),
+                            Append(MakeVideoClip({.codec = Codec::H265, .pictures = 5}),
+                                   MakeVideoClip({.codec = Codec::H265, .width = 320, .pictures = 5})),
+                            MakeVideoClip({.codec = Codec::JPEG, .pictures = 10})};
+    constexpr SmDecoderImplementation implementations[] = {SmDecoderImplementation::AutoNvidia,
+                                                           SmDecoderImplementation::OnlyIntel,
+                                                           SmDecoderImplementation::SoftwareIntel};
+    std::vector<SmKeeper> keepers(9);
+    {
+        std::vector<std::jthread> threads;
+        for (std::size_t i = 0; i < keepers.size(); ++i) {
+            threads.emplace_back([&, i] {
+                CmSequentialVideoDecoder decoder({.decoderImplementation = implementations[i / 3]}, &keepers[i]);
+                for (const auto& packet : clips[i % 3]) decoder.Decode(Attach(packet.bytes));
+                decoder.Flush();
+            });
+        }
+    }
+    for (const SmKeeper& keeper : keepers) {
+        ASSERT_EQ(keeper.count, 10);
+        EXPECT_TRUE(keeper.kept.back()->GetTexture());
+    }
+    EXPECT_EQ(NmDecodingHardwareLoadBalancer::CmDecodingHardwareLoadBalancer::GetInstance().GetStreamCount(), 0u);
+}
+
+}  // namespace
+}  // namespace NmMediaProcessing

@@ -1,0 +1,244 @@
+#include "MediaProcessing/MediaSDKCodec/MediaSDKVideoDecoder.h"
+
+#include <algorithm>
+#include <chrono>
+#include <limits>
+
+#include "MediaProcessing/MediaSDKCodec/SystemMemoryFrameAllocator.h"
+#include "MediaProcessing/MediaSDKCodec/TestPictures.h"
+#include "Primitives/Clock/Clock.h"
+#include "Primitives/Error/Error.h"
+
+namespace NmMediaProcessing {
+namespace {
+
+using NmPlatform::SmLoss;
+using Runtime = NmPlatform::SmMediaSdkRuntime;
+using NmTimeStamp::CmTimeStamp;
+
+mfxU32 ToCodecId(SmDecodingCodec codec) {
+    if (codec == SmDecodingCodec::H265) return MFX_CODEC_HEVC;
+    if (codec == SmDecodingCodec::JPEG) return MFX_CODEC_JPEG;
+    return MFX_CODEC_AVC;
+}
+
+mfxBitstream ToBitstream(std::span<const std::uint8_t> bytes) {
+    mfxBitstream stream{};
+    stream.Data = const_cast<mfxU8*>(bytes.data());
+    stream.DataLength = stream.MaxLength = static_cast<mfxU32>(bytes.size());
+    stream.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;
+    return stream;
+}
+
+bool IsAccepted(mfxStatus status) { return status == MFX_ERR_NONE || status == MFX_WRN_PARTIAL_ACCELERATION; }
+
+void CopyFrame(const mfxFrameSurface1& frame, SmColorFormat format, CmImage& image) {
+    const mfxFrameInfo& info = frame.Info;
+    const std::ptrdiff_t pitch = frame.Data.PitchHigh << 16 | frame.Data.PitchLow;
+    const NmPixels::SmTargetPlanes planes = AllocatePlanes(image, info.CropW, info.CropH, format);
+    NmPixels::Copy({frame.Data.Y + info.CropY * pitch + info.CropX, pitch, info.CropW, info.CropH}, planes.y);
+    if (format == SmColorFormat::Gray) return;
+    const mfxU8* const pairs = frame.Data.UV + info.CropY / 2 * pitch + info.CropX / 2 * 2;
+    NmPixels::SplitPairs({pairs, pitch, planes.cb.width, planes.cb.height}, planes.cb, planes.cr);
+}
+
+}  // namespace
+
+bool CmMediaSDKVideoDecoder::SmOutput::HasFailed() const {
+    return status != MFX_ERR_NONE && status != MFX_ERR_MORE_DATA && status != MFX_ERR_MORE_SURFACE;
+}
+
+CmMediaSDKVideoDecoder::CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration& configuration, mfxIMPL implementation,
+                                               SmDecodingCodec codec)
+    : mConfiguration(configuration),
+      mImplementation(implementation),
+      mCodec(codec),
+      mStream(SmDecoderKind::Intel, codec) {}
+
+void CmMediaSDKVideoDecoder::CreateMFXVideoDecoder(const std::uint8_t* data, std::uint64_t size,
+                                                   SmFallbackPolicy& fallbackPolicy) {
+    if (data == nullptr) NM_THROW(NmError::CmSystemError, "Error creating Intel MFX decoder with null frame passed!");
+    mDeviceText = mStream.Register(mConfiguration, {data, size}, fallbackPolicy);
+    CreateMFXVideoDecoderInternal();
+}
+
+bool CmMediaSDKVideoDecoder::TestDecoding() {
+    mConfiguration.lowDelay = true;
+    CreateMFXVideoDecoderInternal();
+    const std::vector<std::uint8_t> picture = GetTestPicture(mCodec);
+    std::shared_ptr<CmDxSurface> surface;
+    SmVideoDecodingResult status;
+    return Decode(picture.data(), picture.size(), {0, CmTimeStamp(NmTimeStamp::SmStampKind::Now), true}, surface,
+                  status);
+}
+
+void CmMediaSDKVideoDecoder::CreateMFXVideoDecoderInternal() {
+    constexpr mfxU16 picturesInFlight = 4, automaticThreads = 0;
+    constexpr std::int32_t mostThreads = std::numeric_limits<mfxU16>::max();
+    mSession.emplace(mImplementation, mCodec);
+    const bool lowDelay = mCodec == SmDecodingCodec::JPEG || mConfiguration.lowDelay ||
+                          mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
+    mVideoParams.AsyncDepth = lowDelay ? 1 : picturesInFlight;
+    mVideoParams.IOPattern = MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
+    mVideoParams.mfx.CodecId = ToCodecId(mCodec);
+    if (mImplementation != MFX_IMPL_SOFTWARE) return;
+    mVideoParams.mfx.NumThread = mConfiguration.numberOfThreads < 0
+                                     ? automaticThreads
+                                     : static_cast<mfxU16>(std::clamp(mConfiguration.numberOfThreads, 1, mostThreads));
+}
+
+// The bit stream is a copy, because reading the header may move it.
+bool CmMediaSDKVideoDecoder::InitializeDecoding(mfxBitstream stream) {
+    mfxFrameAllocRequest request{};
+    if (mSession->Call(&Runtime::DecodeHeader, &stream, &mVideoParams) != MFX_ERR_NONE ||
+        !IsAccepted(mSession->Call(&Runtime::Query, &mVideoParams, &mVideoParams)) ||
+        !IsAccepted(mSession->Call(&Runtime::QueryIOSurf, &mVideoParams, &request)))
+        return false;
+
+    auto allocator = std::make_unique<CmSystemMemoryFrameAllocator>();
+    request.Type |= MFX_MEMTYPE_SYSTEM_MEMORY | MFX_MEMTYPE_FROM_DECODE;
+    mfxFrameAllocResponse response{};
+    if (allocator->Alloc(allocator->pthis, &request, &response) != MFX_ERR_NONE ||
+        !IsAccepted(mSession->Call(&Runtime::InitDecoder, &mVideoParams)))
+        return false;
+    mFrameAllocator = std::move(allocator);
+    return true;
+}
+
+bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,
+                                    std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status) {
+    status = {.usedImplementation = GetRequestedKind(mImplementation)};
+    if (data == nullptr || size == 0) return Drain(output, status);
+    if (size > std::numeric_limits<mfxU32>::max()) return false;
+
+    const Bytes chunk = mProgress.Begin(data, size);
+    if (input.keyFrame && mStream.MustMove({data, size}, status)) return false;
+    mKeyFrameSeen = mKeyFrameSeen || input.keyFrame;
+    const bool onlyKeys = mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
+    if (!input.keyFrame && (onlyKeys || !mKeyFrameSeen)) return true;
+    if (mCodec == SmDecodingCodec::JPEG && !mConfiguration.postProcessingFlag) {
+        status = {.frameTag = input.frameTag};
+        return true;
+    }
+    if (input.keyFrame && mResolutionChecker.HasPictureSizeChanged(mCodec, data, size)) {
+        status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
+        return false;
+    }
+    if (!mFrameAllocator && !InitializeDecoding(ToBitstream(chunk))) return false;
+    if (!DecodeChunk(chunk, input, output, status)) return false;
+    if (!onlyKeys || status.inputUntouched) return true;
+
+    // A stream with B pictures holds even its key pictures back.
+    const bool succeeded = status.pictureReady || Complete(Submit(nullptr), output, status);
+    mSession->Call(&Runtime::ResetDecoder, &mVideoParams);
+    mTimes.Clear();
+    return succeeded;
+}
+
+bool CmMediaSDKVideoDecoder::DecodeChunk(Bytes chunk, const SmFrameInfo& input, std::shared_ptr<CmDxSurface>& output,
+                                         SmVideoDecodingResult& status) {
+    const NmPlatform::CmPictureTimes::Id id = mTimes.Add({input.frameTag, input.time.GetTicks(), input.keyFrame});
+    mfxBitstream stream = ToBitstream(chunk);
+    stream.TimeStamp = static_cast<mfxU64>(id);
+    const SmOutput decoded = Submit(&stream);
+    // If the runtime only gave up a picture that was waiting, the chunk comes again under a new number.
+    if (stream.DataLength == chunk.size()) mTimes.Drop(id, SmLoss::Plain);
+    if (!Complete(decoded, output, status)) return false;
+    // A runtime that wants more data has taken all that it can use.
+    mProgress.Finish(decoded.status == MFX_ERR_MORE_DATA ? 0 : stream.DataLength, status);
+    return true;
+}
+
+bool CmMediaSDKVideoDecoder::Drain(std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status) {
+    mProgress.Reset();
+    if (!mFrameAllocator) return true;
+    while (!status.pictureReady) {
+        const SmOutput decoded = Submit(nullptr);
+        const bool succeeded = Complete(decoded, output, status);
+        if (succeeded && decoded.frame != nullptr) continue;
+        Reset();
+        return succeeded;
+    }
+    status.inputPending = status.inputUntouched = true;
+    return true;
+}
+
+// Calls the runtime until it has taken a coded picture or given a decoded one. Null drains.
+CmMediaSDKVideoDecoder::SmOutput CmMediaSDKVideoDecoder::Submit(mfxBitstream* stream) {
+    const mfxU32 offered = stream != nullptr ? stream->DataLength : 0;
+    for (;;) {
+        FrameHandle work;
+        SmOutput decoded{.status = mFrameAllocator->GetFreeFrame(work)};
+        if (decoded.status != MFX_ERR_NONE) return decoded;
+        decoded.status =
+            mSession->Call(&Runtime::DecodeFrameAsync, stream, &work->surface, &decoded.frame, &decoded.syncPoint);
+        for (const NmPlatform::SmLostUnit& lost : mSession->Call(&Runtime::GetLostUnits))
+            mTimes.Drop(lost.tag, lost.loss);
+        if (decoded.syncPoint == nullptr) decoded.frame = nullptr;
+
+        const bool taken = stream != nullptr && stream->DataLength != offered;
+        if (decoded.status == MFX_WRN_DEVICE_BUSY)
+            NmThread::CmClock::Sleep(std::chrono::milliseconds(1));
+        else if (decoded.status != MFX_WRN_VIDEO_PARAM_CHANGED &&
+                 (decoded.status != MFX_ERR_MORE_SURFACE || taken || decoded.frame != nullptr))
+            return decoded;
+    }
+}
+
+// Waits for the decoded picture, if there is one, and delivers it unless it is not wanted.
+bool CmMediaSDKVideoDecoder::Complete(const SmOutput& decoded, std::shared_ptr<CmDxSurface>& output,
+                                      SmVideoDecodingResult& status) {
+    constexpr mfxU32 waitMilliseconds = 16;
+    if (decoded.status == MFX_ERR_INCOMPATIBLE_VIDEO_PARAM) status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
+    if (decoded.HasFailed()) return false;
+    if (decoded.frame == nullptr) return true;
+
+    mfxStatus waited;
+    do {
+        waited = mSession->Call(&Runtime::SyncOperation, decoded.syncPoint, waitMilliseconds);
+    } while (waited == MFX_WRN_IN_EXECUTION);
+    const auto label = mTimes.Take(static_cast<NmPlatform::CmPictureTimes::Id>(decoded.frame->Data.TimeStamp));
+    if (waited != MFX_ERR_NONE) {
+        status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
+        return false;
+    }
+    if (!label) return true;
+
+    status.frameTag = static_cast<std::int32_t>(label->tag);
+    const bool beforeTarget = mSeekTarget != CmTimeStamp() && CmTimeStamp::FromTicks(label->time) < mSeekTarget;
+    status.pictureReady = mConfiguration.postProcessingFlag && !beforeTarget;
+    if (status.pictureReady) output = DeliverFrame(*decoded.frame, *label);
+    return true;
+}
+
+std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverFrame(const mfxFrameSurface1& frame,
+                                                                  const NmPlatform::SmUnitLabel& label) {
+    const SmColorFormat format = mConfiguration.luminanceOnly ? SmColorFormat::Gray : SmColorFormat::YCbCr420_Planar;
+    CmImage image;
+    if (mConfiguration.GetScaleDivisor() == 1) {
+        CopyFrame(frame, format, image);
+    } else {
+        CmImage whole;
+        CopyFrame(frame, format, whole);
+        mScaler.ToImage(GetWriteablePlanes(whole), format, mConfiguration.GetScaleDivisor(), image);
+    }
+
+    const mfxFrameInfo& info = frame.Info;
+    CmStandardImageAttributes& attributes = image.GetAttributes();
+    attributes.subColorFormat = mCodec == SmDecodingCodec::JPEG ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
+    attributes.skip = frame.Data.Corrupted != 0;
+    if (info.AspectRatioW != 0 && info.AspectRatioH != 0)
+        attributes.pixelAspectRatio = static_cast<double>(info.AspectRatioW) / info.AspectRatioH;
+    attributes.secondScaleFactor = attributes.pixelAspectRatio;
+    attributes.timeStamp = CmTimeStamp::FromTicks(label.time);
+    attributes.isKeyFrame = label.key;
+    return mSurfaces.MakeSurface(image, mConfiguration);
+}
+
+void CmMediaSDKVideoDecoder::Reset() {
+    if (mFrameAllocator) mSession->Call(&Runtime::ResetDecoder, &mVideoParams);
+    mTimes.Clear();
+    mProgress.Reset();
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,44 @@
+// Reads the picture size of coded units, notices when it changes, and computes the size of the output from the target
+// size or the scale divisor of a configuration.
+//
+// Not thread-safe. Errors of the analyzers pass through.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "MediaProcessing/HardwareInformation/DecodingCodec.h"
+#include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
+#include "MediaProcessing/VideoCodecCommon/VideoDecoderConfiguration.h"
+
+namespace NmMediaProcessing {
+
+using NmHardwareInformation::SmDecodingCodec;
+
+struct SmResolution {
+    std::int32_t width = 0, height = 0;
+
+    bool operator==(const SmResolution&) const = default;
+};
+
+class CmResolutionChecker {
+public:
+    // The size is zero if none was found.
+    SmVideoAnalysisResult Analyze(SmDecodingCodec codec, const std::uint8_t* data, std::uint64_t size);
+    void GetPictureSize(SmDecodingCodec codec, const std::uint8_t* data, std::uint64_t size, std::uint64_t& width,
+                        std::uint64_t& height);
+    // Compares with the last size that this function found. The first size is no change.
+    bool HasPictureSizeChanged(SmDecodingCodec codec, const std::uint8_t* data, std::uint64_t size);
+
+    // Shrinks the size to fit the target box, or without one by the scale divisor, and keeps its aspect ratio. It never
+    // enlarges, except that odd sides are rounded up to even.
+    static SmResolution ComputeOutputResolution(const SmVideoDecoderConfiguration& configuration, std::int32_t width,
+                                                std::int32_t height);
+
+private:
+    std::array<std::unique_ptr<ImVideoAnalyzer>, 3> mAnalyzers;  // By SmDecodingCodec, created on first use.
+    SmVideoAnalysisResult mLastAnalysis;
+};
+
+}  // namespace NmMediaProcessing

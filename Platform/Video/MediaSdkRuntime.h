@@ -1,0 +1,49 @@
+// The decoding calls of the Media SDK as a table of function pointers.
+//
+// The software implementation is our own (SoftwareMediaSdk.cpp). All other implementations go to the system's
+// dispatcher, which refuses them on a machine without Intel graphics.
+//
+// Thread-safe; each session belongs to one thread at a time. Calls return an mfxStatus and do not throw.
+#pragma once
+
+#include <mfxplugin.h>
+#include <mfxvideo.h>
+
+// Needs the headers above.
+#include <mfxjpeg.h>
+
+#include <span>
+
+#include "Platform/Video/VideoEngine.h"
+
+namespace NmPlatform {
+
+struct SmMediaSdkRuntime {
+    decltype(&MFXInitEx) InitEx;
+    decltype(&MFXClose) Close;
+    decltype(&MFXQueryVersion) QueryVersion;
+    decltype(&MFXQueryIMPL) QueryImplementation;
+    decltype(&MFXVideoUSER_Load) LoadPlugin;
+    decltype(&MFXVideoUSER_UnLoad) UnloadPlugin;
+    decltype(&MFXVideoCORE_SyncOperation) SyncOperation;
+    decltype(&MFXVideoDECODE_DecodeHeader) DecodeHeader;
+    decltype(&MFXVideoDECODE_Query) Query;
+    decltype(&MFXVideoDECODE_QueryIOSurf) QueryIOSurf;
+    decltype(&MFXVideoDECODE_Init) InitDecoder;
+    decltype(&MFXVideoDECODE_Reset) ResetDecoder;
+    decltype(&MFXVideoDECODE_Close) CloseDecoder;
+    // A frame's TimeStamp is the one that the bit stream had when its picture was taken.
+    decltype(&MFXVideoDECODE_DecodeFrameAsync) DecodeFrameAsync;
+    // Our addition: the TimeStamp values that the last DecodeFrameAsync found to give no picture. The dispatcher cannot
+    // tell, and returns none.
+    std::span<const SmLostUnit> (*GetLostUnits)(mfxSession session);
+};
+
+// Returns the table that serves sessions of this implementation.
+const SmMediaSdkRuntime& GetMediaSdkRuntime(mfxIMPL implementation);
+// Decodes 8-bit 4:2:0 H.264, H.265 and JPEG into the caller's NV12 frames, one coded picture per call.
+const SmMediaSdkRuntime& GetSoftwareMediaSdk();
+// For tests: puts a table in the place of the dispatcher. It must outlive all sessions; null restores the dispatcher.
+void ReplaceHardwareMediaSdk(const SmMediaSdkRuntime* runtime);
+
+}  // namespace NmPlatform
