@@ -12,6 +12,8 @@ using NmFile::CmFileError;
 namespace NmDatabase {
 namespace {
 
+constexpr char WritingFailed[] = "Error writing configuration file 'config.xml' of bank!";
+
 // Runs a step that changes the file, and reports the change in size whether or not the step succeeds.
 template <class Step>
 void ChangeFile(const CmFile& file, IFileSpace& space, const Step& step) {
@@ -37,7 +39,9 @@ void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, S
         RemoveSpecialFile(displayNameFile);
         ChangeFile(displayNameFile, space, [&] { directory.SetDisplayName(displayName); });
     } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Error writing configuration file 'config.xml' of bank!", CmFileError::ReadFile, cause);
+        NM_THROW(CmFileError, WritingFailed, CmFileError::ReadFile, cause);
+    } catch (const std::exception&) {
+        NM_THROW(CmFileError, WritingFailed, CmFileError::ReadFile);
     }
 }
 

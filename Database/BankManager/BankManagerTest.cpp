@@ -33,8 +33,8 @@ protected:
         return mManager.FindExistingBank(mFolder / name);
     }
 
-    const NmTesting::CmSkippedSyncs mSkippedSyncs;
-    const NmTesting::CmTemporaryFolder mFolder;
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
+    const NmTesting::CmTemporaryFolder mFolder{};
     NmTesting::CmRecordedEvents mEvents;
     const std::shared_ptr<ImStorage> mStorage = std::make_shared<CmStorage>();
     NmThread::CmCriticalSection mEngineLock;
@@ -162,8 +162,8 @@ TEST_F(BankManager, ADeadDiskHidesOnlyItsOwnBankAndBlocksNoLookup) {
     struct SmDeadDisk : NmTesting::CmForwardingFiles {
         int GetSpace(const char* path, NmFile::SmSpace& space) override {
             std::jthread([this] {
-                ASSERT_TRUE(engineLock->TryEnter());
-                engineLock->Leave();
+                NmThread::CmCriticalSectionLock lock(*engineLock, /*lockNow=*/false);
+                EXPECT_TRUE(lock.TryLock());
             }).join();
             errno = EIO;
             return std::string_view(path).ends_with("dead") ? -1 : mNext.GetSpace(path, space);

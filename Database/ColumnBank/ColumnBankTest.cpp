@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(mParent.used, mColumn->GetSize());
     }
 
-    const NmTesting::CmSkippedSyncs mSkippedSyncs;
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     NmTesting::SmColumnParent mParent;
     SmBlockFileSettings mSettings;
     std::unique_ptr<CmColumnBank> mColumn = CmColumnBank::CreateNew(mParent, MediaColumnName, true, mSettings);

@@ -98,6 +98,12 @@ private:
         mOld = mNew;
     }
 
+    // The name is synced so that a power cut can bring the file back.
+    void WriteCacheFile() {
+        mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+        mBank->GetDirectory().Sync();
+    }
+
     void RunSteps() {
         std::shared_ptr<CmTableBank> table;
         mNew = {true, mBank.password = "first", {}, {}};
@@ -105,7 +111,7 @@ private:
             mBank.Construct().CheckWritable();
             mBank->OpenNew(mBank.password);
         });
-        mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+        WriteCacheFile();
         mHandedOut[mBank->AddPassword("key 1")] = "key 1";
         for (const char* name : {"removed", "kept"}) {
             mNew.descriptions[name] = "";
@@ -113,7 +119,7 @@ private:
         }
         CmColumnBank& column = *table->FindColumnBank(MediaColumnName);
         for (const char* records : {"abc", "abcde", "de"}) {
-            mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+            WriteCacheFile();
             mNew.records = records;
             Step([&] { StoreRecords(column, mBank.settings, records); });
         }
@@ -123,12 +129,12 @@ private:
         mBank->WriteStorageSyncKey("sync key");
         mSyncKey = "sync key";
 
-        mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+        WriteCacheFile();
         table->SetDescription(mNew.descriptions["kept"] = "changed");
         Step([&] { table->SaveConfigurationWithCache(); });
         table->CreateNewColumnBank(MotionColumnName, mBank.settings);
         table->RemoveColumnBank(MotionColumnName);
-        mBank->EnableCacheFile(SmWriteCacheFile::Yes);
+        WriteCacheFile();
         mNew.descriptions.erase("removed");
         Step([&] { mBank->RemoveTableBank("removed"); });
     }

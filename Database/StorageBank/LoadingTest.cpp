@@ -105,7 +105,7 @@ protected:
     }
 
     const NmTesting::CmManualClock mClock{NmTesting::SmSleeps::AdvanceTheClock};
-    const NmTesting::CmSkippedSyncs mSkippedSyncs;
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     CmTestBank mBank{CmTestBank::SmStart::EmptyFolder};
     const std::shared_ptr<TableDatabase> mCatalogue = std::make_shared<TableDatabase>(
         mBank.folder.GetPath(), PragmaMap{{"journal_mode", "truncate"}, {"synchronous", "EXTRA"}});
@@ -259,6 +259,16 @@ TEST_F(Loading, APassingFailureNeitherFlagsATableNorForgetsIt) {
         mBank->WriteStorageSyncKey("key");
         ExpectTheCreatedTables(ReopenWithCatalogue(), SmLoadSource::Listing);
     }
+}
+
+TEST_F(Loading, AnInputOutputErrorDoesNotFlagATable) {
+    struct SmUnreadable : NmTesting::CmForwardingFiles {
+        ssize_t Read(int, void*, std::size_t) override {
+            errno = EIO;
+            return -1;
+        }
+    } unreadable;
+    EXPECT_THROW(mBank->OpenTableBankForRepair("plain", nullptr, SmRegisterTable::No), CmError);
 }
 
 TEST_F(Loading, TheSecondOfTwoFoldersThatDifferInCaseIsLeftAlone) {

@@ -13,15 +13,6 @@ constexpr std::uint32_t BankPasswordSelector = 0;
 
 }  // namespace
 
-std::string OrDefaultBankPassword(const std::string& password) {
-    // Banks that were created without a password can be opened only as long as this value stays the same.
-    static const std::string& fallback = *[] {
-        const char* const setting = ::secure_getenv("OSTRAKIT_DEFAULT_BANK_PASSWORD");
-        return new std::string(setting != nullptr && *setting != '\0' ? setting : "wu5hQed?T=pmvy");
-    }();
-    return password.empty() ? fallback : password;
-}
-
 const std::string& CmPasswordManager::GetPassword(std::uint32_t selector) const {
     const auto found = mPasswords.find(selector);
     if (found == mPasswords.end()) NM_THROW(NmError::CmError, "Password selector not found" + std::to_string(selector));

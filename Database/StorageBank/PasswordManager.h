@@ -12,10 +12,6 @@
 
 namespace NmDatabase {
 
-// Returns the password, or the default bank password if it is empty. The environment variable
-// OSTRAKIT_DEFAULT_BANK_PASSWORD overrides the default; it is read once.
-std::string OrDefaultBankPassword(const std::string& password);
-
 class CmPasswordManager {
 public:
     using CmStoredPasswords = std::map<std::string, std::string>;

@@ -13,6 +13,7 @@
 #include "Database/Bank/SharedBankState.h"
 #include "Database/BankLoader/StorageBankLoader.h"
 #include "Database/Storage/Storage.h"
+#include "Database/StorageBank/DefaultBankPassword.h"
 #include "Database/StorageBank/PasswordManager.h"
 #include "Database/StorageBank/TableBankList.h"
 
@@ -110,7 +111,7 @@ private:
     CmTableBankList mTables NM_GUARDED_BY(mLock);
     SmBankSettings mSettings NM_GUARDED_BY(mLock);
     NmTimeStamp::CmTimeStamp mNextArchiveTime NM_GUARDED_BY(mLock);
-    CmPasswordManager mPasswords NM_GUARDED_BY(mLock){OrDefaultBankPassword({})};
+    CmPasswordManager mPasswords NM_GUARDED_BY(mLock){GetDefaultBankPassword()};
     password_selection_t mPasswordSelection NM_GUARDED_BY(mLock) = password_selection_t::PasswordA;
     tablepasswordsfipsstate_t mFipsState NM_GUARDED_BY(mLock) = tablepasswordsfipsstate_t::Undetermined;
     // Without this, mPasswords lacks the stored passwords, and a save would destroy them.

@@ -22,7 +22,7 @@ namespace {
 
 class StorageBank : public testing::Test {
 protected:
-    const NmTesting::CmSkippedSyncs mSkippedSyncs;
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     CmTestBank mBank;
 };
 

@@ -42,10 +42,10 @@ protected:
     }
     void ExpectCountedAsOnTheDisk() const { EXPECT_EQ(mBank->usedSpace, mBank->directory.GetSize()); }
 
-    const NmTesting::CmSkippedSyncs mSkippedSyncs;
-    const NmTesting::CmTemporaryFolder mFolder;
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
+    const NmTesting::CmTemporaryFolder mFolder{};
     std::vector<CmDatabaseEvent> mEvents;
-    const SmBlockFileSettings mSettings;
+    const SmBlockFileSettings mSettings{};
     const std::shared_ptr<SmSharedBankState> mBank =
         std::make_shared<SmSharedBankState>(mFolder.GetPath(), "bank", SmDisplayNames::On, true, *this);
     const std::unique_ptr<CmTableBank> mTable = Create("t");
