@@ -1,14 +1,14 @@
-// The two functions of the library.
+// The library's two exported functions. See doc/host-guide.md for an introduction.
 //
-// A host describes the toolkit it wants in an XML text, gets an object, finds its interfaces with dynamic_cast, and
-// gives it back with DeleteInstance, never with delete:
+// A host describes a toolkit in an XML string and passes it to CreateInstance. It finds the toolkit's interfaces with
+// dynamic_cast, and destroys it with DeleteInstance, never with delete.
 //
 //     <toolkit type="source"><provider>imagefolder</provider><config>...</config></toolkit>
 //
-// Type and provider choose the toolkit. What its config holds is told in the README of its folder (Toolkits).
+// The type and the provider select the toolkit. Its page in doc/toolkits describes the content of the config element.
 //
-// Everything here is header-only; link libOstrakit.so, or load it, with libstdc++ as a shared library, exceptions and
-// run-time types on. Threads: any, several at once too; Toolkit.h tells what holds for one toolkit.
+// Link or load libOstrakit.so. The host must use libstdc++ as a shared library, and must have exceptions and run-time
+// type information enabled. Both functions are thread-safe; Toolkit.h has the rules for using a toolkit.
 #pragma once
 
 #include <Ostrakit/PropertyKeys.h>
