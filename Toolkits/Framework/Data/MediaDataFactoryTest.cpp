@@ -6,9 +6,10 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/StreamAnalyzer/PacketsForTests.h"
+#include "MediaProcessing/VideoCodecH264/H264ForTests.h"
 #include "Primitives/Error/Error.h"
 #include "Toolkits/Framework/Data/MediaDataVector.h"
-#include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 using namespace NmToolkit;
@@ -17,9 +18,6 @@ using NmTimeStamp::CmTimeStamp;
 using testing::ElementsAre;
 
 namespace {
-
-int joins = 0;
-bool canJoin = true;
 
 template <class Packet>
 CmSharedPacket MakePacket(std::int64_t time, bool keyFrame = true) {
@@ -45,10 +43,20 @@ const auto MakeVideo = MakePacket<CmGenericVideoStreamDataPacket>;
 const auto MakeAudio = MakePacket<CmGenericAudioStreamDataPacket>;
 const auto MakeMetaData = MakePacket<CmGenericMetaDataStreamPacket>;
 
+CmSharedPacket Share(const Bytes& bytes) { return CmSharedPacket::Make(CmGenericByteData(bytes.data(), bytes.size())); }
+
+Bytes KeyPicture() { return NmH264::Sps() + NmH264::Pps() + NmH264::Idr(); }
+
+// Four pictures, 40 ms apart from 100 ms on.
 CmSharedPacket MakeBlock() {
-    auto block = std::make_unique<CmGenericByteDataBlock>(true);
-    EXPECT_TRUE(block->Allocate(4));
-    return CmSharedPacket(block.release());
+    return Share(Block(SmPacketType::H264Block, 0, 100, 260, 4,
+                       KeyPicture() + NmH264::Slice(1) + NmH264::Slice(2) + NmH264::Slice(3)));
+}
+
+std::unique_ptr<ImData> MakeGroup(const Bytes& keyPicture, std::uint32_t codec = SmVideoCodec::H264) {
+    return CmMediaDataFactory().CreateMediaData(
+        {Share(Picture(1, 1, 1, 0, keyPicture, codec)), Share(Picture(1, 2, 2, 0, {7}, codec))}, CmTimeStamp(), {},
+        nullptr);
 }
 
 std::unique_ptr<ImPropertySet> With(const std::string& name, std::int64_t value) {
@@ -87,21 +95,6 @@ std::string TextOf(Work&& work) {
 }
 
 }  // namespace
-
-// Stand in for the stream collector: a block holds a key frame and three more pictures.
-bool NmToolkit::SplitVideoBlock(const CmGenericByteData&, const CmTimeStamp& time, bool single,
-                                std::vector<CmSharedPacket>& packets) {
-    for (int i = 0; i < (single ? 1 : 4); ++i) packets.push_back(MakeVideo(time.GetAsMilliseconds() + i * 40, i == 0));
-    return true;
-}
-std::unique_ptr<CmGenericByteData> NmToolkit::JoinVideoPackets(
-    const std::vector<std::pair<const std::uint8_t*, std::uint64_t>>& packets, const CmTimeStamp&) {
-    ++joins;
-    if (!canJoin) return nullptr;
-    auto block = std::make_unique<CmGenericByteDataBlock>(true);
-    EXPECT_TRUE(block->Allocate(packets.size()));
-    return block;
-}
 
 TEST(MediaDataFactory, HandsABufferOnWithoutCopyingIt) {
     const CmSharedPacket packet = MakeAudio(1234, true);
@@ -222,39 +215,27 @@ TEST(MediaDataFactory, ArgumentsThatContradictEachOtherThrow) {
               "Invalid external byte pointer and length given");
 }
 
-TEST(MediaDataVector, SharedVectorsJoinOnceAndRememberAFailure) {
-    const auto make = [] {
-        return CmMediaDataFactory().CreateMediaData({MakeVideo(1, true), MakeVideo(2, false)}, CmTimeStamp(), {},
-                                                    nullptr);
-    };
-    joins = 0;
-    const auto data = make();
+TEST(MediaDataVector, ClonesShareTheBlockOnceItIsJoined) {
+    const auto data = MakeGroup(KeyPicture());
     const std::unique_ptr<ImData> early(data->Clone());
-    EXPECT_EQ(joins, 0);
     const std::uint8_t* block = data->GetDataPointer();
     EXPECT_NE(block, nullptr);
     EXPECT_EQ(data->GetDataPointer(), block);
     const std::unique_ptr<ImData> late(data->Clone());
     EXPECT_EQ(late->GetDataPointer(), block);
-    EXPECT_EQ(joins, 1);
     EXPECT_NE(early->GetDataPointer(), block);
-    EXPECT_EQ(joins, 2);
+}
 
-    canJoin = false;
-    const auto unjoined = make();
-    EXPECT_EQ(unjoined->GetDataSize(), 0u);
-    EXPECT_EQ(unjoined->GetDataPointer(), nullptr);
-    EXPECT_EQ(joins, 3);
-    canJoin = true;
-
-    const auto audio = CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr);
-    EXPECT_EQ(audio->GetDataSize(), 0u);
-    EXPECT_EQ(joins, 3);
+TEST(MediaDataVector, WhatCannotBeJoinedHasNoBytes) {
+    for (const auto& data : {MakeGroup({7}), MakeGroup({7}, SmVideoCodec::MPEG2),
+                             CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr)}) {
+        EXPECT_EQ(data->GetDataSize(), 0u);
+        EXPECT_EQ(data->GetDataPointer(), nullptr);
+    }
 }
 
 TEST(MediaDataVector, AllThreadsGetOneBlock) {
-    const auto data = CmMediaDataFactory().CreateMediaData({MakeVideo(1, true)}, CmTimeStamp(), Each({1}), nullptr);
-    joins = 0;
+    const auto data = MakeGroup(KeyPicture());
     const std::uint8_t* blocks[4];
     std::vector<std::thread> threads;
     for (auto& block : blocks)
@@ -264,7 +245,7 @@ TEST(MediaDataVector, AllThreadsGetOneBlock) {
         });
     for (std::thread& thread : threads) thread.join();
     EXPECT_THAT(blocks, testing::Each(data->GetDataPointer()));
-    EXPECT_EQ(joins, 1);
+    EXPECT_NE(blocks[0], nullptr);
 }
 
 TEST(MediaDataVector, OwningVectorsCloneDeeply) {

@@ -82,12 +82,12 @@ void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::siz
 }
 
 // An item from a packet that owns its bytes. Who knows the packet's header already saves a look at it under the lock.
-std::unique_ptr<ImData> CreateItem(CmSharedPacket packet, SmStreamPacketHeader header, const CmTimeStamp& time,
-                                   CmMediaDataFactory::Properties properties) {
+std::unique_ptr<ImData> CreateItem(CmVideoBlockConverter& converter, CmSharedPacket packet, SmStreamPacketHeader header,
+                                   const CmTimeStamp& time, CmMediaDataFactory::Properties properties) {
     if (!header.IsValid()) header = Describe(packet);
     if (!header.IsValid() && packet->IsBlock()) {
         std::vector<CmSharedPacket> split;
-        if (!SplitVideoBlock(*packet, time, true, split) || split.empty()) return nullptr;
+        if (!SplitVideoBlock(converter, *packet, time, SmPictures::OnlyFirst, split) || split.empty()) return nullptr;
         packet = OwnCopy(std::move(split.front()));
         header = Describe(packet);
     }
@@ -103,7 +103,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(const std::uin
     if ((bytes == nullptr) != (size == 0))
         NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", NmError::CmIntegrityErrorCode::InvalidInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
-    return CreateItem(Copy(bytes, size), {}, time, std::move(properties));
+    return CreateItem(mBlockConverter, Copy(bytes, size), {}, time, std::move(properties));
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, std::uint64_t size,
@@ -112,7 +112,8 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaData(Bytes bytes, s
         NM_THROW(NmError::CmIntegrityError, "Invalid media data given!", NmError::CmIntegrityErrorCode::InvalidInput);
     if (bytes == nullptr) return CreateSingleMediaDataFromByteData(CmSharedPacket(), time, std::move(properties));
     const SmStreamPacketHeader header(bytes.get(), size);
-    return CreateItem(CmSharedPacket::Make(std::move(bytes), size), header, time, std::move(properties));
+    return CreateItem(mBlockConverter, CmSharedPacket::Make(std::move(bytes), size), header, time,
+                      std::move(properties));
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaDataFromPacket(const CmSharedByteBuffer& buffer,
@@ -126,7 +127,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateSingleMediaDataFromByteData(Cm
                                                                               Properties properties) {
     if (!packet) return std::make_unique<CmMediaData_NEW>(CmSharedPropertySet(properties.release()));
     if (packet->IsEmpty()) return nullptr;
-    return CreateItem(OwnCopy(std::move(packet)), {}, time, std::move(properties));
+    return CreateItem(mBlockConverter, OwnCopy(std::move(packet)), {}, time, std::move(properties));
 }
 
 std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<ByteRange>& ranges,
@@ -173,7 +174,8 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<Cm
     if (packets.size() > 1)
         return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
     std::vector<CmSharedPacket> split;
-    if (packets.front()->IsBlock() && !SplitVideoBlock(*packets.front(), time, false, split)) return nullptr;
+    if (packets.front()->IsBlock() && !SplitVideoBlock(mBlockConverter, *packets.front(), time, SmPictures::All, split))
+        return nullptr;
     if (split.empty()) return CreateVector(packets, CmSharedPacket(), std::move(subProperties), std::move(properties));
     return CreateVector(split, packets.front(), std::move(subProperties), std::move(properties));
 }

@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "MediaProcessing/StreamCollector/VideoBlockConverter.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Toolkits/Framework/Data/MediaData.h"
 #include "Toolkits/Framework/Data/MediaDataByteBuffer.h"
@@ -70,6 +71,7 @@ private:
     Properties AddOriginalData(CmSharedPacket block, const NmTimeStamp::CmTimeStamp& begin,
                                const NmTimeStamp::CmTimeStamp& end, Properties properties) const;
 
+    NmMediaProcessing::CmVideoBlockConverter mBlockConverter;
     std::string mOriginalDataPropertyName;
 };
 

@@ -1,5 +1,4 @@
-// Splits video blocks, which hold a whole group of pictures, into packets, and joins packets into blocks. Both require
-// parsing the codec's stream.
+// Splits video blocks, which hold a whole group of pictures, into packets, and joins packets into blocks.
 #pragma once
 
 #include <cstdint>
@@ -7,17 +6,19 @@
 #include <utility>
 #include <vector>
 
+#include "MediaProcessing/StreamCollector/VideoBlockConverter.h"
 #include "Toolkits/Framework/Data/MediaData.h"
 
 namespace NmToolkit {
 
-// Appends the packets of a block, or only its first picture if single is true. Returns false if the block cannot be
-// split. The time is used for data that has none of its own.
-[[nodiscard]] bool SplitVideoBlock(const NmMediaProcessing::CmGenericByteData& block,
-                                   const NmTimeStamp::CmTimeStamp& time, bool single,
+// Replaces `packets` with the pictures of a block or a bare JPEG image, which gets `time`. Returns false if the block
+// cannot be split. The errors of the converter pass through.
+[[nodiscard]] bool SplitVideoBlock(NmMediaProcessing::CmVideoBlockConverter& converter,
+                                   const NmMediaProcessing::CmGenericByteData& block,
+                                   const NmTimeStamp::CmTimeStamp& time, NmMediaProcessing::SmPictures pictures,
                                    std::vector<CmSharedPacket>& packets);
 
-// Returns one block that owns its bytes and holds all of the packets, or null if they cannot be joined.
+// Returns one block that owns its bytes and ends at the last packet, or null if the packets cannot be joined.
 std::unique_ptr<NmMediaProcessing::CmGenericByteData> JoinVideoPackets(
     const std::vector<std::pair<const std::uint8_t*, std::uint64_t>>& packets, const NmTimeStamp::CmTimeStamp& begin);
 
