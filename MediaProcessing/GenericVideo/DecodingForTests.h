@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,10 @@ inline int GetLargestDifference(const Bytes& a, const Bytes& b) {
     int largest = a.size() == b.size() ? 0 : 256;
     for (std::size_t i = 0; i < a.size() && i < b.size(); ++i) largest = std::max(largest, std::abs(a[i] - b[i]));
     return largest;
+}
+
+inline std::ptrdiff_t Find(const Bytes& bytes, const Bytes& pattern) {
+    return std::search(bytes.begin(), bytes.end(), pattern.begin(), pattern.end()) - bytes.begin();
 }
 
 inline std::int64_t GetTime(const CmImage& image) { return image.GetAttributes().timeStamp.GetAsMilliseconds(); }

@@ -172,9 +172,7 @@ Bytes MakeJpeg(std::vector<std::string> options) {
 
 TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
     const Bytes plain = MakeJpeg({});
-    const auto find = [&](std::uint8_t marker) {
-        return std::ranges::search(plain, Bytes{0xFF, marker}).begin() - plain.begin();
-    };
+    const auto find = [&](std::uint8_t marker) { return Find(plain, {0xFF, marker}); };
     Bytes huge = plain;
     std::fill_n(huge.begin() + find(0xC0) + 5, 4, 0x7F);
     // A stray byte gives a warning, and the reference to a missing table then a fatal error.

@@ -187,8 +187,7 @@ TEST(Streams, TenBitsFailCleanly) {
 TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     const CmClip clip = MakeVideoClip({.pictures = 3});
     const Bytes first(clip[0].GetPayload().begin(), clip[0].GetPayload().end());
-    const auto slice =
-        static_cast<std::size_t>(std::ranges::search(first, Bytes{0, 0, 1, 0x65}).begin() - first.begin());
+    const auto slice = static_cast<std::size_t>(Find(first, {0, 0, 1, 0x65}));
     const CmClip split{
         NmTesting::MakeVideoPacket(Codec::H264, Slice(first, 0, slice), clip[0].time - 1, 0),
         NmTesting::MakeVideoPacket(Codec::H264, Slice(first, slice, first.size()), clip[0].time, clip[0].time), clip[1],

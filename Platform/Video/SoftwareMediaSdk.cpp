@@ -173,7 +173,7 @@ private:
 template <class Call, class... Required>
 mfxStatus WithSession(mfxSession handle, Call call, const Required*... required) {
     if (handle == nullptr) return MFX_ERR_INVALID_HANDLE;
-    if (((required == nullptr) || ...)) return MFX_ERR_NULL_PTR;
+    if ((!required || ...)) return MFX_ERR_NULL_PTR;
     try {
         return call(*reinterpret_cast<CmSession*>(handle));
     } catch (const std::bad_alloc&) {
