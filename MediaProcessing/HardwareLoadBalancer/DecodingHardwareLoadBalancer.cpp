@@ -110,7 +110,8 @@ CmDecodingHardwareLoadBalancer::CmDecodingHardwareLoadBalancer(const SmDecodingH
     if (mNvidia || mIntel.IsHardwareAvailable()) cpu.Start();
 
     // The first checks wait until the load figures mean something.
-    const auto schedule = [&checks = mNextCheck, first = CmDeadline::After(FirstCheckDelay)](
+    std::map<DeviceAndCodec, CmDeadline> checks;
+    const auto schedule = [&checks, first = CmDeadline::After(FirstCheckDelay)](
                               const std::string& id, const std::vector<SmCodecCapability>& codecs) {
         for (const SmCodecCapability& capability : codecs) checks.emplace(DeviceAndCodec(id, capability.Codec), first);
     };
@@ -118,6 +119,7 @@ CmDecodingHardwareLoadBalancer::CmDecodingHardwareLoadBalancer(const SmDecodingH
     schedule(mSoftware.GetId(), mSoftware.GetSupportedCodecs());
     if (mNvidia)
         for (const std::string& id : mNvidia->GetDeviceIds()) schedule(id, mNvidia->GetDevice(id)->SupportedCodecs);
+    mNextCheck = std::move(checks);
 }
 
 SmFallbackPolicy CmDecodingHardwareLoadBalancer::Register(
