@@ -69,6 +69,27 @@ TEST(Multicast, DeliversOneSendersFrames) {
     EXPECT_TRUE(server.GetRequests().empty());
 }
 
+// IPv6 groups do not work on loopback, but a datagram to the machine's own address reaches the same descriptor.
+TEST(Multicast, WatchesTheDescriptorsOfBothAddressFamilies) {
+    if (!std::filesystem::exists("/proc/net/if_inet6")) GTEST_SKIP() << "This system has no IPv6.";
+    if (!IsInNamespace()) return;
+    CmStandInImageServer server;
+    const auto never = NmTimeStamp::CmTimeSpan::FromDays(1);  // The reader must not find the datagrams by waking up.
+    Source source(server.GetMulticastDescription(server.AddDevice({}), Group, Port, 7),
+                  {.multicastStart = never, .multicastSilence = never});
+    source.ConnectSimple(0);
+    source.StartLiveStream(nullptr);
+    CmRtpSender sender(7);
+    do CmRtpSender::Send(sender.Cut(SmServedDevice{}), Group, Port);
+    while (!TakeLiveData(source, 5));
+    for (const std::int64_t time : {1000, 2000, 3000}) {
+        CmRtpSender::Send(sender.Cut(MakeFakeVideoPacket(time, time)), "::1", Port);
+        std::int64_t received = 0;
+        while (received == 0) received = TimeOf(TakeLiveData(source));  // The status packages have the time 0.
+        ASSERT_EQ(received, time);
+    }
+}
+
 TEST(Multicast, AReaderThatFailsAtOnceIsReported) {
     CmStandInImageServer server;
     Source source(

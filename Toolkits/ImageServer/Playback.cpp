@@ -112,17 +112,18 @@ std::uint32_t CmImageServerSourceToolkit::Move(const SmMove& move) {
     mSignalling.TakeBreak();  // Only a Break during the move ends it.
 
     const MediaResponse* const cursor = mPosition.response.get();
+    const bool hasCursor = cursor != nullptr;
+    const std::int64_t cursorTime = hasCursor ? cursor->currentTime : 0;
     const std::int32_t rate = mSettings.compressionRate;
     const bool usesGoto = mSettings.mediaType == SmImageServerMediaType::Audio && move.getAudioTime != nullptr;
     Connection& connection = *mConnection;
     const bool isSent = usesGoto     ? connection.Goto(move.getAudioTime(cursor), rate)
                         : move.toEnd ? (connection.*move.toEnd)(rate)
-                                     : (connection.*move.step)(cursor ? cursor->currentTime : 0, rate);
+                                     : (connection.*move.step)(cursorTime, rate);
     if (!isSent) throw MoveFailed(std::string(move.failure) + (usesGoto ? move.audioNotSent : move.notSent));
 
     auto response = ReceiveMoveResponse();
-    if (move.toEnd ? MeansNoRecordings(*response) : cursor && response->currentTime == cursor->currentTime)
-        return StatusNone;
+    if (move.toEnd ? MeansNoRecordings(*response) : hasCursor && response->currentTime == cursorTime) return StatusNone;
     CheckHasPackets(*response, move.failure);
     mPosition = {std::move(response)};
     return StatusSuccess;

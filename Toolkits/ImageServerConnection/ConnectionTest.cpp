@@ -5,6 +5,7 @@
 #include <deque>
 #include <mutex>
 
+#include "MediaProcessing/LensConfiguration/LensConfiguration.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Testing/ImageServer/Messages.h"
 #include "Testing/ImageServer/StandInImageServer.h"
@@ -149,6 +150,24 @@ TEST_F(Connection, ReadsTheCameraConfigurationWhileConnected) {
     EXPECT_FALSE(camera.IsPtzCenterSupported() || camera.GetIpixHemisphere(h) || camera.PtzMoveHome());
 }
 
+TEST_F(Connection, ReadsThePanoramicLens) {
+    const auto describe = [](const std::string& angle) {
+        return "<panoramiclens><enabled>yes</enabled><cameramount>wall</cameramount><type>immervision</type>"
+               "<immervision><lensprofile><rpl>A0**V</rpl><fovangle>" +
+               angle + "</fovangle></lensprofile></immervision></panoramiclens>";
+    };
+    EXPECT_EQ(camera.GetPanoramicLensConfiguration(), nullptr);
+    Connect(describe("170"));
+    EXPECT_TRUE(camera.IsPanoramicLensEnabled());
+    const auto lens = camera.GetPanoramicLensConfiguration();
+    ASSERT_NE(lens, nullptr);
+    EXPECT_EQ(lens->GetCameraMount(), NmMediaProcessing::SmCameraMount::Wall);
+
+    ASSERT_TRUE(
+        camera.UpdateConnectParams("<camera><connectparam>id=cam</connectparam>" + describe("wide") + "</camera>"));
+    EXPECT_EQ(camera.GetPanoramicLensConfiguration(), nullptr);
+}
+
 TEST_F(Connection, HoldsLaterRequestsAndDropsStaleImages) {
     Connect();
     StallBeforeAnswering("goto");
@@ -173,6 +192,7 @@ TEST_F(Connection, HoldsLaterRequestsAndDropsStaleImages) {
 
 TEST_F(Connection, RequestIdsWrap) {
     Connect();
+    // A request that cannot be written also uses up its id.
     for (int i = 1; i < 9999; ++i) ASSERT_FALSE(camera.PtzCommandList("<a/>"));
     for (const char* expected : {"image 9999", "image 0", "image 1"}) {
         ASSERT_TRUE(camera.Begin(100));

@@ -1,5 +1,6 @@
 #include "Toolkits/ImageServerConnection/VideoDatabaseConnection.h"
 
+#include "MediaProcessing/LensConfiguration/LensConfiguration.h"
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Xerces/Xerces.h"
 
@@ -114,6 +115,18 @@ bool CmImageServerVideoDatabaseConnection::GetIpixPreset(const std::string& name
         if (std::string presetName; preset->GetAttributeValue("name", presetName) && presetName == name)
             return ReadPosition(*preset, position);
     return false;
+}
+
+std::unique_ptr<NmMediaProcessing::ImPanoramicLensConfiguration>
+CmImageServerVideoDatabaseConnection::GetPanoramicLensConfiguration() const {
+    const Document document = GetConfigurationDocument();
+    if (!document) return nullptr;
+    try {
+        std::string reason;
+        return NmMediaProcessing::LoadLensConfiguration(*document, reason);
+    } catch (const NmError::CmError&) {
+        return nullptr;
+    }
 }
 
 }  // namespace NmImageServer

@@ -7,6 +7,10 @@
 
 #include "Toolkits/ImageServerConnection/DatabaseConnection.h"
 
+namespace NmMediaProcessing {
+class ImPanoramicLensConfiguration;
+}
+
 namespace NmImageServer {
 
 // A view of a fish-eye camera.
@@ -71,6 +75,8 @@ public:
     // Both fill the fields in order and return false at the first one that is missing.
     bool GetIpixHemisphere(SmIpixHemisphere& hemisphere) const;
     bool GetIpixPreset(const std::string& name, SmIpixPosition& position) const;
+    // Returns null if the lens is not enabled or its description is incomplete or invalid. No reading error is thrown.
+    std::unique_ptr<NmMediaProcessing::ImPanoramicLensConfiguration> GetPanoramicLensConfiguration() const;
 
 private:
     bool PtzMove(const std::string& command) { return SendCommand("ptz", {{"ptzcommand", command}}); }
