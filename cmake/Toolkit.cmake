@@ -8,7 +8,7 @@ target_compile_features(toolkit_flags INTERFACE cxx_std_20)
 target_include_directories(toolkit_flags INTERFACE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include)
 target_link_libraries(toolkit_flags INTERFACE Threads::Threads)
 target_compile_options(toolkit_flags INTERFACE
-  -Wall -Wextra -Wnon-virtual-dtor -Werror
+  -Wall -Wextra $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -Werror
   # Locations in errors name files from the root of the tree, however the compiler was given their paths.
   -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/= -fmacro-prefix-map=../=
   # g++ 12 takes the release of one owner of a counted object for that of the last.

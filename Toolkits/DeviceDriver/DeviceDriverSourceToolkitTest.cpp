@@ -1,0 +1,199 @@
+#include "Toolkits/DeviceDriver/DeviceDriverSourceToolkit.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <latch>
+#include <optional>
+
+#include "DeviceInterface/Testing/ScriptedDriver.h"
+#include "Primitives/Thread/Condition.h"
+#include "Testing/Errors.h"
+
+namespace {
+
+using namespace NmToolkit;
+using namespace NmTesting;
+using Calls = std::vector<std::string>;
+
+const std::string Device = "<device_address>cam</device_address><device_password>secret</device_password>";
+const std::string Video = Device + "<media_type>Video</media_type>";
+
+std::string Describe(const std::string& driver, const std::string& settings = Video) {
+    return "<toolkit><config><driver_file_name>" + CmScriptedDriver::GetPath(driver) + "</driver_file_name>" +
+           settings + "</config></toolkit>";
+}
+
+// Returns what one GetLiveData gives: the kind of error, with the end of its details.
+std::string Fetch(ImLiveSourceToolkit& source) {
+    try {
+        ImData* data = nullptr;
+        const std::uint32_t status = source.GetLiveData(data, 0);
+        delete data;
+        return status == StatusSuccess ? "data" : "timeout";
+    } catch (const ImStreamError& error) {
+        return error.GetDetails().substr(error.GetDetails().rfind(": ") + 2);
+    } catch (const ImToolkitError& error) {
+        return error.GetTypeName();
+    } catch (const NmError::CmIntegrityError&) {
+        return "integrity error";
+    }
+}
+
+struct SmSettingsCase {
+    const char* name;
+    std::string settings;
+    const char* outcome;  // What the driver receives, or the error's message.
+};
+void PrintTo(const SmSettingsCase& c, std::ostream* out) { *out << c.settings; }
+class CmDriverSettings : public testing::TestWithParam<SmSettingsCase> {};
+
+TEST_P(CmDriverSettings, ReachTheDriverOrAreRefused) {
+    CmScriptedDriver script;
+    std::string outcome;
+    script.On("SetFeatureSet", [&](SmDriverCall& call) { outcome = call.GetPointer(0); });
+    script.On("OpenMediaStream", [&](SmDriverCall& call) {
+        for (const int text : {0, 1}) outcome.append(" ").append(call.GetPointer(text));
+        for (const int number : {2, 3, 4}) outcome.append(" ").append(std::to_string(call.GetNumber(number)));
+    });
+    CmDeviceDriverSourceToolkit source(Describe("waiting", GetParam().settings));
+    try {
+        source.ConnectSimple(0);
+        source.StartLiveStream({});
+    } catch (const ImToolkitError& error) {
+        outcome = error.GetMessage();
+    }
+    EXPECT_EQ(outcome, GetParam().outcome);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmDriverSettings,
+    testing::Values(
+        SmSettingsCase{"Defaults", Video, "100000111101111110110 cam:21:80 secret 0 0 -1"},
+        SmSettingsCase{"EmptyElementsKeepDefaults", Video + "<device_http_port/><stream_index/><feature_set/>",
+                       "100000111101111110110 cam:21:80 secret 0 0 -1"},
+        SmSettingsCase{
+            "Everything",
+            Device + "<media_type>audio</media_type><device_http_port>1</device_http_port>"
+                     "<device_ftp_port>2</device_ftp_port><device_index>3</device_index><stream_index>4</stream_index>"
+                     "<feature_set>11</feature_set>",
+            "11 cam:2:1 secret 1 3 4"},
+        SmSettingsCase{"BlankFeatureSetIsNotSent", Video + "<feature_set> </feature_set>", " cam:21:80 secret 0 0 -1"},
+        SmSettingsCase{"PortTooLarge", Video + "<device_http_port>70000</device_http_port>",
+                       "Could not parse toolkit configuration xml!"},
+        SmSettingsCase{"UnknownMediaType", Device + "<media_type>JPEG</media_type>",
+                       "Argument '/toolkit/config/media_type' has invalid value 'JPEG' specified!"},
+        SmSettingsCase{"NoPassword", "<device_address>cam</device_address>",
+                       "Expected a value for argument '/toolkit/config/device_password'!"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+std::uint8_t rubbish[64] = {0xFE, 0xFE};
+
+struct SmBadBlockCase {
+    const char* name;
+    std::uint8_t* block;
+    std::int32_t size;
+    SmDriverFault fault;
+    const char* first;
+    const char* second;
+    int givenBack;
+};
+void PrintTo(const SmBadBlockCase& c, std::ostream* out) { *out << c.name; }
+class CmBadBlock : public testing::TestWithParam<SmBadBlockCase> {};
+
+TEST_P(CmBadBlock, GivesAnErrorWithBothWaysOfWaiting) {
+    const SmBadBlockCase& c = GetParam();
+    for (const char* driver : {"event", "waiting"}) {
+        SCOPED_TRACE(driver);
+        CmScriptedDriver script;
+        std::optional<NmThread::CmCondition> ready;
+        int givenBack = 0;
+        script.On("OpenMediaStream", [&](SmDriverCall& call) {
+            if (call.GetPointer(5) != nullptr) ready.emplace(true, false, call.GetPointer(5));
+        });
+        script.On("DeleteBuffer", [&](SmDriverCall&) { ++givenBack; });
+        for (const char* name : {"GetMediaDataBlock", "GetMediaDataBlock2"})
+            script.On(name, [&](SmDriverCall& call) {
+                *call.GetPointer<std::uint8_t**>(4) = c.block;
+                call.result = c.size;
+                call.fault = c.fault;
+            });
+        CmDeviceDriverSourceToolkit source(Describe(driver));
+        source.ConnectSimple(0);
+        source.StartLiveStream({});
+        EXPECT_EQ(Fetch(source), c.first);
+        EXPECT_EQ(Fetch(source), c.second);
+        EXPECT_EQ(givenBack, c.givenBack);
+        script.TakeCalls();
+        source.Disconnect();
+        EXPECT_EQ(script.TakeCalls(), (Calls{"CloseMediaStream", "Terminate"}));
+        EXPECT_FALSE(CmScriptedDriver::IsMapped(driver));
+    }
+}
+using enum SmDriverFault;
+INSTANTIATE_TEST_SUITE_P(
+    , CmBadBlock,
+    testing::Values(SmBadBlockCase{"NoBlock", nullptr, 0, None, "Break not requested", "Live in error state", 0},
+                    SmBadBlockCase{"NegativeSize", rubbish, -1, None, "Break not requested", "Live in error state", 0},
+                    SmBadBlockCase{"Throws", nullptr, 1, ThrowsOwnClass, "Break not requested", "Live in error state",
+                                   0},
+                    SmBadBlockCase{"NotAPacket", rubbish, sizeof rubbish, None, "Data is null", "Data is null", 2},
+                    SmBadBlockCase{"SizeWithoutBlock", nullptr, 64, None, "integrity error", "integrity error", 0}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(DeviceDriverSource, RefusesCallsOutOfOrderAndPrintsWhyItCannotConnect) {
+    CmScriptedDriver script;
+    CmDeviceDriverSourceToolkit source(Describe("waiting"));
+    EXPECT_EQ(Fetch(source), "NmToolkit::ImNotConnectedError");
+    script.Return("Initialize", 0);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(CodeOf<ImNotConnectedError>([&] { source.ConnectSimple(0); }), ImNotConnectedError::ConnectFailed);
+    const std::string printed = testing::internal::GetCapturedStderr();
+    EXPECT_NE(printed.find("Failed to initialize device driver!"), std::string::npos);
+    EXPECT_EQ(printed.find("secret"), std::string::npos);
+
+    script.Return("Initialize", 1);
+    script.Return("OpenMediaStream", 0);
+    source.ConnectSimple(0);
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { source.StartLiveStream({}); }), ImStreamError::StartLive);
+    EXPECT_EQ(Fetch(source), "NmToolkit::ImInvalidOperationError");
+}
+
+TEST(DeviceDriverSource, AHugeTimeoutHasNoLimit) {
+    CmScriptedDriver script;
+    script.On("GetMediaDataBlock2", [](SmDriverCall& call) { *call.GetPointer<bool*>(6) = call.GetNumber(5) == 0; });
+    CmDeviceDriverSourceToolkit source(Describe("waiting"));
+    source.ConnectSimple(0);
+    source.StartLiveStream({});
+    ImData* data = nullptr;
+    EXPECT_EQ(source.GetLiveData(data, std::int64_t{1} << 60), StatusNone);  // As ticks this wraps to 0.
+}
+
+TEST(DeviceDriverSource, ADriverThatHangsHoldsNeitherBreakNorOtherToolkits) {
+    for (const char* name : {"Initialize", "OpenMediaStream", "GetMediaDataBlock2", "CloseMediaStream", "Terminate"}) {
+        SCOPED_TRACE(name);
+        CmScriptedDriver script;
+        std::latch inside(1), released(1);
+        script.Return("GetMediaDataBlock2", 0);
+        script.On(name, [&](SmDriverCall& call) {
+            if (call.name == std::string_view("GetMediaDataBlock2")) call.result = 0;
+            if (inside.try_wait()) return;
+            inside.count_down();
+            released.wait();
+        });
+        const auto use = [](ImLiveSourceToolkit& source) {
+            source.ConnectSimple(0);
+            source.StartLiveStream({});
+            Fetch(source);
+            source.Disconnect();
+        };
+        CmDeviceDriverSourceToolkit hanging(Describe("waiting")), other(Describe("waiting"));
+        auto user = std::async(std::launch::async, [&] { use(hanging); });
+        inside.wait();
+        hanging.Break();
+        use(other);
+        released.count_down();
+        user.get();
+    }
+}
+
+}  // namespace
