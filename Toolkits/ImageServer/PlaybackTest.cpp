@@ -1,6 +1,8 @@
 #include <limits>
 
+#include "Testing/Clips.h"
 #include "Testing/Network.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/ImageServer/SourceForTests.h"
 
@@ -180,6 +182,41 @@ TEST_F(Playback, MissingAndExtremeNeighborTimesAreHarmless) {
     answerWith(Limits::min(), Limits::max());
     ASSERT_EQ(source->MoveTo(Limits::min(), MoveToMode::Time), StatusSuccess);
     EXPECT_EQ(server.GetRequests().back().Find("time"), std::to_string(Limits::min())) << "It must not go to the next.";
+}
+
+TEST_F(Playback, SplitsVideoBlocksAndWrapsBareJpegs) {
+    const CmClip group = MakeVideoClip({.pictures = 3, .beginTime = 5000});
+    std::vector<CmMediaDataFactory::ByteRange> pictures;
+    for (const SmClipPacket& packet : group) pictures.emplace_back(packet.bytes.data(), packet.bytes.size());
+    const auto joined = JoinVideoPackets(pictures, NmTimeStamp::CmTimeStamp(5000));
+    ASSERT_NE(joined, nullptr);
+    const ServedPacket block(joined->GetData(), joined->GetData() + joined->GetLength());
+    const std::string jpeg =
+        JoinPayloads(MakeVideoClip({.codec = NmMediaProcessing::SmVideoCodec::JPEG, .pictures = 1}));
+    server.AddRecord(device, {.time = 5000, .packets = {block}, .signatures = "SIG"});
+    server.AddRecord(device, {.time = 6000, .packets = {ServedPacket(jpeg.begin(), jpeg.end())}});
+    source.emplace(server.GetDescription(device));
+    std::set<std::string> provided;
+    source->Connect({PropertyKeys::RecordedSignatures}, provided, Patience);
+
+    ASSERT_EQ(source->MoveTo(5080, MoveToMode::TimeOrAfter), StatusSuccess);
+    const auto record = TakeRecord(*source);
+    EXPECT_EQ(TimeOf(record), 5000) << "The block covers the time of its last picture.";
+    EXPECT_EQ(dynamic_cast<ImMediaDataVector&>(*record).GetMediaDataVector().size(), 3u);
+    const ImProperty* original = record->GetProperty(PropertyKeys::OriginalDataForSigning);
+    ASSERT_NE(original, nullptr);
+    EXPECT_EQ(ServedPacket(original->GetData(), original->GetData() + original->GetSize()), block);
+
+    const auto getBody = [](const ImMediaData& data) {
+        return std::string(data.GetMediaBodyPointer(), data.GetMediaBodyPointer() + data.GetMediaBodySize());
+    };
+    EXPECT_EQ(TimeAfter(source->MoveTo(5081, MoveToMode::TimeOrAfter), *source), 6000);
+    EXPECT_EQ(getBody(*dynamic_cast<ImMediaDataVector&>(*TakeRecord(*source)).GetMediaDataVector().at(0)), jpeg);
+    source->StartLiveStream(nullptr);
+    std::unique_ptr<ImData> live;
+    do ASSERT_NE(live = TakeLiveData(*source), nullptr);
+    while (TimeOf(live) != 6000);
+    EXPECT_EQ(getBody(dynamic_cast<ImMediaData&>(*live)), jpeg);
 }
 
 TEST_F(Playback, BreakEndsAMoveUnderWay) {
