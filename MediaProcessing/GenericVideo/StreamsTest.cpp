@@ -195,6 +195,18 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     ExpectSamePictures(DecodeAll(split), DecodeAll(clip));
 }
 
+TEST(Streams, AnMpeg4KeyFrameWithoutItsHeadersFailsQuietly) {
+    const CmClip clip = MakeVideoClip({.codec = Codec::MPEG4, .pictures = 1});
+    const Bytes whole(clip[0].GetPayload().begin(), clip[0].GetPayload().end());
+    const Bytes picture(whole.begin() + Find(whole, {0, 0, 1, 0xB6}), whole.end());
+    CmRecorder recorder;
+    testing::internal::CaptureStderr();
+    recorder.DecodeAll({NmTesting::MakeVideoPacket(Codec::MPEG4, picture, 1, 1), clip[0]});
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(recorder.failures, 1);
+    EXPECT_EQ(recorder.images.size(), 1u);
+}
+
 TEST(Streams, TimesOfACameraWhoseClockWasNeverSetAreKept) {
     const std::vector<CmImage> images = DecodeAll(MakeVideoClip({.pictures = 2, .beginTime = 5000}));
     ASSERT_EQ(images.size(), 2u);

@@ -1,6 +1,7 @@
 #include "Platform/Video/PictureCutter.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "Platform/Video/JpegSegments.h"
@@ -135,13 +136,18 @@ bool HasChromaFields(std::uint32_t profile) {
     return std::ranges::binary_search(profiles, profile);
 }
 
-// 7.3.2.1.1.1
-void SkipScalingLists(CmHeaderBits& bits, int count) {
+// 7.3.2.1.1.1. Returns false for a value out of range, which libavcodec would report on standard error.
+bool SkipScalingLists(CmHeaderBits& bits, int count) {
     for (int list = 0; list < count; ++list) {
         if (!bits.Flag()) continue;
         std::int64_t scale = 8;
-        for (int left = list < 6 ? 16 : 64; left > 0 && scale != 0; --left) scale = (scale + bits.Signed()) & 0xFF;
+        for (int left = list < 6 ? 16 : 64; left > 0 && scale != 0; --left) {
+            const std::int64_t delta = bits.Signed();
+            if (delta < -128 || delta > 127 || bits.IsOverrun()) return false;
+            scale = (scale + delta) & 0xFF;
+        }
     }
+    return true;
 }
 
 void SkipPictureOrderFields(CmHeaderBits& bits) {
@@ -257,6 +263,29 @@ SmCodedPicture CutH263(Bytes bytes) {
 enum SmMpeg4Code { FirstLayer = 0x20, LastLayer = 0x2F, Sequence = 0xB0, Group = 0xB3, Object = 0xB5, Plane = 0xB6 };
 enum SmMpeg4PlaneType { IntraPlane = 0, BidirectionalPlane = 2 };
 
+// 6.2.3. Only rectangular layers are accepted.
+std::optional<SmStreamFormat> ReadMpeg4Layer(Bytes payload) {
+    constexpr std::uint32_t extendedAspect = 15, bufferParameterBits = 79;
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Keep);
+    bits.Bits(1 + 8);                   // random_accessible_vol and video_object_type_indication
+    if (bits.Flag()) bits.Bits(4 + 3);  // The layer's version and priority.
+    if (bits.Bits(4) == extendedAspect) bits.Bits(8 + 8);
+    if (bits.Flag()) {     // vol_control_parameters
+        bits.Bits(2 + 1);  // chroma_format and low_delay
+        if (bits.Flag()) bits.Bits(bufferParameterBits);
+    }
+    const bool rectangular = bits.Bits(2) == 0;
+    // A marker bit precedes the time resolution, the rate flag and each side.
+    const std::uint32_t timeResolution = bits.Bits(1 + 16) & 0xFFFF;
+    if (!rectangular || timeResolution == 0) return std::nullopt;
+    if ((bits.Bits(1 + 1) & 1) != 0) bits.Bits(std::max<std::uint32_t>(std::bit_width(timeResolution - 1), 1));
+    SmStreamFormat format;
+    format.width = bits.Bits(1 + 13) & 0x1FFF;
+    format.height = bits.Bits(1 + 13) & 0x1FFF;
+    if (bits.IsOverrun()) return std::nullopt;
+    return format;
+}
+
 SmCodedPicture CutMpeg4(Bytes bytes) {
     const std::size_t first =
         FindCode(bytes, 0, [](std::uint8_t third) { return IsStartCode(third) || IsH263StartCode(third); });
@@ -276,8 +305,7 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
             picture.key = content[1] >> 6 == IntraPlane;
             picture.leading = content[1] >> 6 == BidirectionalPlane;
         } else if (code >= FirstLayer && code <= LastLayer) {
-            picture.hasParameters = true;
-            picture.layerHeader = content;
+            NoteFormat(picture, ReadMpeg4Layer(content.subspan(1)));
         }
     }
     return picture;
@@ -357,7 +385,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
         const Bytes payload = units.GetContent().subspan(1);
         const int type = units.GetContent()[0] & 0x1F;
         const bool slice = type == Slice || type == IdrSlice;
-        if (type == PictureSet) ReadH264PictureSet(payload);
+        const bool damagedSet = type == PictureSet && !ReadH264PictureSet(payload);
         if (picture.hasPicture) {
             const bool header = (type >= Sei && type <= Delimiter) || type == Prefix;
             if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
@@ -368,7 +396,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
                              field->bottom == unpairedField->bottom;
                 unpairedField.reset();
             }
-            if (newPicture || type == SequenceSet) {
+            if (newPicture || type == SequenceSet || damagedSet) {
                 picture.size = nextHeaders;
                 break;
             }
@@ -380,6 +408,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
         } else if (type == SequenceSet) {
             NoteFormat(picture, ReadH264SequenceSet(payload));
         } else if (type == PictureSet) {
+            picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
     }
@@ -394,7 +423,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     bits.Bits(16);  // The constraint flags and the level.
     const std::uint32_t id = bits.Unsigned();
     SmStreamFormat format;
-    SmSliceLayout layout;
+    SmSequenceSet layout;
     if (HasChromaFields(profile)) {
         const std::uint32_t chroma = bits.Unsigned();
         if (chroma > 3) return std::nullopt;
@@ -403,7 +432,8 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
         const std::uint32_t extraLumaBits = bits.Unsigned();
         format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
         bits.Flag();  // qpprime_y_zero_transform_bypass_flag
-        if (bits.Flag()) SkipScalingLists(bits, format.chroma == SmChroma::Planar444 ? 12 : 8);
+        layout.largeScalingLists = format.chroma == SmChroma::Planar444 ? 6 : 2;
+        if (bits.Flag() && !SkipScalingLists(bits, 6 + layout.largeScalingLists)) return std::nullopt;
     }
     const std::uint32_t extraFrameNumberBits = bits.Unsigned();
     SkipPictureOrderFields(bits);
@@ -420,12 +450,24 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
 }
 
 // 7.3.2.2
-void CmPictureCutter::ReadH264PictureSet(Bytes payload) {
+bool CmPictureCutter::ReadH264PictureSet(Bytes payload) {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     const std::uint32_t id = bits.Unsigned();
     const std::uint32_t sequenceSet = bits.Unsigned();
-    if (!bits.IsOverrun() && id < mSequenceSetOfPictureSet.size() && sequenceSet < mSequenceSets.size())
-        mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
+    if (bits.IsOverrun() || id >= mSequenceSetOfPictureSet.size() || sequenceSet >= mSequenceSets.size()) return false;
+    mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
+
+    const int largeLists = mSequenceSets[sequenceSet].largeScalingLists;
+    bits.Bits(2);  // The entropy coding mode and the field order flag.
+    const bool hasSliceGroups = bits.Unsigned() != 0;
+    if (largeLists == 0 || hasSliceGroups) return true;
+    for (int list = 0; list < 2; ++list) bits.Unsigned();   // The default numbers of references.
+    bits.Bits(1 + 2);                                       // Weighted prediction.
+    for (int value = 0; value < 3; ++value) bits.Signed();  // The initial quantisers and the chroma offset.
+    bits.Bits(3);
+    // If the set ends here, its stop bit and padding read as "no lists".
+    const bool largeTransform = bits.Flag();
+    return !bits.Flag() || SkipScalingLists(bits, 6 + (largeTransform ? largeLists : 0));
 }
 
 // 7.3.3
@@ -435,7 +477,7 @@ std::optional<CmPictureCutter::SmField> CmPictureCutter::ReadH264Field(Bytes pay
     bits.Unsigned();  // slice_type
     const std::uint32_t pictureSet = bits.Unsigned();
     if (pictureSet >= mSequenceSetOfPictureSet.size()) return std::nullopt;
-    const SmSliceLayout& layout = mSequenceSets[mSequenceSetOfPictureSet[pictureSet]];
+    const SmSequenceSet& layout = mSequenceSets[mSequenceSetOfPictureSet[pictureSet]];
     if (!layout.mayHaveFields) return std::nullopt;
     if (layout.separateColourPlanes) bits.Bits(2);
     const std::uint32_t frameNumber = bits.Bits(layout.frameNumberBits);

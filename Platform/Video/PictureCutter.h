@@ -39,12 +39,11 @@ struct SmCodedPicture {
     bool hasParameters = false;  // The headers hold something that later pictures need.
     bool key = false;
     bool leading = false;  // The picture may refer to pictures before the last key picture.
-    bool damaged = false;  // A sequence header is cut short.
-    // From the sequence header of H.264, H.265 or MxPEG, if there is one. An unsupported format takes precedence.
+    bool damaged = false;  // A header is cut short or invalid.
+    // From the sequence header, if there is one. An unsupported format takes precedence.
     std::optional<SmStreamFormat> format;
 
-    bool shortHeader = false;                   // MPEG-4: the picture has the H.263 form.
-    std::span<const std::uint8_t> layerHeader;  // MPEG-4: the video object layer header, if there is one.
+    bool shortHeader = false;  // MPEG-4: the picture has the H.263 form.
     // MxPEG: one bit for each tile, row by row, high bit first. Empty if the frame holds all tiles.
     std::span<const std::uint8_t> tileMask;
 };
@@ -57,11 +56,12 @@ public:
     SmCodedPicture Cut(std::span<const std::uint8_t> bytes);
 
 private:
-    // What an H.264 slice header needs of its sequence parameter set to be read as far as the field flags.
-    struct SmSliceLayout {
+    // What is needed of an H.264 sequence parameter set to read picture parameter sets and the start of slice headers.
+    struct SmSequenceSet {
         bool mayHaveFields = false;
         bool separateColourPlanes = false;
         std::uint32_t frameNumberBits = 0;
+        int largeScalingLists = 0;  // How many 8 x 8 lists there can be; 0 in profiles without scaling lists.
     };
     struct SmField {
         std::uint32_t frameNumber;
@@ -70,12 +70,13 @@ private:
 
     SmCodedPicture CutH264(std::span<const std::uint8_t> bytes);
     std::optional<SmStreamFormat> ReadH264SequenceSet(std::span<const std::uint8_t> payload);
-    void ReadH264PictureSet(std::span<const std::uint8_t> payload);
+    // Returns false if the set is damaged.
+    bool ReadH264PictureSet(std::span<const std::uint8_t> payload);
     // Returns nothing for a slice of a frame.
     std::optional<SmField> ReadH264Field(std::span<const std::uint8_t> payload) const;
 
     SmCodec mCodec;
-    std::array<SmSliceLayout, 32> mSequenceSets{};
+    std::array<SmSequenceSet, 32> mSequenceSets{};
     std::array<std::uint8_t, 256> mSequenceSetOfPictureSet{};
 };
 

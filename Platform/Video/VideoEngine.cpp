@@ -126,7 +126,6 @@ private:
     // Both return NeedMore unless they fail; pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
     SmDecoded Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost);
-    bool TakeNewSequence(const SmCodedPicture& coded);
     void KeepHeaders(Bytes headers);
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
@@ -147,7 +146,6 @@ private:
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
-    std::vector<std::uint8_t> mLayerHeader;
     bool mStarted = false;    // A key picture has been sent.
     bool mRecovered = false;  // A picture without missing references has come out since.
 
@@ -226,13 +224,16 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
 
     label.key = coded.key || (label.key && (mCodec == SmCodec::H264 || mCodec == SmCodec::H265));
     // Some decoders drop the pictures that they hold when the size changes.
-    if (TakeNewSequence(coded) && (label.key || !coded.hasPicture)) Drain();
+    const bool newFormat = coded.format && std::exchange(mFormat, coded.format) != coded.format;
+    if (newFormat && (label.key || !coded.hasPicture)) Drain();
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     if (!coded.hasPicture || (!label.key && (!mStarted || onlyKeys))) {
         if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
         return skip(SmDecoded::NeedMore);
     }
     if (mCodec == SmCodec::MPEG4 && label.key) {
+        // Without a size libavcodec would complain on standard error.
+        if (!coded.shortHeader && !mFormat) return skip(SmDecoded::Damaged);
         // The MPEG-4 decoder refuses short headers, which are H.263.
         const AVCodecID needed = coded.shortHeader ? AV_CODEC_ID_H263 : AV_CODEC_ID_MPEG4;
         if (needed != mContext->codec_id) {
@@ -246,14 +247,6 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
     // A stream with B pictures holds even its key pictures back.
     if (onlyKeys) Drain();
     return result;
-}
-
-// Remembers the picture's sequence header and returns whether it differs from the previous one.
-bool CmLibavEngine::TakeNewSequence(const SmCodedPicture& coded) {
-    if (coded.format) return std::exchange(mFormat, coded.format) != coded.format;
-    if (coded.layerHeader.empty() || std::ranges::equal(coded.layerHeader, mLayerHeader)) return false;
-    mLayerHeader.assign(coded.layerHeader.begin(), coded.layerHeader.end());
-    return true;
 }
 
 void CmLibavEngine::KeepHeaders(Bytes headers) {
