@@ -9,6 +9,7 @@ endif()
 
 # The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
 find_library(HTTP_PARSER http_parser)
+pkg_check_modules(AVFILTER QUIET IMPORTED_TARGET libavfilter libavutil)
 find_package(EXPAT QUIET)
 pkg_check_modules(GSTREAMER QUIET IMPORTED_TARGET gstreamer-1.0)
 pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)

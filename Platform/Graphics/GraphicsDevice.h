@@ -9,8 +9,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 #include "Platform/Graphics/GraphicsStatus.h"
+#include "Platform/Graphics/Mesh.h"
+#include "Platform/Graphics/Pass.h"
 #include "Platform/Graphics/Texture.h"
 
 namespace NmPlatform {
@@ -62,6 +65,12 @@ public:
                                                 std::int32_t x, std::int32_t y) = 0;
     // Fills a region, clipped to the texture. A gray texture takes the red component; NV12 is refused.
     [[nodiscard]] virtual SmGraphicsStatus Clear(ImTexture& target, SmRectangle region, SmTexelColor color) = 0;
+
+    [[nodiscard]] virtual SmGraphicsStatus FindProgram(std::string_view name, SmProgramId& program) = 0;
+    // The input must not be the target. Only the two NV12 programs read NV12, and they read nothing else.
+    [[nodiscard]] virtual SmGraphicsStatus Draw(const SmPass& pass) = 0;
+    // Fills a BGRA or RGBA target from any input except NV12.
+    [[nodiscard]] virtual SmGraphicsStatus DrawMesh(const SmMesh& mesh, const ImTexture& input, ImTexture& target) = 0;
 
     // Returns null if the device cannot create a fence.
     virtual FencePtr SetFence() = 0;

@@ -7,6 +7,8 @@
 #include <thread>
 #include <utility>
 
+#include "Platform/Graphics/Programs.h"
+
 namespace NmPlatform {
 
 using NmPixels::SmSource;
@@ -70,6 +72,9 @@ public:
     SmGraphicsStatus Copy(const ImTexture& source, SmRectangle region, ImTexture& target, std::int32_t x,
                           std::int32_t y) override;
     SmGraphicsStatus Clear(ImTexture& target, SmRectangle region, SmTexelColor color) override;
+    SmGraphicsStatus FindProgram(std::string_view name, SmProgramId& program) override;
+    SmGraphicsStatus Draw(const SmPass& pass) override;
+    SmGraphicsStatus DrawMesh(const SmMesh& mesh, const ImTexture& input, ImTexture& target) override;
     FencePtr SetFence() override { return mFence; }
 
 private:
@@ -156,6 +161,23 @@ SmGraphicsStatus CmSoftwareDevice::Clear(ImTexture& target, SmRectangle region, 
         std::memcpy(first + y * plane.step, first, across.length * pixelSize);
     own->SetWritten();
     return SmGraphicsStatus::Ok;
+}
+
+SmGraphicsStatus CmSoftwareDevice::FindProgram(std::string_view name, SmProgramId& program) {
+    program = FindSoftwareProgram(name);
+    return program != SmProgramId::None ? SmGraphicsStatus::Ok : SmGraphicsStatus::InvalidArgument;
+}
+
+SmGraphicsStatus CmSoftwareDevice::Draw(const SmPass& pass) {
+    const CmSoftwareTexture *input = Own(pass.input), *target = Own(pass.target);
+    if (input == nullptr || input == target || target != pass.target) return SmGraphicsStatus::InvalidArgument;
+    return CatchOutOfMemory([&] { return RunPass(pass, *input, target); });
+}
+
+SmGraphicsStatus CmSoftwareDevice::DrawMesh(const SmMesh& mesh, const ImTexture& input, ImTexture& target) {
+    const CmSoftwareTexture *from = Own(&input), *to = Own(&target);
+    if (from == nullptr || to == nullptr || from == to) return SmGraphicsStatus::InvalidArgument;
+    return CatchOutOfMemory([&] { return RunMesh(mesh, *from, *to); });
 }
 
 class CmPresentSurface final : public NmToolkit::ImPresentSurface {

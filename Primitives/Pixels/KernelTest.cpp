@@ -314,6 +314,11 @@ const SmKernelCase KernelCases[] = {
          pairs.height -= s.Pick(2);
          s.Run(SplitPairs, NmPlain::SplitPairs, pairs, first, second);
      }},
+    {"JoinPairs", 0,
+     [](CmScene& s) {
+         const SmTarget first = s.Make(s.PickSize()), second = s.Make({first.width, first.height});
+         s.Run(JoinPairs, NmPlain::JoinPairs, first, second, s.Make({first.width, first.height}, 2));
+     }},
     {"Ranges", 0,
      [](CmScene& s) {
          const SmTarget source = s.Make(s.PickSize());
