@@ -19,9 +19,21 @@ std::int64_t GetRadius(float kernelSize) { return static_cast<std::int64_t>(kern
 // Any smaller kernel saturates every sum just the same, and would make the factor infinite.
 float GetFactor(float kernelSize) { return 1 / std::max(kernelSize, 1.0f / 256); }
 
-std::vector<std::int32_t> MakeOpaqueBlack(const CmCanvas& canvas) {
-    std::vector<std::int32_t> sums(canvas.rowLength + KernelPadding);
-    for (std::size_t i = Alpha; canvas.pixelSize == 4 && i < canvas.rowLength; i += 4) sums[i] = 255;
+// Sums that start at 0. They are aligned, because the kernels are limited by how fast they can load them.
+class CmSums {
+public:
+    explicit CmSums(std::size_t count) : mMemory((count + KernelPadding) * sizeof(std::int32_t), 64) {
+        std::fill_n(Get(), count + KernelPadding, 0);
+    }
+    std::int32_t* Get() const { return reinterpret_cast<std::int32_t*>(mMemory.GetData()); }
+
+private:
+    NmPixels::CmPixelMemory mMemory;
+};
+
+CmSums MakeOpaqueBlack(const CmCanvas& canvas) {
+    CmSums sums(canvas.rowLength);
+    for (std::size_t i = Alpha; canvas.pixelSize == 4 && i < canvas.rowLength; i += 4) sums.Get()[i] = 255;
     return sums;
 }
 
@@ -65,8 +77,8 @@ void DrawHorizontalBlur(const SmSource& input, float kernelSize, CmCanvas& canva
     // The sum of a window is the difference of two running totals over the row, whose ends are repeated.
     const std::size_t margin = GetRadius(kernelSize) * canvas.pixelSize;
     std::vector<std::uint8_t> padded(canvas.rowLength + 2 * margin);
-    std::vector<std::int32_t> totals(padded.size() + canvas.pixelSize + KernelPadding);
-    const std::vector<std::int32_t> black = MakeOpaqueBlack(canvas);
+    const CmSums totals(padded.size() + canvas.pixelSize);
+    const CmSums black = MakeOpaqueBlack(canvas);
     CmNearestRows rows(input, canvas);
     canvas.DrawRows([&](std::uint32_t y, std::uint8_t* row) {
         const std::uint8_t* const source = rows.Get(GetNearest(y, canvas.height, input.height));
@@ -76,8 +88,8 @@ void DrawHorizontalBlur(const SmSource& input, float kernelSize, CmCanvas& canva
         std::memcpy(padded.data() + margin, source, canvas.rowLength);
         Repeat(whole + (input.width - 1) * canvas.pixelSize, canvas.pixelSize, margin,
                padded.data() + margin + canvas.rowLength);
-        AccumulateRow(padded.data(), padded.size(), canvas.pixelSize, totals.data());
-        ScaleSums(totals.data() + 2 * margin + canvas.pixelSize, totals.data(), black.data(), GetFactor(kernelSize),
+        AccumulateRow(padded.data(), padded.size(), canvas.pixelSize, totals.Get());
+        ScaleSums(totals.Get() + 2 * margin + canvas.pixelSize, totals.Get(), black.Get(), GetFactor(kernelSize),
                   canvas.rowLength, row);
     });
 }
@@ -87,16 +99,16 @@ void DrawVerticalBlur(const SmSource& input, float kernelSize, CmCanvas& canvas)
     const std::int64_t radius = GetRadius(kernelSize);
     const std::size_t length = std::min(input.width, canvas.width) * canvas.pixelSize;
     const auto getRow = [&](std::int64_t y) { return input.Row(Limit(y, std::min(canvas.height, input.height))); };
-    std::vector<std::int32_t> sums = MakeOpaqueBlack(canvas);
-    const std::vector<std::int32_t> zeros(sums.size());
+    const CmSums sums = MakeOpaqueBlack(canvas);
+    const CmSums zeros(canvas.rowLength);
     const std::vector<std::uint8_t> nothing(length);
-    for (std::int64_t y = -radius; y <= radius; ++y) SlideSums(getRow(y), nothing.data(), length, sums.data());
+    for (std::int64_t y = -radius; y <= radius; ++y) SlideSums(getRow(y), nothing.data(), length, sums.Get());
 
     std::int64_t centre = 0;
     canvas.DrawRows([&](std::uint32_t y, std::uint8_t* row) {
         for (; centre < y; ++centre)
-            SlideSums(getRow(centre + radius + 1), getRow(centre - radius), length, sums.data());
-        ScaleSums(sums.data(), zeros.data(), zeros.data(), GetFactor(kernelSize), length, row);
+            SlideSums(getRow(centre + radius + 1), getRow(centre - radius), length, sums.Get());
+        ScaleSums(sums.Get(), zeros.Get(), zeros.Get(), GetFactor(kernelSize), length, row);
         Repeat(row + length - canvas.pixelSize, canvas.pixelSize, canvas.rowLength - length, row + length);
     });
 }
