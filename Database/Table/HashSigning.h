@@ -1,0 +1,29 @@
+// Turns the pending record hashes of a master column into a signature record. Failures throw NmError::CmError.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "Database/Column/TableColumnSlices.h"
+#include "Database/Record/Record.h"
+#include "Database/Signing/Certificate.h"
+
+namespace NmDatabase {
+
+// Whether verifiers should expect the next signature to continue from this one.
+enum class SmChain { Continues, Ends };
+
+struct SmSignedHashes {
+    std::unique_ptr<CmRecord> record;
+    std::string link;  // The initial hash of the next signature in the chain.
+};
+
+SmSignedHashes SignHashes(const CmHashLists& hashes, signing_algorithm_t algorithm, const std::string& initialHash,
+                          SmChain chain, const CmCertificate& certificate);
+
+// Returns a provisional signature for a reader that is ahead of the stored ones. It returns null if `time` lies before
+// all pending hashes.
+std::unique_ptr<CmRecord> MakeUnwrittenSignatureRecord(const CmHashLists& pending, NmTimeStamp::CmTimeStamp time,
+                                                       signing_algorithm_t algorithm, const CmCertificate& certificate);
+
+}  // namespace NmDatabase

@@ -1,0 +1,53 @@
+// The questions that an archive cursor asks the archive map to find its way between a live table and its archives.
+//
+// A query returns the name of an archive, or an empty string if there is none. Implementations are thread-safe, and a
+// cursor calls them with no table's lock held.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Primitives/Thread/ReadWriteLock.h"
+#include "Primitives/TimeStamp/TimeSlice.h"
+
+namespace NmDatabase {
+
+// Whether to pass over an archive that only continues the previous archive's record of a state column.
+enum class SmContinuations { Include, Skip };
+
+class ImArchiveTableBrowseSupport {
+public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+
+    virtual ~ImArchiveTableBrowseSupport() = default;
+
+    // All cursors of a live table share one lock, which must stay valid until the last of them has released it.
+    virtual NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveTable) = 0;
+    virtual void ReleaseBrowseLock(const std::string& liveTable) = 0;
+
+    virtual std::string GetFirstArchiveOfColumn(const std::string& liveTable, const std::string& column) = 0;
+    virtual std::string GetLastArchiveOfColumn(const std::string& liveTable, const std::string& column) = 0;
+
+    // One query for each move mode: After, Before, Nearest, AtOrBefore and AtOrAfter.
+    virtual std::string GetNextArchiveOfColumn(const std::string& liveTable, const std::string& column,
+                                               SmContinuations continuations, CmTimeStamp time) = 0;
+    virtual std::string GetPreviousArchiveOfColumn(const std::string& liveTable, const std::string& column,
+                                                   SmContinuations continuations, CmTimeStamp time) = 0;
+    // Returns the live table's name if its first record is nearer than any archived one.
+    virtual std::string GetNearestArchiveOfColumn(const std::string& liveTable, const std::string& column,
+                                                  CmTimeStamp time, const CmTimeSlice& firstLiveRecord) = 0;
+    virtual std::string GetArchiveOfColumnAtOrBefore(const std::string& liveTable, const std::string& column,
+                                                     CmTimeStamp time) = 0;
+    virtual std::string GetArchiveOfColumnAtOrAfter(const std::string& liveTable, const std::string& column,
+                                                    CmTimeStamp time) = 0;
+
+    // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
+    // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.
+    virtual CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveTable, const std::string& column,
+                                                     CmTimeStamp time, std::uint64_t metaData,
+                                                     const CmTimeSlice& firstLiveRecord,
+                                                     std::uint64_t firstLiveMetaData) = 0;
+};
+
+}  // namespace NmDatabase
