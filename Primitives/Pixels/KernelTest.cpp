@@ -13,6 +13,8 @@
 #include <random>
 #include <vector>
 
+#include "Primitives/Pixels/Areas.h"
+#include "Primitives/Pixels/Differences.h"
 #include "Primitives/Pixels/Plain.h"
 #include "Testing/GuardedMemory.h"
 
@@ -157,6 +159,53 @@ void Each(const SmSource& a, const SmSource& b, const SmTarget& target, Operatio
     for (std::uint32_t y = 0; y < target.height; ++y)
         for (std::uint32_t x = 0; x < target.width; ++x)
             target.Row(y)[x] = static_cast<Byte>(operation(a.Row(y)[x], b.Row(y)[x]));
+}
+
+void BoxMeanByTheBook(const SmSource& source, const SmTarget& target, SmPixel pixel, std::uint32_t boxSize,
+                      const std::vector<SmBand>& bands, Byte*) {
+    const int bytes = BytesPerPixel(pixel), radius = boxSize / 2, area = boxSize * boxSize;
+    const auto mean = [&](int x, int y, int channel) {
+        int sum = 0;
+        for (int row = y - radius; row <= y + radius; ++row)
+            for (int column = x - radius; column <= x + radius; ++column)
+                sum += source.Row(std::clamp<int>(
+                    row, 0, source.height - 1))[std::clamp<int>(column, 0, source.width - 1) * bytes + channel];
+        return static_cast<Byte>((sum + area / 2) / area);
+    };
+    for (const SmBand& band : bands)
+        for (std::uint32_t y = band.rows.begin; y < band.rows.end; ++y)
+            for (const SmRange& range : band.columns)
+                for (std::uint32_t x = range.begin; x < range.end; ++x)
+                    for (int channel = 0; channel < (pixel == SmPixel::ThreeOfFour ? 3 : bytes); ++channel)
+                        target.Row(y)[x * bytes + channel] = mean(x, y, channel);
+}
+
+// Returns at least one range. Some touch each other and some do not.
+std::vector<SmRange> PickRanges(CmScene& s, std::uint32_t size) {
+    std::vector<SmRange> ranges;
+    for (std::uint32_t begin = s.PickOf({0u, s.Pick(size)}); begin < size;) {
+        ranges.push_back({begin, std::min(size, begin + 1 + s.Pick(size / 2 + 1))});
+        begin = ranges.back().end + s.PickOf({0u, s.Pick(size)});
+    }
+    return ranges;
+}
+
+// Some pairs are high enough to overflow a byte counter, or wider than the kernels' buffers.
+SmPicturePair PickPair(CmScene& s) {
+    const SmSize size = s.Pick(20) == 0 ? s.PickOf({SmSize{70, 600}, SmSize{4200, 2}}) : s.PickSize();
+    const SmPixel pixel = s.PickPixel();
+    const std::uint32_t levels = s.PickOf({2, 256});
+    return {s.Make(size, pixel, levels), s.Make(size, pixel, levels), pixel, s.Pick(2) == 0};
+}
+
+// With two levels of samples, the weights times 255 are differences that occur.
+std::uint32_t PickLimit(CmScene& s) {
+    return s.PickOf({0u, s.Pick(100000), s.Pick(300000), 255 * s.PickOf({114, 299, 1000}) - s.Pick(2)});
+}
+
+// Puts a result into the scene's memory, where it is compared.
+void Keep(CmScene& s, const void* result, std::size_t size) {
+    std::memcpy(s.Make({static_cast<std::uint32_t>(size), 1}).data, result, size);
 }
 
 struct SmKernelCase {
@@ -319,6 +368,41 @@ const SmKernelCase KernelCases[] = {
          const SmTarget first = s.Make(s.PickSize()), second = s.Make({first.width, first.height});
          s.Run(JoinPairs, NmPlain::JoinPairs, first, second, s.Make({first.width, first.height}, 2));
      }},
+    {"BoxMean", 1,
+     [](CmScene& s) {
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget source = s.Make(s.PickSize(), pixel), target = s.Make({source.width, source.height}, pixel);
+         const std::uint32_t boxSize = 1 + 2 * s.Pick(source.width <= 20 ? 25 : 5);
+         std::vector<SmBand> bands;
+         for (const SmRange& rows : PickRanges(s, source.height)) bands.push_back({rows, PickRanges(s, source.width)});
+         std::vector<Byte> scratch(BoxMeanScratch(source.width, pixel, boxSize), 0xAB);
+         s.Run(BoxMean, BoxMeanByTheBook, source, target, pixel, boxSize, bands, scratch.data());
+     }},
+    {"CountChanged", 0,
+     [](CmScene& s) {
+         const SmPicturePair pair = PickPair(s);
+         std::vector<std::uint16_t> columns(pair.after.width, 7);
+         s.Run(CountChanged, NmPlain::CountChanged, pair, PickLimit(s), columns.data());
+         Keep(s, columns.data(), columns.size() * 2);
+     }},
+    {"PaintChanged", 0,
+     [](CmScene& s) {
+         const SmPicturePair pair = PickPair(s);
+         const SmPixel pixel = s.PickPixel();
+         const SmTarget mask = s.Make({pair.after.width, pair.after.height}, pixel);
+         const std::uint32_t limit = PickLimit(s);
+         std::uint64_t count;
+         s.Run([&](auto& color) { count = PaintChanged(pair, limit, mask, pixel, color); },
+               [&](auto& color) { count = NmPlain::PaintChanged(pair, limit, mask, pixel, color); }, s.PickColor(256));
+         Keep(s, &count, sizeof count);
+     }},
+    {"CountDifferences", 0,
+     [](CmScene& s) {
+         DifferenceHistogram histogram;
+         s.Run([&](auto& pair) { histogram = CountDifferences(pair); },
+               [&](auto& pair) { histogram = NmPlain::CountDifferences(pair); }, PickPair(s));
+         Keep(s, histogram.data(), sizeof histogram);
+     }},
     {"Ranges", 0,
      [](CmScene& s) {
          const SmTarget source = s.Make(s.PickSize());
@@ -362,6 +446,15 @@ INSTANTIATE_TEST_SUITE_P(, CmKernel, testing::ValuesIn(KernelCases),
 SmTarget Row(std::vector<Byte>& bytes, std::uint32_t bytesPerPixel = 1) {
     const auto size = static_cast<std::uint32_t>(bytes.size());
     return {bytes.data(), size, size / bytesPerPixel, 1};
+}
+
+TEST(BoxMean, DoesNotOverflowWithHugeBoxes) {
+    for (const std::uint32_t boxSize : {2901u, 2903u, 8191u}) {
+        std::vector<Byte> white(40, 255), result(40), scratch(BoxMeanScratch(40, SmPixel::One, boxSize));
+        const SmBand bands[] = {{{0, 1}, {{0, 40}}}};
+        BoxMean(Row(white), Row(result), SmPixel::One, boxSize, bands, scratch.data());
+        EXPECT_EQ(result, white) << boxSize;
+    }
 }
 
 TEST(Ranges, MeetAtTheirEnds) {
