@@ -77,21 +77,22 @@ CmPrivacyMaskLayout::CmPrivacyMaskLayout(const CmPrivacyMaskGridDefinition& grid
     for (const std::uint8_t selector : selectors) {
         if (!grid.HasMethod(selector))
             throw std::logic_error("Grid definition is supposed to contain a method for each selector in the grid");
-        mAreas[grid.GetMethod(selector)] = TakeRectangles(cells, selector);
+        mAreas[selector] = TakeRectangles(cells, selector);
     }
 }
 
 std::vector<SmMaskRectangle> CmPrivacyMaskLayout::GetAreas(std::uint8_t selector) const {
-    for (const auto& [method, areas] : mAreas)
-        if (method->GetSelector() == selector) return areas;
-    return {};
+    const auto found = mAreas.find(selector);
+    return found != mAreas.end() ? found->second : std::vector<SmMaskRectangle>();
 }
 
 std::vector<CmPrivacyMaskLayout::MethodPointer> CmPrivacyMaskLayout::GetMethods(std::uint32_t type,
                                                                                 bool skipRemovable) const {
     std::vector<MethodPointer> methods;
-    for (const auto& [method, areas] : mAreas)
+    for (const auto& [selector, areas] : mAreas) {
+        const MethodPointer method = mGrid.GetMethod(selector);
         if (method->GetType() == type && !(skipRemovable && method->IsRemovable())) methods.push_back(method);
+    }
     return methods;
 }
 

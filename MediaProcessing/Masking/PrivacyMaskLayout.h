@@ -28,14 +28,17 @@ public:
 
     // Returns the largest rectangle first. The result is empty if no cell uses the selector.
     std::vector<SmMaskRectangle> GetAreas(std::uint8_t selector) const;
-    // Returns the methods of one type that at least one cell uses.
+    // Returns the methods of one type that at least one cell uses, ordered by selector.
     std::vector<MethodPointer> GetMethods(std::uint32_t type, bool skipRemovable) const;
     // Returns the columns and then the rows.
     std::pair<std::uint64_t, std::uint64_t> GetSize() const { return mGrid.GetSize(); }
+    // Returns false if no cell is masked.
+    bool HasAreas() const { return !mAreas.empty(); }
+    const CmPrivacyMaskGridDefinition& GetGrid() const { return mGrid; }
 
 private:
     CmPrivacyMaskGridDefinition mGrid;
-    std::map<MethodPointer, std::vector<SmMaskRectangle>> mAreas;
+    std::map<std::uint8_t, std::vector<SmMaskRectangle>> mAreas;  // By selector.
 };
 
 }  // namespace NmMediaProcessing
