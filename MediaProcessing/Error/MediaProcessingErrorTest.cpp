@@ -6,7 +6,7 @@ using namespace NmMediaProcessing;
 
 TEST(MediaProcessingError, ClonesKeepClassCodeAndCause) {
     try {
-        NM_THROW(CmAudioDecoderError, "Error decoding frame!", 4);
+        NM_THROW(CmAudioDecoderError, "Error decoding frame!", CmAudioDecoderError::Decode);
     } catch (const CmMediaProcessingError& error) {
         const std::unique_ptr<NmError::CmError> copy(error.Clone());
         const auto* decoder = dynamic_cast<const CmAudioDecoderError*>(copy.get());
@@ -14,7 +14,8 @@ TEST(MediaProcessingError, ClonesKeepClassCodeAndCause) {
         EXPECT_EQ(decoder->GetErrorCode(), 4u);
         EXPECT_EQ(decoder->GetDescription(), error.GetDescription());
     }
-    const CmVideoProcessingError video("Outer", "o", CmAudioEncoderError("Inner", "i", 2));
+    const CmVideoProcessingError video("Outer", "o",
+                                       CmAudioEncoderError("Inner", "i", CmAudioEncoderError::NotEnoughData));
     const std::unique_ptr<NmError::CmError> copy(video.Clone());
     EXPECT_NE(dynamic_cast<const CmVideoProcessingError*>(copy.get()), nullptr);
     EXPECT_EQ(NmError::FindCause<CmAudioEncoderError>(*copy)->GetErrorCode(), 2u);
