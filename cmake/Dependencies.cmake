@@ -5,6 +5,7 @@ find_package(PkgConfig REQUIRED)
 if(BUILD_TESTING)
   find_package(GTest REQUIRED)
   find_package(EXPAT REQUIRED)
+  pkg_check_modules(spandsp REQUIRED IMPORTED_TARGET spandsp)
 endif()
 
 # The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
@@ -13,6 +14,7 @@ pkg_check_modules(AVFILTER QUIET IMPORTED_TARGET libavfilter libavutil)
 find_package(EXPAT QUIET)
 pkg_check_modules(GSTREAMER QUIET IMPORTED_TARGET gstreamer-1.0)
 pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)
+pkg_check_modules(swresample QUIET IMPORTED_TARGET libswresample)
 
 # What the library and its tests need.
 find_package(absl REQUIRED)
