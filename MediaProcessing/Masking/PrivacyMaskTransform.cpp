@@ -74,11 +74,6 @@ SmPixel GetSupportedPixelKind(const CmPlane& plane) {
     return *pixel;
 }
 
-NmPixels::SmTarget Crop(const NmPixels::SmTarget& plane, SmPixel pixel, SmRange columns, SmRange rows) {
-    return {plane.Row(rows.begin) + std::size_t{columns.begin} * BytesPerPixel(pixel), plane.step, columns.GetLength(),
-            rows.GetLength()};
-}
-
 // Level 100 is a quarter of the shorter side. The size is odd, so that the box has a centre.
 std::uint32_t GetBoxSize(const Blurry& method, const CmImage& image) {
     const auto largest = static_cast<std::uint32_t>(std::min(image.GetWidth(), image.GetHeight()) / 4);

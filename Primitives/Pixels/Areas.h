@@ -20,6 +20,12 @@ struct SmRange {
     bool operator==(const SmRange&) const = default;
 };
 
+template <class Byte>
+SmRows<Byte> Crop(const SmRows<Byte>& picture, SmPixel pixel, SmRange columns, SmRange rows) {
+    return {picture.Row(rows.begin) + std::size_t{columns.begin} * BytesPerPixel(pixel), picture.step,
+            columns.GetLength(), rows.GetLength()};
+}
+
 // Areas that share their rows. No range may be empty, and there must be at least one range of columns.
 struct SmBand {
     SmRange rows;
