@@ -1,0 +1,92 @@
+// Archives tables in the background, and keeps track of the progress between each pair of banks.
+//
+// A task is registered from AddTask until it is destroyed, whether it succeeded, threw or was discarded. The first task
+// of a pair of banks reports OnArchivingBegun and the last one OnArchivingCompleted. The pool never calls the database
+// with its lock held.
+//
+// Any thread may use ImArchiveThreadPool; only the owner calls Start and Stop. Failures: NmThread::CmThreadPoolError.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "Database/Workers/Requests.h"
+#include "Database/Workers/WorkerSupport.h"
+#include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/ThreadPool.h"
+
+namespace NmDatabase {
+
+class ImArchiveProgressCallback {
+public:
+    virtual ~ImArchiveProgressCallback() = default;
+    virtual void OnBegin() = 0;
+    // The progress runs from 0 to 100. False asks the operation to stop.
+    virtual bool OnProgress(double percent) = 0;
+    virtual void OnEnd() = 0;
+};
+
+// The database as an archive pool sees it.
+class ImTableArchiving {
+public:
+    virtual ~ImTableArchiving() = default;
+    // Reports its outcome through the request's events.
+    virtual void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) = 0;
+    virtual void OnArchivingBegun(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination) = 0;
+    virtual void OnArchivingCompleted(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination) = 0;
+};
+
+using CmBankPair = std::pair<NmFile::CmDirectory, NmFile::CmDirectory>;  // The source and the destination.
+struct SmArchiveProgress {
+    NmTimeStamp::CmTimeStamp beginTime;
+    double percent = 0;
+};
+// The inner key is the name of a pool.
+using CmArchiveProgressMap = std::map<CmBankPair, std::map<std::string, SmArchiveProgress>>;
+
+class ImArchiveThreadPool {
+public:
+    virtual ~ImArchiveThreadPool() = default;
+    // Adds this pool's pairs to the map.
+    virtual void GetArchiveProgress(const std::string& poolName, CmArchiveProgressMap& progress) const = 0;
+    // Returns false, without an event, if the request's archive source is queued on this pool or the pool is stopped.
+    virtual bool AddTask(const SmArchiveRequest& request) = 0;
+    // Ignores the case of letters.
+    virtual bool IsQueued(const std::string& name) const = 0;
+};
+
+class CmArchiveThreadPool final : public ImArchiveThreadPool {
+public:
+    explicit CmArchiveThreadPool(ILogger& logger) : mLogger(logger) {}
+
+    void Start(ImTableArchiving& database, std::size_t threads);
+    // Cancels the running tasks at their next report of progress, waits for them, and discards the others.
+    void Stop();
+
+    void GetArchiveProgress(const std::string& poolName, CmArchiveProgressMap& progress) const override;
+    bool AddTask(const SmArchiveRequest& request) override;
+    bool IsQueued(const std::string& name) const override;
+
+private:
+    class CmArchiveTask;
+    struct SmBankPairTasks {
+        std::uint64_t count = 0;  // Includes the finished tasks.
+        NmTimeStamp::CmTimeStamp beginTime{NmTimeStamp::SmStampKind::Now};
+        std::list<const CmArchiveTask*> unfinished;
+    };
+
+    ILogger& mLogger;
+    std::atomic<bool> mCancelled{false};
+    mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveThreadPool"};
+    ImTableArchiving* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
+    CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
+    std::map<CmBankPair, SmBankPairTasks> mPairs NM_GUARDED_BY(mLock);
+    NmThread::CmThreadPool mPool;  // It is destroyed first, and finishes its tasks then.
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,53 @@
+#include "Database/Workers/DeleteThreadPool.h"
+
+#include <memory>
+
+namespace NmDatabase {
+
+using CmLock = NmThread::CmScopedCriticalSectionLock;
+
+class CmDeleteThreadPool::CmDeleteTask final : public NmThread::ImThreadPoolTask {
+public:
+    CmDeleteTask(CmDeleteThreadPool& pool, ImArchiveDeletion& database, const SmArchiveTableDeletion& request)
+        : mOwner(pool), mDatabase(database), mRequest(request) {
+        const CmLock lock(mOwner.mLock);
+        mName = mOwner.mQueuedNames.insert(request.name);
+    }
+    ~CmDeleteTask() override {
+        const CmLock lock(mOwner.mLock);
+        mOwner.mQueuedNames.erase(mName);
+    }
+    void Execute() override {
+        RunAndLogFailure(mOwner.mLogger, "Delete task", [this] { mDatabase.DeleteArchiveTable(mRequest); });
+    }
+
+private:
+    CmDeleteThreadPool& mOwner;
+    ImArchiveDeletion& mDatabase;
+    const SmArchiveTableDeletion mRequest;
+    CmQueuedNames::iterator mName;
+};
+
+void CmDeleteThreadPool::Start(ImArchiveDeletion& database, std::size_t threads) {
+    mPool.Start(threads);
+    const CmLock lock(mLock);
+    mDatabase = &database;
+}
+
+void CmDeleteThreadPool::Stop() {
+    {
+        const CmLock lock(mLock);
+        mDatabase = nullptr;
+    }
+    mPool.Stop(/*discardPending=*/true);
+}
+
+void CmDeleteThreadPool::AddDeleteTask(const SmArchiveTableDeletion& request) {
+    const CmLock lock(mLock);
+    if (mDatabase == nullptr || mQueuedNames.contains(request.name)) return;
+    auto task = std::make_unique<CmDeleteTask>(*this, *mDatabase, request);
+    mPool.Assign(task.get(), /*deleteWhenDone=*/true);
+    task.release();
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,50 @@
+// Deletes archive tables in the background, in the order of the requests.
+//
+// A name is queued from AddDeleteTask until its task is destroyed, whether the deletion succeeded, threw or was
+// discarded. Any thread may add tasks; only the owner calls Start and Stop. Failures: NmThread::CmThreadPoolError.
+#pragma once
+
+#include <cstddef>
+
+#include "Database/Workers/Requests.h"
+#include "Database/Workers/WorkerSupport.h"
+#include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/ThreadPool.h"
+
+namespace NmDatabase {
+
+// The database as the delete pool sees it.
+class ImArchiveDeletion {
+public:
+    virtual ~ImArchiveDeletion() = default;
+    // Reports its outcome through the request's events.
+    virtual void DeleteArchiveTable(const SmArchiveTableDeletion& request) = 0;
+};
+
+class ImDeleteThreadPool {
+public:
+    virtual ~ImDeleteThreadPool() = default;
+    // Drops the request if its name is already queued, in any letter case, or if the pool is stopped.
+    virtual void AddDeleteTask(const SmArchiveTableDeletion& request) = 0;
+};
+
+class CmDeleteThreadPool final : public ImDeleteThreadPool {
+public:
+    explicit CmDeleteThreadPool(ILogger& logger) : mLogger(logger) {}
+
+    void Start(ImArchiveDeletion& database, std::size_t threads);
+    // Waits for the running deletions and discards the others without an event.
+    void Stop();
+    void AddDeleteTask(const SmArchiveTableDeletion& request) override;
+
+private:
+    class CmDeleteTask;
+
+    ILogger& mLogger;
+    NmThread::CmCriticalSection mLock;
+    ImArchiveDeletion* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
+    CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
+    NmThread::CmThreadPool mPool;  // It is destroyed first, and finishes its tasks then.
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,56 @@
+#include "Database/Workers/Monitors.h"
+
+#include <utility>
+
+#include "Database/Workers/WorkerSupport.h"
+
+namespace NmDatabase {
+
+using NmTimeStamp::CmTimeSpan;
+
+void CmMonitorThread::Start(CmTimeSpan firstWait, CmTimeSpan waitAfterFailure, CmPass pass) {
+    Stop();
+    mFirstWait = firstWait;
+    mWaitAfterFailure = waitAfterFailure;
+    mPass = std::move(pass);
+    Run(nullptr);
+}
+
+void CmMonitorThread::Stop() {
+    // A trigger that came before the first Start is kept for it.
+    if (!IsRunning(/*startedOnly=*/true)) return;
+    mStopping = true;
+    mWake.Set();
+    Join();
+    mWake.Reset();
+    mStopping = false;
+}
+
+bool CmMonitorThread::ThreadFunction(void*) {
+    SetThreadName(mName);
+    for (std::optional<CmTimeSpan> wait = mFirstWait; wait;) {
+        mWake.WaitUntil(NmThread::CmDeadline::ExactlyAfter(*wait));
+        if (mStopping) break;
+        if (!RunAndLogFailure(mLogger, mName, [&] { wait = mPass(); })) wait = mWaitAfterFailure;
+    }
+    return true;
+}
+
+void CmDiskSpaceUsageMonitor::Start(ImDiskUsageCheck& database, CmTimeSpan interval) {
+    mThread.Start(interval, interval,
+                  [&database, interval] { return database.CheckDiskUsage() ? std::optional(interval) : std::nullopt; });
+}
+
+void CmBankAvailabilityMonitor::Start(ImMonitoredBanks& database) {
+    mThread.Start(mPeriod, mPeriod, [this, &database] {
+        database.OpenMonitoredBanks(mRepairInfo);
+        return mRepairInfo.IsStopRequested() ? std::nullopt : std::optional(mPeriod);
+    });
+}
+
+void CmArchiveScheduleMonitor::Start(ImScheduledArchiving& database) {
+    mThread.Start(CmTimeSpan::FromSeconds(1), CmTimeSpan::FromMinutes(1),
+                  [&database] { return database.RunScheduledArchiving(); });
+}
+
+}  // namespace NmDatabase

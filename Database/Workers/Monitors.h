@@ -1,0 +1,115 @@
+// The three threads that wake up now and then and let the database look after itself.
+//
+// A pass that throws is logged, and the monitor goes on. Any thread may call TriggerCheck; only the owner calls Start
+// and Stop, which waits for a running pass. A monitor can be started again. Failures: NmThread::CmThreadError.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <optional>
+
+#include "Database/Bank/RepairInfo.h"
+#include "Database/Events/Logger.h"
+#include "Primitives/Thread/Thread.h"
+#include "Primitives/TimeStamp/TimeSpan.h"
+
+namespace NmDatabase {
+
+// The database as the three monitors see it.
+class ImDiskUsageCheck {
+public:
+    virtual ~ImDiskUsageCheck() = default;
+    // Returns false if the check was cut short because the server is stopping.
+    virtual bool CheckDiskUsage() = 0;
+};
+
+class ImMonitoredBanks {
+public:
+    virtual ~ImMonitoredBanks() = default;
+    virtual void OpenMonitoredBanks(SmRepairInfo& repairInfo) = 0;
+};
+
+class ImScheduledArchiving {
+public:
+    virtual ~ImScheduledArchiving() = default;
+    // Starts the runs that are due, and returns the time until the next call.
+    virtual NmTimeStamp::CmTimeSpan RunScheduledArchiving() = 0;
+};
+
+// The monitors as the database sees them. A trigger starts a pass at once, or right after the running one.
+class ImBankAvailabilityMonitor {
+public:
+    virtual ~ImBankAvailabilityMonitor() = default;
+    virtual void TriggerCheck() = 0;
+};
+
+class ImArchiveScheduleMonitor {
+public:
+    virtual ~ImArchiveScheduleMonitor() = default;
+    virtual void TriggerCheck() = 0;
+};
+
+// The loop of waiting, waking and stopping.
+class CmMonitorThread final : private NmThread::CmThread {
+public:
+    // Returns the wait before the next pass, or nothing to end the thread.
+    using CmPass = std::function<std::optional<NmTimeStamp::CmTimeSpan>()>;
+
+    CmMonitorThread(const char* name, ILogger& logger) : mName(name), mLogger(logger) {}
+    ~CmMonitorThread() override { Stop(); }
+
+    void Start(NmTimeStamp::CmTimeSpan firstWait, NmTimeStamp::CmTimeSpan waitAfterFailure, CmPass pass);
+    void Stop();
+    void Wake() { mWake.Set(); }
+
+private:
+    bool ThreadFunction(void*) override;
+
+    const char* const mName;
+    ILogger& mLogger;
+    // These three change only while no thread runs.
+    NmTimeStamp::CmTimeSpan mFirstWait, mWaitAfterFailure;
+    CmPass mPass;
+    std::atomic<bool> mStopping{false};
+    NmThread::CmCondition mWake{/*initiallySet=*/false, /*autoReset=*/true};
+};
+
+class CmDiskSpaceUsageMonitor {
+public:
+    explicit CmDiskSpaceUsageMonitor(ILogger& logger) : mThread("DiskSpaceUsageMonitor", logger) {}
+    // The interval passes before the first check, and between the end of one and the start of the next.
+    void Start(ImDiskUsageCheck& database, NmTimeStamp::CmTimeSpan interval);
+    void Stop() { mThread.Stop(); }
+
+private:
+    CmMonitorThread mThread;
+};
+
+class CmBankAvailabilityMonitor final : public ImBankAvailabilityMonitor {
+public:
+    // The thread ends after a pass during which the repair information asked to stop.
+    CmBankAvailabilityMonitor(SmRepairInfo& repairInfo, NmTimeStamp::CmTimeSpan period, ILogger& logger)
+        : mRepairInfo(repairInfo), mPeriod(period), mThread("BankAvailabilityMonitor", logger) {}
+    void Start(ImMonitoredBanks& database);
+    void Stop() { mThread.Stop(); }
+    void TriggerCheck() override { mThread.Wake(); }
+
+private:
+    SmRepairInfo& mRepairInfo;
+    const NmTimeStamp::CmTimeSpan mPeriod;
+    CmMonitorThread mThread;
+};
+
+class CmArchiveScheduleMonitor final : public ImArchiveScheduleMonitor {
+public:
+    explicit CmArchiveScheduleMonitor(ILogger& logger) : mThread("ArchiveScheduleMonitor", logger) {}
+    // The first pass comes after one second.
+    void Start(ImScheduledArchiving& database);
+    void Stop() { mThread.Stop(); }
+    void TriggerCheck() override { mThread.Wake(); }
+
+private:
+    CmMonitorThread mThread;
+};
+
+}  // namespace NmDatabase

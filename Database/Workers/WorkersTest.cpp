@@ -1,0 +1,219 @@
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <cstring>
+#include <future>
+#include <mutex>
+
+#include "Database/Workers/ArchiveTaskManager.h"
+#include "Database/Workers/Monitors.h"
+#include "Database/Workers/RepairThread.h"
+#include "Primitives/Common/TextEncoding.h"
+#include "Testing/ManualClock.h"
+
+namespace {
+
+using namespace NmDatabase;
+using NmFile::CmDirectory;
+using NmTimeStamp::CmTimeSpan;
+using testing::ElementsAre;
+
+// Notes every call. Work on a table waits for a permit, and throws if the table's name begins with "bad".
+class CmFakeDatabase : public VoidLogger,
+                       public ImArchiveDeletion,
+                       public ImTableArchiving,
+                       public ImBackgroundRepair,
+                       public ImDiskUsageCheck,
+                       public ImMonitoredBanks,
+                       public ImScheduledArchiving {
+public:
+    // Waits for that many calls, and returns all that have been made since the last time.
+    std::vector<std::string> Take(std::size_t count = 0) {
+        std::unique_lock lock(mMutex);
+        EXPECT_TRUE(mChanged.wait_for(lock, std::chrono::minutes(1), [&] { return mCalls.size() >= count; }));
+        return std::exchange(mCalls, {});
+    }
+
+    void Permit(int count = 1) {
+        const std::lock_guard lock(mMutex);
+        mPermits += count;
+        mChanged.notify_all();
+    }
+
+    void LogError(const std::string& text) override { Note(text); }
+    void DeleteArchiveTable(const SmArchiveTableDeletion& request) override { Work(request.name); }
+    void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) override {
+        progress.OnBegin();
+        progress.OnProgress(50);
+        Work(request.name + (request.dropBuffered == SmDropBuffered::All ? " forced" : ""));
+        while (request.name == "endless" && progress.OnProgress(50)) std::this_thread::yield();
+        progress.OnEnd();
+    }
+    void OnArchivingBegun(const CmDirectory&, const CmDirectory&) override { Note("begun"); }
+    void OnArchivingCompleted(const CmDirectory&, const CmDirectory&) override { Note("completed"); }
+    void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) override {
+        Work(directory.GetName());
+        if (directory.GetName() != "endless") return;
+        while (!repairInfo.IsStopRequested()) std::this_thread::yield();
+        throw std::runtime_error("cancelled");
+    }
+    void OnBackgroundRepairBegun() override { Note("begun"); }
+    void OnBackgroundRepairSucceeded() override { Note("completed"); }
+    void PostponeRepairs(const CmDirectoriesByParent& directories) override {
+        for (const auto& [parent, tables] : directories)
+            Note("postponed " + std::to_string(tables.size()) + " in " + parent.GetName());
+    }
+    bool CheckDiskUsage() override {
+        Note("check");
+        if (++mChecks == 1) throw std::runtime_error("broken");
+        return mChecks < 3;
+    }
+    void OpenMonitoredBanks(SmRepairInfo&) override { Work("open"); }
+    CmTimeSpan RunScheduledArchiving() override { return Note("run"), CmTimeSpan::FromDays(100); }
+
+private:
+    void Note(const std::string& call) {
+        const std::lock_guard lock(mMutex);
+        mCalls.push_back(call);
+        mChanged.notify_all();
+    }
+    void Work(const std::string& name) {
+        Note(name);
+        std::unique_lock lock(mMutex);
+        mChanged.wait(lock, [&] { return mPermits > 0; });
+        --mPermits;
+        if (name.starts_with("bad")) throw std::runtime_error("broken");
+    }
+
+    std::mutex mMutex;
+    std::condition_variable mChanged;
+    std::vector<std::string> mCalls;
+    int mPermits = 0, mChecks = 0;
+};
+
+SmArchiveRequest Request(const std::string& name, const std::string& source = "live") {
+    SmArchiveRequest request;
+    request.name = name;
+    request.archiveSource = source;
+    request.link = {CmDirectory("/a"), CmDirectory("/b"), false, {}};
+    return request;
+}
+
+TEST(DeleteThreadPool, QueuesANameOnceAndFreesItEvenAfterAFailure) {
+    CmFakeDatabase database;
+    CmDeleteThreadPool pool(database);
+    pool.AddDeleteTask(Request("before the start"));
+    pool.Start(database, 1);
+    for (const char* name : {"bad", "BAD", "next"}) pool.AddDeleteTask(Request(name));
+    database.Permit();
+    EXPECT_THAT(database.Take(3), ElementsAre("bad", "Delete task failed: broken", "next"));
+    pool.AddDeleteTask(Request("Bad"));
+    database.Permit(2);
+    EXPECT_THAT(database.Take(1), ElementsAre("Bad"));
+    pool.Stop();
+}
+
+TEST(ArchiveTaskManager, ReportsEachPairOfBanksOncePerPoolWithItsProgress) {
+    CmFakeDatabase database;
+    CmArchiveThreadPool low(database), high(database);
+    CmDeleteThreadPool deletions(database);
+    CmArchiveTaskManager manager(low, high, deletions);
+    low.Start(database, 1);
+    high.Start(database, 1);
+    for (const char* name : {"bad", "endless", "c", "d"}) EXPECT_TRUE(manager.AddLowPriorityArchiveTask(Request(name)));
+    EXPECT_FALSE(manager.AddLowPriorityArchiveTask(Request("e", "C")));
+    database.Permit(2);
+    EXPECT_THAT(database.Take(4), ElementsAre("begun", "bad", "Archive task failed: broken", "endless"));
+    EXPECT_FALSE(manager.IsArchiveTaskQueued("bad"));
+    EXPECT_TRUE(manager.AddHighPriorityArchiveTask(Request("endless", "C")));
+    database.Permit();
+    EXPECT_THAT(database.Take(2), ElementsAre("begun", "endless"));
+
+    const std::string info =
+        manager.GetArchiveInfo([](const CmDirectory& bank) { return bank.GetName() == "b" ? "B" : ""; });
+    std::u16string units(info.size() / 2, u'\0');
+    std::memcpy(units.data(), info.data(), info.size());
+    std::string xml = NmCommon::Utf16ToUtf8(units);
+    std::erase_if(xml, [](char c) { return c == ' ' || c == '\n'; });
+    EXPECT_THAT(xml, testing::ContainsRegex(
+                         "<archive_info><bank_pair_progress><source_bank><path>/a</path></source_bank>"
+                         "<destination_bank><path>/b</path><alternate_id>B</alternate_id></destination_bank>"
+                         "<high_priority><progress>50</progress><begin_time>[^<.]+</begin_time></high_priority>"
+                         "<low_priority><progress>37</progress>"));
+
+    // Stopping cancels the running task, and the discarded ones leave nothing behind.
+    high.Stop();
+    low.Stop();
+    EXPECT_THAT(database.Take(), testing::Contains("completed").Times(2));
+    EXPECT_FALSE(manager.IsArchiveTaskQueued("d"));
+    EXPECT_FALSE(manager.AddTableMoveTask(Request("d")));
+    low.Start(database, 1);
+    database.Permit();
+    EXPECT_TRUE(manager.AddTableMoveTask(Request("d")));
+    EXPECT_THAT(database.Take(3), ElementsAre("begun", "d forced", "completed"));
+}
+
+TEST(RepairThread, WorksInBatchesAndPostponesWhatWaitsAtTheStop) {
+    CmFakeDatabase database;
+    CmRepairThread thread(database, 2);
+    thread.QueueDirectories({CmDirectory("/a/bad")});
+    EXPECT_TRUE(thread.IsRepairing());
+    thread.Start(database);
+    EXPECT_THAT(database.Take(2), ElementsAre("begun", "bad"));
+    thread.QueueDirectories({CmDirectory("/a/2"), CmDirectory("/a/3")});
+    auto waitsForRoom = std::async(std::launch::async, [&] { thread.QueueDirectories({CmDirectory("/a/4")}); });
+    database.Permit();
+    waitsForRoom.get();
+    database.Permit(3);
+    EXPECT_THAT(database.Take(5), ElementsAre("RepairThread failed: broken", "2", "3", "4", "completed"));
+    EXPECT_FALSE(thread.IsRepairing());
+    thread.Stop();
+
+    thread.QueueDirectories({CmDirectory("/a/1"), CmDirectory("/a/endless"), CmDirectory("/a/3"), CmDirectory("/b/4")});
+    thread.Start(database);
+    database.Permit(2);
+    EXPECT_THAT(database.Take(3), ElementsAre("begun", "1", "endless"));
+    EXPECT_EQ(thread.GetRepairProgress().progress, 25);
+    thread.Stop();
+    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a", "postponed 1 in b"));
+    EXPECT_FALSE(thread.IsRepairing());
+}
+
+TEST(Monitors, TheDiskMonitorSurvivesAFailureAndEndsWhenTheCheckSaysSo) {
+    NmTesting::CmManualClock clock;
+    CmFakeDatabase database;
+    CmDiskSpaceUsageMonitor monitor(database);
+    monitor.Start(database, CmTimeSpan::FromSeconds(10));
+    for (int tick = 0; tick < 3; ++tick) EXPECT_EQ(clock.AdvanceToNextDeadline(), CmTimeSpan::FromSeconds(10));
+    EXPECT_THAT(database.Take(4), ElementsAre("check", "DiskSpaceUsageMonitor failed: broken", "check", "check"));
+    clock.Advance(CmTimeSpan::FromDays(1));
+    monitor.Stop();
+    EXPECT_THAT(database.Take(), ElementsAre());
+}
+
+TEST(Monitors, TriggersDuringAPassCauseOneMorePass) {
+    NmTesting::CmManualClock clock;
+    CmFakeDatabase database;
+    SmRepairInfo repairInfo;
+    CmBankAvailabilityMonitor monitor(repairInfo, CmTimeSpan::FromMinutes(1), database);
+    monitor.TriggerCheck();
+    monitor.Start(database);
+    EXPECT_THAT(database.Take(1), ElementsAre("open"));
+    monitor.TriggerCheck();
+    monitor.TriggerCheck();
+    database.Permit(3);
+    clock.AwaitWaiters(1);
+    EXPECT_THAT(database.Take(), ElementsAre("open"));
+}
+
+TEST(Monitors, TheScheduleMonitorWaitsAsLongAsTheDatabaseSays) {
+    NmTesting::CmManualClock clock;
+    CmFakeDatabase database;
+    CmArchiveScheduleMonitor monitor(database);
+    monitor.Start(database);
+    EXPECT_EQ(clock.AdvanceToNextDeadline(), CmTimeSpan::FromSeconds(1));
+    EXPECT_EQ(clock.AdvanceToNextDeadline(), CmTimeSpan::FromDays(100));
+    EXPECT_THAT(database.Take(2), ElementsAre("run", "run"));
+}
+
+}  // namespace
