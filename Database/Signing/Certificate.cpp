@@ -11,6 +11,7 @@
 #include "Database/Signing/DsaKeys.h"
 #include "Primitives/Common/Base64.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/Lock/PlainLock.h"
 #include "Primitives/Xerces/DomReaders.h"
 #include "Primitives/Xerces/Xerces.h"
 
@@ -21,6 +22,9 @@ namespace {
 using NmCommon::CmBase64;
 using NmError::CmError;
 using xercesc::DOMNode;
+
+// One lock serves all certificates, so that they stay plain values. It is held only for a copy.
+constinit NmThread::CmPlainLock replacementLock;
 
 bool IsElement(const DOMNode* node) { return node != nullptr && node->getNodeType() == DOMNode::ELEMENT_NODE; }
 
@@ -144,6 +148,16 @@ void CmCertificate::ReadXMLString(const std::string& text) {
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error reading 'certificate' node!", cause);
     }
+}
+
+void CmCertificate::Replace(CmCertificate certificate) {
+    const NmThread::CmScopedPlainLock lock(replacementLock);
+    *this = std::move(certificate);
+}
+
+CmCertificate CmCertificate::GetSnapshot() const {
+    const NmThread::CmScopedPlainLock lock(replacementLock);
+    return *this;
 }
 
 std::string CmCertificate::CreateSignature(std::string_view text) const {

@@ -63,6 +63,11 @@ public:
     void ReadXML(const xercesc::DOMNode* node);
     void ReadXMLString(const std::string& text);
 
+    // Tables share the server's certificate and sign with it while a client installs a new one. Unlike assigning and
+    // copying, these two may run at the same time. CmSignature::Sign works on a snapshot.
+    void Replace(CmCertificate certificate);
+    CmCertificate GetSnapshot() const;
+
     // Returns the raw DSA signature of the text. Signatures are randomized, so two calls give different bytes.
     std::string CreateSignature(std::string_view text) const;
 

@@ -97,8 +97,9 @@ std::string CmSignature::GetHashOfHashes() const {
 std::string CmSignature::Sign(const CmCertificate& certificate) {
     try {
         std::string hash = GetHashOfHashes();
-        auto publicPart = std::make_unique<CmPublicKeyCertificate>(certificate);
-        mSignature = certificate.CreateSignature(hash);
+        const CmCertificate snapshot = certificate.GetSnapshot();
+        auto publicPart = std::make_unique<CmPublicKeyCertificate>(snapshot);
+        mSignature = snapshot.CreateSignature(hash);
         mCertificate = std::move(publicPart);
         return hash;
     } catch (const CmError& cause) {
