@@ -165,6 +165,10 @@ public:
     // The last close drops buffered records and stores the rest durably. If a column could not be stored, the cursor
     // is closed all the same and the column's fatal error is thrown.
     void CloseWriteCursor(CmTableWriteCursor* handle);
+    bool HasWriteCursor() const {
+        const NmThread::CmScopedCriticalSectionLock lock(mLock);
+        return mWriter.cursor != nullptr;
+    }
     std::string GetColumnIdOfWriteCursor(CmTableWriteCursor* handle, const std::string& name) const;
     // Passes the batch through the pre-buffer. A wrong handle throws NmError::CmIntegrityError.
     void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records,

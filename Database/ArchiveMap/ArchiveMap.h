@@ -1,0 +1,190 @@
+// The index of all archive tables: which live table each belongs to, which bank holds it, and which time it covers. It
+// also keeps the live tables' stickers, and marks the archives that they lock.
+//
+// Names are compared ignoring case. A query about an unknown live table gives an empty result. Every change to a live
+// table's archives is announced by one ArchiveTableChanged event at the next flush; adding an archive flushes.
+//
+// Thread-safe under one lock, which comes after the locks of the database, its tables and its banks. The map asks a
+// table only before it takes that lock or after it has left it. Failures throw NmError::CmError.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Database/ArchiveMap/ArchiveTimeline.h"
+#include "Database/ArchiveMap/DatabaseArchives.h"
+#include "Database/Catalogue/ITableDatabase.h"
+#include "Database/Events/EventSink.h"
+#include "Database/Table/NameOrder.h"
+#include "Database/Table/TableArchives.h"
+#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
+#include "Database/TableRegistry/TableStickerHandler.h"
+#include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/ReadWriteLock.h"
+
+namespace NmDatabase {
+
+// What the upkeep of buffering archives needs from the database.
+class ImArchiveMapDatabase {
+public:
+    virtual ~ImArchiveMapDatabase() = default;
+    // Throws TableReservationError if the name is reserved. CloseTable ends the opening and the reservation.
+    virtual std::shared_ptr<CmTable> OpenTableAndReserve(const std::string& name) = 0;
+    virtual void CloseTable(const std::shared_ptr<CmTable>& table) = 0;
+    // Closes the table and opens it again, which stores its indexes.
+    virtual void ReopenTable(CmTable& table) = 0;
+    // The caller has reserved the name.
+    virtual void DeleteTable(const std::string& name) = 0;
+    virtual void UpdateTableDatabase(const CmTable& table, ITableDatabase::RecoveryAction action) = 0;
+    virtual void UpdateTableDatabaseState(const CmTable& table, ITableDatabase::RecoveryAction action) = 0;
+};
+
+// Pairs of a live table's name and one of its stickers.
+using CmStickerList = std::list<std::pair<std::string, SmSticker>>;
+
+class CmArchiveMap final : public ImDatabaseArchives, public ImArchiveTableBrowseSupport {
+public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+    using CmTimeSpan = NmTimeStamp::CmTimeSpan;
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+    using CmSlices = std::vector<CmTimeSlice>;
+    using CmTablePtr = std::shared_ptr<CmTable>;
+
+    explicit CmArchiveMap(ImEventSink& events) : mEvents(events) {}
+
+    // --- Registration. It replaces an archive of the same name in one step, and changes nothing if it throws. ---
+
+    // The table must be open; its files are read. These return false if it holds no data, and so is not listed.
+    bool AddArchiveTable(const std::string& liveName, const CmTablePtr& table);
+    bool AddArchiveTableOfSource(const CmTablePtr& table);
+    // Takes what the column banks have cached, so the table may be closed.
+    bool AddArchiveTableFromColumnBanks(const std::string& liveName, const CmTablePtr& table);
+
+    void RemoveArchiveTable(const std::string& liveName, const std::string& name);
+    // Tests the sticker lock and removes the archive in one step. Returns false if it is locked and therefore stays.
+    [[nodiscard]] bool RemoveArchiveTableUnlessLocked(const std::string& liveName, const std::string& name);
+    // Removes the entry if it is an archive, and flushes.
+    void ForgetArchiveTable(const SmArchiveTableEntry& entry);
+    void RemoveArchivesOfBank(const ImStorageBank* bank);
+    // Returns false, and removes nothing, if a sticker locks one of them.
+    [[nodiscard]] bool RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank);
+    void FlushArchiveChangeEvents();
+    // Also drops the stickers, so SetStickers must be called again. No archive cursor may exist.
+    void Clear();
+
+    // --- The archives of one live table, in the order of their begin ---
+
+    bool TableHasArchives(const std::string& liveName) const;
+    std::list<std::string> GetArchivesOfTable(const std::string& liveName) const;
+    // Returns the archives that held buffered records when they were registered, listed or not.
+    std::list<std::string> GetBufferedArchives(const std::string& liveName) const;
+    std::list<std::string> GetArchivesInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
+    // Returns the bytes of the table and its archives for each storage id.
+    CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;
+    // The options are SmSelectTables bits. Archives come before their live table.
+    SmArchiveTableSelection SelectArchiveTables(const CmTable& table, std::uint16_t options) const;
+
+    // These append to their results. CmArchiveTimeline says which archives are around a range.
+    void GetArchiveTimeRangesOfColumn(const std::string& liveName, const std::string& column, CmSlices& ranges) const;
+    // An inner range runs from the end of the first record to the begin of the last.
+    void GetArchiveTimeRangesOfColumnExt(const std::string& liveName, const std::string& column, CmSlices& outer,
+                                         CmSlices& inner) const;
+    void GetArchiveTimeRangesOfColumnInTimeRange(const std::string& liveName, const std::string& column,
+                                                 const CmTimeSlice& range, CmSlices& ranges) const;
+    void GetArchiveTimeSlicesOfTable(const std::string& liveName, SmRangeSource source, CmSlices& slices) const;
+    void GetArchiveTimeSlicesInTimeRange(const std::string& liveName, SmRangeSource source, const CmTimeSlice& range,
+                                         CmSlices& slices) const;
+
+    // --- The archives of one bank ---
+
+    std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
+    bool BankHasLockedArchives(const ImStorageBank* bank) const;
+    std::optional<CmTimeStamp> GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const override;
+    std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
+                                                         CmTimeStamp olderThan,
+                                                         const CmArchiveFilter* filter) const override;
+    std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank, CmTimeSpan maximumAge) const override;
+
+    // --- Stickers, in ArchiveStickers.cpp. A failure throws CmDatabaseError and changes nothing. ---
+
+    // Must be called exactly once before the next four.
+    void SetStickers(const CmStickerList& stickers);
+    void CreateSticker(const std::string& liveName, const SmSticker& sticker);
+    void UpdateSticker(const std::string& liveName, const SmSticker& sticker);
+    void DeleteSticker(const std::string& liveName, const std::string& id);
+    // Returns the bytes of the archives that the sticker overlaps.
+    std::int64_t GetStickerSize(const std::string& liveName, const std::string& id) const;
+    bool HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    bool AreStickersInitialized() const { return mStickersInitialized; }
+
+    // --- Passing a live table's commits and clears on to its buffering archives, in BufferedArchives.cpp. ---
+    // An archive that is left without data is deleted. The caller must not hold a table's lock.
+
+    void CommitBufferedArchives(const std::string& liveName, CmTimeStamp time, CmTimeSpan bufferingSpan,
+                                ImArchiveMapDatabase& database);
+    void ClearBufferedArchives(const std::string& liveName, SmClearBuffer clear, ImArchiveMapDatabase& database);
+    // Drops the buffered records that are too old to be committed. It skips archives that are reserved.
+    void CommitAgedBufferedArchives(const CmTable& liveTable, ImArchiveMapDatabase& database);
+
+    // --- ImArchiveTableBrowseSupport, in ArchiveBrowsing.cpp ---
+
+    NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveName) override;
+    // The lock belongs to the live table's entry, which stays until Clear.
+    void ReleaseBrowseLock(const std::string&) override {}
+    std::string GetFirstArchiveOfColumn(const std::string& liveName, const std::string& column) override;
+    std::string GetLastArchiveOfColumn(const std::string& liveName, const std::string& column) override;
+    std::string GetNextArchiveOfColumn(const std::string& liveName, const std::string& column,
+                                       SmContinuations continuations, CmTimeStamp time) override;
+    std::string GetPreviousArchiveOfColumn(const std::string& liveName, const std::string& column,
+                                           SmContinuations continuations, CmTimeStamp time) override;
+    std::string GetNearestArchiveOfColumn(const std::string& liveName, const std::string& column, CmTimeStamp time,
+                                          const CmTimeSlice& firstLiveRecord) override;
+    std::string GetArchiveOfColumnAtOrBefore(const std::string& liveName, const std::string& column,
+                                             CmTimeStamp time) override;
+    std::string GetArchiveOfColumnAtOrAfter(const std::string& liveName, const std::string& column,
+                                            CmTimeStamp time) override;
+    CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column, CmTimeStamp time,
+                                             std::uint64_t metaData, const CmTimeSlice& firstLiveRecord,
+                                             std::uint64_t firstLiveMetaData) override;
+
+private:
+    struct CmTableArchiveMap {
+        CmNameMap<SmArchiveTable> archives;  // Those with data.
+        CmArchiveTimeline timeline;
+        CmNameMap<const ImStorageBank*> buffering;
+        TableStickerHandler stickers;
+        CmSlices lockedSlices;  // The stickers, merged and sorted.
+        NmThread::CmReadWriteLock browseLock;
+    };
+    using CmBankArchives = std::multimap<CmTimeStamp, const SmArchiveTable*>;
+
+    bool Register(SmArchiveTable archive);
+    // These return the tables, which the caller must release outside the lock because that may destroy them.
+    CmTablePtr Unregister(const std::string& liveName, const std::string& name) NM_REQUIRES(mLock);
+    std::vector<CmTablePtr> UnregisterBank(const ImStorageBank* bank) NM_REQUIRES(mLock);
+    // These return an empty object for an unknown name or bank.
+    const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
+    const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
+    void CheckStickersInitialized() const;
+    void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
+    static void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive);
+    static void UpdateLocks(CmTableArchiveMap& live);
+    static bool HasLockedArchives(const CmBankArchives& archives);
+
+    ImEventSink& mEvents;
+    mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveMap"};
+    CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
+    std::map<const ImStorageBank*, CmBankArchives> mBanks NM_GUARDED_BY(mLock);
+    CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
+    std::atomic<bool> mStickersInitialized{false};
+};
+
+}  // namespace NmDatabase

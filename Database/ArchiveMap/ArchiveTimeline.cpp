@@ -1,0 +1,213 @@
+#include "Database/ArchiveMap/ArchiveTimeline.h"
+
+#include <algorithm>
+
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+namespace {
+
+constexpr std::size_t NotFound = static_cast<std::size_t>(-1);
+
+bool AnyColumn(const SmArchiveColumnRange&) { return true; }
+
+bool ContainsHalfOpen(const CmTimeSlice& slice, CmTimeStamp time) {
+    return slice.GetBegin() <= time && time < slice.GetEnd();
+}
+
+// Returns the part of the column's edges that can belong to a record with the meta data.
+CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::uint64_t metaData) {
+    const SmArchiveColumnRange* const column = archive.FindColumn(name);
+    if (column == nullptr) return {};
+    if (column->firstMetaData == metaData) return column->lastMetaData == metaData ? column->GetRange() : column->first;
+    return column->lastMetaData == metaData ? column->last : CmTimeSlice();
+}
+
+}  // namespace
+
+void CmArchiveTimeline::Add(SmArchiveTable& archive) {
+    const std::size_t index = CountBegunBy(archive.slice.GetBegin());
+    mArchives.insert(mArchives.begin() + static_cast<std::ptrdiff_t>(index), &archive);
+    UpdateGreatestEnds(index);
+}
+
+void CmArchiveTimeline::Remove(const SmArchiveTable& archive) {
+    const auto found = std::find(mArchives.begin(), mArchives.end(), &archive);
+    if (found == mArchives.end()) return;
+    const auto index = static_cast<std::size_t>(found - mArchives.begin());
+    mArchives.erase(found);
+    UpdateGreatestEnds(index);
+}
+
+void CmArchiveTimeline::UpdateGreatestEnds(std::size_t from) {
+    mGreatestEnds.resize(mArchives.size());
+    for (std::size_t i = from; i < mArchives.size(); ++i) {
+        const CmTimeStamp end = mArchives[i]->slice.GetEnd();
+        mGreatestEnds[i] = i == 0 ? end : std::max(mGreatestEnds[i - 1], end);
+    }
+}
+
+std::size_t CmArchiveTimeline::CountBegunBy(CmTimeStamp time) const {
+    const auto end = std::partition_point(mArchives.begin(), mArchives.end(), [time](const SmArchiveTable* each) {
+        return each->slice.GetBegin() <= time;
+    });
+    return static_cast<std::size_t>(end - mArchives.begin());
+}
+
+std::size_t CmArchiveTimeline::FindFirstReaching(CmTimeStamp time) const {
+    return static_cast<std::size_t>(std::lower_bound(mGreatestEnds.begin(), mGreatestEnds.end(), time) -
+                                    mGreatestEnds.begin());
+}
+
+template <class Predicate>
+std::size_t CmArchiveTimeline::SearchForward(std::size_t from, std::string_view column,
+                                             const Predicate& matches) const {
+    for (std::size_t i = from; i < mArchives.size(); ++i)
+        if (const SmArchiveColumnRange* const range = mArchives[i]->FindColumn(column); range && matches(*range))
+            return i;
+    return NotFound;
+}
+
+template <class Predicate>
+std::size_t CmArchiveTimeline::SearchBackward(std::size_t before, std::string_view column,
+                                              const Predicate& matches) const {
+    for (std::size_t i = before; i-- > 0;)
+        if (const SmArchiveColumnRange* const range = mArchives[i]->FindColumn(column); range && matches(*range))
+            return i;
+    return NotFound;
+}
+
+CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlice& slice) const {
+    CmArchives result;
+    for (std::size_t i = FindFirstReaching(slice.GetBegin()), end = CountBegunBy(slice.GetEnd()); i < end; ++i)
+        if (mArchives[i]->slice.Overlaps(slice)) result.push_back(mArchives[i]);
+    return result;
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindFirst(std::string_view column) const {
+    return At(SearchForward(0, column, AnyColumn));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindLast(std::string_view column) const {
+    return At(SearchBackward(mArchives.size(), column, AnyColumn));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindNext(std::string_view column, bool skipContinuations,
+                                                  CmTimeStamp time) const {
+    const std::size_t start = FindFirstReaching(time);
+    const SmArchiveTable* const before = skipContinuations ? At(SearchBackward(start, column, AnyColumn)) : nullptr;
+    const SmArchiveColumnRange* previous = before != nullptr ? before->FindColumn(column) : nullptr;
+    return At(SearchForward(start, column, [&](const SmArchiveColumnRange& range) {
+        const bool continues = skipContinuations && previous != nullptr &&
+                               range.lastMetaData == previous->lastMetaData &&
+                               range.first.GetBegin() == previous->last.GetEnd();
+        previous = &range;
+        return time < range.last.GetBegin() && !continues;
+    }));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindPrevious(std::string_view column, bool skipContinuations,
+                                                      CmTimeStamp time) const {
+    const std::size_t end = CountBegunBy(time);
+    const SmArchiveTable* const after = skipContinuations ? At(SearchForward(end, column, AnyColumn)) : nullptr;
+    const SmArchiveColumnRange* next = after != nullptr ? after->FindColumn(column) : nullptr;
+    return At(SearchBackward(end, column, [&](const SmArchiveColumnRange& range) {
+        const bool continues = skipContinuations && next != nullptr && range.firstMetaData == next->firstMetaData &&
+                               range.last.GetEnd() == next->first.GetBegin();
+        next = &range;
+        return time >= range.first.GetEnd() && time > range.first.GetBegin() && !continues;
+    }));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindAtOrBefore(std::string_view column, CmTimeStamp time) const {
+    return At(SearchBackward(CountBegunBy(time), column,
+                             [time](const SmArchiveColumnRange& range) { return range.first.GetBegin() <= time; }));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindAtOrAfter(std::string_view column, CmTimeStamp time) const {
+    return At(SearchForward(FindFirstReaching(time), column, [time](const SmArchiveColumnRange& range) {
+        return time < range.last.GetEnd() || time <= range.last.GetBegin();
+    }));
+}
+
+const SmArchiveTable* CmArchiveTimeline::FindNearest(std::string_view column, CmTimeStamp time,
+                                                     const CmTimeSlice& liveRecord) const {
+    const std::size_t earlier = SearchBackward(CountBegunBy(time), column, [time](const SmArchiveColumnRange& range) {
+        return range.first.GetBegin() <= time;
+    });
+    const SmArchiveTable* const later = At(SearchForward(earlier == NotFound ? 0 : earlier + 1, column, AnyColumn));
+    if (earlier == NotFound) return later;
+
+    const CmTimeSlice& last = mArchives[earlier]->FindColumn(column)->last;
+    if (time < last.GetEnd() || time <= last.GetBegin()) return mArchives[earlier];
+    const CmTimeSlice& following = later != nullptr ? later->FindColumn(column)->first : liveRecord;
+    return following.IsValid() && time - last.GetEnd() >= following.GetBegin() - time ? later : mArchives[earlier];
+}
+
+CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
+                                          const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const {
+    CmTimeSlice record;
+    // The archives before `begin` and from `end` on can extend the record.
+    std::size_t begin = mArchives.size();
+    std::size_t end = mArchives.size();
+    if (ContainsHalfOpen(liveRecord, time)) {
+        if (metaData == liveMetaData) record = liveRecord;
+    } else {
+        for (begin = CountBegunBy(time); begin > 0 && mGreatestEnds[begin - 1] > time && !record.IsValid();) {
+            end = begin--;
+            if (const CmTimeSlice piece = GetPiece(*mArchives[begin], column, metaData); ContainsHalfOpen(piece, time))
+                record = piece;
+        }
+    }
+    if (!record.IsValid()) return {};
+
+    for (; begin > 0; --begin) {
+        const CmTimeSlice piece = GetPiece(*mArchives[begin - 1], column, metaData);
+        if (!piece.IsValid() || piece.GetEnd() != record.GetBegin()) break;
+        record.SetBegin(piece.GetBegin());
+    }
+    for (; end < mArchives.size(); ++end) {
+        const CmTimeSlice piece = GetPiece(*mArchives[end], column, metaData);
+        if (!piece.IsValid() || piece.GetBegin() != record.GetEnd()) return record;
+        record.SetEnd(piece.GetEnd());
+    }
+    if (liveRecord.IsValid() && liveRecord.GetBegin() == record.GetEnd() && liveMetaData == metaData)
+        record.SetEnd(liveRecord.GetEnd());
+    return record;
+}
+
+CmArchiveTimeline::CmArchives CmArchiveTimeline::GetAroundOverlap(const CmTimeSlice& range) const {
+    CmArchives result;
+    std::size_t i = FindFirstReaching(range.GetBegin());
+    if (i == mArchives.size() || !mArchives[i]->slice.Overlaps(range)) return result;
+    if (i > 0 && range.GetBegin() < mArchives[i]->slice.GetBegin()) result.push_back(mArchives[i - 1]);
+    for (; i < mArchives.size(); ++i) {
+        result.push_back(mArchives[i]);
+        const CmTimeSlice& slice = mArchives[i]->slice;
+        if (!slice.Overlaps(range) || range.GetEnd() <= slice.GetEnd()) break;
+    }
+    return result;
+}
+
+std::vector<CmTimeSlice> CmArchiveTimeline::SelectSlicesAround(const std::vector<CmTimeSlice>& slices,
+                                                               const CmTimeSlice& range) {
+    if (slices.empty()) return {};
+    if (slices.back().GetBegin() <= range.GetBegin()) return {slices.back()};
+    std::vector<CmTimeSlice> result;
+    bool started = false;
+    for (const CmTimeSlice& slice : slices) {
+        if (!started && slice.GetEnd() < range.GetBegin()) {
+            result.assign(1, slice);
+            continue;
+        }
+        const bool overlaps = slice.Overlaps(range);
+        if (overlaps && !started && slice.GetBegin() <= range.GetBegin()) result.clear();
+        started = true;
+        result.push_back(slice);
+        if (!overlaps) break;
+    }
+    return result;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,71 @@
+// The archives of one live table in the order of their begin, and the searches by time over them.
+//
+// Archives may overlap, so their ends are not sorted. Each slot therefore carries the greatest end up to that slot,
+// which lets every search start by bisection. The searches return null if no archive qualifies.
+//
+// Not thread-safe. The timeline borrows the archives. Nothing throws.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "Database/ArchiveMap/ArchiveTable.h"
+
+namespace NmDatabase {
+
+class CmArchiveTimeline {
+public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+    using CmArchives = std::vector<SmArchiveTable*>;
+
+    // The archive's slice must be valid. It is placed after those with the same begin.
+    void Add(SmArchiveTable& archive);
+    void Remove(const SmArchiveTable& archive);
+    const CmArchives& GetAll() const { return mArchives; }
+    CmArchives GetOverlapping(const CmTimeSlice& slice) const;
+
+    // --- Searches among the archives in which the column holds data ---
+
+    const SmArchiveTable* FindFirst(std::string_view column) const;
+    const SmArchiveTable* FindLast(std::string_view column) const;
+    // With `skipContinuations`, these two pass over an archive that only continues its neighbour's record.
+    const SmArchiveTable* FindNext(std::string_view column, bool skipContinuations, CmTimeStamp time) const;
+    const SmArchiveTable* FindPrevious(std::string_view column, bool skipContinuations, CmTimeStamp time) const;
+    const SmArchiveTable* FindAtOrBefore(std::string_view column, CmTimeStamp time) const;
+    const SmArchiveTable* FindAtOrAfter(std::string_view column, CmTimeStamp time) const;
+    // Also returns null if the live table's first record is nearer. At equal distance the later table wins.
+    const SmArchiveTable* FindNearest(std::string_view column, CmTimeStamp time, const CmTimeSlice& liveRecord) const;
+    // Joins the pieces into which splits have cut the record that has the meta data and contains the time. The last two
+    // arguments describe the live table's first record. Returns an invalid slice if there is no such record.
+    CmTimeSlice JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
+                           const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const;
+
+    // --- The archives that meet a range, with a neighbour at each end of the range that no archive covers ---
+
+    // If the range meets no archive, the result is empty.
+    CmArchives GetAroundOverlap(const CmTimeSlice& range) const;
+    // This one takes the archives' slices, and also returns the neighbours of a range that meets none.
+    static std::vector<CmTimeSlice> SelectSlicesAround(const std::vector<CmTimeSlice>& slices,
+                                                       const CmTimeSlice& range);
+
+private:
+    // Returns the number of archives that begin at or before the time.
+    std::size_t CountBegunBy(CmTimeStamp time) const;
+    // Returns the index of the first archive that ends at or after the time.
+    std::size_t FindFirstReaching(CmTimeStamp time) const;
+    // These look from the index on, and before the index.
+    template <class Predicate>
+    std::size_t SearchForward(std::size_t from, std::string_view column, const Predicate& matches) const;
+    template <class Predicate>
+    std::size_t SearchBackward(std::size_t before, std::string_view column, const Predicate& matches) const;
+    const SmArchiveTable* At(std::size_t index) const { return index < mArchives.size() ? mArchives[index] : nullptr; }
+    void UpdateGreatestEnds(std::size_t from);
+
+    CmArchives mArchives;
+    std::vector<CmTimeStamp> mGreatestEnds;
+};
+
+}  // namespace NmDatabase
