@@ -89,6 +89,7 @@ public:
     void CloseWriteCursor(CmWriteCursor* cursor);
     // Saves the indexes and releases all files, so that the folder can be moved; check HasFatalError afterwards. Hold
     // the column's lock until ReopenCursors, which returns each read cursor to its record or leaves it invalid.
+    // While a fatal error is pending, the cursors stay closed until HandleFatalError succeeds.
     void CloseCursorsTemporarily();
     void ReopenCursors();
 
@@ -201,14 +202,12 @@ private:
     SmFirstAndLastRecord StoreOuterRecords(SmVisibility visibility);
     // The slices are in time order.
     void RemoveRecords(const std::vector<CmTimeSlice>& slices, const SmRemoval& removal);
-    template <class Change>
-    void ChangeWithoutCursors(const Change& change);
+    void DeleteColumnFiles();
 
     const std::unique_ptr<CmColumnData> mData;
     // The lock in mData guards these.
     bool mActive = true;
     std::uint64_t mOpenCount = 0;
-    std::uint64_t mReopenCount = 0;  // The opens that a failed HandleFatalError has not restored yet.
     std::vector<std::unique_ptr<CmReadCursor>> mReadCursors;
     std::unique_ptr<CmWriteCursor> mWriteCursor;
     std::string mSignatureHash;

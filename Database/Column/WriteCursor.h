@@ -63,7 +63,7 @@ private:
     void CheckUsable(const char* action) const;
     void CheckOpen(const char* action) const;
     void TakeFiles();
-    void EndSequenceAndReleaseFiles();
+    void EndSequenceAndSuspend();
     void EndRunningSequence();
     bool DropIfLate(const NmTimeStamp::CmTimeSlice& slice);
     void Write(const CmRecord& record, const SmAddOptions& options);

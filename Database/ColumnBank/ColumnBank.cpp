@@ -243,6 +243,14 @@ void CmColumnBank::RemoveTimeSlice(const CmTimeSlice& slice) {
     mParent.OnTimeSliceChanged();
 }
 
+void CmColumnBank::SetTimeSlice(const CmTimeSlice& slice) {
+    {
+        const CmScopedPlainLock lock(mLock);
+        mRecord.SetRange(slice);
+    }
+    mParent.OnTimeSliceChanged();
+}
+
 void CmColumnBank::ClearTimeSlice() {
     {
         const CmScopedPlainLock lock(mLock);

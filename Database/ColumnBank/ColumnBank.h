@@ -101,6 +101,9 @@ public:
     // For two columns whose folders were swapped: exchanges their sizes, times and cached values.
     void ExchangeState(CmColumnBank& other);
 
+    // Replaces the time range in one step, so that no other thread finds the column empty in between.
+    void SetTimeSlice(const CmTimeSlice& slice);
+
     // --- ImTimeSpaceAllocator ---
 
     void AllocateSpace(std::uint64_t bytes) override;

@@ -1,0 +1,286 @@
+#include "Database/Blocks/Block.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <optional>
+
+#include "Database/Errors/CodedErrors.h"
+
+using NmError::CmError;
+using NmError::CmIntegrityError;
+using NmError::CmIntegrityErrorCode;
+using NmFile::CmFileError;
+using NmFile::CmRandomAccessFile;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+namespace {
+
+constexpr std::size_t HeaderSize = SmRecordHeader::Size;
+// A header begins with its two times.
+constexpr std::size_t TimesSize = sizeof(SmIndexTimes);
+static_assert(offsetof(SmRecordHeader, flags) == TimesSize);
+
+constexpr std::size_t CopyBufferSize = 1 << 20;
+
+void ReadExactly(const CmRandomAccessFile& file, std::uint64_t offset, void* buffer, std::size_t size) {
+    if (file.ReadAt(offset, buffer, size) != size)
+        NM_THROW(CmFileError, "Error reading block file!", CmFileError::ReadFile);
+}
+
+// Visits the headers of consecutive records. It reads ahead among small records and skips the payload of large ones.
+class CmHeaderWalk {
+public:
+    CmHeaderWalk(const CmRandomAccessFile& file, SmByteRange area)
+        : mFile(file), mPosition(area.begin), mEnd(area.end) {}
+
+    std::uint32_t GetPosition() const { return mPosition; }
+
+    // Steps over the next record. Returns nothing, and stays, if that record does not end inside the area.
+    std::optional<SmRecordHeader> Next() {
+        const std::uint32_t remaining = mEnd - mPosition;
+        if (remaining < HeaderSize) return std::nullopt;
+        if (mPosition + HeaderSize > mBufferOffset + mBuffer.size()) {
+            mBuffer.resize(mPreviousSize < SmallRecord ? std::min(ReadAhead, remaining) : HeaderSize);
+            mBufferOffset = mPosition;
+            ReadExactly(mFile, mPosition, mBuffer.data(), mBuffer.size());
+        }
+        const SmRecordHeader header = SmRecordHeader::Load(mBuffer.data() + (mPosition - mBufferOffset));
+        if (header.GetTotalSize() > remaining) return std::nullopt;
+        mPreviousSize = static_cast<std::uint32_t>(header.GetTotalSize());
+        mPosition += mPreviousSize;
+        return header;
+    }
+
+private:
+    static constexpr std::uint32_t SmallRecord = 2048;
+    static constexpr std::uint32_t ReadAhead = 65536;
+
+    const CmRandomAccessFile& mFile;
+    std::uint32_t mPosition;
+    const std::uint32_t mEnd;
+    std::uint32_t mPreviousSize = SmallRecord;
+    std::vector<std::uint8_t> mBuffer;
+    std::uint64_t mBufferOffset = 0;
+};
+
+SmSecondaryEntry MakeEntry(const SmRecordHeader& header, std::uint32_t block, std::uint32_t offset) {
+    return {SmIndexTimes::Of({header.begin, header.end}),
+            header.flags,
+            block,
+            offset,
+            static_cast<std::uint32_t>(offset + header.GetTotalSize()),
+            header.subRecordCount};
+}
+
+// Both times go into one write, so that a crash leaves the old slice or the new one.
+void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, const CmTimeSlice& slice) {
+    const SmIndexTimes times = SmIndexTimes::Of(slice);
+    try {
+        file.WriteAt(entry.beginOffset, &times, TimesSize);
+    } catch (const CmError&) {
+        // Half a write could leave a begin after the end, which would cost the record.
+        file.WriteAt(entry.beginOffset, &entry.times, TimesSize);
+        throw;
+    }
+}
+
+[[noreturn]] void ThrowInvalidSize() {
+    NM_THROW(CmFileError, "Error reading record from block file. Size of record is invalid!", CmFileError::ReadFile);
+}
+
+[[noreturn]] void ThrowIncompleteRecord() {
+    NM_THROW(CmFileError, "Error reading entire record from block file!", CmFileError::ReadFile);
+}
+
+}  // namespace
+
+void CmBlock::Open(std::uint32_t validDataSize) try {
+    // Old bytes behind the last record could otherwise pass for a header after a crash.
+    if (!IsOpenForWriting() && mStorage.BlockFileExists(GetNumber()) &&
+        mStorage.GetBlockFileSize(GetNumber()) > validDataSize)
+        mStorage.TruncateBlockFile(GetNumber(), validDataSize, mAllocator);
+    mHandle.Open(validDataSize);
+    try {
+        mFileSize = mHandle.GetFile().GetSize();
+    } catch (const CmError&) {
+        Abandon();
+        throw;
+    }
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error opening block!", CmBlockError::Open, cause);
+}
+
+void CmBlock::OpenReadOnly(std::uint32_t validDataSize) try {
+    const bool isFirst = !mHandle.IsOpen();
+    mHandle.OpenReadOnly(validDataSize);
+    try {
+        if (isFirst) mFileSize = mHandle.GetFile().GetSize();
+    } catch (const CmError&) {
+        CloseReadOnly();
+        throw;
+    }
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error opening block file in read only mode!", CmBlockError::Open, cause);
+}
+
+void CmBlock::Abandon() {
+    mHandle.KeepTail();
+    mHandle.Close();
+}
+
+SmSecondaryEntry CmBlock::AddRecord(const CmRecord& record) try {
+    if (!IsOpenForWriting())
+        NM_THROW(CmIntegrityError, "Block is not opened in read / write mode!", CmIntegrityErrorCode::InvalidState);
+    const std::span<const std::uint8_t> bytes = record.GetSerialized();
+    const std::uint64_t offset = GetDataSize(), end = offset + bytes.size();
+    if (end > MaxDataSize)
+        NM_THROW(CmIntegrityError, "The record does not fit into the block file!", CmIntegrityErrorCode::OutOfRange);
+
+    // The times are written last. Until then they are zero, which ends a scan.
+    const CmRandomAccessFile& file = mHandle.GetFile();
+    file.WriteAt(offset + TimesSize, bytes.data() + TimesSize, bytes.size() - TimesSize);
+    file.WriteAt(offset, bytes.data(), TimesSize);
+
+    mHandle.SetUsedBytes(static_cast<std::uint32_t>(end));
+    if (end > mFileSize) {
+        mAllocator.AllocateSpace(end - mFileSize);
+        mFileSize = end;
+    }
+    return MakeEntry(record.GetHeader(), GetNumber(), static_cast<std::uint32_t>(offset));
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error adding record!", CmBlockError::AddRecord, cause);
+}
+
+void CmBlock::AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const CmTimeSlice& slice) try {
+    if (IsOpenForWriting()) return WriteTimes(mHandle.GetFile(), entry, slice);
+    SmBlockFileSettings keepSize = mSettings;
+    keepSize.precreateBlockFiles = keepSize.truncateBlockFiles = false;
+    CmBlockFileHandle handle(mHandle.GetKind(), mAllocator, GetNumber(), keepSize, mStorage);
+    handle.Open(entry.endOffset);
+    WriteTimes(handle.GetFile(), entry, slice);
+} catch (const CmError& cause) {
+    if (slice.GetBegin() > entry.times.GetBegin() && slice.GetEnd() == entry.times.GetEnd())
+        NM_THROW(CmBlockError, "Error shrinking record!", CmBlockError::ShrinkFirstRecord, cause);
+    NM_THROW(CmBlockError, "Error extending record!", CmBlockError::AdjustTimeSlice, cause);
+}
+
+bool CmBlock::LiesInFile(const SmSecondaryEntry& entry) const {
+    if (!mHandle.IsOpen()) NM_THROW(CmIntegrityError, "Block is not opened!", CmIntegrityErrorCode::InvalidState);
+    return entry.endOffset <= mFileSize;
+}
+
+void CmBlock::GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const try {
+    if (!LiesInFile(entry)) ThrowIncompleteRecord();
+    if (entry.beginOffset + HeaderSize > entry.endOffset) ThrowInvalidSize();
+    record.ReadSerialized(entry.endOffset - entry.beginOffset, [&](std::span<std::uint8_t> buffer) {
+        if (mHandle.GetFile().ReadAt(entry.beginOffset, buffer.data(), buffer.size()) != buffer.size())
+            ThrowIncompleteRecord();
+        const SmRecordHeader header = SmRecordHeader::Load(buffer.data());
+        if (header.begin > header.end || header.begin != entry.times.GetBegin())
+            NM_THROW(CmFileError, "Error reading record from block file. The time slice is invalid!",
+                     CmFileError::ReadFile);
+        if (header.GetTotalSize() != buffer.size()) ThrowInvalidSize();
+    });
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error getting record!", CmBlockError::GetRecord, cause);
+}
+
+bool CmBlock::HoldsRecord(const SmSecondaryEntry& entry) const try {
+    if (!LiesInFile(entry) || entry.beginOffset > entry.endOffset || entry.blockNumber != GetNumber()) return false;
+    CmHeaderWalk walk(mHandle.GetFile(), {entry.beginOffset, entry.endOffset});
+    const std::optional<SmRecordHeader> header = walk.Next();
+    return header && walk.GetPosition() == entry.endOffset &&
+           entry.times.GetSlice() == CmTimeSlice(header->begin, header->end);
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error getting record!", CmBlockError::GetRecord, cause);
+}
+
+CmRandomAccessFile CmBlock::OpenPrivately() const {
+    return mStorage.OpenBlockFileForReading(mHandle.GetKind(), GetNumber(), mSettings);
+}
+
+void CmBlock::Scan(SmByteRange area, std::vector<SmScannedRecord>& records) const try {
+    const CmRandomAccessFile file = OpenPrivately();
+    if (area.begin > area.end || area.end > file.GetSize())
+        NM_THROW(CmIntegrityError, "Invalid scan area detected!", CmIntegrityErrorCode::InvalidState);
+    CmHeaderWalk walk(file, area);
+    std::optional<SmRecordHeader> previous;
+    for (std::uint32_t offset = area.begin; const std::optional<SmRecordHeader> header = walk.Next();
+         offset = walk.GetPosition()) {
+        const bool isUnwritten = header->end.GetTicks() == 0;
+        if (isUnwritten || header->begin > header->end) break;
+        if (previous && (header->begin < previous->end || header->begin == previous->begin)) break;
+        records.push_back(MakeEntry(*header, GetNumber(), offset));
+        previous = header;
+    }
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error scanning block file '" + GetPath() + "'!", CmBlockError::Scan, cause);
+}
+
+std::uint32_t CmBlock::RemoveRecords(std::uint32_t validDataSize, std::span<const SmByteRange> ranges) try {
+    if (mHandle.IsOpen())
+        NM_THROW(CmError, "Block file: '" + GetPath() + "' must be closed before records can be removed from it!");
+    if (ranges.empty()) return validDataSize;
+
+    std::vector<SmByteRange> kept;
+    std::uint32_t position = 0;
+    for (const SmByteRange& range : ranges) {
+        if (range.begin < position || range.begin > range.end || range.end > validDataSize)
+            NM_THROW(CmIntegrityError, "Invalid record offsets specified!", CmIntegrityErrorCode::InvalidState);
+        if (position < range.begin) kept.push_back({position, range.begin});
+        position = range.end;
+    }
+    if (position < validDataSize) kept.push_back({position, validDataSize});
+
+    if (kept.empty()) {
+        mStorage.DeleteBlockFile(GetNumber(), mAllocator);
+        return 0;
+    }
+    if (kept.size() == 1 && kept.front().begin == 0) {
+        mStorage.TruncateBlockFile(GetNumber(), kept.front().end, mAllocator);
+        return kept.front().end;
+    }
+    return Compact(kept);
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error removing records!", CmBlockError::RemoveRecords, cause);
+}
+
+std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
+    const CmRandomAccessFile source = OpenPrivately();
+    for (const SmByteRange& range : kept) {
+        CmHeaderWalk walk(source, range);
+        while (walk.GetPosition() != range.end)
+            if (!walk.Next())
+                NM_THROW(CmIntegrityError, "Error scanning block file for moved records!",
+                         CmIntegrityErrorCode::InvalidState);
+    }
+
+    CmRandomAccessFile target = mStorage.CreateTemporaryBlockFile(mHandle.GetKind(), GetNumber(), mSettings);
+    const std::size_t bufferSize = std::min<std::size_t>(CopyBufferSize, kept.back().end);
+    const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(bufferSize);
+    std::uint32_t size = 0;
+    for (const SmByteRange& range : kept) {
+        for (std::uint32_t offset = range.begin; offset != range.end;) {
+            const auto count = static_cast<std::uint32_t>(std::min<std::size_t>(bufferSize, range.end - offset));
+            ReadExactly(source, offset, buffer.get(), count);
+            target.WriteAt(size, buffer.get(), count);
+            offset += count;
+            size += count;
+        }
+    }
+    target.Close();
+    mStorage.ReplaceBlockFileWithTemporary(GetNumber(), size, mAllocator);
+    return size;
+}
+
+void CmBlock::Delete() try {
+    if (mHandle.IsOpen()) NM_THROW(CmError, "Block file: '" + GetPath() + "' must be closed before it can be deleted!");
+    mStorage.DeleteBlockFileIfExists(GetNumber(), mAllocator);
+} catch (const CmError& cause) {
+    NM_THROW(CmBlockError, "Error deleting block file!", CmBlockError::Delete, cause);
+}
+
+}  // namespace NmDatabase

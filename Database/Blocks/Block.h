@@ -1,0 +1,82 @@
+// One block file: records in their stored form, back to back from offset 0. See doc/database-column-folder.md.
+//
+// The file has no header and does not say where its records end. That size comes from the compound index, and the
+// caller must be sure of it before opening the block for writing or removing records: both discard what lies beyond it.
+//
+// Opens are counted. Not thread-safe. Failures throw CmBlockError.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "Database/ColumnBank/BlockFileHandle.h"
+#include "Database/Record/Record.h"
+
+namespace NmDatabase {
+
+using SmScannedRecord = SmSecondaryEntry;
+
+// The bytes from `begin` up to but not including `end`.
+struct SmByteRange {
+    std::uint32_t begin = 0;
+    std::uint32_t end = 0;
+};
+
+class CmBlock {
+public:
+    static constexpr std::uint64_t MaxDataSize = std::numeric_limits<std::uint32_t>::max();
+
+    // The references must outlive the block.
+    CmBlock(SmColumnKind kind, IFileSpace& allocator, std::uint32_t number, const SmBlockFileSettings& settings,
+            ImBlockFileStorage& storage)
+        : mAllocator(allocator),
+          mSettings(settings),
+          mStorage(storage),
+          mHandle(kind, allocator, number, settings, storage) {}
+
+    std::uint32_t GetNumber() const { return mHandle.GetBlockNumber(); }
+    bool IsOpenForWriting() const { return mHandle.IsOpenForWriting(); }
+    std::uint32_t GetDataSize() const { return mHandle.GetUsedBytes(); }
+
+    // Creates the file if it is missing. The first writer clears everything beyond the valid size.
+    void Open(std::uint32_t validDataSize);
+    void OpenReadOnly(std::uint32_t validDataSize);
+    // These three throw nothing. Close cuts the file to its records if the settings say so and no reader remains.
+    // Abandon ends an open for writing without cutting.
+    void Close() { mHandle.Close(); }
+    void Abandon();
+    void CloseReadOnly() { mHandle.CloseReadOnly(); }
+
+    // Appends the record and returns its index entry. A record that is cut short never looks valid to Scan.
+    SmSecondaryEntry AddRecord(const CmRecord& record);
+    // Gives the stored record a new slice. The block need not be open.
+    void AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const NmTimeStamp::CmTimeSlice& slice);
+
+    // These two need an open block. GetRecord fails unless the record is the one that the entry describes.
+    void GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const;
+    bool HoldsRecord(const SmSecondaryEntry& entry) const;
+
+    // Appends the records in the area to `records`. It stops silently at the first one that is damaged or out of order.
+    void Scan(SmByteRange area, std::vector<SmScannedRecord>& records) const;
+    // Removes the ranges, which are ascending and disjoint, and returns the new valid size. The records behind a range
+    // move down. The file is deleted if nothing remains. The block must be closed.
+    std::uint32_t RemoveRecords(std::uint32_t validDataSize, std::span<const SmByteRange> ranges);
+    // The block must be closed. A missing file is not an error.
+    void Delete();
+
+private:
+    std::string GetPath() const { return mStorage.GetBlockFile(GetNumber()).GetPath(); }
+    NmFile::CmRandomAccessFile OpenPrivately() const;
+    bool LiesInFile(const SmSecondaryEntry& entry) const;
+    std::uint32_t Compact(std::span<const SmByteRange> kept);
+
+    IFileSpace& mAllocator;
+    const SmBlockFileSettings& mSettings;
+    ImBlockFileStorage& mStorage;
+    CmBlockFileHandle mHandle;
+    std::uint64_t mFileSize = 0;  // Known while the block is open.
+};
+
+}  // namespace NmDatabase

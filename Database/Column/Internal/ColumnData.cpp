@@ -1,0 +1,98 @@
+#include "Database/Column/Internal/ColumnData.h"
+
+using NmError::CmError;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+namespace {
+
+template <class Table>
+std::size_t GetIndexAt(const Table& table, SmColumnEnd end) {
+    return end == SmColumnEnd::First ? 0 : table.GetEntries().size() - 1;
+}
+
+// Applies a record's new slice to the entry that covers the record.
+template <class Table>
+void RestampEntry(Table& table, SmColumnEnd end, const CmTimeSlice& before, const CmTimeSlice& after) {
+    const std::size_t index = GetIndexAt(table, end);
+    CmTimeSlice slice = table.GetEntries()[index].times.GetSlice();
+    if (slice.GetBegin() == before.GetBegin()) slice.SetBegin(after.GetBegin());
+    if (end == SmColumnEnd::Last) slice.SetEnd(after.GetEnd());
+    table.SetTimeSlice(index, slice);
+}
+
+}  // namespace
+
+void CmColumnData::SetFatalError(const std::string& location, const char* message, const CmError& cause) {
+    if (!fatalError) fatalError = std::make_unique<CmError>(location, message, cause);
+}
+
+CmTimeSlice CmColumnData::AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const {
+    return IsStateColumn(kind) ? slices.AdjustOpenTimeSlice(slice, owner.GetReferenceTime(), visibility) : slice;
+}
+
+CmTimeSlice CmColumnData::GetTimeSlice(SmColumnEnd end, SmVisibility visibility) const {
+    return AdjustTimeSlice(
+        end == SmColumnEnd::First ? slices.GetFirstTimeSlice(visibility) : slices.GetLastTimeSlice(visibility),
+        visibility);
+}
+
+CmTimeStamp CmColumnData::GetEndOfRunningSequence() const {
+    const CmTimeSlice last = GetTimeSlice(SmColumnEnd::Last, SmVisibility::IncludeBuffered);
+    return last.IsEmpty() ? last.GetEnd() + CmTimeSpan::FromMilliseconds(1) : last.GetEnd();
+}
+
+void CmColumnData::LoadRuns() {
+    const CmIndexReader reader(files);
+    const CmPrimaryTable& primary = files.GetPrimary();
+    if (primary.GetRecordCount() < primary.GetEntries().size() || (primary.IsEmpty() && primary.GetRecordCount() != 0))
+        ThrowInconsistency(NM_LOCATION, "Record counter conflict in primary table!");
+    if (primary.IsEmpty() != files.GetCompound().IsEmpty())
+        ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
+    if (primary.IsEmpty()) return slices.Reset({}, {}, 0);
+
+    const CmTimeSlice first = files.ReadSecondary(0)->GetEntries().front().times.GetSlice();
+    const CmTimeSlice last =
+        files.ReadSecondary(GetIndexAt(primary, SmColumnEnd::Last))->GetEntries().back().times.GetSlice();
+    if (!first.IsValid() || !last.IsValid() || first.GetBegin() > last.GetBegin())
+        ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+    slices.Reset(first, last, primary.GetRecordCount());
+}
+
+void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
+    CmPrimaryTable& primary = files.GetPrimary();
+    CmCompoundTable& compound = files.GetCompound();
+    if (primary.IsEmpty()) ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+    const std::size_t primaryIndex = GetIndexAt(primary, end);
+    const CmReadOpen<CmSecondaryTable> entries = files.ReadSecondary(primaryIndex);
+    const SmSecondaryEntry record = entries->GetEntries()[GetIndexAt(*entries, end)];
+    const CmTimeSlice before = record.times.GetSlice();
+
+    // A damaged index must not make us overwrite payload, or give the new slice to a record in the middle.
+    const SmCompoundEntry& block = files.VerifyRecord(record);
+    const bool isAtEnd = end == SmColumnEnd::First
+                             ? before == slices.GetFirstTimeSlice(SmVisibility::IncludeBuffered)
+                             : before == slices.GetLastAddedTimeSlice() && record.endOffset == block.validDataSize;
+    if (!isAtEnd || &block != &compound.GetEntries()[GetIndexAt(compound, end)])
+        ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+
+    CmWriteOpen<CmSecondaryTable> secondary = files.WriteSecondary(entries->GetNumber());
+    files.GetBlock(record.blockNumber)->AdjustTimeSliceOfRecord(record, slice);
+    RestampEntry(*secondary, end, before, slice);
+    RestampEntry(primary, end, before, slice);
+    RestampEntry(compound, end, before, slice);
+    slices.ReplaceTimeSlice(before.GetBegin(), slice);
+    UpdateTimeRange();
+    secondary.Close();
+}
+
+void CmColumnData::UpdateTimeRange() {
+    if (files.GetPrimary().IsEmpty())
+        bank.ClearTimeSlice();
+    else
+        bank.SetTimeSlice(files.GetPrimary().GetTimeSlice());
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,87 @@
+// The state that a column shares with its cursors, and the steps that several of their operations have in common.
+//
+// `lock` guards every member that is not constant. Run takes it; the other functions expect it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "Database/Column/ColumnOwner.h"
+#include "Database/Column/Internal/ColumnFiles.h"
+#include "Database/Column/TableColumnSlices.h"
+#include "Primitives/Lock/CriticalSection.h"
+
+namespace NmDatabase {
+
+using CmColumnLock = NmThread::CmScopedCriticalSectionLock;
+
+// How an operation reports a failure.
+template <class Error>
+struct SmOperation {
+    typename Error::SmCode code;
+    const char* message;
+    const char* fatalMessage = nullptr;  // Null if the operation never stops the column.
+};
+
+enum class SmColumnEnd { First, Last };
+
+class CmColumnData {
+public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+
+    CmColumnData(ImColumnOwner& columnOwner, CmColumnBank& columnBank, const SmBlockFileSettings& fileSettings,
+                 NmTimeStamp::CmTimeSpan bufferTimeSpan)
+        : owner(columnOwner),
+          bank(columnBank),
+          kind(columnBank.GetKind()),
+          settings(fileSettings),
+          files(bank, settings),
+          slices(kind, bufferTimeSpan) {}
+
+    // Runs the body under the lock, and wraps what it throws in the operation's error. An error of that same class
+    // means that the call was refused. Any other comes from the files and becomes the column's fatal error.
+    template <class Error, class Body>
+    auto Run(const std::string& location, const SmOperation<Error>& operation, const Body& body) {
+        const CmColumnLock guard(lock);
+        try {
+            return body();
+        } catch (const NmError::CmError& cause) {
+            if (operation.fatalMessage != nullptr && dynamic_cast<const Error*>(&cause) == nullptr)
+                SetFatalError(location, operation.fatalMessage, cause);
+            throw Error(location, operation.message, operation.code, cause);
+        }
+    }
+    // Keeps an error that is already pending.
+    void SetFatalError(const std::string& location, const char* message, const NmError::CmError& cause);
+    void PostEvent(SmEventId id, SmSeverity severity, const std::string& message) const {
+        owner.PostColumnEvent(bank.GetName(), id, severity, message);
+    }
+
+    // These let a running sequence last until the table's reference time.
+    CmTimeSlice AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const;
+    CmTimeSlice GetTimeSlice(SmColumnEnd end, SmVisibility visibility) const;
+    // The time at which a running sequence is ended if nobody names one. It gives the sequence a length.
+    NmTimeStamp::CmTimeStamp GetEndOfRunningSequence() const;
+
+    // Reads the first and the last record from the indexes. All records count as committed.
+    void LoadRuns();
+    // These two need the indexes open for writing.
+    // Changes a record's slice in its header, the three indexes and the runs. The first record may only get a new
+    // begin.
+    void Restamp(SmColumnEnd end, const CmTimeSlice& slice);
+    // Sets the bank's time range to that of the primary table.
+    void UpdateTimeRange();
+
+    ImColumnOwner& owner;
+    CmColumnBank& bank;
+    const SmColumnKind kind;
+    const SmBlockFileSettings settings;
+
+    NmThread::CmCriticalSection lock{"ZodidUr::TableColumn"};
+    std::unique_ptr<NmError::CmError> fatalError;
+    CmColumnFiles files;
+    CmTableColumnSlices slices;
+    SmTableEncryptionRequest encryption;  // Reused, so that asking the bank allocates nothing.
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,91 @@
+// The open index tables and blocks of one column. All users of a file share one object.
+//
+// While somebody has the indexes open for reading, the secondary tables and blocks that were read last stay open too,
+// so that a seek seldom has to load or open anything. They are dropped with the last reader, because file numbers are
+// reused and the folder may be replaced.
+//
+// Not thread-safe. Failures throw the errors of the blocks and index tables, or NmError::CmIntegrityError.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "Database/Blocks/Block.h"
+#include "Database/Blocks/CountedOpen.h"
+#include "Database/Blocks/IndexTable.h"
+#include "Database/ColumnBank/ColumnBank.h"
+
+namespace NmDatabase {
+
+// Reports files that contradict each other.
+[[noreturn]] void ThrowInconsistency(const std::string& location, const char* message);
+
+class CmColumnFiles {
+public:
+    // The references must outlive this object, and it must outlive everything that it hands out.
+    CmColumnFiles(CmColumnBank& bank, const SmBlockFileSettings& settings);
+
+    // These two have entries only while a CmIndexReader or CmIndexWriter exists.
+    CmPrimaryTable& GetPrimary() const { return *mPrimary; }
+    CmCompoundTable& GetCompound() const { return *mCompound; }
+
+    // Opens the secondary table of a primary entry. It has at least one entry.
+    CmReadOpen<CmSecondaryTable> ReadSecondary(std::size_t primaryIndex);
+    CmWriteOpen<CmSecondaryTable> WriteSecondary(std::uint32_t number);
+    CmReadOpen<CmBlock> ReadBlock(const SmCompoundEntry& entry);
+    // Discards what lies beyond the entry's valid size.
+    CmWriteOpen<CmBlock> WriteBlock(const SmCompoundEntry& entry);
+    // Returns the block without opening it.
+    std::shared_ptr<CmBlock> GetBlock(std::uint32_t number);
+
+    // Returns the compound entry of the record's block, after checking that the block file holds that record.
+    const SmCompoundEntry& VerifyRecord(const SmSecondaryEntry& record);
+
+private:
+    friend class CmIndexReader;
+    friend class CmIndexWriter;
+
+    std::shared_ptr<CmSecondaryTable> GetSecondary(std::uint32_t number);
+
+    CmColumnBank& mBank;
+    const SmBlockFileSettings& mSettings;
+    const std::shared_ptr<CmPrimaryTable> mPrimary;
+    const std::shared_ptr<CmCompoundTable> mCompound;
+    std::vector<std::weak_ptr<CmSecondaryTable>> mSecondaries;
+    std::vector<std::weak_ptr<CmBlock>> mBlocks;
+    std::size_t mReaders = 0;
+    // The most recently used one is last.
+    std::vector<CmReadOpen<CmSecondaryTable>> mRecentSecondaries;
+    std::vector<CmReadOpen<CmBlock>> mRecentBlocks;
+};
+
+// Keeps the primary and the compound table open for reading.
+class CmIndexReader {
+public:
+    explicit CmIndexReader(CmColumnFiles& files);
+    ~CmIndexReader();
+
+private:
+    CmColumnFiles& mFiles;
+    const CmReadOpen<CmPrimaryTable> mPrimary;
+    const CmReadOpen<CmCompoundTable> mCompound;
+};
+
+// Keeps them open for writing. The primary table vouches for the whole column, so it is marked first and saved last.
+// Without Close, the column is left for a repair.
+class CmIndexWriter {
+public:
+    explicit CmIndexWriter(CmColumnFiles& files) : mPrimary(files.mPrimary), mCompound(files.mCompound) {}
+    void Close() {
+        mCompound.Close();
+        mPrimary.Close();
+    }
+
+private:
+    CmWriteOpen<CmPrimaryTable> mPrimary;
+    CmWriteOpen<CmCompoundTable> mCompound;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,47 @@
+// The position of a read cursor in the index tables. It sees every record, buffered or not.
+//
+// It keeps the primary and compound tables open, along with the secondary table that it points into and the block that
+// it read last. Not thread-safe. If a secondary table cannot be loaded, the position becomes invalid.
+#pragma once
+
+#include <cstddef>
+
+#include "Database/Column/Internal/ColumnFiles.h"
+
+namespace NmDatabase {
+
+class TableColumnData {
+public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+
+    explicit TableColumnData(CmColumnFiles& files) : mFiles(files), mIndexes(files) {}
+
+    bool IsValid() const { return static_cast<bool>(mSecondary); }
+    void Invalidate() { mSecondary = {}; }
+    // Moves to the nearest record. Returns false if the column is empty.
+    bool MoveTo(NmTimeStamp::CmTimeStamp time);
+
+    // The remaining functions need a valid position. At the end of the column, a move returns false and stays.
+    bool MoveNext();
+    bool MovePrevious();
+    const SmSecondaryEntry& GetEntry() const { return mSecondary->GetEntries()[mSecondaryIndex]; }
+    CmTimeSlice GetTimeSlice() const { return GetEntry().times.GetSlice(); }
+    // These return an invalid slice at the end of the column.
+    CmTimeSlice PeekNextTimeSlice() const;
+    CmTimeSlice PeekPreviousTimeSlice() const;
+    void GetRecord(CmRecord& record);
+
+private:
+    bool IsInLastTable() const { return mPrimaryIndex + 1 == mFiles.GetPrimary().GetEntries().size(); }
+    bool IsAtLastEntry() const { return mSecondaryIndex + 1 == mSecondary->GetEntries().size(); }
+    void EnterTable(std::size_t primaryIndex);
+
+    CmColumnFiles& mFiles;
+    const CmIndexReader mIndexes;
+    CmReadOpen<CmSecondaryTable> mSecondary;
+    CmReadOpen<CmBlock> mBlock;
+    std::size_t mPrimaryIndex = 0;
+    std::size_t mSecondaryIndex = 0;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,75 @@
+#include "Database/Column/Internal/RecordAppender.h"
+
+#include <algorithm>
+#include <vector>
+
+using NmTimeStamp::CmTimeSlice;
+
+namespace NmDatabase {
+
+void CmRecordAppender::Append(const CmRecord& record) {
+    const CmTimeSlice slice = record.GetTimeSlice();
+    TakeLastFiles();
+    if (!mBlock || IsBlockFull(record.GetTotalSize())) StartBlock(slice);
+    if (!mSecondary || mSecondary->GetEntries().size() > CmSecondaryTable::Capacity) StartSecondary(slice);
+
+    const SmSecondaryEntry entry = mBlock->AddRecord(record);
+    ++mRecordsInBlock;
+    mSecondary->AddRecord(entry);
+    mFiles.GetCompound().AddRecord(entry);
+    mFiles.GetPrimary().AddRecord(slice);
+    mData.bank.AddTimeSlice(slice);
+}
+
+void CmRecordAppender::TakeLastFiles() {
+    if (mBlock) return;
+    const std::vector<SmPrimaryEntry>& tables = mFiles.GetPrimary().GetEntries();
+    const std::vector<SmCompoundEntry>& blocks = mFiles.GetCompound().GetEntries();
+    if (tables.empty() != blocks.empty())
+        ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
+    if (tables.empty()) return;
+
+    // Opening the block discards everything beyond its valid size, so the indexes and the file must agree on it.
+    const CmReadOpen<CmSecondaryTable> secondary = mFiles.ReadSecondary(tables.size() - 1);
+    const SmSecondaryEntry& last = secondary->GetEntries().back();
+    if (last.blockNumber != blocks.back().blockNumber || last.endOffset != blocks.back().validDataSize)
+        ThrowInconsistency(NM_LOCATION, "Secondary index file does not agree with the size of the block file!");
+    mFiles.VerifyRecord(last);
+
+    mSecondary = mFiles.WriteSecondary(secondary->GetNumber());
+    mBlock = mFiles.WriteBlock(blocks.back());
+}
+
+bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
+    const std::uint64_t maxBytes = std::min(mData.settings.maxBytesInBlockFile, CmBlock::MaxDataSize);
+    return mBlock->GetDataSize() + recordSize > maxBytes || mRecordsInBlock >= mData.settings.maxRecordsInBlockFile;
+}
+
+void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
+    mBlock.Close();
+    mRecordsInBlock = 0;
+    const std::uint32_t number = mFiles.GetCompound().AddBlock(slice);
+
+    // A crash can leave a file without records, which is reused. One with records means that the index has lost it.
+    if (mData.bank.BlockFileExists(number)) {
+        const std::uint64_t size = std::min(mData.bank.GetBlockFileSize(number), CmBlock::MaxDataSize);
+        std::vector<SmScannedRecord> records;
+        mFiles.GetBlock(number)->Scan({0, static_cast<std::uint32_t>(size)}, records);
+        if (!records.empty()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+    }
+    mBlock = mFiles.WriteBlock(mFiles.GetCompound().GetEntries().back());
+}
+
+void CmRecordAppender::StartSecondary(const CmTimeSlice& slice) {
+    mSecondary.Close();
+    mSecondary = mFiles.WriteSecondary(mFiles.GetPrimary().AddEntry(slice));
+    if (!mSecondary->IsEmpty()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+}
+
+void CmRecordAppender::Close() {
+    mBlock.Close();
+    mSecondary.Close();
+    mIndexes.Close();
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,36 @@
+// The files of the write cursor. It appends stored records, keeps the three indexes in step, and starts a new block
+// file or secondary table when the current one is full.
+//
+// Not thread-safe. After a failure, destroy it without Close: the column is then left for a repair.
+#pragma once
+
+#include <cstdint>
+
+#include "Database/Column/Internal/ColumnData.h"
+
+namespace NmDatabase {
+
+class CmRecordAppender {
+public:
+    explicit CmRecordAppender(CmColumnData& data) : mData(data), mFiles(data.files), mIndexes(data.files) {}
+
+    void Append(const CmRecord& record);
+    // Opens the last block and secondary table for writing, unless they are open or the column is empty.
+    void TakeLastFiles();
+    // Saves the indexes and syncs the column, unless another CmIndexWriter is still open.
+    void Close();
+
+private:
+    bool IsBlockFull(std::uint64_t recordSize) const;
+    void StartBlock(const NmTimeStamp::CmTimeSlice& slice);
+    void StartSecondary(const NmTimeStamp::CmTimeSlice& slice);
+
+    CmColumnData& mData;
+    CmColumnFiles& mFiles;
+    CmIndexWriter mIndexes;
+    CmWriteOpen<CmSecondaryTable> mSecondary;
+    CmWriteOpen<CmBlock> mBlock;
+    std::uint64_t mRecordsInBlock = 0;  // Counts only those that this object has appended.
+};
+
+}  // namespace NmDatabase

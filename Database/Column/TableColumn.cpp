@@ -1,0 +1,330 @@
+// The life cycle, the cursors and the queries of CmTableColumn.
+#include "Database/Column/TableColumn.h"
+
+#include <algorithm>
+
+#include "Database/Column/Internal/ColumnData.h"
+
+using NmError::CmError;
+using NmTimeStamp::CmTimeSlice;
+
+namespace NmDatabase {
+namespace {
+
+using SmColumnOperation = SmOperation<CmTableColumnError>;
+
+template <class Error>
+void CheckNoFatalError(const CmColumnData& data) {
+    if (data.fatalError)
+        NM_THROW(Error,
+                 "Previously occurred fatal error must be dealt with before continuing work on given table column!",
+                 Error::PendingFatalError, *data.fatalError);
+}
+
+}  // namespace
+
+CmTableColumn::CmTableColumn(ImColumnOwner& owner, CmColumnBank& bank, const SmBlockFileSettings& settings,
+                             CmTimeSpan bufferTimeSpan)
+    : mData(std::make_unique<CmColumnData>(owner, bank, settings, bufferTimeSpan)) {}
+
+CmTableColumn::~CmTableColumn() {
+    if (!IsInUse()) return;
+    mOpenCount = 1;
+    Close();
+}
+
+void CmTableColumn::CheckActive() const {
+    if (!mActive) NM_THROW(CmTableColumnError, "Table column has been deactivated!", CmTableColumnError::Deactivated);
+}
+
+void CmTableColumn::CheckState() const {
+    CheckActive();
+    CheckNoFatalError<CmTableColumnError>(*mData);
+}
+
+void CmTableColumn::CheckWritable(CmTableColumnError::SmCode code) const {
+    if (!mData->bank.IsWritable())
+        NM_THROW(CmTableColumnError, "The bank '" + mData->bank.GetPath() + "' is not writable!", code);
+}
+
+void CmTableColumn::Open() {
+    SmRepairInfo repairInfo;
+    Open(repairInfo);
+}
+
+void CmTableColumn::Open(SmRepairInfo& repairInfo) {
+    static constexpr SmColumnOperation Operation{CmTableColumnError::Open, "Error opening table column!",
+                                                 "Fatal error occurred while opening a table column!"};
+    mData->Run(NM_LOCATION, Operation, [&] {
+        CheckState();
+        if (!IsInUse()) RepairAndLoadRuns(repairInfo);
+        ++mOpenCount;
+    });
+}
+
+void CmTableColumn::RepairAndLoadRuns(SmRepairInfo& repairInfo) {
+    try {
+        Repair(repairInfo, SmRepairWhen::IfNeeded, SmRepairDepth::Normal);
+    } catch (const CmError&) {
+        if (repairInfo.IsStopRequested()) throw;
+        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full);
+    }
+    try {
+        mData->LoadRuns();
+    } catch (const CmError&) {
+        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full);
+        mData->LoadRuns();
+    }
+}
+
+// Cursors and changes also work on a column that nobody has opened.
+void CmTableColumn::LoadRunsUnlessInUse() {
+    if (!IsInUse()) mData->LoadRuns();
+}
+
+void CmTableColumn::Close() {
+    const CmColumnLock lock(mData->lock);
+    if (mOpenCount == 0) return;
+    if (mOpenCount == 1) {
+        mReadCursors.clear();
+        while (mWriteCursor) CloseWriteCursor(mWriteCursor.get());
+        DropBufferedRecords();
+        mData->slices.Clear();
+        RequestRepairIfFailed();
+    }
+    --mOpenCount;
+}
+
+bool CmTableColumn::IsOpen() const {
+    const CmColumnLock lock(mData->lock);
+    return mOpenCount != 0;
+}
+
+void CmTableColumn::Deactivate() {
+    const CmColumnLock lock(mData->lock);
+    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Deactivate();
+    if (mWriteCursor) mWriteCursor->Deactivate();
+    mData->slices.Clear();
+    if (mOpenCount != 0) RequestRepairIfFailed();
+    mActive = false;
+}
+
+bool CmTableColumn::IsActive() const {
+    const CmColumnLock lock(mData->lock);
+    return mActive;
+}
+
+// After a read error the indexes still say "CLOS". Without the primary index, the next opening repairs the column.
+void CmTableColumn::RequestRepairIfFailed() {
+    if (!mActive || !mData->fatalError || !mData->bank.IsWritable()) return;
+    try {
+        mData->files.GetPrimary().Delete();
+    } catch (const CmError&) {
+        // The damage will be met again.
+    }
+}
+
+NmThread::CmCriticalSection& CmTableColumn::GetLock() const { return mData->lock; }
+CmColumnBank& CmTableColumn::GetColumnBank() const { return mData->bank; }
+SmColumnKind CmTableColumn::GetType() const { return mData->kind; }
+std::string CmTableColumn::GetTableName() const { return mData->owner.GetTableName(); }
+signing_algorithm_t CmTableColumn::GetHashingAlgorithm() const { return mData->owner.GetHashingAlgorithm(); }
+
+CmReadCursor* CmTableColumn::OpenReadCursor(SmVisibility visibility) try {
+    const CmColumnLock lock(mData->lock);
+    CheckActive();
+    CheckNoFatalError<CmReadCursorError>(*mData);
+    LoadRunsUnlessInUse();
+    std::unique_ptr<CmReadCursor> cursor(new CmReadCursor(*mData, visibility));
+    cursor->Open();
+    return mReadCursors.emplace_back(std::move(cursor)).get();
+} catch (const CmReadCursorError&) {
+    throw;
+} catch (const CmError& cause) {
+    NM_THROW(CmReadCursorError, "Error opening read cursor for table column!", CmReadCursorError::Open, cause);
+}
+
+void CmTableColumn::CloseReadCursor(CmReadCursor* cursor) {
+    const CmColumnLock lock(mData->lock);
+    std::erase_if(mReadCursors, [&](const std::unique_ptr<CmReadCursor>& each) { return each.get() == cursor; });
+}
+
+CmWriteCursor* CmTableColumn::OpenWriteCursor() { return OpenWriteCursor_Internal(GetType()); }
+
+CmWriteCursor* CmTableColumn::OpenWriteCursorUntyped() { return OpenWriteCursor_Internal(SmColumnKind::Ordinary); }
+
+CmWriteCursor* CmTableColumn::OpenWriteCursor_Internal(SmColumnKind kind) try {
+    const CmColumnLock lock(mData->lock);
+    CheckActive();
+    CheckNoFatalError<CmWriteCursorError>(*mData);
+    if (mWriteCursor) {
+        mWriteCursor->Open();
+    } else {
+        LoadRunsUnlessInUse();
+        std::unique_ptr<CmWriteCursor> cursor(new CmWriteCursor(*mData, kind));
+        cursor->Open();
+        mWriteCursor = std::move(cursor);
+    }
+    return mWriteCursor.get();
+} catch (const CmWriteCursorError&) {
+    throw;
+} catch (const CmError& cause) {
+    NM_THROW(CmWriteCursorError, "Error opening write cursor for table column!", CmWriteCursorError::Open, cause);
+}
+
+void CmTableColumn::CloseWriteCursor(CmWriteCursor* cursor) {
+    const CmColumnLock lock(mData->lock);
+    if (cursor == nullptr || cursor != mWriteCursor.get()) return;
+    cursor->Close();
+    if (cursor->IsOpen()) return;
+    // The closed cursor still counts as a user here, so the runs are not reloaded.
+    DropBufferedRecords();
+    mWriteCursor.reset();
+}
+
+void CmTableColumn::CloseCursorsTemporarily() {
+    const CmColumnLock lock(mData->lock);
+    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Suspend();
+    if (mWriteCursor) mWriteCursor->Suspend();
+}
+
+void CmTableColumn::ReopenCursors() {
+    const CmColumnLock lock(mData->lock);
+    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Reopen();
+    if (mWriteCursor && mWriteCursor->IsOpen()) mWriteCursor->Reopen();
+}
+
+std::uint64_t CmTableColumn::GetNumberOfRecords(SmVisibility visibility) const {
+    static constexpr SmColumnOperation Operation{
+        CmTableColumnError::GetNumberOfRecords, "Error getting number of records in table column!",
+        "Fatal error occurred while getting number of records in table column!"};
+    return mData->Run(NM_LOCATION, Operation, [&]() -> std::uint64_t {
+        CheckState();
+        const CmTableColumnSlices& slices = mData->slices;
+        if (IsInUse())
+            return slices.GetCommittedCount() + (visibility == SmVisibility::Committed ? 0 : slices.GetBufferedCount());
+        const CmIndexReader reader(mData->files);
+        return mData->files.GetPrimary().GetRecordCount();
+    });
+}
+
+CmTimeSlice CmTableColumn::GetFirstTimeSlice() const {
+    static constexpr SmColumnOperation Operation{CmTableColumnError::GetCommittedTimeSlice,
+                                                 "Error getting time slice of first committed record in table column!"};
+    return mData->Run(NM_LOCATION, Operation, [&] {
+        CheckState();
+        return mData->GetTimeSlice(SmColumnEnd::First, SmVisibility::Committed);
+    });
+}
+
+CmTimeSlice CmTableColumn::GetLastTimeSlice() const {
+    static constexpr SmColumnOperation Operation{CmTableColumnError::GetCommittedTimeSlice,
+                                                 "Error getting time slice of last committed record in table column!"};
+    return mData->Run(NM_LOCATION, Operation, [&] {
+        CheckState();
+        return mData->GetTimeSlice(SmColumnEnd::Last, SmVisibility::Committed);
+    });
+}
+
+CmTimeSlice CmTableColumn::GetColumnTimeSlice() const {
+    const CmColumnLock lock(mData->lock);
+    return {GetFirstTimeSlice().GetBegin(), GetLastTimeSlice().GetEnd()};
+}
+
+CmTimeSlice CmTableColumn::GetFirstRecordTimeSlice() const {
+    const CmColumnLock lock(mData->lock);
+    return mData->GetTimeSlice(SmColumnEnd::First, SmVisibility::IncludeBuffered);
+}
+
+CmTimeSlice CmTableColumn::GetLastRecordTimeSlice() const {
+    const CmColumnLock lock(mData->lock);
+    return mData->GetTimeSlice(SmColumnEnd::Last, SmVisibility::IncludeBuffered);
+}
+
+CmTimeSlice CmTableColumn::GetLatestRawTimeSlice() const {
+    const CmColumnLock lock(mData->lock);
+    return mData->slices.GetLastAddedTimeSlice();
+}
+
+void CmTableColumn::GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const {
+    static constexpr SmColumnOperation Operation{CmTableColumnError::GetDataFiles,
+                                                 "Error getting data files of time slice in table column!"};
+    mData->Run(NM_LOCATION, Operation, [&] {
+        CheckActive();
+        const CmIndexReader reader(mData->files);
+        const std::string path = mData->bank.GetPath();
+        for (const SmCompoundEntry& block : mData->files.GetCompound().GetEntries())
+            if (slice.GetBegin() <= block.times.GetEnd() && slice.GetEnd() >= block.times.GetBegin())
+                files[path].push_back(GetBlockFileName(block.blockNumber));
+    });
+}
+
+SmFirstAndLastRecord CmTableColumn::StoreOuterRecords(SmVisibility visibility) {
+    SmFirstAndLastRecord summary;
+    summary.source = SmFirstAndLastRecord::SmSource::Files;
+    const CmScopedReadCursor cursor(*this, visibility);
+    summary.hasRecords = cursor->IsValid();
+    if (!summary.hasRecords) return summary;
+    summary.lastRecord = cursor->GetTimeSlice();
+    summary.lastMetaData = cursor->GetMetaData();
+    cursor->MoveFirst();
+    summary.firstRecord = cursor->GetTimeSlice();
+    summary.firstMetaData = cursor->GetMetaData();
+
+    CmColumnBank& bank = mData->bank;
+    bank.SetEndTimeOfFirstRecord(summary.firstRecord.GetEnd());
+    bank.SetMetaDataOfFirstRecord(summary.firstMetaData);
+    bank.SetBeginTimeOfLastRecord(summary.lastRecord.GetBegin());
+    bank.SetMetaDataOfLastRecord(summary.lastMetaData);
+    return summary;
+}
+
+SmFirstAndLastRecord CmTableColumn::ComputeSummary() {
+    const CmColumnLock lock(mData->lock);
+    return StoreOuterRecords(SmVisibility::Committed);
+}
+
+void CmTableColumn::RefreshCachedRecordValues() {
+    const CmColumnLock lock(mData->lock);
+    const SmFirstAndLastRecord summary = StoreOuterRecords(SmVisibility::Committed);
+    if (summary.hasRecords)
+        return mData->bank.AddTimeSlice({summary.firstRecord.GetBegin(), summary.lastRecord.GetEnd()});
+    mData->bank.SetEndTimeOfFirstRecord(summary.firstRecord.GetEnd());
+    mData->bank.SetBeginTimeOfLastRecord(summary.lastRecord.GetBegin());
+}
+
+void CmTableColumn::UpdateCachedRecordValues() {
+    const CmColumnLock lock(mData->lock);
+    StoreOuterRecords(SmVisibility::IncludeBuffered);
+}
+
+bool CmTableColumn::HasCommittedRecords() const {
+    const CmColumnLock lock(mData->lock);
+    return mOpenCount != 0 ? mData->slices.GetCommittedCount() != 0 : !IsBankEmpty();
+}
+
+bool CmTableColumn::IsEmpty(SmEmptyTest test) const {
+    return test == SmEmptyTest::AskBank ? IsBankEmpty() : !HasCommittedRecords();
+}
+
+CmHashLists CmTableColumn::GetPendingHashLists() const {
+    const CmColumnLock lock(mData->lock);
+    return mData->slices.CopyHashes();
+}
+
+void CmTableColumn::TakeRecordHashes(CmTimeSpan minimumSpan, std::uint64_t keep, CmHashLists& output) {
+    const CmColumnLock lock(mData->lock);
+    mData->slices.TakeHashesForSigning(minimumSpan, keep, output);
+}
+
+std::string CmTableColumn::GetSignatureHash() const {
+    const CmColumnLock lock(mData->lock);
+    return mSignatureHash;
+}
+
+void CmTableColumn::SetSignatureHash(const std::string& hash) {
+    const CmColumnLock lock(mData->lock);
+    mSignatureHash = hash;
+}
+
+}  // namespace NmDatabase
