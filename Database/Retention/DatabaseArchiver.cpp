@@ -1,0 +1,195 @@
+#include "Database/Retention/DatabaseArchiver.h"
+
+#include <algorithm>
+#include <map>
+
+#include "Database/Retention/RetentionEvents.h"
+
+namespace NmDatabase {
+namespace {
+
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
+
+// The filter runs under the archive map's lock and cannot look tables up, so it is told which live tables are missing.
+struct SmCandidateFilter final : CmArchiveFilter {
+    bool Accept(const SmArchiveTable& archive) const override {
+        return (acceptLocked || !archive.locked) && !missingSources.contains(archive.archiveSource);
+    }
+
+    bool acceptLocked = false;
+    CmNameSet missingSources;
+};
+
+SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
+    if (tooOld && tooLarge)
+        return archive ? SmEventId::ArchivingForTimeAndSizeLimit : SmEventId::DeletingForTimeAndSizeLimit;
+    if (tooOld) return archive ? SmEventId::ArchivingForTimeLimit : SmEventId::DeletingForTimeLimit;
+    return archive ? SmEventId::ArchivingForSizeLimit : SmEventId::DeletingForSizeLimit;
+}
+
+}  // namespace
+
+// A bank with a snapshot of its settings.
+struct CmDatabaseArchiver::SmBank {
+    explicit SmBank(const ImStorageBank& bank, CmTimeStamp earliestArchive = {})
+        : storage(&bank), settings(bank.GetSettings()), earliest(earliestArchive) {
+        settings.archiveLink.source = bank.GetDirectory();
+    }
+    bool HasDestination() const { return settings.archiveLink.HasDestination(); }
+    bool HasMaxAge() const { return settings.maxTime > CmTimeSpan(); }
+    SmArchiveTableWork Describe(SmEventId begun, const SmArchiveTableInfo& archive, std::uint64_t bytes = 0,
+                                const char* spaceLimitName = "") const {
+        return DescribeWork(begun, {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
+                                    settings.maxTime, bytes, spaceLimitName});
+    }
+
+    const ImStorageBank* storage;
+    SmBankSettings settings;
+    CmTimeStamp earliest;
+};
+
+bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
+    struct SmVolume {
+        std::uint64_t available;
+        std::multimap<CmTimeStamp, SmBank> banksByEarliest;
+    };
+    std::map<std::wstring, SmVolume> volumes;
+    for (const SmBankDiskSpace& entry : banks) {
+        const auto earliest = mServices.archives.GetEarliestArchiveTimeOfBank(entry.bank);
+        if (!earliest || !entry.bank->IsWritable()) continue;
+        SmVolume& volume = volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, {}}).first->second;
+        volume.banksByEarliest.emplace(*earliest, SmBank(*entry.bank, *earliest));
+    }
+
+    for (const auto& [name, volume] : volumes) {
+        const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
+        const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
+        // One bank makes room in each tick. The next tick goes on if that was not enough.
+        for (const auto& [earliest, bank] : volume.banksByEarliest) {
+            if (volume.available >= wanted || IsStopRequested()) break;
+            if (FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available))
+                break;
+        }
+        for (const auto& [earliest, bank] : volume.banksByEarliest) {
+            if (IsStopRequested()) return true;
+            EnforceBankLimits(bank);
+        }
+        if (IsStopRequested()) return true;
+    }
+    return false;
+}
+
+// Returns true if work is now queued or running that will free space.
+bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit) {
+    const bool belowDeleteLimit = limit == SmSpaceLimit::Delete, archive = !belowDeleteLimit && bank.HasDestination();
+    const std::uint64_t limitBytes = belowDeleteLimit ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
+    const char* const limitName = belowDeleteLimit ? "delete" : "archive";
+    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    bool underWay = false;
+    for (const SmArchiveTableInfo& candidate :
+         Select(bank, deficit, Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+        if (IsStopRequested()) break;
+        if (archive) {
+            underWay |=
+                ArchiveUrgently(bank, bank.Describe(SmEventId::ArchivingForDiskSpace, candidate, limitBytes, limitName),
+                                SmDropBuffered::All);
+        } else {
+            const bool early = bank.HasMaxAge() && candidate.dataBegin > ageLimit;
+            const SmEventId id =
+                early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
+            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, limitBytes, limitName));
+            underWay = true;
+        }
+    }
+    return underWay;
+}
+
+void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
+    const std::uint64_t maxSize = bank.settings.maxSize, used = bank.storage->GetUsedSpace();
+    const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
+    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.earliest < beginLimit;
+    if (!tooLarge && !tooOld) return;
+
+    const bool archive = bank.HasDestination();
+    const SmEventId id = GetBankLimitEvent(archive, tooOld, tooLarge);
+    std::uint64_t excess = tooLarge ? used - maxSize : 0;
+    for (const SmArchiveTableInfo& candidate :
+         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+        if (IsStopRequested()) break;
+        // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
+        if (archive)
+            ArchiveUrgently(bank, bank.Describe(id, candidate, maxSize), SmDropBuffered::Outdated);
+        else if (excess != 0 || candidate.dataEnd < endLimit)
+            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, maxSize));
+        excess -= std::min(excess, candidate.size);
+    }
+}
+
+// Archives whose live table is missing are reported and left alone, so they must not count toward the amount.
+std::list<SmArchiveTableInfo> CmDatabaseArchiver::Select(const SmBank& bank, std::uint64_t bytes, CmTimeStamp olderThan,
+                                                         SmLocked locked) {
+    SmCandidateFilter filter;
+    filter.acceptLocked = locked == SmLocked::Include;
+    for (std::size_t skipped = 0;;) {
+        auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, bytes, olderThan, &filter);
+        const std::size_t skippedBefore = skipped;
+        for (const SmArchiveTableInfo& candidate : candidates) {
+            if (!IsOrphan(candidate.archiveSource)) continue;
+            filter.missingSources.insert(candidate.archiveSource);
+            ++skipped;
+        }
+        if (skipped != skippedBefore) continue;
+        ReportSkipped(skipped);
+        return candidates;
+    }
+}
+
+bool CmDatabaseArchiver::IsOrphan(const std::string& archiveSource) const {
+    return !archiveSource.empty() && !mServices.hasTable(archiveSource);
+}
+
+void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
+    if (count == 0) return;
+    mServices.events.PostEvent({SmEventId::LocalArchivesSkipped, SmSeverity::Info,
+                                "Scheduling of " + std::to_string(count) +
+                                    " local archive operations have been skipped due to missing live table."});
+}
+
+// Returns true if the table is queued afterwards, by this call or an earlier one.
+bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered) {
+    const SmArchiveLink& link = bank.settings.archiveLink;
+    if (!mServices.hasBank(link.destination)) return false;
+    return mServices.tasks.IsArchiveTaskQueued(work.name) ||
+           mServices.tasks.AddHighPriorityArchiveTask({std::move(work), link, dropBuffered});
+}
+
+bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan minimumAge) {
+    const SmBank bank(storage);
+    if (!bank.HasDestination() || !storage.IsWritable()) return true;
+    bool allQueued = true;
+    std::size_t skipped = 0;
+    for (const SmArchiveTableInfo& candidate : mServices.archives.GetArchivesOlderThan(&storage, minimumAge)) {
+        if (IsOrphan(candidate.archiveSource))
+            ++skipped;
+        else if (mServices.tasks.IsArchiveTaskQueued(candidate.name) ||
+                 !mServices.tasks.AddLowPriorityArchiveTask(
+                     {bank.Describe(SmEventId::ArchivingTableBegun, candidate), bank.settings.archiveLink}))
+            allQueued = false;
+    }
+    ReportSkipped(skipped);
+    return allQueued;
+}
+
+void CmDatabaseArchiver::MoveTable(const NmFile::CmDirectory& sourceBank, const std::string& storageId,
+                                   const NmFile::CmDirectory& destinationBank, const std::string& name,
+                                   const std::string& archiveSource) {
+    mServices.tasks.AddTableMoveTask(
+        {DescribeWork(SmEventId::MovingTableBegun, {sourceBank, storageId, name, archiveSource}),
+         SmArchiveLink(sourceBank, destinationBank, /*onlyFirst=*/false, CmTimeSpan())});
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,71 @@
+// Decides which archive tables leave a bank, and whether they are archived or deleted. See README.md for the rules.
+//
+// It touches no disk and keeps no state: it picks archives from the archive map and queues the work, together with the
+// events that will report it. Live tables and read-only banks are never touched.
+//
+// The caller holds the database's main lock. Errors of the collaborators pass through; what was queued stays queued.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <string>
+#include <vector>
+
+#include "Database/ArchiveMap/DatabaseArchives.h"
+#include "Database/BankManager/BankManager.h"
+#include "Database/Events/EventSink.h"
+#include "Database/Workers/ArchiveTaskManager.h"
+
+namespace NmDatabase {
+
+struct SmRetentionLimits {
+    NmTimeStamp::CmTimeSpan liveTableMaxDuration;
+    // The free bytes of a volume below which its oldest archives are deleted or archived. Zero turns a limit off.
+    std::uint64_t forceDeleteLimit = 0;
+    std::uint64_t forceArchiveLimit = 0;
+};
+
+// All of these must outlive the archiver.
+struct SmArchiverServices {
+    const ImDatabaseArchives& archives;
+    const SmRepairInfo& repairInfo;  // Its stop request ends EnforceLimits.
+    ImEventSink& events;
+    ImArchiveTaskManager& tasks;
+    std::function<bool(const std::string& name)> hasTable;
+    std::function<bool(const NmFile::CmDirectory& directory)> hasBank;
+};
+
+class CmDatabaseArchiver {
+public:
+    CmDatabaseArchiver(SmArchiverServices services, const SmRetentionLimits& limits)
+        : mServices(std::move(services)), mLimits(limits) {}
+
+    // Applies the limits of free space to each volume, and each bank's limits of age and size. Returns true if a stop
+    // request ended it early.
+    bool EnforceLimits(const std::vector<SmBankDiskSpace>& banks);
+    // Queues the archives that begin more than the age ago. Returns false if one of them was already queued or refused.
+    bool ArchiveBank(const ImStorageBank& bank, NmTimeStamp::CmTimeSpan minimumAge);
+    void MoveTable(const NmFile::CmDirectory& sourceBank, const std::string& storageId,
+                   const NmFile::CmDirectory& destinationBank, const std::string& name,
+                   const std::string& archiveSource);
+
+private:
+    struct SmBank;
+    enum class SmSpaceLimit { Delete, Archive };
+    enum class SmLocked { Spare, Include };
+
+    bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
+    void EnforceBankLimits(const SmBank& bank);
+    std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
+                                         SmLocked locked);
+    bool IsOrphan(const std::string& archiveSource) const;
+    void ReportSkipped(std::size_t count);
+    bool ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered);
+    bool IsStopRequested() const { return mServices.repairInfo.IsStopRequested(); }
+
+    const SmArchiverServices mServices;
+    const SmRetentionLimits mLimits;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include "Database/Retention/DatabaseArchiver.h"
+#include "Database/Retention/RetentionEvents.h"
+#include "Database/StorageBank/BankForTests.h"
+
+namespace {
+
+using namespace NmDatabase;
+using NmFile::CmDirectory;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+using Strings = std::vector<std::string>;
+
+constexpr std::uint64_t Megabyte = 1 << 20;
+
+// Each archive takes a megabyte. The first letter of the name is its kind: 'l' is locked, 'o' has no live table, and
+// 'q' is queued already.
+struct SmArchive {
+    std::string name;
+    int beginMinutesAgo, endMinutesAgo;
+    int bank = 0;
+};
+
+class CmFakes : public ImDatabaseArchives, public ImArchiveTaskManager {
+public:
+    void Add(const SmArchive& archive, const ImStorageBank& bank) {
+        SmArchiveTable& table = mArchives.emplace_back();
+        table.name = archive.name;
+        table.archiveSource = archive.name[0] == 'o' ? "missing" : "live";
+        table.bank = &bank;
+        table.locked = archive.name[0] == 'l';
+        table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
+                       GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
+    }
+    std::optional<CmTimeStamp> GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const override {
+        const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
+        return oldest.empty() ? std::nullopt : std::optional(oldest.front().dataBegin);
+    }
+    std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
+                                                         CmTimeStamp olderThan,
+                                                         const CmArchiveFilter* filter) const override {
+        std::list<SmArchiveTableInfo> found;
+        for (const SmArchiveTable& each : mArchives)
+            if (each.bank == bank && (filter == nullptr || filter->Accept(each)) &&
+                (found.size() * Megabyte < bytes || each.slice.GetBegin() < olderThan))
+                found.push_back({each.name, each.archiveSource, each.slice.GetBegin(), each.slice.GetEnd(), Megabyte});
+        return found;
+    }
+    std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank, CmTimeSpan age) const override {
+        return GetArchivesToFreeSpace(bank, 0, GetTimeAgo(age), nullptr);
+    }
+
+    bool AddTableMoveTask(SmArchiveRequest request) override { return Note(request); }
+    bool AddHighPriorityArchiveTask(const SmArchiveRequest& request) override {
+        return Note(request, request.dropBuffered == SmDropBuffered::All ? " forced" : " urgent");
+    }
+    bool AddLowPriorityArchiveTask(const SmArchiveRequest& request) override { return Note(request); }
+    void AddDeleteTask(const SmArchiveTableDeletion& request) override { Note(request); }
+    bool IsArchiveTaskQueued(const std::string& name) const override { return name[0] == 'q'; }
+    std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
+
+    Strings queued;
+
+private:
+    bool Note(const SmArchiveTableWork& work, const char* how = "") {
+        queued.push_back(work.name + ' ' + std::to_string(static_cast<int>(work.begun.GetId())) + how);
+        return true;
+    }
+    std::vector<SmArchiveTable> mArchives;
+};
+
+// The limits of free space are 10 and 20 MB, and live tables are split after 30 minutes.
+class CmRetention : public testing::Test {
+protected:
+    // The bank's own files are its only used space, so a maximum of one byte is exceeded by less than one archive.
+    void Configure(int maxMinutes, std::uint64_t maxSize, const std::string& destination) {
+        SmBankConfigurationUpdate update;
+        update.maxTime = CmTimeSpan::FromMinutes(maxMinutes);
+        update.maxSize = maxSize;
+        if (!destination.empty()) update.archiveLink = SmArchiveLink({}, destination, false, {});
+        mBanks[0]->ApplyConfiguration(update);
+    }
+    void Add(const std::vector<SmArchive>& archives) {
+        for (const SmArchive& archive : archives) mFakes.Add(archive, *mBanks[archive.bank]);
+    }
+    bool Tick(std::uint64_t freeMegabytes) {
+        return mArchiver.EnforceLimits(
+            {{&*mBanks[1], L"/", freeMegabytes * Megabyte}, {&*mBanks[0], L"/", freeMegabytes * Megabyte}});
+    }
+
+    NmTesting::CmTestBank mBanks[2];
+    CmFakes mFakes;
+    SmRepairInfo mRepairInfo;
+    NmTesting::CmRecordedEvents mEvents;
+    CmDatabaseArchiver mArchiver{
+        {mFakes, mRepairInfo, mEvents, mFakes, [](const std::string& name) { return name == "live"; },
+         [](const CmDirectory& bank) { return bank.GetName() == "there"; }},
+        {CmTimeSpan::FromMinutes(30), 10 * Megabyte, 20 * Megabyte}};
+};
+
+struct SmTickCase {
+    const char* name;
+    std::uint64_t freeMegabytes;
+    int maxMinutes;
+    std::uint64_t maxSize;
+    const char* destination;
+    std::vector<SmArchive> archives;
+    Strings queued;
+    std::size_t skipEvents = 0;
+};
+void PrintTo(const SmTickCase& c, std::ostream* out) { *out << c.name; }
+class CmRetentionTick : public CmRetention, public testing::WithParamInterface<SmTickCase> {};
+
+TEST_P(CmRetentionTick, QueuesWhatTheRulesSay) {
+    const SmTickCase& c = GetParam();
+    Configure(c.maxMinutes, c.maxSize, c.destination);
+    Add(c.archives);
+    EXPECT_FALSE(Tick(c.freeMegabytes));
+    EXPECT_EQ(mFakes.queued, c.queued);
+    EXPECT_EQ(mEvents.Take().size(), c.skipEvents);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmRetentionTick,
+    testing::Values(
+        SmTickCase{"NoLimitIsReached", 20, 60, 0, "", {{"a", 80, 70}}, {}},
+        SmTickCase{"TooOld", 20, 60, 0, "", {{"l", 200, 190}, {"a", 91, 70}, {"b", 80, 70}}, {"a 4210"}},
+        SmTickCase{"OldBeginButRecentEnd", 20, 60, 0, "", {{"a", 500, 5}, {"b", 400, 390}}, {"b 4210"}},
+        SmTickCase{"AgeReachesBeforeTheCalendar", 20, 0x7FFFFFFF, 0, "", {{"a", 500, 400}}, {}},
+        SmTickCase{"TooLarge", 20, 0, 1, "", {{"a", 9, 8}, {"b", 8, 7}}, {"a 4201"}},
+        SmTickCase{"SizeTakesARecentEndButAgeDoesNot", 20, 60, 1, "", {{"a", 500, 5}, {"b", 400, 5}}, {"a 4209"}},
+        SmTickCase{
+            "DestinationTakesLockedOnesToo", 20, 60, 0, "/there", {{"l", 200, 5}, {"q", 100, 90}}, {"l 4011 urgent"}},
+        SmTickCase{"DeleteLimitIgnoresTheDestination",
+                   8,
+                   60,
+                   0,
+                   "/there",
+                   {{"l", 9, 8}, {"a", 8, 7}, {"b", 7, 6}, {"c", 6, 5}},
+                   {"a 4208", "b 4208"}},
+        SmTickCase{"ArchiveLimit", 19, 0, 0, "/there", {{"l", 9, 8}, {"a", 8, 7}, {"x", 7, 6, 1}}, {"l 4009 forced"}},
+        SmTickCase{"OrphansDoNotFillTheAmount", 9, 0, 0, "", {{"o1", 9, 8}, {"o2", 8, 7}, {"a", 7, 6}}, {"a 4207"}, 1},
+        SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
+        SmTickCase{"AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}},
+        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {
+    mBanks[0].Reopen(SmBankAccess::ReadOnly);
+    Add({{"a", 9, 8}});
+    EXPECT_FALSE(Tick(0));
+    Add({{"x", 9, 8, 1}});
+    mRepairInfo.RequestStop();
+    EXPECT_TRUE(Tick(0));
+    EXPECT_EQ(mFakes.queued, Strings());
+}
+
+TEST_F(CmRetention, AScheduledRunSaysWhetherAnEarlierOneIsStillBusy) {
+    Configure(0, 0, "/there");
+    Add({{"o1", 99, 90}, {"o2", 99, 90}, {"l", 90, 80}, {"q", 70, 60}, {"a", 50, 40}});
+    EXPECT_FALSE(mArchiver.ArchiveBank(*mBanks[0], CmTimeSpan::FromMinutes(60)));
+    EXPECT_EQ(mFakes.queued, Strings{"l 4001"});
+    EXPECT_EQ(mEvents.Take().at(0).GetMessage(),
+              "Scheduling of 2 local archive operations have been skipped due to missing live table.");
+    EXPECT_TRUE(mArchiver.ArchiveBank(*mBanks[0], CmTimeSpan::FromMinutes(80)));
+}
+
+TEST(RetentionEvents, NameTheTableTheBankAndTheLimits) {
+    const SmArchiveTableWork work = DescribeWork(
+        SmEventId::DeletingForDiskSpaceBeforeTimeLimit,
+        {CmDirectory("/100%"), "id", "a%1%", "live", CmTimeSpan::FromMinutes(5), 1024 * Megabyte, "delete"});
+    EXPECT_EQ(work.begun.GetMessage(),
+              "Deleting table 'a%1%' in bank '/100%' begun. Minimum disk space requirement (delete limit: 1024 MB) "
+              "reached before bank time limit (5 minutes)!");
+    EXPECT_EQ(work.failed.GetMessage(), "Deleting table 'a%1%' failed!");
+    EXPECT_EQ(work.failed.GetId(), SmEventId::DeletingTableFailed);
+    EXPECT_EQ(work.failed.GetTableText(), "live");
+}
+
+}  // namespace
