@@ -1,0 +1,208 @@
+// The operations of CmBankOperations that add banks.
+#include "Database/Engine/BankOperations.h"
+
+#include <algorithm>
+
+#include "Database/BankLoader/TableDatabaseScope.h"
+#include "Database/Recovery/BankRecovery.h"
+#include "Database/Recovery/PostponedRepairs.h"
+#include "Database/Workers/Monitors.h"
+#include "Database/Workers/RepairThread.h"
+#include "Primitives/GUID/GUID.h"
+
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+std::string MakeGuid() {
+    NmGUID::CmGUID guid;
+    guid.GenerateNew();
+    return guid.GetAsString();
+}
+
+// The id becomes the name of the bank's catalogue file.
+void EnsureValidAlternateId(SmBankInfo& info) {
+    if (info.alternateId.empty()) info.alternateId = MakeGuid();
+    const auto isAllowed = [](char c) {
+        return c == '-' || (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+    };
+    if (!std::all_of(info.alternateId.begin(), info.alternateId.end(), isAllowed))
+        NM_THROW(CmError, "Invalid alternate id '" + info.alternateId + "'.");
+}
+
+}  // namespace
+
+SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo info) {
+    EnsureValidAlternateId(info);
+    SmAddBankResult result =
+        WrapErrors<CmDatabaseError>(NM_LOCATION, "Error adding bank to database!", SmErrorKind::AddBank,
+                                    [&] { return AddBankInternal(repairInfo, info); });
+    if (repairInfo.IsStopRequested()) return result;
+    mContext.scheduleMonitor.TriggerCheck();
+    mContext.repairThread.QueueDirectories(result.tablesToRepair);
+    mContext.events.PostEvent(
+        {SmEventId::TablesQueuedForRepair, SmSeverity::Info,
+         "Bank '" + info.path + "' queued " + std::to_string(result.tablesToRepair.size()) + " tables for repair",
+         info.path});
+    result.repairsQueued = true;
+    return result;
+}
+
+SmAddBankResult CmBankOperations::AddBankInternal(SmRepairInfo& repairInfo, const SmBankInfo& info) {
+    CmBankManager::AddReservation reservation = mContext.banks.ReserveBankForAdd(info.path, info.alternateId);
+    if (!reservation.IsReserved()) return {};
+    std::unique_ptr<ImStorageBank> bank = PrepareBank(info);
+    try {
+        return LoadBank(repairInfo, info, std::move(bank), reservation);
+    } catch (const CmError& error) {
+        mContext.events.PostEvent(
+            {SmEventId::RebuildingCacheFileFailed, SmSeverity::Warning,
+             "Error rebuilding missing bank cache file for '" + info.path + "!\n" + error.GetDescription()});
+        throw;
+    }
+}
+
+std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& info) {
+    bool mustExist = info.readOnly;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (mRetiringBanks.contains(info.path)) NM_THROW(CmError, "Bank '" + info.path + "' has already been added!");
+        mustExist = mustExist || mOpenedBanks.contains(info.path);
+    }
+    std::unique_ptr<ImStorageBank> bank = CmBankManager::CreateStorageBank(
+        mContext.storages.CreateStorage(), info.path, info.alternateId, mContext.configuration.displayNames,
+        info.readOnly ? SmBankAccess::ReadOnly : SmBankAccess::ReadWrite, mContext.events);
+    if (!bank->HasBankContents()) {
+        if (mustExist)
+            NM_THROW(CmDatabaseError,
+                     "The directory '" + info.path + "' could not be verified as a valid storage directory.");
+        bank->EnsureParentDirectory();
+    }
+    if (bank->IsWritable()) bank->CheckWritable();
+    return bank;
+}
+
+SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info,
+                                           std::unique_ptr<ImStorageBank> bank,
+                                           CmBankManager::AddReservation& reservation) {
+    TableDatabaseScope scope(mContext.catalogue);
+    ITableDatabase& trusted = scope.Begin(*bank);
+    LoadResult loaded = scope.OpenStorageBank(*bank, info.password, trusted, &repairInfo);
+    const SmLoadSource source = loaded.source;
+    if (source == SmLoadSource::Stopped) return {};
+
+    // The rows of a valid catalogue mean nothing to a bank that has just been made.
+    const bool populate = scope.IsPopulateNeeded() || source == SmLoadSource::NewBank;
+    if (populate && !scope.IsPopulateNeeded()) mContext.catalogue.Truncate(bank->GetName());
+    VoidTableDatabase noCatalogue;
+    std::optional<SmRecoveredBank> recovered =
+        TableRecoveryActionHandler(*bank, populate ? noCatalogue : trusted, mContext, mContext.tables, mContext.events,
+                                   repairInfo)
+            .RecoverTables(std::move(loaded));
+    if (!recovered) return {};
+
+    UpdateCatalogue(*bank, *recovered, populate);
+    if (source == SmLoadSource::Listing || source == SmLoadSource::Catalogue)
+        mContext.events.PostEvent(
+            bank->CreateEvent(SmEventId::RebuildingCacheFileSucceeded, SmSeverity::Info,
+                              "Rebuilding missing bank cache file for '" + bank->GetPath() + "' succeeded!"));
+    if (bank->IsWritable())
+        Attempt([&] { ReadPostponedRepairs(bank->GetDirectory(), recovered->directoriesToRepair); });
+
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    CheckTableNamesAreUnique(*bank, *recovered);
+    bank->EnableCacheFile(SmWriteCacheFile::No);
+    mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(*bank);
+    mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
+    scope.KeepRegistration();
+    mOpenedBanks.insert(info.path);
+    AddTablesOfBank(*recovered);
+    return {source, false, std::move(recovered->directoriesToRepair)};
+}
+
+void CmBankOperations::UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate) {
+    if (populate && mContext.catalogue.IsConfigured()) {
+        std::map<std::string, const ImCatalogueTable*> tables;
+        for (const auto& [name, table] : recovered.tables) tables.emplace(name, table.get());
+        mContext.catalogue.PopulateTableDatabase(bank.GetName(), tables, recovered.directoriesToRepair);
+    }
+    if (!bank.IsWritable()) return;
+    // A new key at every opening shows any other catalogue of this bank that it is out of date.
+    const std::string key = MakeGuid();
+    bank.WriteStorageSyncKey(key);
+    mContext.catalogue.SetSyncKey(bank.GetName(), key);
+}
+
+void CmBankOperations::CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered) {
+    for (auto each = recovered.tables.begin(); each != recovered.tables.end();) {
+        const std::string name = each->first;
+        CmTable& table = *each->second;
+        if (!mContext.tables.HasTable(name)) {
+            ++each;
+            continue;
+        }
+        const auto isEmpty = [&table] {
+            const CmScopedTableOpen open(table);
+            return table.IsEmptyOfRecords(SmEmptyTest::AskBank);
+        };
+        if (!table.IsLiveTable() || !isEmpty())
+            NM_THROW(CmTableError, "The table '" + name + "' already exist!", CmTableError::AlreadyExists);
+
+        if (bank.IsWritable()) {
+            mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Delete);
+            bank.RemoveTableBank(name);
+            mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name);
+            mContext.events.PostEvent(
+                bank.CreateEventWithDetails(name, {}, {}, SmEventId::DuplicateLiveTableDeleted, SmSeverity::Warning,
+                                            "Deleting empty, duplicate live table '" + name + "'."));
+        } else {
+            bank.DetachTableBank(name);
+        }
+        each = recovered.tables.erase(each);
+    }
+}
+
+void CmBankOperations::AddTablesOfBank(SmRecoveredBank& recovered) {
+    CmTableList added;
+    for (auto& [name, table] : recovered.tables) {
+        const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
+        if (!shared->IsLiveTable())
+            mContext.archiveMap.AddArchiveTableFromColumnBanks(shared->GetArchiveSource(), shared);
+    }
+    // The bank is in use now, so a row that cannot be written must not make the caller think otherwise.
+    for (const CmTablePtr& table : added)
+        if (mLifeCycle.ApplyPostponedOfflineConfigurationOfTable(*table))
+            Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });
+}
+
+// --- Monitored banks ---
+
+void CmBankOperations::AddBankInBackground(const SmBankInfo& info) {
+    if (!mContext.banks.AddBankOpenedInBackground(info)) return;
+    mContext.events.PostEvent({SmEventId::BankOpenedInBackground, SmSeverity::Info,
+                               "Bank '" + info.path + "' is opened in the background", info.path, info.alternateId});
+    mContext.availabilityMonitor.TriggerCheck();
+}
+
+void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo) {
+    for (const MonitoredBank& bank : mContext.banks.GetMonitoredBanks()) {
+        OpenMonitoredBank(repairInfo, bank.info);
+        if (repairInfo.IsStopRequested()) break;
+    }
+}
+
+void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
+    try {
+        const SmAddBankResult result = AddBank(repairInfo, info);
+        if (repairInfo.IsStopRequested()) return;
+        if (result.source == SmLoadSource::Stopped) NM_THROW(CmError, "Bank is unavailable");
+        mContext.events.PostEvent({SmEventId::BankAvailableAgain, SmSeverity::Info,
+                                   "Bank '" + info.path + "' is now available again!", info.path, info.alternateId});
+    } catch (const CmError& error) {
+        mContext.banks.SetMonitoredBankError(info.path, error);
+    }
+}
+
+}  // namespace NmDatabase

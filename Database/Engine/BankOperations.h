@@ -1,0 +1,74 @@
+// Adds and removes banks, and takes a bank out of use while its disk is unavailable.
+//
+// A bank is loaded and recovered without the main lock, and then registered with all its tables in one step. Removal
+// goes the other way: the bank is hidden, its tables are stopped and dropped, and the bank is closed last.
+//
+// Thread-safe. The caller must hold neither a lock nor a reservation. Failures throw NmError::CmError.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <set>
+#include <string>
+
+#include "Database/Engine/TableLifeCycle.h"
+
+namespace NmDatabase {
+
+struct SmRecoveredBank;
+
+struct SmAddBankResult {
+    SmLoadSource source = SmLoadSource::Stopped;  // Stopped means that this call has not added the bank.
+    bool repairsQueued = false;                   // False if the repair information has asked to stop.
+    std::list<NmFile::CmDirectory> tablesToRepair;
+};
+
+class CmBankOperations {
+public:
+    using CmDirectory = NmFile::CmDirectory;
+
+    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle)
+        : mContext(context), mLifeCycle(lifeCycle) {}
+
+    // --- In BankAdding.cpp ---
+
+    // Does nothing if another thread is adding the same bank.
+    SmAddBankResult AddBank(SmRepairInfo& repairInfo, SmBankInfo info);
+    // Leaves the bank to the availability monitor.
+    void AddBankInBackground(const SmBankInfo& info);
+    // Tries each monitored bank once.
+    void OpenMonitoredBanks(SmRepairInfo& repairInfo);
+
+    // --- In BankRemoval.cpp ---
+
+    // Refuses silently to delete the files while stickers lock any of them, or have not been set yet.
+    void RemoveBank(const CmDirectory& directory, SmBankFiles files);
+    // Hands the banks that cannot be reached to the availability monitor. Never throws NmError::CmError.
+    void CheckBankAvailability();
+    // For closing the database: afterwards every bank may be made anew.
+    void ForgetOpenedBanks();
+
+private:
+    enum class SmReason { Requested, DeleteFiles, Unavailable };
+
+    SmAddBankResult AddBankInternal(SmRepairInfo& repairInfo, const SmBankInfo& info);
+    std::unique_ptr<ImStorageBank> PrepareBank(const SmBankInfo& info);
+    SmAddBankResult LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info, std::unique_ptr<ImStorageBank> bank,
+                             CmBankManager::AddReservation& reservation);
+    void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
+    void CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered);
+    void AddTablesOfBank(SmRecoveredBank& recovered);
+    void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
+
+    void RemoveBankInternal(const CmDirectory& directory, SmReason reason);
+    void RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason);
+
+    CmEngineContext& mContext;
+    CmTableLifeCycle& mLifeCycle;
+    // Where these banks have no files, their disk is missing, so they must not be made anew.
+    std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
+    // These are hidden from the bank manager, but their tables may still write.
+    std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);
+};
+
+}  // namespace NmDatabase

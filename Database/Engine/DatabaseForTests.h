@@ -1,0 +1,195 @@
+// A real database in a temporary folder, for the tests of this module and of those above it. No worker runs: the
+// queued repairs are done when the test asks for them, and archive tasks are refused. Link toolkit::DatabaseEngine.
+//
+//     NmTesting::CmTestDatabase database(SmCatalogue::SQLite);
+//     database.Start({"a"});
+//     database.Record("Gate", "a", 0, 10);
+//     EXPECT_EQ(database.Read("Gate"), Numbers(0, 10));
+#pragma once
+
+#include <initializer_list>
+#include <mutex>
+#include <numeric>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Database/Engine/Database.h"
+#include "Database/StorageBank/BankForTests.h"
+#include "Database/Workers/ArchiveTaskManager.h"
+
+namespace NmTesting {
+
+enum class SmCatalogue { None, SQLite };
+
+// Record n covers the n-th second after a fixed time, and its payload says n.
+inline NmTimeStamp::CmTimeStamp TimeOfRecord(int number) {
+    return NmTimeStamp::CmTimeStamp(1700000000000 + std::int64_t{number} * 1000);
+}
+inline std::string PayloadOfRecord(int number) { return "record " + std::to_string(number) + std::string(40, '.'); }
+inline std::vector<int> Numbers(int begin, int end) {
+    std::vector<int> numbers(static_cast<std::size_t>(end - begin));
+    std::iota(numbers.begin(), numbers.end(), begin);
+    return numbers;
+}
+
+// An open table with a write cursor. The destructor closes both and ignores failures.
+class CmTestRecorder {
+public:
+    CmTestRecorder(NmDatabase::ImDatabase& database, const std::string& name, const std::string& bank)
+        : mDatabase(database),
+          mTable(database.Public_CreateTable(
+              {.name = name, .bankDirectory = bank, .columns = NmDatabase::SmColumnSet::StandardWithSignature})) {
+        try {
+            mCursor = database.Public_OpenTableWriteCursor(*mTable);
+        } catch (...) {
+            database.Public_CloseTable(mTable);
+            throw;
+        }
+    }
+    ~CmTestRecorder() {
+        NmDatabase::Attempt([this] { Close(); });
+        mDatabase.Public_CloseTable(mTable);
+    }
+    CmTestRecorder(const CmTestRecorder&) = delete;
+    CmTestRecorder& operator=(const CmTestRecorder&) = delete;
+
+    NmDatabase::CmTable& GetTable() const { return *mTable; }
+    void Write(int begin, int end) {
+        const std::string column = NmDatabase::MediaColumnName;
+        for (int number = begin; number < end; ++number) {
+            const std::string payload = PayloadOfRecord(number);
+            NmDatabase::CmRecord record(NmDatabase::SmRecordData{TimeOfRecord(number), TimeOfRecord(number + 1), 0,
+                                                                 payload.size(), payload.data()});
+            const NmDatabase::SmRecordToWrite toWrite{&record};
+            mDatabase.Public_AddRecords(mState, *mTable, mCursor, {&column, 1}, {&toWrite, 1});
+        }
+    }
+    void Close() {
+        if (mCursor != nullptr) mDatabase.Public_CloseTableWriteCursor(*mTable, std::exchange(mCursor, nullptr));
+    }
+
+private:
+    NmDatabase::ImDatabase& mDatabase;
+    const NmDatabase::CmTablePtr mTable;
+    NmDatabase::CmTableWriteCursor* mCursor = nullptr;
+    NmDatabase::SmWriteCheckState mState;
+};
+
+// Returns the numbers of the records of a table and its archives, and -1 for a record with a wrong payload.
+inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std::string& name) {
+    const NmDatabase::CmTablePtr table = database.Public_OpenTable(name);
+    NmDatabase::ImDatabase::CmReadCursorHandle cursor = nullptr;
+    const auto close = [&] {
+        if (cursor != nullptr) database.Public_CloseTableReadCursor(*table, cursor);
+        database.Public_CloseTable(table);
+    };
+    std::vector<int> numbers;
+    try {
+        cursor = database.Public_OpenArchiveTableReadCursor(*table);
+        const NmDatabase::CmColumnId column = cursor->GetColumnId(NmDatabase::MediaColumnName);
+        for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
+            NmDatabase::SmRecordRequest request;
+            cursor->GetRecords({&column, 1}, {&request, 1});
+            if (!request.record) continue;  // It has just been deleted.
+            const int number = static_cast<int>((request.record->GetBeginTime() - TimeOfRecord(0)).GetSeconds());
+            const auto payload = request.record->GetPayload();
+            numbers.push_back(std::string(payload.begin(), payload.end()) == PayloadOfRecord(number) ? number : -1);
+        }
+    } catch (...) {
+        close();
+        throw;
+    }
+    close();
+    return numbers;
+}
+
+class CmTestDatabase final : private NmDatabase::ImRepairThread,
+                             private NmDatabase::ImArchiveScheduleMonitor,
+                             private NmDatabase::ImArchiveTaskManager,
+                             private NmDatabase::ImBankAvailabilityMonitor {
+public:
+    explicit CmTestDatabase(SmCatalogue catalogue) {
+        NmDatabase::SmBlockFileSettings& files = configuration.diskUtilization;
+        files.precreateSizeRegular = files.precreateSizeSequence = files.precreateSizeSignature = 4096;
+        configuration.tableSplit.minimumFreeDisk = 0;
+        configuration.certificate = GetCertificate();
+        if (catalogue == SmCatalogue::SQLite)
+            configuration.tableDatabase = {folder / "catalogue", {{"synchronous", "OFF"}}};
+    }
+
+    static const NmDatabase::CmCertificate& GetCertificate() {
+        static const NmDatabase::CmCertificate certificate = [] {
+            NmDatabase::CmCertificate generated;
+            generated.GenerateSorvaneCertificate("Test");
+            return generated;
+        }();
+        return certificate;
+    }
+
+    NmDatabase::CmDatabase* operator->() { return &*mDatabase; }
+    NmDatabase::CmDatabase& operator*() { return *mDatabase; }
+    // A bank's name is both its folder and its id.
+    std::string GetPath(const std::string& bank) const { return folder / bank; }
+    NmDatabase::SmBankInfo Describe(const std::string& bank) const {
+        return {GetPath(bank), bank, {}, NmDatabase::SmBankValue::KeepTrying};
+    }
+
+    // Stops the database if it runs, starts a new one with the banks, and does their repairs.
+    void Start(std::initializer_list<const char*> banks) {
+        Stop();
+        mDatabase.emplace(configuration,
+                          NmDatabase::SmEngineServices{events, archiveMap, *this, *this, *this, *this, repairInfo});
+        mDatabase->Open();
+        for (const char* const bank : banks) mDatabase->Public_AddBank(Describe(bank));
+        RunRepairs();
+    }
+    void Stop() {
+        mDatabase.reset();
+        TakeQueuedRepairs();
+    }
+    std::list<NmFile::CmDirectory> TakeQueuedRepairs() {
+        const std::lock_guard lock(mLock);
+        return std::exchange(mRepairs, {});
+    }
+    void RunRepairs() {
+        for (const NmFile::CmDirectory& directory : TakeQueuedRepairs()) mDatabase->RepairTable(directory, repairInfo);
+    }
+
+    void Record(const std::string& table, const std::string& bank, int begin, int end) {
+        CmTestRecorder recorder(**this, table, GetPath(bank));
+        recorder.Write(begin, end);
+        recorder.Close();
+    }
+    std::vector<int> Read(const std::string& table) { return ReadNumbers(**this, table); }
+    std::string Split(const std::string& table, const std::string& archiveName = {}) {
+        return mDatabase->Public_CreateLocalArchiveOfTable(table, archiveName, NmDatabase::SmEmptyTest::AskBank);
+    }
+
+    const CmTemporaryFolder folder;
+    NmDatabase::SmDatabaseConfiguration configuration;
+    CmRecordedEvents events;
+    NmDatabase::CmArchiveMap archiveMap{events};
+    NmDatabase::SmRepairInfo repairInfo;
+
+private:
+    NmDatabase::SmRepairProgress GetRepairProgress() const override { return {}; }
+    bool IsRepairing() const override { return false; }
+    void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override {
+        const std::lock_guard lock(mLock);
+        mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());
+    }
+    void TriggerCheck() override {}
+    bool AddTableMoveTask(NmDatabase::SmArchiveRequest) override { return false; }
+    bool AddHighPriorityArchiveTask(const NmDatabase::SmArchiveRequest&) override { return false; }
+    bool AddLowPriorityArchiveTask(const NmDatabase::SmArchiveRequest&) override { return false; }
+    void AddDeleteTask(const NmDatabase::SmArchiveTableDeletion&) override {}
+    bool IsArchiveTaskQueued(const std::string&) const override { return false; }
+    std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
+
+    std::mutex mLock;
+    std::list<NmFile::CmDirectory> mRepairs;
+    std::optional<NmDatabase::CmDatabase> mDatabase;
+};
+
+}  // namespace NmTesting

@@ -1,0 +1,102 @@
+// What the parts of the engine share: the main lock, the configuration, the managers and the server's services.
+//
+// The lock order is: a reservation that is waited for, the main lock, a table, its columns, a bank, the archive map, a
+// pool, the event queue. Under the main lock, names are reserved only without waiting. Every table look-up takes the
+// main lock, so free space is asked, banks are probed and folders are deleted outside it.
+//
+// Thread-safe, as is every member. CmDatabase owns the context; the services belong to the server and outlive it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "Database/ArchiveMap/ArchiveMap.h"
+#include "Database/BankManager/BankManager.h"
+#include "Database/Catalogue/TableDatabaseWrapper.h"
+#include "Database/Configuration/OfflineConfigurationHelper.h"
+#include "Database/Dump/Dump.h"
+#include "Database/Engine/EngineConfiguration.h"
+#include "Database/Errors/CodedErrors.h"
+#include "Database/Recovery/TableFactory.h"
+#include "Database/Storage/StorageManager.h"
+#include "Database/Table/Table.h"
+#include "Database/TableRegistry/TableManager.h"
+#include "Database/TableRegistry/TableReservations.h"
+
+namespace NmDatabase {
+
+class ImArchiveScheduleMonitor;
+class ImArchiveTaskManager;
+class ImBankAvailabilityMonitor;
+class ImRepairThread;
+
+using CmTablePtr = std::shared_ptr<CmTable>;
+using RecoveryAction = ITableDatabase::RecoveryAction;
+
+struct SmEngineServices {
+    ImEventSink& events;
+    CmArchiveMap& archiveMap;
+    ImArchiveScheduleMonitor& scheduleMonitor;
+    ImBankAvailabilityMonitor& availabilityMonitor;
+    ImRepairThread& repairThread;
+    ImArchiveTaskManager& taskManager;
+    SmRepairInfo& repairInfo;  // Its stop request ends the loading of banks and the waits for a dump writer.
+};
+
+class CmEngineContext : public SmEngineServices, public ImTableFactory {
+public:
+    CmEngineContext(SmDatabaseConfiguration settings, const SmEngineServices& services);
+
+    std::unique_ptr<CmTable> CreateTable(std::shared_ptr<CmTableBank> tableBank) override;
+
+    // Waits until the name is free. Only a client can end a dump writer, so a wait for its table gives up with
+    // TableReservationError once the server stops.
+    void WaitAndReserve(TableReservationsScope& scope, const std::string& name);
+    bool IsBeingImported(const std::string& name) const;
+    // Raises the fatal error unless somebody has reserved the name.
+    void CheckTableReserved(const std::string& name) const;
+
+    // Does nothing if there is no bank at the directory.
+    void PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
+                       const std::string& message);
+
+    mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
+    SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
+    TableDatabaseWrapper catalogue;
+    CmDumpFactory dumps;
+    CmStorageManager storages;
+    NmInternal::CmSimpleOfflineConfigurationHelper offlineConfigurations;
+    CmBankManager banks{mainLock};
+    CmTableManager tables{mainLock};
+    TableReservations reservations;
+    // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
+    CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
+};
+
+// Returns what `work` returns. An NmError::CmError from it becomes the cause of an Error with the message and the code
+// or kind.
+//
+//     return WrapErrors<CmTableError>(NM_LOCATION, "Error signing table!", CmTableError::Sign, [&] { ... });
+template <class Error, class Code, class Work>
+decltype(auto) WrapErrors(const std::string& location, const std::string& message, Code code, Work&& work) {
+    try {
+        return std::forward<Work>(work)();
+    } catch (const NmError::CmError& cause) {
+        throw Error(location, message, code, cause);
+    }
+}
+
+// Runs a step of cleaning up, whose failure must not hide the error that led to it. Returns false if it failed.
+template <class Work>
+bool Attempt(Work&& work) {
+    try {
+        std::forward<Work>(work)();
+        return true;
+    } catch (const NmError::CmError&) {
+        return false;
+    }
+}
+
+}  // namespace NmDatabase

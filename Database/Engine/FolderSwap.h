@@ -1,0 +1,43 @@
+// Exchanges the folders of a live table and its new, empty archive with three renames. Before each one it writes the
+// catalogue rows that tell recovery what to do if the process dies; see doc/database-recovery.md.
+//
+// Both tables must have released their files, and the caller holds the main lock. One object serves one swap.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Database/Engine/TableLifeCycle.h"
+
+namespace NmDatabase {
+
+class CmFolderSwap {
+public:
+    enum class SmState {
+        Unchanged,
+        Swapped,
+        Stuck,  // A rename could not be taken back, so neither table may touch its folder again.
+    };
+
+    CmFolderSwap(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTable& live, CmTable& archive)
+        : mContext(context), mLifeCycle(lifeCycle), mLive(live), mArchive(archive) {}
+
+    // Throws NmError::CmError, also for a failure after the last rename. GetState tells where the folders are.
+    void Run();
+    SmState GetState() const { return mState; }
+
+private:
+    void MarkLiveFolder();
+    void Move(const NmFile::CmDirectory& source, const NmFile::CmDirectory& target);
+    void Undo(const ImStorageBank& bank, const std::string& temporaryName);
+
+    CmEngineContext& mContext;
+    CmTableLifeCycle& mLifeCycle;
+    CmTable& mLive;
+    CmTable& mArchive;
+    SmState mState = SmState::Unchanged;
+    std::vector<std::pair<NmFile::CmDirectory, NmFile::CmDirectory>> mMoves;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,106 @@
+#include "Database/Engine/Queries.h"
+
+#include <algorithm>
+
+#include "Database/Workers/RepairThread.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+
+bool CmQueries::TableHasData(const std::string& name) {
+    const std::string message = "Error determining whether table '" + name + "' has any data!";
+    return WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::BanksUnavailable, [&] {
+        if (mContext.archiveMap.TableHasArchives(name)) return true;
+        const CmTableLease table(mContext.tables, name);
+        // The map is asked again because a split may just have emptied the table.
+        if (table->HasBufferedRecords() || table->HasData() || mContext.archiveMap.TableHasArchives(name)) return true;
+        if (mContext.banks.HasMonitoredBanks())
+            NM_THROW(CmTableError, "Can't determine if table has data when banks are unavailable!",
+                     CmTableError::BanksUnavailable);
+        return false;
+    });
+}
+
+void CmQueries::CheckTableIsAvailableForReadingRecords(const std::string& name) const {
+    if (!mContext.tables.HasTable(name)) NM_THROW(CmError, "Table '" + name + "' doesn't exist");
+    if (mContext.repairThread.IsRepairing()) NM_THROW(CmError, "Some table is currently being repaired.");
+    if (mContext.banks.HasMonitoredBanks())
+        NM_THROW(CmError, "Error getting info of table, because a bank is unavailable!");
+}
+
+CmTimeStamp CmQueries::GetEarliestMediaTime(const std::string& name) {
+    const std::string message = "Error getting earliest media time of table!";
+    return WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::GetEarliestMediaTime, [&] {
+        CheckTableIsAvailableForReadingRecords(name);
+        const CmTableLease table(mContext.tables, name);
+        const NmThread::CmScopedCriticalSectionLock noSplit(table->GetLock());
+        const CmTimeStamp live =
+            table->IsEmpty() ? CmTimeStamp(NmTimeStamp::SmStampKind::Now) : table->GetFirstTimeStamp();
+        return std::min(live, mContext.archiveMap.GetEarliestMediaTime(name).value_or(live));
+    });
+}
+
+std::list<SmTableDiskUsage> CmQueries::GetDiskUsageOfTable(const std::string& name) {
+    const CmTableLease table(mContext.tables, name);
+    std::list<SmTableDiskUsage> result;
+    for (const auto& [storageId, usage] : mContext.archiveMap.GetBankInfo(*table))
+        result.insert(NmCommon::EqualsNoCase(storageId, table->GetStorageBankName()) ? result.begin() : result.end(),
+                      {usage.size, mContext.banks.GetAvailableSpaceByAlternateId(storageId), usage.lockedSize,
+                       mContext.banks.GetLocationByAlternateId(storageId)});
+    return result;
+}
+
+CmDataFiles CmQueries::GetDataFilesOfTable(const CmTable& table, const NmTimeStamp::CmTimeSlice& slice) {
+    CmDataFiles files;
+    table.GetDataFiles(slice, files);
+    for (const std::string& name : mContext.archiveMap.GetArchivesInTimeSlice(table.GetName(), slice))
+        CmTableLease(mContext.tables, name)->GetDataFiles(slice, files);
+    return files;
+}
+
+SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name) {
+    const std::string message = "Error getting configuration of table '" + name + "'!";
+    return WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::GetConfiguration, [&] {
+        TableReservationsScope scope(mContext.reservations);
+        mContext.WaitAndReserve(scope, name);
+        const CmTableLease table(mContext.tables, name);
+        table->ThrowIfNotActive();
+        return table->GetConfiguration();
+    });
+}
+
+bool CmQueries::BankHasData(const CmDirectory& directory) const {
+    const ImStorageBank* const bank = mContext.banks.FindBankByDirectory(directory);
+    return bank != nullptr && !bank->AreAllTableBanksEmpty();
+}
+
+SmBankDiskUsage CmQueries::GetBankDiskUsage(const CmDirectory& directory) const {
+    const ImStorageBank* const bank = mContext.banks.FindBankByDirectory(directory);
+    if (bank == nullptr)
+        NM_THROW(CmDatabaseError, "Could not find bank '" + directory.GetName() + "'", SmErrorKind::GetBankDiskUsage);
+    return {bank->GetName(), bank->GetUsedSpace(), bank->GetAvailableDiskSpace(),
+            mContext.archiveMap.GetLockedArchiveSizeOfBank(bank)};
+}
+
+std::list<SmFilesystemDiskUsage> CmQueries::BuildFilesystemDiskUsage() const {
+    std::list<SmFilesystemDiskUsage> result;
+    for (const auto& volume : mContext.banks.GetBanksByVolume()) {
+        SmFilesystemDiskUsage& usage = result.emplace_back();
+        for (const ImStorageBank* const bank : volume.second.banks) {
+            usage.database += bank->GetUsedSpace();
+            usage.locked += mContext.archiveMap.GetLockedArchiveSizeOfBank(bank);
+        }
+        const CmDirectory directory(volume.second.path);
+        const SmDiskSpace space = CmDatabaseStorage::GetSpace(directory);
+        usage.root = directory.GetRoot();
+        usage.available = space.available;
+        usage.total = space.total;
+        usage.used = space.total - space.available;
+    }
+    return result;
+}
+
+}  // namespace NmDatabase

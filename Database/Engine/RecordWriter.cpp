@@ -1,0 +1,89 @@
+#include "Database/Engine/RecordWriter.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace NmDatabase {
+namespace {
+
+bool IsFarOverdue(CmTable& table, const SmTableSplitSettings& settings) {
+    constexpr std::uint64_t largestHalf = std::numeric_limits<std::uint64_t>::max() / 2;
+    return CmTableSplitter::IsSplitDue(table, std::min(settings.maxSize, largestHalf) * 2, settings.maxTime * 2);
+}
+
+bool TryLockBriefly(NmThread::CmCriticalSectionLock& lock) {
+    constexpr int attempts = 3;
+    for (int i = 0; i < attempts; ++i)
+        if (lock.TryLock()) return true;
+    return false;
+}
+
+}  // namespace
+
+CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
+    const std::string name = table.GetName();
+    const std::string message = "Error creating local archive of table '" + name + "' with name ''!";
+    return WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::CreateLocalArchive, [&] {
+        TableReservationsScope scope(mContext.reservations);
+        mContext.WaitAndReserve(scope, name);
+        table.ThrowIfNotActive();
+        mSplitter.SplitLiveTable(name);
+        mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Repair);
+        return table.OpenWriteCursorWithSigning();
+    });
+}
+
+void CmRecordWriter::CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* cursor) {
+    CmScopedTableWriteCursor scopedCursor(table, cursor);
+    mContext.archiveMap.CommitAgedBufferedArchives(table, mLifeCycle);
+    TableReservationsScope scope(mContext.reservations);
+    mContext.WaitAndReserve(scope, table.GetName());
+    table.ThrowIfNotActive();
+    scopedCursor.Close();
+    mLifeCycle.SettleRow(table);
+}
+
+void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTableWriteCursor* cursor,
+                                CmColumnNames columns, CmRecordsToWrite records) {
+    const bool checked = CheckDiskSpace(state, table, records);
+    table.AddRecords(cursor, columns, records, checked ? SmTrim::Yes : SmTrim::No);
+    if (checked || state.postponedSplits != 0) SplitIfDue(state, table, checked);
+}
+
+bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const {
+    if (records.empty()) return false;
+    const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
+    const NmTimeStamp::CmTimeStamp time = records.front().record->GetBeginTime();
+    if (time < state.nextCheckTime) return false;
+    if (table.GetPrebufferMode() == pre_buffer_mode_t::Memory && table.IsBuffering()) return false;
+    state.nextCheckTime = time + settings.periodicCheckInterval;
+    const ImStorageBank* const bank = table.GetStorageBank();
+    if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
+        NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
+                 CmWriteCursorNoDiskSpaceError::NoDiskSpace);
+    return true;
+}
+
+void CmRecordWriter::SplitIfDue(SmWriteCheckState& state, CmTable& table, bool checked) {
+    TableReservationsScope scope(mContext.reservations);
+    if (!scope.TryReserveTable(table.GetName())) {
+        ++state.postponedSplits;
+        return;
+    }
+    if (!table.IsActive()) return;
+
+    const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
+    NmThread::CmCriticalSectionLock mainLock(mContext.mainLock, /*lockNow=*/false);
+    if (!settings.serialize) {
+        if (!checked) return;
+    } else if (!(checked && IsFarOverdue(table, settings)) && !TryLockBriefly(mainLock)) {
+        ++state.postponedSplits;
+        return;
+    }
+    state.postponedSplits = 0;
+    if (table.GetPrebufferMode() == pre_buffer_mode_t::Disk)
+        mContext.archiveMap.CommitAgedBufferedArchives(table, mLifeCycle);
+    mSplitter.SplitTableIfNeeded(table);
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,37 @@
+// The write path: opening and closing write cursors, and adding records with the checks that a growing table needs.
+//
+// An ordinary write takes only its table's lock. Once in each period of record time it also checks the free space and
+// whether the table is due to be split. A split that cannot get the table's name or the main lock at once is left to a
+// later write, unless the table has grown to twice its limits.
+//
+// Thread-safe; the caller serializes the writes to one cursor. Failures throw NmError::CmError. An error from a split
+// reaches the writer after its records were stored.
+#pragma once
+
+#include "Database/Engine/TableSplitter.h"
+
+namespace NmDatabase {
+
+class CmRecordWriter {
+public:
+    CmRecordWriter(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableSplitter& splitter)
+        : mContext(context), mLifeCycle(lifeCycle), mSplitter(splitter) {}
+
+    // Splits the table first, so that a crash puts only this cursor's records through a repair.
+    CmTableWriteCursor* OpenTableWriteCursor(CmTable& table);
+    // The cursor is closed even if this throws.
+    void CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* cursor);
+    void AddRecords(SmWriteCheckState& state, CmTable& table, CmTableWriteCursor* cursor, CmColumnNames columns,
+                    CmRecordsToWrite records);
+
+private:
+    // Returns true if the periodic check was due.
+    bool CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const;
+    void SplitIfDue(SmWriteCheckState& state, CmTable& table, bool checked);
+
+    CmEngineContext& mContext;
+    CmTableLifeCycle& mLifeCycle;
+    CmTableSplitter& mSplitter;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,230 @@
+#include "Database/Engine/TableChanges.h"
+
+#include <algorithm>
+#include <list>
+
+#include "Database/Bank/ConfigurationSerializer.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+SmTableEncryption MakeEncryption(const SmEncryptionRequest& request) {
+    if (request.password.empty()) return {};
+    return {request.algorithm, request.sizeToEncrypt, AdjustPasswordToKeyLength(request.password, request.algorithm)};
+}
+
+bool IsStored(const CmTableBank& tableBank, const SmTableConfiguration& configuration) {
+    bool stored = false;
+    Attempt([&] {
+        stored = ConfigurationSerializer::ReadTableConfigFile(tableBank.GetConfigFile(), nullptr).configuration ==
+                 configuration;
+    });
+    return stored;
+}
+
+}  // namespace
+
+std::string AdjustPasswordToKeyLength(std::string password, encryption_algorithm_t algorithm) {
+    constexpr char replacementForZero = 1;
+    const bool aes = algorithm == encryption_algorithm_t::Aes;
+    const std::size_t length = aes ? 32 : 8;
+    if (password.empty() || (aes && (password.size() == 16 || password.size() == 24))) return password;
+    for (std::size_t i = length; i < password.size(); ++i) {
+        char& folded = password[i % length];
+        folded = static_cast<char>(folded ^ password[i]);
+        if (folded == 0) folded = replacementForZero;
+    }
+    const char padding = password.front();
+    password.resize(length, padding);
+    return password;
+}
+
+password_selection_t GetPasswordSelection(ImStorageBank& bank, const std::string& password) {
+    return password.empty() ? password_selection_t::Undefined : password_selection_t{bank.AddPassword(password)};
+}
+
+// Records are written with the settings in memory and read with the stored ones, so after a failure the two must agree.
+void CmTableChanges::ChangeSettings(CmTable& table, SmRowUpdate rowUpdate, const std::function<void()>& change) {
+    const CmScopedCriticalSectionLock lock(table.GetLock());
+    CmTableBank& tableBank = *table.GetTableBank();
+    const auto remember = [&tableBank] {
+        return [&tableBank, configuration = tableBank.GetConfiguration(), password = tableBank.GetPassword()] {
+            tableBank.ApplyConfiguration(configuration);
+            tableBank.SetPassword(password);
+        };
+    };
+    const auto restoreOld = remember();
+    try {
+        change();
+        if (rowUpdate == SmRowUpdate::No) return table.SaveConfiguration();
+        mLifeCycle.ChangeTable(table, RecoveryAction::RestoreConfiguration, [&] { table.SaveConfiguration(); });
+    } catch (const CmError&) {
+        const SmTableConfiguration wanted = tableBank.GetConfiguration();
+        const auto restoreNew = remember();
+        restoreOld();
+        if (!Attempt([&] { table.SaveConfiguration(); }) && IsStored(tableBank, wanted)) restoreNew();
+        if (rowUpdate == SmRowUpdate::Yes) Attempt([&] { mLifeCycle.SettleRow(table); });
+        throw;
+    }
+}
+
+// --- Encryption, signing and meta data ---
+
+std::string CmTableChanges::EncryptTable(const std::string& name, const SmEncryptionRequest& request) {
+    TableReservationsScope scope(mContext.reservations);
+    mContext.WaitAndReserve(scope, name);
+    return EncryptTableInternal(name, request, SmRowUpdate::Yes);
+}
+
+std::string CmTableChanges::EncryptTableInternal(const std::string& name, const SmEncryptionRequest& request,
+                                                 SmRowUpdate rowUpdate) {
+    mContext.CheckTableReserved(name);
+    return WrapErrors<CmTableError>(NM_LOCATION, "Error encrypting table '" + name + "'!", CmTableError::Encrypt, [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const CmTablePtr table = mContext.tables.FindExistingTable(name);
+        const CmScopedCriticalSectionLock tableLock(table->GetLock());
+        table->ThrowIfNotActive();
+        const SmTableEncryption encryption = MakeEncryption(request);
+        if (!table->EncryptionDiffers(encryption)) return std::string();
+
+        std::string archiveName = mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank);
+        const password_selection_t selector =
+            GetPasswordSelection(CmTableLifeCycle::GetBankOfTable(*table), encryption.password);
+        ChangeSettings(*table, rowUpdate, [&] { table->SetEncryption(selector, {}, encryption); });
+        return archiveName;
+    });
+}
+
+void CmTableChanges::SignTable(const std::string& name, SmSignTable signing) {
+    WrapErrors<CmTableError>(NM_LOCATION, "Error signing table '" + name + "'!", CmTableError::Sign, [&] {
+        TableReservationsScope scope(mContext.reservations);
+        mContext.WaitAndReserve(scope, name);
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const CmTableLease table(mContext.tables, name);
+        const CmScopedCriticalSectionLock tableLock(table->GetLock());
+        table->ThrowIfNotActive();
+        const bool enable = signing == SmSignTable::Yes;
+        if (table->GetSigningAlgorithm() == (enable ? signing_algorithm_t::Sha2 : signing_algorithm_t::None)) return;
+
+        mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank);
+        if (enable) mLifeCycle.CreateTableColumn(*table, SignatureColumnName, SmCreateColumn::OrOpen);
+        ChangeSettings(*table, SmRowUpdate::Yes, [&] { enable ? table->EnableSigning() : table->DisableSigning(); });
+    });
+}
+
+void CmTableChanges::SetMetaDataOfTable(CmTable& table, const std::string& key, const std::string& value) {
+    // An empty key asks to erase all entries, so a value with it is a mistake that must not have that effect.
+    if (key.empty() && !value.empty()) NM_THROW(CmError, "The key of a table's meta data must not be empty.");
+    TableReservationsScope scope(mContext.reservations);
+    mContext.WaitAndReserve(scope, table.GetName());
+    table.ThrowIfNotActive();
+    if (key.empty() ? table.GetMetaData().empty() : table.GetMetaDataValue(key) == value) return;
+    ChangeSettings(table, SmRowUpdate::Yes, [&] { table.SetMetaDataValue(key, value); });
+}
+
+// --- Moving ---
+
+void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const CmDirectory& target,
+                                                  const std::optional<SmMoveSettings>& settings) {
+    const std::string message = "Error moving table '" + name + "' to bank '" + target.GetPath() + "'!";
+    WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::Move, [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const TableReservationsScope scope(mContext.reservations, name);
+        const CmTablePtr table = mContext.tables.FindExistingTable(name);
+        // No record may arrive between the split and the deletion.
+        const CmScopedCriticalSectionLock tableLock(table->GetLock());
+        table->ThrowIfNotActive();
+        if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");
+        ImStorageBank& targetBank = mContext.banks.FindExistingBank(target);
+        if (&targetBank == &CmTableLifeCycle::GetBankOfTable(*table)) return;
+
+        mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank, SmContinuity::EndSequences);
+        std::unique_ptr<CmTable> moved = CreateMovedTable(*table, targetBank, settings);
+        try {
+            mLifeCycle.DeleteTable(name);
+        } catch (const CmError&) {
+            if (mContext.tables.HasTable(name))
+                mLifeCycle.DiscardNewTable(*moved);
+            else
+                mContext.tables.AddTable(table->GetName(), std::move(moved));
+            throw;
+        }
+        mContext.tables.AddTable(table->GetName(), std::move(moved));
+    });
+}
+
+std::unique_ptr<CmTable> CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
+                                                          const std::optional<SmMoveSettings>& settings) {
+    const bool sign = settings ? settings->signing == SmSignTable::Yes : table.IsSigned();
+    SmTableEncryption encryption = settings ? MakeEncryption(settings->encryption) : table.GetEncryption();
+    if (encryption.algorithm == encryption_algorithm_t::Disabled) encryption = {};
+
+    SmTableBankCacheInformation information = table.GetInformation();
+    SmTableConfiguration& configuration = information.configuration;
+    configuration.passwordSelection = GetPasswordSelection(target, encryption.password);
+    configuration.encryptedPassword.clear();
+    configuration.encryptionAlgorithm = encryption.algorithm;
+    configuration.sizeToEncrypt = encryption.sizeToEncrypt;
+    configuration.signingAlgorithm = sign ? signing_algorithm_t::Sha2 : signing_algorithm_t::None;
+    if (sign && table.GetTableBank()->FindColumnBank(SignatureColumnName) == nullptr)
+        information.columns.push_back({.name = SignatureColumnName});
+
+    std::unique_ptr<CmTable> moved = mLifeCycle.CreateTableFromSettings(target, information);
+    try {
+        {
+            const CmScopedTableOpen open(*moved);
+            moved->Initialize(information, table.GetPruneDataDuringArchiving(), configuration.passwordSelection, {},
+                              sign ? SmSigning::Enabled : SmSigning::Disabled, encryption);
+        }
+        mLifeCycle.UpdateTableDatabase(*moved, RecoveryAction::None);
+    } catch (const CmError&) {
+        mLifeCycle.DiscardNewTable(*moved);
+        throw;
+    }
+    return moved;
+}
+
+// --- Handing tables to another live table ---
+
+void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
+    const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
+    WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        std::list<std::string> names = mContext.archiveMap.GetArchivesOfTable(name);
+        names.push_back(name);
+        if (liveName.empty() || CmNameSet(names.begin(), names.end()).contains(liveName))
+            NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
+
+        TableReservationsScope scope(mContext.reservations);
+        for (const std::string& each : names) {
+            scope.ReserveTable(each);
+            mContext.tables.FindExistingTable(each)->ThrowIfNotActive();
+        }
+        names.pop_back();
+        // One is open at a time, because a camera can have more archives than the process has descriptors.
+        for (const std::string& each : names) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
+
+        const CmTableLease table(mContext.tables, name);
+        const CmScopedCriticalSectionLock tableLock(table->GetLock());
+        if (table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords)) {
+            std::ignore = mLifeCycle.DeleteTableUnlessLocked(name);
+        } else {
+            table->RefreshColumnRecordCache();
+            ChangeLiveTable(table.Get(), liveName);
+        }
+    });
+}
+
+void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName) {
+    const std::string previous = table->GetArchiveSource();
+    if (NmCommon::EqualsNoCase(previous, liveName)) return;
+    ChangeSettings(*table, SmRowUpdate::Yes, [&] { table->GetTableBank()->SetArchiveSource(liveName); });
+    mContext.archiveMap.AddArchiveTableFromColumnBanks(liveName, table);
+    mContext.archiveMap.ForgetArchiveTable({table->GetName(), previous});
+}
+
+}  // namespace NmDatabase

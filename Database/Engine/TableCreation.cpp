@@ -1,0 +1,186 @@
+// The operations of CmTableLifeCycle that create tables and columns.
+#include "Database/Engine/TableLifeCycle.h"
+
+#include "Database/Bank/BankFiles.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+// A CmTableError passes unchanged.
+template <class Work>
+CmTablePtr WrapCreation(const std::string& location, const std::string& message, const Work& work) {
+    try {
+        return work();
+    } catch (const CmTableError&) {
+        throw;
+    } catch (const CmError& cause) {
+        throw CmTableError(location, message, CmTableError::Open, cause);
+    }
+}
+
+bool HasFolderInAnyCase(const CmDirectory& directory, const std::string& name) {
+    std::map<std::string, std::uint64_t> files;
+    std::set<std::string> folders;
+    CmDatabaseStorage::IndexDirectory(directory, files, folders);
+    return CmNameSet(folders.begin(), folders.end()).contains(name);
+}
+
+}  // namespace
+
+CmNameSet CmTableLifeCycle::GetStandardColumnIds(SmColumnSet columns) {
+    if (columns == SmColumnSet::None) return {};
+    CmNameSet ids{MediaColumnName, CommitSequenceColumnName, MotionColumnName, MotionLevelGridColumnName};
+    if (columns == SmColumnSet::StandardWithSignature) ids.insert(SignatureColumnName);
+    return ids;
+}
+
+CmTablePtr CmTableLifeCycle::CreateOrOpenTable(const SmCreateTable& request, RecoveryAction action) {
+    return WrapCreation(NM_LOCATION, "Error creating table '" + request.name + "'!", [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckTableReserved(request.name);
+        const CmTablePtr table = mContext.tables.FindTable(request.name);
+        return table ? OpenExistingTable(table, request) : CreateAndOpenTable(request, action);
+    });
+}
+
+CmTablePtr CmTableLifeCycle::CreateTableExclusively(const SmCreateTable& request, RecoveryAction action) {
+    return WrapCreation(NM_LOCATION, "Error creating table '" + request.name + "' exclusively!", [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckTableReserved(request.name);
+        if (mContext.tables.HasTable(request.name))
+            NM_THROW(CmTableError, "Table '" + request.name + "' already exist!", CmTableError::AlreadyExists);
+        return CreateAndOpenTable(request, action);
+    });
+}
+
+CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request) {
+    if (CmDirectory(table->GetParentPath()) != request.bankDirectory)
+        NM_THROW(CmTableError,
+                 "Cannot create table '" + request.name + "'. There is a table with the same name in bank " +
+                     table->GetParentPath(),
+                 CmTableError::AlreadyExists);
+    const CmScopedTableOpen open(*table);
+    SmTableConfigurationUpdate update;
+    update.description = request.description;
+    update.group = request.group;
+    const bool changed = table->ApplyConfiguration(update);
+    if (const CmNameSet columns = GetStandardColumnIds(request.columns); !table->HasTableColumns(columns))
+        ChangeTable(*table, RecoveryAction::Repair, [&] { table->CreateMissingTableColumns(columns); });
+    if (ApplyPostponedOfflineConfigurationOfTable(*table) || changed)
+        mContext.catalogue.UpdateTableDatabaseData(*table);
+    table->Open();
+    return table;
+}
+
+CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action) {
+    const CmTablePtr table = CreateTableInBank(request);
+    try {
+        table->Open();
+        ApplyPostponedOfflineConfigurationOfTable(*table);
+        UpdateTableDatabase(*table, action);
+    } catch (const CmError&) {
+        DiscardNewTable(*table);
+        throw;
+    }
+    return table;
+}
+
+CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
+    if (request.name.empty()) NM_THROW(CmTableError, "Cannot create table with empty name", CmTableError::Open);
+    if (request.bankDirectory.GetPath().empty())
+        NM_THROW(CmTableError, "Cannot create table in directory with empty name", CmTableError::EmptyDirectoryName);
+    ImStorageBank& bank = mContext.banks.FindExistingBank(request.bankDirectory);
+    CheckNewTable(bank, request.name);
+    AddToTableDatabase(bank, request.name, RecoveryAction::Delete);
+    try {
+        std::unique_ptr<CmTable> table = mContext.CreateTable(
+            bank.CreateTableBank(request.name, request.description, request.group, request.deviceType));
+        {
+            const CmScopedTableOpen open(*table);
+            table->CreateTableColumns(GetStandardColumnIds(request.columns));
+        }
+        return mContext.tables.AddTable(request.name, std::move(table));
+    } catch (const CmError&) {
+        DiscardNewFolder(bank, request.name);
+        throw;
+    }
+}
+
+std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableFromSettings(ImStorageBank& bank,
+                                                                   const SmTableBankCacheInformation& settings) {
+    CheckNewTable(bank, settings.name);
+    AddToTableDatabase(bank, settings.name, RecoveryAction::Delete);
+    try {
+        bank.BeginChange();
+        CmTableBank::CreateTableFolder(settings, bank.GetDirectory());
+        const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(settings.name);
+        bank.AttachTableBank(tableBank);
+        return mContext.CreateTable(tableBank);
+    } catch (const CmError&) {
+        DiscardNewFolder(bank, settings.name);
+        throw;
+    }
+}
+
+// The new table's row will tell recovery to delete the folder, so this must be sure that the folder is ours to make.
+void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& name) {
+    WrapErrors<CmTableError>(NM_LOCATION, "Error creating table '" + name + "'!", CmTableError::Open, [&] {
+        CheckTableName(name);
+        if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
+        // Without its configuration the bank's directory is only the mount point of a missing disk.
+        if (!CmDatabaseStorage::FileExists(bank.GetDirectory(), ConfigFileName))
+            NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
+        const CmDirectory folder = bank.GetDirectory() + name;
+        if (folder.GetState() == NmFile::SmDirectoryState::Missing) return;
+        // A deletion that failed leaves its marker, and the next opening of the bank would finish it too.
+        if (!CmDatabaseStorage::FileExists(folder, TemporaryFileName) || mContext.tables.HasTable(name))
+            NM_THROW(CmError, "Table directory already exists");
+        bank.BeginChange();
+        CmTableBank::DeleteTableFolder(folder);
+    });
+}
+
+void CmTableLifeCycle::AddToTableDatabase(const ImStorageBank& bank, const std::string& name, RecoveryAction action) {
+    try {
+        mContext.catalogue.Add(bank.GetName(), name, action);
+    } catch (const CmError&) {
+        // Rows ignore the case of names and folders do not, so the row may belong to a folder that was left out.
+        if (HasFolderInAnyCase(bank.GetDirectory(), name) ||
+            !Attempt([&] { mContext.catalogue.GetTableDatabase()->Delete(bank.GetName(), name); }))
+            throw;
+        mContext.catalogue.Add(bank.GetName(), name, action);
+    }
+}
+
+void CmTableLifeCycle::DiscardNewTable(CmTable& table) {
+    const CmTablePtr registered = mContext.tables.FindTable(table.GetName());
+    if (registered.get() == &table) mContext.tables.RemoveTable(table.GetName());
+    table.ReleaseAndDeactivate();
+    if (ImStorageBank* const bank = table.GetStorageBank()) DiscardNewFolder(*bank, table.GetName());
+}
+
+void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& name) {
+    Attempt([&] { bank.DetachTableBank(name); });
+    Attempt([&] {
+        CmTableBank::DeleteTableFolder(bank.GetDirectory() + name);
+        mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name);
+    });
+}
+
+void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    const auto create = [&] {
+        const CmScopedColumn created(table, mode == SmCreateColumn::Exclusively
+                                                ? table.CreateTableColumnExclusively(column)
+                                                : table.CreateAndOpenTableColumn(column));
+    };
+    // A bank that is loaded from the catalogue knows only the columns that the row names.
+    if (table.HasTableColumns({column}) || FindStandardColumn(column) == nullptr) return create();
+    ChangeTable(table, RecoveryAction::Repair, create);
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,211 @@
+#include "Database/Engine/TableLifeCycle.h"
+
+#include "Database/Documents/DatabaseDocument.h"
+#include "Database/Errors/FatalError.h"
+
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+[[noreturn]] void ThrowWouldOrphan(const std::string& name) {
+    NM_THROW(CmDatabaseError, "The Delete operation would orphan the live table " + name);
+}
+
+// Comes before any change, because a read-only bank would delete a folder if it were asked to.
+void CheckDeletable(const CmTable& table) {
+    const ImStorageBank* const bank = table.GetStorageBank();
+    if (bank != nullptr && !bank->IsWritable())
+        NM_THROW(CmTableError, "Error deleting table '" + table.GetName() + "', its bank is read only",
+                 CmTableError::Delete);
+}
+
+}  // namespace
+
+ImStorageBank& CmTableLifeCycle::GetBankOfTable(const CmTable& table) {
+    ImStorageBank* const bank = table.GetStorageBank();
+    if (bank == nullptr) NM_THROW(CmDatabaseError, "StorageID requested for table with null storage bank");
+    return *bank;
+}
+
+// --- Opening and closing ---
+
+CmTableLease CmTableLifeCycle::OpenTableAlreadyReserved(const std::string& name) {
+    if (!mContext.reservations.IsTableReserved(name))
+        RaiseFatalError("Table '" + name + "' was not reserved as expected when calling OpenTableAlreadyReserved.");
+    return {mContext.tables, name};
+}
+
+CmTablePtr CmTableLifeCycle::OpenTableAndReserve(const std::string& name) {
+    TableReservationsScope scope(mContext.reservations, name);
+    CmTablePtr table = mContext.tables.OpenTable(name);
+    scope.Dismiss();
+    return table;
+}
+
+void CmTableLifeCycle::CloseTable(const CmTablePtr& table) {
+    const TableReservationsScope scope(mContext.reservations, table->GetName(),
+                                       TableReservationsScope::SmAcquire::Adopt);
+    mContext.tables.CloseTable(table);
+}
+
+void CmTableLifeCycle::ReopenTable(CmTable& table) {
+    const CmScopedCriticalSectionLock lock(table.GetLock());
+    table.Close();
+    table.Open();
+}
+
+// --- Deleting ---
+
+void CmTableLifeCycle::DeleteTable(const std::string& name) {
+    mContext.CheckTableReserved(name);
+    WrapErrors<CmTableError>(NM_LOCATION, "Error deleting table '" + name + "'!", CmTableError::Delete, [&] {
+        const CmTablePtr table = mContext.tables.FindExistingTable(name);
+        CheckDeletable(*table);
+        table->ThrowIfNotActive();
+        mContext.tables.RemoveTable(name);
+        // A full disk refuses this write just when the space is needed. A row without a folder is dropped later.
+        Attempt([&] { UpdateTableDatabaseState(*table, RecoveryAction::Delete); });
+        table->ReleaseAndDeactivate();
+        ImStorageBank* const bank = table->GetStorageBank();
+        if (bank == nullptr)
+            NM_THROW(CmTableError, "Error deleting table '" + name + "', it did not have a storage bank",
+                     CmTableError::Delete);
+        bank->RemoveTableBank(table->GetName());
+        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), table->GetName()); });
+    });
+}
+
+bool CmTableLifeCycle::DeleteTableUnlessLocked(const std::string& name) {
+    const CmTablePtr table = mContext.tables.FindExistingTable(name);
+    CheckDeletable(*table);
+    if (!mContext.archiveMap.RemoveArchiveTableUnlessLocked(table->GetArchiveSource(), name)) return false;
+    mContext.archiveMap.FlushArchiveChangeEvents();
+    DeleteTable(name);
+    return true;
+}
+
+void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t options) {
+    CmArchiveMap& map = mContext.archiveMap;
+    if (!map.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
+    const CmTablePtr named = mContext.tables.FindExistingTable(name);
+    named->EnsureNoDumpWriter();
+    const SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
+    if (plan.incomplete) ThrowWouldOrphan(name);
+
+    for (const SmArchiveTableEntry& entry : plan.entries) {
+        TableReservationsScope scope(mContext.reservations);
+        mContext.WaitAndReserve(scope, entry.name);
+        // Since the plan was made, retention may have taken an archive, and a sticker or a split may have added one.
+        const CmTablePtr table = mContext.tables.FindTable(entry.name);
+        if (!table && entry.name != named->GetName()) continue;
+        if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) ThrowWouldOrphan(name);
+        if (table && (options & SmSelectTables::IgnoreStickers) == 0) {
+            std::ignore = DeleteTableUnlessLocked(entry.name);
+            continue;
+        }
+        if (table) CheckDeletable(*table);
+        if (table) map.ForgetArchiveTable({entry.name, table->GetArchiveSource()});
+        DeleteTable(entry.name);
+    }
+}
+
+void CmTableLifeCycle::AbandonTable(CmTable& table) {
+    const CmTablePtr registered = mContext.tables.RemoveTable(table.GetName());
+    table.ReleaseAndDeactivate();
+    Attempt([&] { GetBankOfTable(table).DetachTableBank(table.GetName()); });
+}
+
+void CmTableLifeCycle::ReloadTable(CmTable& table) {
+    const std::string name = table.GetName();
+    SmTableConfigurationUpdate unstored;
+    unstored.preBufferMode = table.GetPrebufferMode();
+    unstored.bufferedTimeToKeep = table.GetBufferKeepTime();
+    unstored.pruneDataDuringArchiving = table.GetPruneDataDuringArchiving();
+    unstored.monitorLiveTableForOldData = table.GetMonitorLiveTableForOldData();
+    const SmTableConfiguration configuration = table.GetConfiguration();
+    AbandonTable(table);
+    Attempt([&] {
+        ImStorageBank& bank = mContext.banks.FindExistingBank(table.GetParentPath());
+        const std::shared_ptr<CmTableBank> tableBank = bank.CreateTableBankFromRepair(name);
+        tableBank->ApplyConfiguration(configuration);
+        std::unique_ptr<CmTable> fresh = mContext.CreateTable(tableBank);
+        SmRepairInfo unwatched;
+        fresh->RefreshColumnBanks(unwatched);
+        fresh->ApplyConfiguration(unstored);
+        mContext.tables.AddTableOfBank(name, std::move(fresh), tableBank, bank);
+    });
+}
+
+// --- Configuration ---
+
+bool ApplyTableConfigurationUpdate(CmTable& table, const SmTableConfigurationUpdate& update, CmArchiveMap& archiveMap,
+                                   ImArchiveMapDatabase& database) {
+    if (update.preBufferMode.has_value() && update.preBufferMode.value() != pre_buffer_mode_t::Disk &&
+        table.GetPrebufferMode() == pre_buffer_mode_t::Disk)
+        archiveMap.ClearBufferedArchives(table.GetName(), SmClearBuffer::Everything, database);
+    return table.ApplyConfiguration(update);
+}
+
+void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissingBank missing) {
+    const SmDatabaseConfigurationUpdate updates =
+        CmXmlReaders::XMLReadDatabaseConfiguration(document, mContext.offlineConfigurations);
+    if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
+    mContext.banks.ApplyConfigurations(updates.banks, missing);
+    for (const SmTableConfigurationUpdate& update : updates.tables) {
+        // The lock keeps a table from appearing between the look-up and the storing of its update.
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const CmTablePtr table = mContext.tables.FindTable(update.name);
+        if (!table) {
+            if (missing == SmMissingBank::Refuse)
+                NM_THROW(CmError, "Specified table '" + update.name + "' does not exist!");
+            mContext.offlineConfigurations.SetTableConfiguration(update.name, update);
+            continue;
+        }
+        mContext.offlineConfigurations.RemoveTableConfiguration(update.name);
+        table->EnsureNotArchivingOrDumping();
+        if (ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this))
+            mContext.catalogue.UpdateTableDatabaseData(*table);
+    }
+}
+
+bool CmTableLifeCycle::ApplyPostponedOfflineConfigurationOfTable(CmTable& table) {
+    try {
+        SmTableConfigurationUpdate update;
+        if (!mContext.offlineConfigurations.GetTableConfiguration(table.GetName(), update)) return false;
+        table.EnsureNotArchivingOrDumping();
+        mContext.offlineConfigurations.RemoveTableConfiguration(table.GetName());
+        return ApplyTableConfigurationUpdate(table, update, mContext.archiveMap, *this);
+    } catch (const CmError& error) {
+        PostOfflineConfigurationError(error);
+        return false;
+    }
+}
+
+void CmTableLifeCycle::ApplyPostponedOfflineConfigurationOfBank(ImStorageBank& bank) {
+    try {
+        mContext.banks.ApplyPendingConfiguration(bank);
+    } catch (const CmError& error) {
+        PostOfflineConfigurationError(error);
+    }
+}
+
+void CmTableLifeCycle::PostOfflineConfigurationError(const CmError& error) {
+    mContext.events.PostEvent({SmEventId::ApplyOfflineConfigurationFailed, SmSeverity::Warning,
+                               "Error applying postponed offline configuration!\n" + error.GetDescription()});
+}
+
+// --- Rows ---
+
+void CmTableLifeCycle::SettleRow(const CmTable& table) {
+    UpdateTableDatabase(table, table.HasWriteCursor() ? RecoveryAction::Repair : RecoveryAction::None);
+}
+
+void CmTableLifeCycle::ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change) {
+    UpdateTableDatabase(table, action);
+    change();
+    SettleRow(table);
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,100 @@
+// Creates, configures, opens and deletes tables, and keeps their catalogue rows in step.
+//
+// A table's row says Delete from before its folder exists until it is complete, and again while it is deleted. A create
+// that fails takes back what it made. Thread-safe. Failures throw NmError::CmError, mostly CmTableError.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "Database/Engine/EngineContext.h"
+#include "Database/Engine/TableRequests.h"
+
+namespace NmDatabase {
+
+class CmTableLifeCycle final : public ImArchiveMapDatabase {
+public:
+    explicit CmTableLifeCycle(CmEngineContext& context) : mContext(context) {}
+
+    // --- Creating, in TableCreation.cpp. The caller has reserved the name. ---
+
+    // These two return the table opened once. `action` is what a new table's row says afterwards.
+    CmTablePtr CreateOrOpenTable(const SmCreateTable& request, RecoveryAction action = RecoveryAction::None);
+    CmTablePtr CreateTableExclusively(const SmCreateTable& request, RecoveryAction action = RecoveryAction::None);
+    // Returns the table registered and closed. Its row still says Delete. The caller holds the main lock.
+    CmTablePtr CreateTableInBank(const SmCreateTable& request);
+    // Creates a table whose folder never exists with other settings than the given ones. The table is closed and not
+    // registered, and its row says Delete. The caller holds the main lock.
+    std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
+    // Takes back a table that this operation has created, registered or not. Never throws NmError::CmError.
+    void DiscardNewTable(CmTable& table);
+    // Also replaces a row that a failed deletion has left behind. The table must have no folder.
+    void AddToTableDatabase(const ImStorageBank& bank, const std::string& name, RecoveryAction action);
+    // Creates a column unless it exists.
+    void CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode);
+    // Throws CmDatabaseError if the table has left its bank.
+    static ImStorageBank& GetBankOfTable(const CmTable& table);
+    static CmNameSet GetStandardColumnIds(SmColumnSet columns);
+
+    // --- Opening and closing ---
+
+    // The name must be reserved. The lease closes the table.
+    CmTableLease OpenTableAlreadyReserved(const std::string& name);
+    CmTablePtr OpenTableAndReserve(const std::string& name) override;
+    void CloseTable(const CmTablePtr& table) override;
+    // If this throws, the caller's opening is gone.
+    void ReopenTable(CmTable& table) override;
+
+    // --- Deleting ---
+
+    // The caller has reserved the name and has taken an archive out of the archive map.
+    void DeleteTable(const std::string& name) override;
+    // Takes an archive out of the archive map and deletes it. Returns false if a sticker locks it. The caller has
+    // reserved the name.
+    [[nodiscard]] bool DeleteTableUnlessLocked(const std::string& name);
+    // Deletes what the SmSelectTables options cover, waiting for each name.
+    void DeleteTables(const std::string& name, std::uint16_t options);
+    // Takes a table out of use without touching its folder, which the next opening of the bank examines.
+    void AbandonTable(CmTable& table);
+    // Replaces a table that a failure has deactivated by a new object for the same folder, so that clients can open it
+    // again. If that fails too, the table is abandoned. The caller holds the main lock.
+    void ReloadTable(CmTable& table);
+
+    // --- Configuration ---
+
+    void ApplyConfiguration(const std::string& document, SmMissingBank missing);
+    // These two post a failure as an event. The first returns true if the table's settings changed.
+    bool ApplyPostponedOfflineConfigurationOfTable(CmTable& table);
+    void ApplyPostponedOfflineConfigurationOfBank(ImStorageBank& bank);
+
+    // --- Rows ---
+
+    void UpdateTableDatabase(const CmTable& table, RecoveryAction action) override {
+        mContext.catalogue.UpdateTableDatabase(table, action);
+    }
+    void UpdateTableDatabaseState(const CmTable& table, RecoveryAction action) override {
+        mContext.catalogue.UpdateTableDatabaseState(table, action);
+    }
+    // Writes the row of a table that no operation is changing any more. It says Repair while a write cursor is open.
+    void SettleRow(const CmTable& table);
+    // Runs the change while the row holds the action, and settles the row if it succeeds.
+    void ChangeTable(CmTable& table, RecoveryAction action, const std::function<void()>& change);
+
+private:
+    void CheckNewTable(ImStorageBank& bank, const std::string& name);
+    void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
+    CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
+    CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
+    void PostOfflineConfigurationError(const NmError::CmError& error);
+
+    CmEngineContext& mContext;
+};
+
+// Applies the update, after dropping the archives' buffered records if it turns the disk pre-buffer off. Returns true
+// if the table's settings changed.
+bool ApplyTableConfigurationUpdate(CmTable& table, const SmTableConfigurationUpdate& update, CmArchiveMap& archiveMap,
+                                   ImArchiveMapDatabase& database);
+
+}  // namespace NmDatabase

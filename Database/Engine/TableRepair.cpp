@@ -1,0 +1,97 @@
+#include "Database/Engine/TableRepair.h"
+
+#include "Database/Recovery/PostponedRepairs.h"
+#include "Database/Workers/RepairThread.h"
+#include "Primitives/Xerces/Xerces.h"
+
+using NmError::CmError;
+
+namespace NmDatabase {
+
+void CmTableRepair::RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) {
+    const std::string name = directory.GetName();
+    TableReservationsScope scope(mContext.reservations);
+    std::string formerName;
+    if (scope.TryReserveTable(name)) Attempt([&] { formerName = CmDatabaseStorage::ReadRepairFile(directory); });
+    repairInfo.ClearProgress();
+    if (formerName.empty()) return;
+
+    const CmDirectory parent(directory.GetParentPath());
+    const std::string storageId = mContext.banks.GetBankName(parent);
+    const auto post = [&](SmEventId id, SmSeverity severity, const std::string& ending) {
+        mContext.events.PostEvent({id, severity, "Repairing table '" + name + "' in background" + ending, parent,
+                                   storageId, name, formerName});
+    };
+    post(SmEventId::RepairingTableBegun, SmSeverity::Info,
+         ". The table was originally named '" + formerName + "' and will be made an archive of this!");
+    try {
+        const bool kept = AddTableDirectoryOfBank(directory, formerName, repairInfo);
+        repairInfo.ClearProgress();
+        post(SmEventId::RepairingTableSucceeded, SmSeverity::Info,
+             kept ? " succeeded!" : " succeeded. The repaired table was empty and thus deleted!");
+    } catch (const CmError& error) {
+        repairInfo.ClearProgress();
+        post(SmEventId::RepairingTableFailed, SmSeverity::Error, " failed!\n\n" + error.GetDescription());
+    }
+}
+
+bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& formerName,
+                                            SmRepairInfo& repairInfo) {
+    const std::string name = directory.GetName();
+    if (mContext.tables.HasTable(name))
+        NM_THROW(CmError, "Cannot add table directory of bank since another table with the same name already exists!");
+    ImStorageBank& bank = mContext.banks.FindExistingBank(directory.GetParentPath());
+    std::unique_ptr<CmTable> table = WrapErrors<CmDatabaseError>(
+        NM_LOCATION, "Error adding directory of bank to database!", SmErrorKind::AddTableDirectory, [&] {
+            std::unique_ptr<CmTable> repaired = mContext.CreateTable(bank.CreateTableBankFromRepair(name));
+            repaired->RefreshColumnBanks(repairInfo);
+            return repaired;
+        });
+
+    bool empty = false;
+    {
+        const CmScopedTableOpen open(*table);
+        empty = table->IsEmptyOfRecords(SmEmptyTest::AskBank);
+    }
+    if (empty) {
+        table.reset();
+        CmTableBank::DeleteTableFolder(bank.GetDirectory() + name);
+        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
+        return false;
+    }
+
+    const std::shared_ptr<CmTableBank> tableBank = table->GetTableBank();
+    tableBank->SetArchiveSource(formerName);
+    table->SaveStatus();
+    table->RemoveRepairMarker();
+    mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
+
+    const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
+    if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank)
+        NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
+    mContext.archiveMap.AddArchiveTableFromColumnBanks(
+        formerName, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
+    return true;
+}
+
+void CmTableRepair::PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories) {
+    for (const auto& each : directories) {
+        // The directory of a bank that has gone may be the mount point of a missing disk.
+        if (ImStorageBank* const bank = mContext.banks.FindBankByDirectory(each.first))
+            Attempt([&] { bank->AllocateSpace(WritePostponedRepairs(bank->GetDirectory(), each.second)); });
+    }
+}
+
+std::string CmTableRepair::GetRepairInfo() const {
+    const SmRepairProgress progress = mContext.repairThread.GetRepairProgress();
+    const auto document = NmXerces::CmXmlWrapper::CreateDocument("repair_info");
+    const auto root = document->GetDocumentElement();
+    root->AddChild("is_repairing")->SetValue(std::string(progress.isRepairing ? "1" : "0"));
+    if (progress.isRepairing) {
+        root->AddChild("progress")->SetValue(std::to_string(progress.progress));
+        root->AddChild("begin_time")->SetValue(progress.beginTime.GetAsRFC3339String(/*withFraction=*/false));
+    }
+    return document->ToString("UTF-16");
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,68 @@
+// The arguments and results of the database's client operations. Plain values.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "Database/Encryption/Algorithms.h"
+#include "Primitives/File/Directory.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+
+namespace NmDatabase {
+
+// The columns that a table gets when it is created. Clients may send other numbers, which count as Standard.
+enum class SmColumnSet : std::uint32_t { None = 0, Standard = 1, StandardWithSignature = 2 };
+
+struct SmCreateTable {
+    std::string name;
+    NmFile::CmDirectory bankDirectory;
+    std::string description{};
+    std::string group{};
+    SmColumnSet columns = SmColumnSet::None;
+    std::string deviceType{};
+};
+
+// An empty password turns encryption off.
+struct SmEncryptionRequest {
+    std::string password{};
+    encryption_algorithm_t algorithm = encryption_algorithm_t::Disabled;
+    std::uint64_t sizeToEncrypt = 0;  // The leading bytes of each record, or 0 for all.
+};
+
+enum class SmSignTable { No, Yes };
+enum class SmCreateColumn { OrOpen, Exclusively };
+enum class SmBankFiles { Keep, Delete };
+enum class SmImport { Commit, Discard };
+
+// The caller keeps one for each write cursor and passes it to every write.
+struct SmWriteCheckState {
+    std::uint32_t postponedSplits = 0;
+    NmTimeStamp::CmTimeStamp nextCheckTime;  // In the time of the records.
+};
+
+// All sizes are in bytes. A locked size is the part that stickers keep from being deleted.
+struct SmBankDiskUsage {
+    std::string storageId;
+    std::uint64_t used = 0;
+    std::uint64_t available = 0;
+    std::uint64_t locked = 0;
+};
+
+// The share of a table and its archives in one bank.
+struct SmTableDiskUsage {
+    std::uint64_t used = 0;
+    std::uint64_t available = 0;
+    std::uint64_t locked = 0;
+    std::string bankPath;
+};
+
+struct SmFilesystemDiskUsage {
+    std::uint64_t database = 0;
+    std::uint64_t available = 0;
+    std::uint64_t locked = 0;
+    NmFile::CmDirectory root;
+    std::uint64_t used = 0;
+    std::uint64_t total = 0;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,52 @@
+// Splits a live table: what it has stored becomes a local archive, and the table goes on with an empty folder.
+//
+// Nothing is copied. The folders of the table and of a new, empty archive change places while the main lock and the
+// table's lock are held, so readers and writers only wait and their cursors stay valid. doc/database-recovery.md
+// follows a split step by step.
+//
+// Thread-safe. Failures throw CmTableError (CreateLocalArchive); whichever step fails, no record is lost.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "Database/Engine/TableLifeCycle.h"
+#include "Database/Table/TableSplit.h"
+
+namespace NmDatabase {
+
+class CmTableSplitter {
+public:
+    CmTableSplitter(CmEngineContext& context, CmTableLifeCycle& lifeCycle) : mContext(context), mLifeCycle(lifeCycle) {}
+
+    // --- The caller has reserved the table's name. ---
+
+    // Returns the archive's name, which is made up if it is empty. If the test finds the table empty,
+    // nothing happens and the result is empty.
+    std::string CreateLocalArchiveInternal(const std::string& name, std::string archiveName, SmEmptyTest emptyTest,
+                                           SmContinuity continuity = SmContinuity::ContinueSequences);
+    void SplitLiveTable(const std::string& name);
+    // Splits the table if it has reached a configured limit, and reports a split that took too long.
+    void SplitTableIfNeeded(CmTable& table);
+
+    // --- These reserve the names themselves. ---
+
+    // Splits the table if one of its stickers overlaps its records, because only archives can be locked.
+    void SplitTableIfStickered(const std::string& name);
+    // Splits the monitored tables that have recorded nothing for the given time. It skips names that are reserved.
+    void SplitLiveTablesWithOldData(NmTimeStamp::CmTimeSpan age);
+    // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did.
+    void CheckLiveTables();
+
+    // A limit of zero is not tested.
+    static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
+
+private:
+    void SplitInto(const CmTablePtr& live, const CmTablePtr& archive, SmContinuity continuity);
+
+    CmEngineContext& mContext;
+    CmTableLifeCycle& mLifeCycle;
+    std::atomic<NmTimeStamp::CmTimeStamp> mLastCheck{NmTimeStamp::CmTimeStamp::FromTicks(0)};
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,244 @@
+#include "Database/Recovery/BankRecovery.h"
+
+#include "Database/Bank/BankConfigurationHelper.h"
+#include "Database/Bank/BankFiles.h"
+#include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/BankLoader/TableIntegrityProgress.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/Recovery/RepairNames.h"
+#include "Database/Storage/DatabaseStorage.h"
+#include "Database/TableBank/TableBank.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmFile::CmFile;
+
+namespace NmDatabase {
+namespace {
+
+SmTableBankCacheInformation ParseRow(const LoadedTableEntry& row) {
+    SmTableBankCacheInformation information;
+    std::string text = row.data;
+    CmXmlCacheConfigHandler::ReadTableCacheInformation(text, information);
+    information.name = row.name;
+    return information;
+}
+
+SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank& bank) {
+    return ConfigurationSerializer::ReadTableConfigFile(CmFile(folder.GetPath(), ConfigFileName), &bank).configuration;
+}
+
+void WriteConfiguration(const CmDirectory& folder, const SmTableConfiguration& configuration) {
+    BankConfigurationHelper::WriteConfigFile(
+        folder, [&](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, configuration); });
+}
+
+}  // namespace
+
+template <class Step>
+void TableRecoveryActionHandler::RunStep(const std::string& name, const Step& step) {
+    if (mRepairInfo.IsStopRequested()) return;
+    try {
+        step();
+    } catch (const CmError& error) {
+        try {
+            if (!mResult.tables.contains(name)) mBank.DetachTableBank(name);
+        } catch (const CmError&) {
+            // It was not attached.
+        }
+        if (mRepairInfo.IsStopRequested()) return;
+        mEvents.PostEvent(
+            mBank.CreateEventWithDetails(name, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
+                                         "Table folder '" + name + "' of bank '" + mBank.GetPath() +
+                                             "' is skipped because it cannot be loaded.\n\n" + error.GetDescription()));
+    }
+}
+
+std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadResult loaded) {
+    const bool listed = loaded.source == SmLoadSource::Listing || loaded.source == SmLoadSource::NewBank;
+    if (!listed) ListFolders();
+    ReadRows(loaded);
+    std::set<std::string> unnamedFolders = mFolders;
+    for (const LoadedTableEntry& entry : loaded.tables) {
+        mTakenNames.insert(entry.name);
+        unnamedFolders.erase(entry.name);
+    }
+
+    TableIntegrityProgress progress(mBank, loaded.tables.size(), mEvents, /*minimumTotal=*/0, loaded.source);
+    for (LoadedTableEntry& entry : loaded.tables) {
+        RunStep(entry.name, [&] {
+            if (!entry.tableBank) return HandleRecoveryActions(entry);
+            if (listed) return Examine(entry, SmSuspicion::Examine);
+            LoadListedTable(entry);
+        });
+        if (mRepairInfo.IsStopRequested()) return std::nullopt;
+        progress.Step();
+    }
+    for (const std::string& name : unnamedFolders)
+        RunStep(name, [&] {
+            if (mResult.tables.contains(name)) NM_THROW(CmError, "Its name differs from another's only in case.");
+            OpenAndExamine(name, SmSuspicion::Examine);
+        });
+    for (const std::string& name : std::exchange(mSplitFolders, {}))
+        RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
+    for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
+        RunStep(folder.second, [&] { RestoreLiveTable(folder.first, folder.second); });
+
+    if (mRepairInfo.IsStopRequested()) return std::nullopt;
+    return std::move(mResult);
+}
+
+void TableRecoveryActionHandler::ListFolders() {
+    std::map<std::string, std::uint64_t> files;
+    CmDatabaseStorage::IndexDirectory(mBank.GetDirectory(), files, mFolders);
+    std::erase_if(mFolders, [](const std::string& name) { return !IsValidTableName(name); });
+    mTakenNames.insert(mFolders.begin(), mFolders.end());
+}
+
+// The cache file lists only the tables that were in use, so the rows of all others are added to its entries.
+void TableRecoveryActionHandler::ReadRows(LoadResult& loaded) {
+    if (loaded.source == SmLoadSource::Catalogue)
+        for (const LoadedTableEntry& entry : loaded.tables) mRows.emplace(entry.name, entry.state);
+    if (loaded.source != SmLoadSource::CacheFile || !mCatalogue.IsConfigured()) return;
+
+    CmNameSet cached;
+    for (const LoadedTableEntry& entry : loaded.tables) cached.insert(entry.name);
+    try {
+        mCatalogue.List(mBank.GetName(), [&](ITableDatabase::TableData& row) {
+            mRows.emplace(row.name, row.state);
+            if (IsValidTableName(row.name) && !cached.contains(row.name))
+                loaded.tables.push_back({std::move(row.name), nullptr, {}, row.state, std::move(row.data)});
+            return true;
+        });
+    } catch (const CmError&) {
+        // The folders are enough, and each of them gets a new row.
+        mCatalogue.Recreate(mBank.GetName(), mBank.GetPath());
+        mRows.clear();
+    }
+}
+
+// The cache file or the table's row vouches for the table, so its folder is not opened.
+void TableRecoveryActionHandler::LoadListedTable(LoadedTableEntry& entry) {
+    if (!mFolders.contains(entry.name)) {
+        mBank.DetachTableBank(entry.name);
+        return DropRow(entry.name);
+    }
+    std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
+    const bool corrected = CheckArchiveSource(*table);
+    if (!table->IsLiveTable() && table->IsEmpty()) return Examine(entry, SmSuspicion::Examine);
+    // A row that still says Repair does no harm, and rewriting it would cost every live table a transaction.
+    const auto row = mRows.find(entry.name);
+    if (corrected || row == mRows.end() ||
+        (row->second != RecoveryAction::None && row->second != RecoveryAction::Repair))
+        return Keep(std::move(table));
+    mResult.tables.emplace(entry.name, std::move(table));
+}
+
+void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& row) {
+    const bool exists = FolderExists(row.name);
+    if (!mBank.IsWritable()) {
+        if (exists && row.state != RecoveryAction::Delete) OpenAndExamine(row.name, SmSuspicion::Examine);
+        return;
+    }
+    switch (row.state) {
+        case RecoveryAction::Delete:
+            mBank.BeginChange();
+            CmTableBank::DeleteTableFolder(GetFolder(row.name));
+            return DropRow(row.name);
+        case RecoveryAction::Repair:
+            return exists ? OpenAndExamine(row.name, SmSuspicion::Interrupted) : DropRow(row.name);
+        case RecoveryAction::Recreate:
+            return HandleRecoveryActionRecreate(row);
+        case RecoveryAction::ResolveTemporary:
+            // A live table may have such a name too, but its row has data.
+            if (!NmCommon::EndsWithNoCase(row.name, SplitSuffix) || !row.data.empty())
+                return exists ? OpenAndExamine(row.name, SmSuspicion::Interrupted) : HandleRecoveryActionRecreate(row);
+            return exists ? mSplitFolders.push_back(row.name) : DropRow(row.name);
+        case RecoveryAction::RestoreConfiguration:
+            return exists ? HandleRecoveryActionRestoreConfiguration(row) : DropRow(row.name);
+        case RecoveryAction::None:
+        case RecoveryAction::RepairInBackground:
+            break;
+    }
+    exists ? OpenAndExamine(row.name, SmSuspicion::Examine) : DropRow(row.name);
+}
+
+void TableRecoveryActionHandler::HandleRecoveryActionRecreate(const LoadedTableEntry& row) {
+    const CmDirectory folder = GetFolder(row.name);
+    if (CmDatabaseStorage::RepairFileExists(folder)) return OpenAndExamine(row.name, SmSuspicion::Interrupted);
+    const SmTableBankCacheInformation information = ParseRow(row);
+    mBank.BeginChange();
+    CmTableBank::DeleteTableFolder(folder);
+    CmTableBank::CreateTableFolder(information, mBank.GetDirectory());
+    OpenAndExamine(row.name, SmSuspicion::NewAndEmpty);
+}
+
+void TableRecoveryActionHandler::HandleRecoveryActionRestoreConfiguration(const LoadedTableEntry& row) {
+    mBank.BeginChange();
+    // The columns' cached values are left out: records may have been added since the row was written.
+    WriteConfiguration(GetFolder(row.name), ParseRow(row).configuration);
+    OpenAndExamine(row.name, SmSuspicion::Examine);
+}
+
+// The folder holds the records that an interrupted split had taken from a live table. They become a local archive.
+void TableRecoveryActionHandler::HandleRecoveryActionResolveTemporary(const std::string& name) {
+    std::string liveName = ReadConfiguration(GetFolder(name), mBank).archiveSource;
+    if (liveName.empty()) liveName = name.substr(0, name.size() - SplitSuffix.size());
+    RestoreLiveTable(name, liveName);
+
+    const std::string archiveName = TakeFreeName(CmTableManager::MakeLocalTableName(liveName));
+    PutRow(archiveName, RecoveryAction::Repair, {});
+    MoveDirectoryWithRetry(GetFolder(name), GetFolder(archiveName));
+    DropRow(name);
+    RunStep(archiveName, [&] { OpenAndExamine(archiveName, SmSuspicion::Interrupted); });
+}
+
+// Makes a missing live table again from the settings in a folder that was taken from it. The folder then names it as
+// its archive source, so that a table that is later moved or deleted does not come back.
+void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, const std::string& liveName) {
+    CheckTableName(liveName);
+    SmTableConfiguration configuration = ReadConfiguration(GetFolder(folder), mBank);
+    mBank.BeginChange();
+    if (!mResult.tables.contains(liveName) && !FolderExists(liveName) && !mOtherTables.HasTable(liveName)) {
+        SmTableBankCacheInformation live{liveName, 0, {}, configuration};
+        live.configuration.archiveSource.clear();
+        for (const SmStandardColumn& column : StandardColumns)
+            if (CmDatabaseStorage::DirectoryExists(GetFolder(folder) + std::string(column.name)))
+                live.columns.push_back({.name = std::string(column.name)});
+        CmTableBank::CreateTableFolder(live, mBank.GetDirectory());
+        RunStep(liveName, [&] { OpenAndExamine(liveName, SmSuspicion::NewAndEmpty); });
+    }
+    if (!configuration.archiveSource.empty()) return;
+    configuration.archiveSource = liveName;
+    WriteConfiguration(GetFolder(folder), configuration);
+}
+
+bool TableRecoveryActionHandler::FolderExists(const std::string& name) const {
+    return CmDatabaseStorage::DirectoryExists(GetFolder(name));
+}
+
+std::string TableRecoveryActionHandler::TakeFreeName(const std::string& stem) {
+    const std::string name = FindFreeName(stem, {}, [this](const std::string& candidate) {
+        return mTakenNames.contains(candidate) || mOtherTables.HasTable(candidate) ||
+               GetFolder(candidate).GetState() != NmFile::SmDirectoryState::Missing;
+    });
+    mTakenNames.insert(name);
+    return name;
+}
+
+void TableRecoveryActionHandler::PutRow(const std::string& name, RecoveryAction action, const std::string& data) {
+    if (!mBank.IsWritable() || !mCatalogue.IsConfigured()) return;
+    if (mRows.contains(name))
+        mCatalogue.Update(mBank.GetName(), name, action, data);
+    else
+        mCatalogue.Add(mBank.GetName(), name, action, data);
+    mRows[name] = action;
+}
+
+void TableRecoveryActionHandler::DropRow(const std::string& name) {
+    if (!mBank.IsWritable() || !mRows.contains(name)) return;
+    mCatalogue.Delete(mBank.GetName(), name);
+    mRows.erase(name);
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,54 @@
+#include "Database/Recovery/RepairNames.h"
+
+#include <algorithm>
+
+#include "Primitives/Common/Strings.h"
+
+namespace NmDatabase {
+namespace {
+
+constexpr std::string_view RepairInfix = "_REPAIR_";
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+// Returns the position of the time in a repair name, or npos.
+std::size_t FindRepairTime(std::string_view name) {
+    constexpr std::string_view shape = "0000-00-00_00-00-00";
+    const std::size_t position = NmCommon::FindLastNoCase(name, RepairInfix, /*atStart=*/false);
+    if (position == std::string_view::npos || name.size() - position < shape.size()) return std::string_view::npos;
+    const bool fits = std::equal(shape.begin(), shape.end(), name.begin() + position,
+                                 [](char wanted, char c) { return wanted == '0' ? IsDigit(c) : c == wanted; });
+    return fits ? position : std::string_view::npos;
+}
+
+}  // namespace
+
+std::string FormatRepairTimeStamp(NmTimeStamp::CmTimeStamp time) {
+    return time.GetAsFormattedString("YYYY'-'MM'-'DD'_'HH'-'mm'-'SS", /*utc=*/false);
+}
+
+std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time) {
+    const std::size_t position = FindRepairTime(name);
+    return (position == std::string::npos ? name + std::string(RepairInfix) : name.substr(0, position)) +
+           FormatRepairTimeStamp(time);
+}
+
+bool IsRepairName(std::string_view name) { return FindRepairTime(name) != std::string_view::npos; }
+
+std::string FindFreeName(const std::string& stem, std::string_view suffix,
+                         const std::function<bool(const std::string&)>& isTaken) {
+    std::string name = stem + std::string(suffix);
+    for (unsigned counter = 1; isTaken(name); ++counter)
+        name = stem + "_" + std::to_string(counter) + std::string(suffix);
+    return name;
+}
+
+bool IsSplitName(std::string_view name, std::string_view liveName) {
+    if (liveName.empty() || !NmCommon::EndsWithNoCase(name, SplitSuffix)) return false;
+    name.remove_suffix(SplitSuffix.size());
+    if (!NmCommon::EqualsNoCase(name.substr(0, liveName.size()), liveName)) return false;
+    name.remove_prefix(liveName.size());
+    return name.empty() || (name.size() > 1 && name[0] == '_' && std::all_of(name.begin() + 1, name.end(), IsDigit));
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,147 @@
+// The part of TableRecoveryActionHandler that decides from a folder's own state what becomes of it.
+#include "Database/Recovery/BankRecovery.h"
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Catalogue/TableDatabaseWrapper.h"
+#include "Database/Recovery/RepairNames.h"
+#include "Database/Storage/DatabaseStorage.h"
+#include "Database/TableBank/TableBank.h"
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::SmStampKind;
+
+namespace NmDatabase {
+namespace {
+
+enum class SmCondition { Usable, NeedsRepair, Unrepairable };
+
+// Reads the columns' time ranges too, unless the configuration had them.
+SmCondition CheckColumns(CmTable& table, const OpenResult& opened, bool isNew) {
+    try {
+        if (!isNew && table.NeedsRepair()) return SmCondition::NeedsRepair;
+        SmRepairInfo unwatched;
+        if (isNew || !opened.cacheConsistent) table.RefreshColumnBanks(unwatched);
+        return SmCondition::Usable;
+    } catch (const CmError& error) {
+        if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;
+        return SmCondition::Unrepairable;
+    }
+}
+
+}  // namespace
+
+void TableRecoveryActionHandler::OpenAndExamine(const std::string& name, SmSuspicion suspicion) {
+    const LoadedTableEntry entry = mBank.OpenTableBankForRepair(name, &mRepairInfo, SmRegisterTable::Yes);
+    if (entry.openResult.status == SmOpenStatus::Opened) Examine(entry, suspicion);
+}
+
+void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspicion suspicion) {
+    const std::string& name = entry.name;
+    const OpenResult& opened = entry.openResult;
+    if (opened.temporaryMarkerFound) {
+        if (!mBank.IsWritable()) return mBank.DetachTableBank(name);
+        mBank.RemoveTableBank(name);
+        return DropRow(name);
+    }
+    if (opened.configurationUnreadable) return MoveUnrepairableTableAway(name);
+
+    std::unique_ptr<CmTable> table = mFactory.CreateTable(entry.tableBank);
+    CheckArchiveSource(*table);
+    if (mBank.IsWritable() && IsSplitName(name, table->GetArchiveSource())) {
+        mSplitFolders.push_back(name);
+        return mBank.DetachTableBank(name);
+    }
+    if (opened.repairMarkerFound && mBank.IsWritable() && QueueIfMovedAside(*table)) return;
+
+    SmCondition condition = opened.repairMarkerFound || suspicion == SmSuspicion::Interrupted
+                                ? SmCondition::NeedsRepair
+                                : CheckColumns(*table, opened, suspicion == SmSuspicion::NewAndEmpty);
+    if (condition == SmCondition::Usable && !table->IsLiveTable() && table->IsEmpty()) {
+        mEvents.PostEvent(mBank.CreateEvent(SmEventId::EmptyArchiveTableLoaded, SmSeverity::Warning,
+                                            "Loaded empty archive table '" + name + "'"));
+        condition = SmCondition::NeedsRepair;
+    }
+
+    if (condition == SmCondition::Usable) return Keep(std::move(table));
+    if (condition == SmCondition::Unrepairable) return MoveUnrepairableTableAway(name);
+    if (mBank.IsWritable()) return MoveTableAsideForRepair(std::move(table));
+    mEvents.PostEvent(mBank.CreateEvent(SmEventId::RepairingTableSkipped, SmSeverity::Info,
+                                        "Background repair of table '" + GetFolder(name).GetPath() +
+                                            "' skipped since bank is not writable. The table will not be accessible!"));
+    mBank.DetachTableBank(name);
+}
+
+// An interrupted split can leave a live table that names itself as its archive source. Returns true if it did.
+bool TableRecoveryActionHandler::CheckArchiveSource(CmTable& table) {
+    if (!NmCommon::EqualsNoCase(table.GetArchiveSource(), table.GetName())) return false;
+    table.SetArchiveSource({});
+    mEvents.PostEvent(table.MakeEvent(SmEventId::ArchiveSourceCorrected, SmSeverity::Warning,
+                                      "The table " + table.GetName() + " in bank " + mBank.GetPath() +
+                                          " was its own archive source. This has been corrected."));
+    return true;
+}
+
+// The marker is written before the move. Where the move has not followed, the marker may even be incomplete, and a live
+// table that was repaired in place would become an archive of whatever it says.
+bool TableRecoveryActionHandler::QueueIfMovedAside(const CmTable& table) {
+    const std::string name = table.GetName();
+    const CmDirectory folder = GetFolder(name);
+    if (!CmDatabaseStorage::RepairFileExists(folder)) return false;
+    const std::string formerName = CmDatabaseStorage::ReadRepairFile(folder);
+    if (table.IsLiveTable()) {
+        if (!IsRepairName(name) || !IsValidTableName(formerName) || NmCommon::EqualsNoCase(formerName, name))
+            return false;
+        mFormerLiveFolders.emplace_back(name, formerName);
+    } else if (!NmCommon::EqualsNoCase(formerName, table.GetArchiveSource())) {
+        return false;
+    }
+    const auto row = mRows.find(name);
+    if (row == mRows.end() || row->second != RecoveryAction::RepairInBackground)
+        PutRow(name, RecoveryAction::RepairInBackground, {});
+    mBank.DetachTableBank(name);
+    mResult.directoriesToRepair.push_back(folder);
+    return true;
+}
+
+// An archive leaves the bank until it is repaired. A live table goes on with an empty folder.
+void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable> table) {
+    const std::string name = table->GetName();
+    const std::string repairName = TakeFreeName(MakeRepairName(name, CmTimeStamp(SmStampKind::Now)));
+    table->WriteRepairMarker();
+    PutRow(repairName, RecoveryAction::RepairInBackground, {});
+    if (table->IsLiveTable()) PutRow(name, RecoveryAction::Recreate, TableDatabaseWrapper::GetTableData(*table));
+    MoveDirectoryWithRetry(GetFolder(name), GetFolder(repairName));
+    mResult.directoriesToRepair.push_back(GetFolder(repairName));
+
+    if (!table->IsLiveTable()) {
+        mBank.DetachTableBank(name);
+        return DropRow(name);
+    }
+    mFormerLiveFolders.emplace_back(repairName, name);
+    table->RecreateFolders();
+    Keep(std::move(table));
+}
+
+void TableRecoveryActionHandler::MoveUnrepairableTableAway(const std::string& name) {
+    if (!mBank.IsWritable()) NM_THROW(CmError, "Configuration file is unreadable in table: " + name);
+    const CmDirectory target(mBank.GetPath() + UnrepairableFolderSuffix,
+                             FormatRepairTimeStamp(CmTimeStamp(SmStampKind::Now)));
+    mBank.BeginChange();
+    CmDatabaseStorage::CreateDirectoryIfMissing(target, SmRecursion::Recursive);
+    MoveDirectoryWithRetry(GetFolder(name), target + name);
+    mBank.DetachTableBank(name);
+    mEvents.PostEvent(
+        mBank.CreateEventWithDetails(name, {}, {}, SmEventId::UnrepairableTableMoved, SmSeverity::Warning,
+                                     "Moved unrepairable table '" + GetFolder(name).GetPath() + "' away."));
+    DropRow(name);
+}
+
+void TableRecoveryActionHandler::Keep(std::unique_ptr<CmTable> table) {
+    const std::string name = table->GetName();
+    if (mCatalogue.IsConfigured()) PutRow(name, RecoveryAction::None, TableDatabaseWrapper::GetTableData(*table));
+    mResult.tables.emplace(name, std::move(table));
+}
+
+}  // namespace NmDatabase
