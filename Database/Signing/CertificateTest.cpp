@@ -12,6 +12,8 @@
 #include "Primitives/Common/Base64.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Testing/FipsMode.h"
+#include "Testing/Program.h"
+#include "Testing/TemporaryFolder.h"
 
 namespace NmDatabase {
 namespace {
@@ -60,6 +62,16 @@ TEST(Certificate, OpenSslVerifiesFromThePublicTextAlone) {
     for (int i = 0; i < 8; ++i)  // The later signatures use precomputed tables.
         EXPECT_TRUE(OpenSslVerifies(key, certificate.CreateSignature("text"), "text"));
     EXPECT_FALSE(OpenSslVerifies(key, certificate.CreateSignature("text"), "other"));
+}
+
+TEST(Certificate, PublicTextIsXmlWhateverBytesTheIdentityHolds) {
+    std::string everyByte;
+    for (int byte = 0; byte < 256; ++byte) everyByte += static_cast<char>(byte);
+    CmCertificate certificate;
+    certificate.GenerateSorvaneCertificate(everyByte + "]]></identity>");
+    const NmTesting::CmTemporaryFolder folder;
+    NmTesting::WriteText(folder / "certificate.xml", certificate.WriteXMLString("\t"));
+    EXPECT_EQ(NmTesting::CmProgram({"xmllint", "--noout", folder / "certificate.xml"}).Wait(), 0);
 }
 
 TEST(Certificate, PublicTextHasSixIndentedLines) {
