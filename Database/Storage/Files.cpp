@@ -182,15 +182,15 @@ void CmDatabaseStorage::UnmarkTemporary(const CmDirectory& directory) {
 }
 
 void CanOpenForWrite(const CmFile& file, SmFilePresence presence) {
-    // The file is never truncated, in case it has appeared since the caller looked.
-    const bool missing = presence == SmFilePresence::Missing;
-    const auto mode = missing ? SmOpenMode::OpenOrCreate : SmOpenMode::OpenExisting;
+    // Only a file that this call has created exclusively is deleted. A file may have appeared since the caller looked,
+    // and a failing disk can make one seem to be missing.
     bool created = false;
     try {
         RetryWithDelay(
             [&] {
                 RefuseSpecialFile(file);
-                created = file.GetState() == NmFile::SmFileState::Missing;
+                created = presence == SmFilePresence::Missing && file.GetState() == NmFile::SmFileState::Missing;
+                const auto mode = created ? SmOpenMode::CreateNew : SmOpenMode::OpenExisting;
                 file.OpenFileStream(mode, {NmFile::SmStreamImplementation::System, NmFile::SmAccess::ReadWrite});
             },
             WritabilityAttempts);
@@ -198,7 +198,7 @@ void CanOpenForWrite(const CmFile& file, SmFilePresence presence) {
         NM_THROW(CmError, "While checking " + file.GetPath() + " for writability:" + GetReason(error));
     }
     try {
-        if (missing && created) file.Delete();
+        if (created) file.Delete();
     } catch (const CmError& error) {
         NM_THROW(CmError, error.GetMessage());
     }

@@ -243,6 +243,18 @@ TEST_F(StorageLayer, ProbesLeaveNothingBehindAndDestroyNothing) {
     EXPECT_TRUE(Storage::CheckBankAccess(mFolder / "bank"));
 }
 
+TEST_F(StorageLayer, AProbeSparesAFileThatAppearsWhileItRuns) {
+    struct SmOtherWriter : NmTesting::CmForwardingFiles {
+        int Open(int folder, const char* path, int flags, mode_t mode) override {
+            if (!std::exchange(written, true)) WriteText(path, "keys");
+            return mNext.Open(folder, path, flags, mode);
+        }
+        bool written = false;
+    } otherWriter;
+    Storage::CheckFilesWritable(mDirectory, {"config.xml"});
+    EXPECT_EQ(ReadText(mFolder / "config.xml"), "keys");
+}
+
 TEST_F(StorageLayer, OnlyAbsolutePathsThatCanExistAreBanks) {
     WriteText(mFolder / "file", "");
     CmStorageManager manager;

@@ -223,6 +223,27 @@ INSTANTIATE_TEST_SUITE_P(, BankAfterPowerCut,
                                          CmPowerCut::SmLoss::NamesOnly),
                          [](const auto& info) { return LossNames[info.index]; });
 
+TEST(BankSettings, MatchTheFileAfterAFailedSave) {
+    const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
+    const NmTesting::CmSkippedSyncs skippedSyncs;
+    SmBankConfigurationUpdate update;
+    update.maxSize = 1 << 20;
+    for (int failAt = 1, done = 0; !done; ++failAt) {
+        SCOPED_TRACE(failAt);
+        CmTestBank bank;
+        try {
+            const CmFaultyFiles files(failAt, CmFaultyFiles::SmFault::AllAfter);
+            bank->ApplyConfiguration(update);
+            done = true;
+        } catch (const CmError&) {
+        }
+        const std::uint64_t limit = bank->GetMaximumSize();
+        EXPECT_TRUE(!done || limit == 1 << 20);
+        bank.Reopen();
+        EXPECT_EQ(bank->GetMaximumSize(), limit);
+    }
+}
+
 TEST(BankPasswords, MatchTheFileAfterAFailedSave) {
     const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
     const NmTesting::CmSkippedSyncs skippedSyncs;

@@ -155,6 +155,22 @@ TEST_F(Loading, AllThreeSourcesGiveTheSameTables) {
                                             "2028 INFO Analyzing table integrity 14% complete (1/7)."));
 }
 
+TEST_F(Loading, ABrokenCatalogueIsRebuiltButAnUnusableOneIsAnError) {
+    const std::string file = mBank.folder / "test-bank.sqlite3";
+    WriteText(file, std::string(4096, 'x'));
+    ExpectTheCreatedTables(ReopenWithCatalogue(), SmLoadSource::Listing);
+    EXPECT_TRUE(mPopulateNeeded);
+
+    TableDatabaseWrapper unsafe(mBank.events, std::make_shared<TableDatabase>(mBank.folder.GetPath(), PragmaMap{}));
+    EXPECT_THAT([&] { PrepareStorage(unsafe, *mBank); },
+                testing::ThrowsMessage<CmDatabaseError>(HasSubstr("Invalid pragma configuration")));
+
+    const NmTesting::CmOrdinaryUser user({mBank.folder.GetPath(), file});
+    fs::permissions(file, fs::perms::owner_read);
+    EXPECT_THAT([&] { PrepareStorage(mWrapper, *mBank); },
+                testing::ThrowsMessage<CmDatabaseError>(HasSubstr("'test-bank'. Insufficient access rights")));
+}
+
 TEST_F(Loading, ACorruptCacheFileIsSetAside) {
     mBank->EnableCacheFile(SmWriteCacheFile::No);
     mBank.Close();

@@ -104,11 +104,14 @@ LoadResult CmStorageBank::OpenNew(const std::string& password) {
     try {
         if (mOpen) NM_THROW(CmError, AlreadyOpen);
         mStorage->CreateDirectoryIfMissing(GetDirectory(), SmRecursion::Recursive);
+        // A disk that was away for a moment makes an existing bank look like a missing one.
+        if (mWritable && GetSizeIfPresent(CmFile(GetPath(), ConfigFileName)) != 0)
+            NM_THROW(CmDatabaseError, "The directory '" + GetPath() + "' already holds a bank!");
         if (mWritable) SyncAncestors(GetDirectory());
         Reset(OrDefaultBankPassword(password));
         mFipsState = tablepasswordsfipsstate_t::Compliant;
         mConfigurationLoaded = true;
-        SaveConfiguration(mPasswords);
+        SaveConfiguration(mSettings, mPasswords);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error creating bank!", cause);
     }

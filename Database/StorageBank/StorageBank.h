@@ -98,13 +98,13 @@ private:
     void FlushCacheFile() NM_REQUIRES(mLock);
     void WriteCacheFile(const CmTableBankList::CmList& tables) const;
 
-    // Saves the settings with these passwords, and then takes them over.
-    void SaveConfiguration(const CmPasswordManager& passwords) NM_REQUIRES(mLock);
+    // Saves the settings and the passwords, and takes them over once "config.xml" holds them.
+    void SaveConfiguration(const SmBankSettings& settings, const CmPasswordManager& passwords) NM_REQUIRES(mLock);
 
     const std::shared_ptr<ImStorage> mStorage;
     const std::shared_ptr<SmSharedBankState> mShared;
     std::atomic<bool> mWritable;
-    // The table list is incomplete, so neither the cache file nor the catalogue may vouch for it.
+    // A table folder is missing from the list, so neither the cache file nor the catalogue may vouch for the list.
     std::atomic<bool> mTablesSkipped{false};
 
     NmThread::CmCriticalSection& mLock = mShared->lock;

@@ -51,25 +51,30 @@ bool HoldsPasswords(const CmFile& file, const SmBankConfiguration& saved) {
 
 }  // namespace
 
-void CmStorageBank::SaveConfiguration(const CmPasswordManager& passwords) {
+void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPasswordManager& passwords) {
     if (!mWritable) {
+        mSettings = settings;
         mPasswords = passwords;
         return;
     }
     if (!mConfigurationLoaded && HasBankContents())
         NM_THROW(CmDatabaseError, "The configuration of a bank cannot be saved before it has been loaded!");
-    const SmBankConfiguration configuration{mSettings, GetName(), passwords.GetStoredPasswords(),
+    const SmBankConfiguration configuration{settings, GetName(), passwords.GetStoredPasswords(),
                                             encryption_algorithm_t::Aes, mFipsState};
     BeginChange();
     try {
         BankConfigurationHelper::WriteConfiguration(
-            GetDirectory(), mShared->displayNames, mSettings.description, *this,
+            GetDirectory(), mShared->displayNames, settings.description, *this,
             [&](const CmFile& file) { CmCacheFileWriter::WriteStorageBankConfiguration(file, configuration); });
     } catch (const CmError&) {
         mSaveFailed = true;
-        if (HoldsPasswords(CmFile(GetPath(), ConfigFileName), configuration)) mPasswords = passwords;
+        if (HoldsPasswords(CmFile(GetPath(), ConfigFileName), configuration)) {
+            mSettings = settings;
+            mPasswords = passwords;
+        }
         throw;
     }
+    mSettings = settings;
     mPasswords = passwords;
     mSaveFailed = false;
     mConfigurationLoaded = true;
@@ -103,7 +108,7 @@ void CmStorageBank::ChangeMasterPassword(const std::string& password) {
         FindBankConfigurationFile(GetDirectory());
         CmPasswordManager changed = mPasswords;
         changed.SetMasterPassword(OrDefaultBankPassword(password));
-        SaveConfiguration(changed);
+        SaveConfiguration(mSettings, changed);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error setting/changing master password", cause);
     }
@@ -113,7 +118,7 @@ std::uint32_t CmStorageBank::AddPassword(const std::string& password) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmPasswordManager changed = mPasswords;
     const CmPasswordManager::SmAdded added = changed.AddPassword(password);
-    if (added.isNew || mSaveFailed) SaveConfiguration(changed);
+    if (added.isNew || mSaveFailed) SaveConfiguration(mSettings, changed);
     return added.selector;
 }
 
@@ -131,26 +136,32 @@ SmConvertedPassword CmStorageBank::ConvertTablePassword(const std::string& passw
 
 void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) {
     const CmScopedCriticalSectionLock lock(mLock);
-    update.description.CopyTo(mSettings.description);
-    update.maxSize.CopyTo(mSettings.maxSize);
-    update.maxTime.CopyTo(mSettings.maxTime);
-    update.archiveSkipTime.CopyTo(mSettings.archiveSkipTime);
-    if (update.archiveSchedule.CopyTo(mSettings.archiveSchedule) && mSettings.archiveSchedule.IsDefined()) {
-        const NmSchedule::CmSchedule& schedule = mSettings.archiveSchedule;
-        const bool hasRun = mSettings.lastSuccessfulArchiveRun != CmTimeStamp(SmStampKind::Minimum);
-        const CmTimeStamp base = hasRun ? mSettings.lastSuccessfulArchiveRun : schedule.GetCreationTime();
-        mNextArchiveTime = std::max(schedule.GetNextScheduleTimeAfter(base), CmTimeStamp(SmStampKind::Now));
+    // Retention must not delete recordings by a limit whose change was reported as failed.
+    SmBankSettings changed = mSettings;
+    update.description.CopyTo(changed.description);
+    update.maxSize.CopyTo(changed.maxSize);
+    update.maxTime.CopyTo(changed.maxTime);
+    update.archiveSkipTime.CopyTo(changed.archiveSkipTime);
+    update.archiveLink.CopyTo(changed.archiveLink);
+    changed.archiveLink.source = GetDirectory();
+
+    CmTimeStamp nextArchiveTime = mNextArchiveTime;
+    if (update.archiveSchedule.CopyTo(changed.archiveSchedule) && changed.archiveSchedule.IsDefined()) {
+        const NmSchedule::CmSchedule& schedule = changed.archiveSchedule;
+        const bool hasRun = changed.lastSuccessfulArchiveRun != CmTimeStamp(SmStampKind::Minimum);
+        const CmTimeStamp base = hasRun ? changed.lastSuccessfulArchiveRun : schedule.GetCreationTime();
+        nextArchiveTime = std::max(schedule.GetNextScheduleTimeAfter(base), CmTimeStamp(SmStampKind::Now));
     }
-    update.archiveLink.CopyTo(mSettings.archiveLink);
-    mSettings.archiveLink.source = GetDirectory();
-    SaveConfiguration(mPasswords);
+    SaveConfiguration(changed, mPasswords);
+    mNextArchiveTime = nextArchiveTime;
 }
 
 void CmStorageBank::SetLastSuccessfulArchiveRun(CmTimeStamp time) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
+        // The run has taken place, so the time is kept even if it cannot be saved.
         mSettings.lastSuccessfulArchiveRun = time;
-        SaveConfiguration(mPasswords);
+        SaveConfiguration(mSettings, mPasswords);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error setting last successful archive run of bank!", cause);
     }

@@ -108,8 +108,14 @@ void CmStorageBank::DetachTableBank(const std::string& name) {
 void CmStorageBank::RemoveTableBank(const std::string& name) {
     try {
         const CmDirectory directory = TakeTableBank(name)->GetDirectory();
-        BeginChange();
-        CmTableBank::DeleteTableFolder(directory);
+        try {
+            BeginChange();
+            CmTableBank::DeleteTableFolder(directory);
+        } catch (const CmError&) {
+            // A cache file would hide the remains for good: they would take up space and block the table's name.
+            mTablesSkipped = true;
+            throw;
+        }
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error removing sub bank!", cause);
     }

@@ -44,6 +44,24 @@ TEST_F(StorageBank, KnowsWhatMakesAFolderABank) {
     }
 }
 
+TEST_F(StorageBank, ANewBankNeverReplacesTheKeysOfAnExistingOne) {
+    mBank->AddPassword("key");
+    EXPECT_THAT([&] { mBank.Construct().OpenNew(""); }, ThrowsMessage<CmError>(StrEq("Error creating bank!")));
+    mBank.Reopen();
+    EXPECT_EQ(mBank->AddPassword("another"), 2u);
+}
+
+TEST(DefaultBankPasswordDeathTest, ComesFromTheEnvironment) {
+    // The variable is read once, so the test needs a new process.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto isUsed = [] {
+        ::setenv("OSTRAKIT_DEFAULT_BANK_PASSWORD", "mine", 1);
+        const CmTestBank bank;
+        return CmStorageBank::CheckMasterPassword("mine", bank.GetPath());
+    };
+    EXPECT_EXIT(std::_Exit(isUsed() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(StorageBank, KeepsItsPasswordsUnderANewMasterPassword) {
     EXPECT_EQ(mBank->GetMasterPassword(), "wu5hQed?T=pmvy");
     EXPECT_EQ(mBank->AddPassword("a"), 1u);
@@ -135,6 +153,19 @@ TEST_F(StorageBank, AFailedCacheWriteIsReportedAndLeavesNoFile) {
     EXPECT_THAT(mBank.events.TakeIds(),
                 testing::ElementsAre(SmEventId::WritingCacheFileBegun, SmEventId::WritingCacheFileFailed));
     EXPECT_FALSE(fs::exists(mBank / CacheFileName));
+}
+
+TEST_F(StorageBank, TheCacheFileDoesNotHideTheRemainsOfAFailedRemoval) {
+    const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
+    mBank.CreateTable("Camera", {MediaColumnName});
+    mBank->EnableCacheFile(SmWriteCacheFile::No);
+    {
+        const NmTesting::CmFaultyFiles files(3, NmTesting::CmFaultyFiles::SmFault::AllAfter);
+        EXPECT_THROW(mBank->RemoveTableBank("Camera"), CmError);
+    }
+    const LoadResult result = mBank.Reopen();
+    ASSERT_EQ(result.tables.size(), 1u);
+    EXPECT_TRUE(result.tables[0].openResult.temporaryMarkerFound);
 }
 
 TEST_F(StorageBank, ReportsDoNotWaitForAnotherTablesSync) {

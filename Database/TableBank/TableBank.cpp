@@ -310,12 +310,22 @@ void CmTableBank::ApplyConfiguration(SmTableConfiguration configuration) {
 }
 
 bool CmTableBank::ApplyConfigurationUpdate(const SmTableConfigurationUpdate& update) {
+    const SmTableConfiguration old = GetConfiguration();
     bool changed = false;
     if (update.description.has_value()) changed |= SetDescription(update.description.value());
     if (update.group.has_value()) changed |= SetGroup(update.group.value());
     if (update.preBufferMode.has_value()) changed |= SetPrebufferMode(update.preBufferMode.value());
     if (update.bufferedTimeToKeep.has_value()) changed |= SetBufferedTimeToKeep(update.bufferedTimeToKeep.value());
-    if (changed) SaveConfiguration();
+    try {
+        if (changed) SaveConfiguration();
+    } catch (const CmError&) {
+        // Otherwise a second attempt would find nothing to change, and succeed without saving.
+        SetDescription(old.description);
+        SetGroup(old.group);
+        SetPrebufferMode(old.preBufferMode);
+        SetBufferedTimeToKeep(old.bufferedTimeToKeep);
+        throw;
+    }
     return changed;
 }
 

@@ -159,6 +159,11 @@ TEST_F(TableBank, SavesOnlyChangesAndOnlyIfWritable) {
     update.group = "Site A";
     EXPECT_FALSE(mTable->ApplyConfigurationUpdate(update));
     update.description = "Back door";
+    {
+        const NmTesting::CmFaultyFiles files(2);  // The first change is the creation of the temporary file.
+        EXPECT_THROW(mTable->ApplyConfigurationUpdate(update), CmError);
+    }
+    EXPECT_EQ(mTable->GetDescription(), "Front door");
     EXPECT_TRUE(mTable->ApplyConfigurationUpdate(update));
     mTable->SetWritable(false);
     mTable->SetDescription("Lost");
