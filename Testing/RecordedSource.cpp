@@ -11,6 +11,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -311,6 +312,12 @@ private:
 
     const std::map<std::int64_t, CmClip>& Records() const { return mScript->records; }
     static std::int64_t EndOf(CmRecord record) { return record->second.back().time; }
+    // Returns true if the record ends with an audio packet that has not finished at that time.
+    static bool IsSounding(CmRecord record, std::int64_t time) {
+        const SmClipPacket& last = record->second.back();
+        const NmMediaProcessing::CmGenericAudioStreamDataPacket audio(last.bytes.data(), last.bytes.size());
+        return time < last.time + audio.GetDuration().GetMilliseconds();
+    }
     CmRecord Before(CmRecord record) const { return record == Records().begin() ? Records().end() : std::prev(record); }
     bool BeginsSequence(CmRecord record) const {
         return record == Records().begin() || record->first - EndOf(std::prev(record)) > mScript->sequenceGap;
@@ -332,7 +339,7 @@ private:
             case MoveToMode::TimeAfter:
                 return after;
             case MoveToMode::TimeOrAfter:
-                return spans ? atOrBefore : after;
+                return spans || (atOrBefore != Records().end() && IsSounding(atOrBefore, time)) ? atOrBefore : after;
             case MoveToMode::Time:
                 break;
         }
