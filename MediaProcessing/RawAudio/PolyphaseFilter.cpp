@@ -18,8 +18,12 @@ namespace NmMediaProcessing::HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
+// The samples are not aligned, so wider vectors would cross a cache line with every load.
+using FloatTag = hn::CappedTag<float, 8>;
+constexpr std::size_t BatchLength = 64;
+
 HWY_INLINE float Convolve(const float* samples, const CmPolyphaseFilter::SmRow& row) {
-    const hn::CappedTag<float, 16> tag;
+    const FloatTag tag;
     const std::size_t lanes = hn::Lanes(tag);
     // Four independent sums hide the latency of the multiplications.
     auto a = hn::Zero(tag), b = a, c = a, d = a;
@@ -32,37 +36,48 @@ HWY_INLINE float Convolve(const float* samples, const CmPolyphaseFilter::SmRow& 
     return hn::GetLane(hn::SumOfLanes(tag, hn::Add(hn::Add(a, b), hn::Add(c, d))));
 }
 
+HWY_INLINE float ConvolveBetweenRows(const float* samples, const CmPolyphaseFilter::SmRow* rows, double exactRow) {
+    const auto row = static_cast<std::size_t>(exactRow);
+    const float below = Convolve(samples, rows[row]), above = Convolve(samples, rows[row + 1]);
+    return below + (above - below) * static_cast<float>(exactRow - static_cast<double>(row));
+}
+
+// Rounds to the nearest integer and saturates.
+HWY_INLINE void StoreBatch(const float* values, std::size_t count, std::uint8_t* output) {
+    const FloatTag tag;
+    const hn::Rebind<std::int16_t, FloatTag> narrowTag;
+    std::int16_t samples[BatchLength];
+    for (std::size_t i = 0; i < count; i += hn::Lanes(tag))
+        hn::StoreU(hn::DemoteTo(narrowTag, hn::NearestInt(hn::LoadU(tag, values + i))), narrowTag, samples + i);
+    for (std::size_t i = 0; i < count; ++i) StoreSample(output, i, samples[i]);
+}
+
 std::size_t RunFilter(const CmPolyphaseFilter::SmTable& table, const float* input, std::size_t end,
                       SmFilterPosition& position, std::uint8_t* output) {
     const std::uint64_t phases = table.phases, wholeStep = table.step / phases, phaseStep = table.step % phases;
     const CmPolyphaseFilter::SmRow* const rows = table.rows.data();
     const bool interpolates = table.interpolates;
     const double rowsPerPhase = static_cast<double>(table.rows.size() - 1) / static_cast<double>(phases);
-    const hn::CappedTag<float, 1> one;
 
     auto [sample, phase] = position;
-    std::size_t count = 0;
+    float values[BatchLength] = {};
+    std::size_t total = 0;
     while (sample < end) {
-        const float* const samples = input + sample - CmPolyphaseFilter::SamplesBefore;
-        float value;
-        if (interpolates) {
-            const double exactRow = static_cast<double>(phase) * rowsPerPhase;
-            const auto row = static_cast<std::size_t>(exactRow);
-            const float below = Convolve(samples, rows[row]), above = Convolve(samples, rows[row + 1]);
-            value = below + (above - below) * static_cast<float>(exactRow - static_cast<double>(row));
-        } else {
-            value = Convolve(samples, rows[phase]);
+        std::size_t count = 0;
+        for (; count < BatchLength && sample < end; ++count) {
+            const float* const samples = input + sample - CmPolyphaseFilter::SamplesBefore;
+            values[count] = interpolates ? ConvolveBetweenRows(samples, rows, static_cast<double>(phase) * rowsPerPhase)
+                                         : Convolve(samples, rows[phase]);
+            phase += phaseStep;
+            const bool carry = phase >= phases;
+            phase -= carry ? phases : 0;
+            sample += wholeStep + carry;
         }
-        const int rounded = hn::GetLane(hn::NearestInt(hn::Set(one, value)));
-        StoreSample(output, count++, std::clamp(rounded, INT16_MIN, INT16_MAX));
-
-        phase += phaseStep;
-        const bool carry = phase >= phases;
-        phase -= carry ? phases : 0;
-        sample += wholeStep + carry;
+        StoreBatch(values, count, output + total * BytesPerSample16);
+        total += count;
     }
     position = {sample, phase};
-    return count;
+    return total;
 }
 
 }  // namespace NmMediaProcessing::HWY_NAMESPACE
