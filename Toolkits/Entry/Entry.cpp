@@ -17,6 +17,7 @@ struct SmToolkitRow {
     ImToolkit* (*create)(const std::string& description);
 };
 constexpr SmToolkitRow toolkits[] = {
+    {"audio", "aud", CreateAudioToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},

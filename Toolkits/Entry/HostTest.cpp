@@ -35,6 +35,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmDescriptionCase{"NoProvider", "<toolkit type='source'/>", false},
         SmDescriptionCase{"EmptyProvider", "<toolkit type='source'><provider/></toolkit>", false},
         SmDescriptionCase{"BlankProvider", "<toolkit type='source'><provider>  </provider></toolkit>", false},
+        SmDescriptionCase{"Audio", "<toolkit type='audio'><provider>aud</provider></toolkit>", true},
+        SmDescriptionCase{"AudioOfAnotherProvider", "<toolkit type='audio'><provider>is</provider></toolkit>", false},
         SmDescriptionCase{"NoType", "<toolkit><provider>imagefolder</provider></toolkit>", false},
         SmDescriptionCase{"AnotherRoot", "<tool type='source'><provider>imagefolder</provider></tool>", false},
         SmDescriptionCase{"NoXml", "toolkit", false}, SmDescriptionCase{"Empty", "", false}),

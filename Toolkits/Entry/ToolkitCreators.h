@@ -8,6 +8,7 @@
 
 namespace NmToolkit {
 
+ImToolkit* CreateAudioToolkit(const std::string& description);
 ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);

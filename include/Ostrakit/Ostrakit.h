@@ -11,6 +11,7 @@
 // type information enabled. Both functions are thread-safe; Toolkit.h has the rules for using a toolkit.
 #pragma once
 
+#include <Ostrakit/AudioToolkit.h>
 #include <Ostrakit/PropertyKeys.h>
 #include <Ostrakit/Toolkit.h>
 #include <Ostrakit/WorkToolkits.h>

@@ -1,0 +1,117 @@
+#include "Toolkits/Audio/Modes.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "Toolkits/Audio/AudioPackageInfo.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+using NmThread::CmDeadline;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+constexpr CmTimeSpan PollInterval = CmTimeSpan::FromMilliseconds(10);
+constexpr CmTimeSpan PauseWithoutLiveData = CmTimeSpan::FromSeconds(1);
+constexpr CmTimeSpan LongestClosedGap = CmTimeSpan::FromSeconds(1);
+// A package that continues the timeline is delivered this long before its end.
+constexpr CmTimeSpan Lead = CmTimeSpan::FromMilliseconds(10);
+constexpr double LargestDriftInMilliseconds = 200;
+
+CmDeadline Now() { return CmDeadline::ExactlyAfter({}); }
+
+// Whatever a handler throws must not be mistaken for an error of the source.
+template <class Call>
+void CallHandler(Call call) {
+    try {
+        call();
+    } catch (...) {
+        throw CmStreamError<ImStreamError::Write>("A handler of the host threw an exception.");
+    }
+}
+
+}  // namespace
+
+CmAudioToolkitMode::CmAudioToolkitMode(CmSourceToolkitWrapper& source, std::shared_ptr<ImAudioHandler> audioHandler)
+    : mSource(source), mAudioHandler(std::move(audioHandler)) {
+    if (!mAudioHandler)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(NM_LOCATION,
+                                                                           "ImAudioHandler pointer was null.");
+}
+
+void CmAudioToolkitMode::Deliver(std::shared_ptr<ImData> package) {
+    if (!package || package->GetDataSize() == 0 || mSource.IsBroken()) return;
+    CallHandler([&] { mAudioHandler->OnAudioData(std::make_shared<CmAudioPackageInfo>(std::move(package))); });
+}
+
+CmAudioToolkitLiveMode::CmAudioToolkitLiveMode(CmSourceToolkitWrapper& source, std::int64_t prebufferTime,
+                                               std::shared_ptr<ImAudioHandler> audioHandler,
+                                               std::shared_ptr<ImAudioOutOfBandHandler> outOfBandHandler)
+    : CmAudioToolkitMode(source, std::move(audioHandler)),
+      mPrebuffer(prebufferTime),
+      mOutOfBandHandler(std::move(outOfBandHandler)) {}
+
+CmDeadline CmAudioToolkitLiveMode::Process() {
+    const CmSourceToolkitWrapper::LiveResult result = mSource.GetLiveData();
+    if (result.GetResultCode() == CmSourceToolkitWrapper::NoLiveData) {
+        mPrebuffer.Reset();
+        return Now() + PauseWithoutLiveData;
+    }
+    if (!result.IsSuccess()) return Now() + PollInterval;
+
+    const std::shared_ptr<ImData>& data = result;
+    if (auto* const outOfBand = dynamic_cast<ImOutOfBandData*>(data.get())) {
+        if (mOutOfBandHandler) CallHandler([&] { mOutOfBandHandler->OnOutOfBandData(outOfBand); });
+    } else {
+        mPrebuffer.Add(data);
+        for (std::shared_ptr<ImData>& package : mPrebuffer.TakeReleasable()) Deliver(std::move(package));
+    }
+    return Now();
+}
+
+CmAudioToolkitPlaybackMode::CmAudioToolkitPlaybackMode(CmSourceToolkitWrapper& source,
+                                                       std::shared_ptr<ImAudioHandler> audioHandler)
+    : CmAudioToolkitMode(source, std::move(audioHandler)), mDevectorizer(source) {}
+
+bool CmAudioToolkitPlaybackMode::Move(std::uint64_t position, double speed) {
+    const CmTimeStamp time(static_cast<std::int64_t>(std::min<std::uint64_t>(position, INT64_MAX)));
+    if (mPlaying && speed != 0) {
+        const auto requested = static_cast<double>(time.GetAsMilliseconds() - mPositionStart.GetAsMilliseconds());
+        const auto elapsed = static_cast<double>((Now() - mClockStart).GetMilliseconds());
+        if (std::abs(requested / mSpeed - elapsed) <= LargestDriftInMilliseconds) return false;
+    }
+    mNextPackage.reset();
+    mTimeline.reset();
+    mSpeed = speed;
+    mPlaying = speed != 0 && mDevectorizer.MoveTo(time);
+    mClockStart = Now();
+    mPositionStart = time;
+    return true;
+}
+
+CmDeadline CmAudioToolkitPlaybackMode::Process() {
+    if (!mPlaying) return CmDeadline::Never();
+    Deliver(std::exchange(mNextPackage, nullptr));
+    mNextPackage = mDevectorizer.FetchNext();
+    if (mNextPackage) return mClockStart + (Schedule(*mNextPackage) - mPositionStart);
+
+    mTimeline.reset();
+    if (!mDevectorizer.Resume()) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+    return Now() + PollInterval;
+}
+
+CmTimeStamp CmAudioToolkitPlaybackMode::Schedule(const ImData& package) {
+    const SmPackageTimes times(package);
+    if (mTimeline && times.begin <= mTimeline->packageEnd + LongestClosedGap) {
+        mTimeline = {mTimeline->end + times.duration, times.end};
+        return mTimeline->end - Lead;
+    }
+    mTimeline = {times.begin + times.duration, times.end};
+    return times.begin;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,81 @@
+// The two modes of the audio toolkit, which decide when each package goes to the host.
+//
+// The source must outlive a mode. Threads: only the toolkit's pump. Failures: the constructors throw
+// CmInvalidArgumentError without an audio handler. Process throws the source's errors, and CmStreamError if a handler
+// throws.
+#pragma once
+
+#include <Ostrakit/AudioToolkit.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "Primitives/Thread/Deadline.h"
+#include "Toolkits/Audio/AudioDataDevectorizer.h"
+#include "Toolkits/Audio/AudioPrebuffer.h"
+#include "Toolkits/Audio/SourceToolkitWrapper.h"
+
+namespace NmToolkit {
+
+class CmAudioToolkitMode {
+public:
+    virtual ~CmAudioToolkitMode() = default;
+    // Delivers what is due, and returns when to call again. That is never if the mode is waiting for a request.
+    virtual NmThread::CmDeadline Process() = 0;
+
+protected:
+    CmAudioToolkitMode(CmSourceToolkitWrapper& source, std::shared_ptr<ImAudioHandler> audioHandler);
+    void Deliver(std::shared_ptr<ImData> package);
+
+    CmSourceToolkitWrapper& mSource;
+
+private:
+    const std::shared_ptr<ImAudioHandler> mAudioHandler;
+};
+
+class CmAudioToolkitLiveMode : public CmAudioToolkitMode {
+public:
+    // The pre-buffer time is in milliseconds. The out-of-band handler may be null.
+    CmAudioToolkitLiveMode(CmSourceToolkitWrapper& source, std::int64_t prebufferTime,
+                           std::shared_ptr<ImAudioHandler> audioHandler,
+                           std::shared_ptr<ImAudioOutOfBandHandler> outOfBandHandler);
+
+    NmThread::CmDeadline Process() override;
+    void SetPrebufferTime(std::int64_t prebufferTime) { mPrebuffer.SetPrebufferTime(prebufferTime); }
+
+private:
+    CmAudioPrebuffer mPrebuffer;
+    const std::shared_ptr<ImAudioOutOfBandHandler> mOutOfBandHandler;
+};
+
+// Plays packages along a timeline that is the sum of their durations, so jitter and short gaps in their time stamps
+// are not heard. A longer gap starts a new timeline at the next package's own time.
+class CmAudioToolkitPlaybackMode : public CmAudioToolkitMode {
+public:
+    CmAudioToolkitPlaybackMode(CmSourceToolkitWrapper& source, std::shared_ptr<ImAudioHandler> audioHandler);
+
+    NmThread::CmDeadline Process() override;
+    // Returns false if the request matches the running playback, which then simply continues.
+    bool Move(std::uint64_t position, double speed);
+
+private:
+    struct SmTimeline {
+        NmTimeStamp::CmTimeStamp end;         // Where the latest package ends on the timeline.
+        NmTimeStamp::CmTimeStamp packageEnd;  // Where it ends by its own time stamp.
+    };
+
+    // Adds the package to the timeline and returns the media time at which it is due.
+    NmTimeStamp::CmTimeStamp Schedule(const ImData& package);
+
+    CmAudioDataDevectorizer mDevectorizer;
+    std::shared_ptr<ImData> mNextPackage;  // Due at the next call of Process.
+    std::optional<SmTimeline> mTimeline;
+    // The clock and the media time at the last repositioning.
+    NmThread::CmDeadline mClockStart = NmThread::CmDeadline::Never();
+    NmTimeStamp::CmTimeStamp mPositionStart;
+    bool mPlaying = false;
+    double mSpeed = 1;
+};
+
+}  // namespace NmToolkit
