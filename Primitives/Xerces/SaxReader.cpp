@@ -6,9 +6,14 @@
 #include <xercesc/sax/SAXParseException.hpp>
 #include <xercesc/sax2/Attributes.hpp>
 #include <xercesc/sax2/DefaultHandler.hpp>
+#include <xercesc/util/OutOfMemoryException.hpp>
 #include <xercesc/util/XMLException.hpp>
 #include <xercesc/util/XMLUni.hpp>
 
+#include <new>
+#include <vector>
+
+#include "Primitives/Xerces/BytesReader.h"
 #include "Primitives/Xerces/DeclarationLimits.h"
 #include "Primitives/Xerces/DomReaders.h"
 #include "Primitives/Xerces/FileSource.h"
@@ -49,15 +54,35 @@ void WithOurErrors(const std::string& location, Work&& work) {
 
 }  // namespace
 
-// Hands the parser's events to the callback. Whatever is thrown here ends the parse.
-class CmSaxAdapter : public xercesc::DefaultHandler {
+// The part of a handler that enforces the limits. Whatever a handler throws ends the parse.
+class CmLimitedHandler : public xercesc::DefaultHandler {
 public:
-    explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
-
     void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
+    void startDocument() override { mLimits = {}; }
     void startPrefixMapping(const XMLCh* const prefix, const XMLCh* const uri) override {
         for (const XMLCh* name : {prefix, uri}) StopIf(mLimits.UseName(name));
     }
+    void StopIf(const XMLCh* message) const {
+        if (message != nullptr) throw xercesc::SAXParseException(message, *mLocator);
+    }
+
+protected:
+    void OpenElement(const XMLCh* name, const xercesc::Attributes& attributes) {
+        StopIf(mLimits.OpenElement(attributes.getLength()));
+        StopIf(mLimits.UseName(name));
+    }
+    void CloseElement() { mLimits.CloseElement(); }
+
+private:
+    const xercesc::Locator* mLocator = nullptr;
+    CmParseLimits mLimits;
+};
+
+// Hands the parser's events to the callback.
+class CmSaxAdapter : public CmLimitedHandler {
+public:
+    explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
+
     void startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
                       const xercesc::Attributes& attributes) override;
     void endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) override;
@@ -65,20 +90,13 @@ public:
         WithOurErrors(NM_LOCATION, [&] { mCallback.Characters(ToUtf8(std::u16string_view(text, length))); });
     }
 
-    void StopIf(const XMLCh* message) const {
-        if (message != nullptr) throw xercesc::SAXParseException(message, *mLocator);
-    }
-
 private:
     CmSaxReaderCallback& mCallback;
-    const xercesc::Locator* mLocator = nullptr;
-    CmParseLimits mLimits;
 };
 
 void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name,
                                 const xercesc::Attributes& attributes) {
-    StopIf(mLimits.OpenElement(attributes.getLength()));
-    StopIf(mLimits.UseName(name));
+    OpenElement(name, attributes);
     std::map<std::string, std::string> values;
     for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
         values[ToUtf8(attributes.getQName(i))] = ToUtf8(attributes.getValue(i));
@@ -92,7 +110,7 @@ void CmSaxAdapter::startElement(const XMLCh* const, const XMLCh* const, const XM
 }
 
 void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLCh* const name) {
-    mLimits.CloseElement();
+    CloseElement();
     try {
         WithOurErrors(NM_LOCATION, [&] { mCallback.EndElement(ToUtf8(name)); });
     } catch (const CmError&) {
@@ -107,11 +125,11 @@ namespace {
 // The library's reader with our limits.
 class CmLimitedReader : private CmParserMemory, public CmWithDeclarationLimits<xercesc::SAX2XMLReaderImpl> {
 public:
-    explicit CmLimitedReader(CmSaxReaderCallback& callback) : CmWithDeclarationLimits(this), mAdapter(callback) {
+    explicit CmLimitedReader(CmLimitedHandler& handler) : CmWithDeclarationLimits(this), mHandler(handler) {
         using xercesc::XMLUni;
-        setContentHandler(&mAdapter);
-        setErrorHandler(&mAdapter);
-        setDTDHandler(&mAdapter);  // without one the reader hears of no declaration
+        setContentHandler(&mHandler);
+        setErrorHandler(&mHandler);
+        setDTDHandler(&mHandler);  // without one the reader hears of no declaration
         setFeature(XMLUni::fgSAX2CoreValidation, false);
         setFeature(XMLUni::fgXercesSchema, false);
         setFeature(XMLUni::fgXercesLoadExternalDTD, false);
@@ -121,16 +139,15 @@ public:
     void ReadFile(const NmFile::CmFile& file) {
         CmFileSource(file).Read([&](const xercesc::InputSource& source) { parse(source); });
     }
-    void ReadText(const std::string& text) {
-        const char* const name = "cache (in memory)";
+    void ReadText(std::string_view text, const char* name) {
         CmStartTagLimit(name, CmXmlError::Parse).ReadAll(text);
         parse(xercesc::MemBufInputSource(reinterpret_cast<const XMLByte*>(text.data()), text.size(), name));
     }
 
 private:
-    void Stop(const XMLCh* message) override { mAdapter.StopIf(message); }
+    void Stop(const XMLCh* message) override { mHandler.StopIf(message); }
 
-    CmSaxAdapter mAdapter;
+    CmLimitedHandler& mHandler;
 };
 
 }  // namespace
@@ -138,8 +155,10 @@ private:
 void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSaxReaderCallback& callback) {
     CmLibraryInitializer::Request();
     try {
-        CmLimitedReader reader(callback);
-        WithOurErrors(NM_LOCATION, [&] { text.empty() ? reader.ReadFile(file) : reader.ReadText(text); });
+        CmSaxAdapter adapter(callback);
+        CmLimitedReader reader(adapter);
+        WithOurErrors(NM_LOCATION,
+                      [&] { text.empty() ? reader.ReadFile(file) : reader.ReadText(text, "cache (in memory)"); });
     } catch (const CmError&) {
         throw;
     } catch (...) {
@@ -149,6 +168,53 @@ void ReadFileOrString(const NmFile::CmFile& file, const std::string& text, CmSax
 
 void ReadFileOrString(const NmFile::CmFile& file, CmSaxReaderCallback& callback) {
     ReadFileOrString(file, "", callback);
+}
+
+class CmBytesReader::CmParser : public CmLimitedHandler {
+public:
+    explicit CmParser(ImBytesReaderCallback& callback) : mCallback(callback) {}
+
+    void Read(std::string_view bytes, const char* name) { mReader.ReadText(bytes, name); }
+
+private:
+    void startElement(const XMLCh* const, const XMLCh* const localName, const XMLCh* const name,
+                      const xercesc::Attributes& attributes) override {
+        OpenElement(name, attributes);
+        mAttributes.clear();
+        for (XMLSize_t i = 0; i < attributes.getLength(); ++i)
+            mAttributes.push_back({attributes.getLocalName(i), attributes.getValue(i)});
+        mCallback.StartElement(localName, mAttributes);
+    }
+    void endElement(const XMLCh* const, const XMLCh* const localName, const XMLCh* const) override {
+        CloseElement();
+        mCallback.EndElement(localName);
+    }
+    void characters(const XMLCh* const text, const XMLSize_t length) override { mCallback.Characters({text, length}); }
+
+    ImBytesReaderCallback& mCallback;
+    std::vector<SmXmlAttribute> mAttributes;
+    CmLimitedReader mReader{*this};
+};
+
+CmBytesReader::CmBytesReader(ImBytesReaderCallback& callback) : mCallback(callback) {}
+CmBytesReader::~CmBytesReader() = default;
+
+void CmBytesReader::Read(std::string_view bytes, const char* name) {
+    // A parser keeps every name that it has seen, and may leak into its own memory when a document is malformed.
+    constexpr std::size_t bytesForEachParser = 1 << 20;
+    CmLibraryInitializer::Request();
+    std::unique_ptr<CmParser> parser = std::move(mParser);
+    try {
+        if (!parser) {
+            parser = std::make_unique<CmParser>(mCallback);
+            mBytesRead = 0;
+        }
+        WithOurErrors(NM_LOCATION, [&] { parser->Read(bytes, name); });
+    } catch (const xercesc::OutOfMemoryException&) {
+        throw std::bad_alloc();
+    }
+    mBytesRead += bytes.size();
+    if (mBytesRead < bytesForEachParser) mParser = std::move(parser);
 }
 
 }  // namespace NmXerces

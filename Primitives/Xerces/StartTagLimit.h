@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "Primitives/Xerces/Xerces.h"
@@ -20,7 +21,7 @@ public:
     CmStartTagLimit(std::string source, std::uint32_t errorCode) : mSource(std::move(source)), mErrorCode(errorCode) {}
 
     // Checks a whole document. Only long runs between two '<' can have that many attributes.
-    void ReadAll(const std::string& text) {
+    void ReadAll(std::string_view text) {
         for (std::size_t at = 0, next; at < text.size(); at = next) {
             next = std::min(text.find('<', at + 1), text.size());
             if (next - at > Most) Read(text.data() + at, next - at);

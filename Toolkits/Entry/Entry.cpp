@@ -21,6 +21,7 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},
+    {"source", "zkr", CreateProcessingSourceToolkit},
 };
 
 const SmToolkitRow* FindRow(const std::string& description) {

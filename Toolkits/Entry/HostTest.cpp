@@ -29,6 +29,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmDescriptionCase{"Plain", "<toolkit type='source'><provider>imagefolder</provider></toolkit>", true},
         SmDescriptionCase{"ProviderIsTrimmedAndLowered",
                           "<toolkit type='source'><provider>\n ImageFolder\t</provider></toolkit>", true},
+        SmDescriptionCase{"ProcessingChain", "<toolkit type='source'><provider>zkr</provider></toolkit>", true},
         SmDescriptionCase{"TypeIsNot", "<toolkit type='Source'><provider>imagefolder</provider></toolkit>", false},
         SmDescriptionCase{"OneLetterMore", "<toolkit type='source'><provider>imagefolders</provider></toolkit>", false},
         SmDescriptionCase{"NotBuilt", "<toolkit type='renderer'><provider>vr</provider></toolkit>", false},

@@ -12,5 +12,6 @@ ImToolkit* CreateAudioToolkit(const std::string& description);
 ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
+ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 
 }  // namespace NmToolkit

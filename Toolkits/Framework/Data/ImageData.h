@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 
 #include "MediaProcessing/Image/Image.h"
 #include "Toolkits/Framework/Properties/PropertySets.h"
@@ -17,6 +18,8 @@ class CmImageData : public ImImage {
 public:
     CmImageData(const NmMediaProcessing::CmImage& image, const CmPropertySet& properties)
         : mImage(image), mProperties(properties) {}
+    CmImageData(const NmMediaProcessing::CmImage& image, CmPropertySet&& properties)
+        : mImage(image), mProperties(std::move(properties)) {}
 
     std::int64_t GetBeginTimeStamp() const override { return mImage.GetAttributes().timeStamp.GetAsMilliseconds(); }
     std::int64_t GetEndTimeStamp() const override { return GetBeginTimeStamp(); }

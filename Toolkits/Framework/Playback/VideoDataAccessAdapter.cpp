@@ -132,6 +132,11 @@ CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FindCandidate(std::i
                                                                           bool sequenceStart) {
     if (sequenceStart) return FetchMediaData(time, match);
     if (mHeld && IsGroup(mHeld.get()) && Covers(*mHeld, time, match)) return CmMedia(std::move(mHeld));
+    if (match == TimeMatch::AtOrAfter) {
+        // Most sources would move to the next record that begins, and so skip the rest of a group.
+        CmMedia spanning = FetchMediaData(time, TimeMatch::AtOrBefore);
+        if (spanning && spanning->GetEndTimeStamp() >= time) return spanning;
+    }
     CmMedia candidate = FetchMediaData(time, match);
     if (!candidate && (match == TimeMatch::After || match == TimeMatch::Before)) {
         // Beyond the last record: the answer may lie inside it.
@@ -181,21 +186,25 @@ std::optional<CmVideoDataAccessAdapter::CmMask> CmVideoDataAccessAdapter::FindRe
     return std::nullopt;
 }
 
-bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
-                                            CmGenericByteData& packet) {
+const ImMediaData* CmVideoDataAccessAdapter::FindPicture(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
     const std::int64_t milliseconds = time.GetAsMilliseconds();
     CmMedia candidate = FindCandidate(milliseconds, match, sequenceStart);
-    if (!candidate) return false;
+    if (!candidate) return nullptr;
     const ImMediaData* picture = ChoosePicture(*candidate, milliseconds, match, sequenceStart);
+    if (picture != nullptr) mHeld = std::move(candidate);
+    return picture;
+}
+
+bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                            CmGenericByteData& packet) {
+    const ImMediaData* picture = FindPicture(time, match, sequenceStart);
     if (picture == nullptr) return false;
     packet = CmGenericByteData(picture->GetDataPointer(), picture->GetDataSize());
-    mHeld = std::move(candidate);
     return true;
 }
 
 bool CmVideoDataAccessAdapter::HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
-    CmGenericByteData packet;
-    return GetVideoData(time, match, sequenceStart, packet);
+    return FindPicture(time, match, sequenceStart) != nullptr;
 }
 
 bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
@@ -211,8 +220,9 @@ bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMat
             return true;
         }
     }
-    CmGenericByteData packet;
-    if (!GetVideoData(time, match, sequenceStart, packet)) return false;
+    const ImMediaData* picture = FindPicture(time, match, sequenceStart);
+    if (picture == nullptr) return false;
+    const CmGenericByteData packet(picture->GetDataPointer(), picture->GetDataSize());
     const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, false, nullptr);
     if (!video.IsValid()) return false;
     found = video.firstTimeStamp;

@@ -53,6 +53,8 @@ private:
     CmMedia FetchMediaData(std::int64_t time, TimeMatch match);
     // Returns the record for a time. A group of pictures that spans the time is preferred to its neighbour.
     CmMedia FindCandidate(std::int64_t time, TimeMatch match, bool sequenceStart);
+    // Returns null if no picture matches. The result belongs to mHeld.
+    const ImMediaData* FindPicture(const CmTimeStamp& time, TimeMatch match, bool sequenceStart);
     void RememberMasks(const ImMediaData& record);
     std::optional<CmMask> FindRememberedMask(std::int64_t time) const;
 

@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <bitset>
 #include <map>
 #include <stdexcept>
 #include <tuple>
@@ -32,22 +33,36 @@ private:
     std::uint32_t mCounter = 1;
 };
 
+bool IsSameMethod(const CmPrivacyMaskGridDefinition::Method& a, const CmPrivacyMaskGridDefinition::Method& b) {
+    using CmSolid = CmPrivacyMaskGridDefinition::Solid;
+    using CmBlurry = CmPrivacyMaskGridDefinition::Blurry;
+    if (a.GetType() != b.GetType() || a.IsRemovable() != b.IsRemovable()) return false;
+    if (a.GetType() == CmBlurry::Type)
+        return static_cast<const CmBlurry&>(a).GetLevel() == static_cast<const CmBlurry&>(b).GetLevel();
+    const auto color = [](const CmSolid& solid) {
+        return std::tuple(solid.GetRed(), solid.GetGreen(), solid.GetBlue());
+    };
+    return color(static_cast<const CmSolid&>(a)) == color(static_cast<const CmSolid&>(b));
+}
+
 }  // namespace
 
 std::uint8_t NormalizePrivacyMaskGridSize(std::uint64_t rows) {
     return rows == 1 || rows == 8 || rows == 16 || rows == 32 || rows == 64 ? static_cast<std::uint8_t>(rows) : 0;
 }
 
-std::uint8_t CmPrivacyMaskProperty::GetGridSize() const { return NormalizePrivacyMaskGridSize(mGrid.GetSize().second); }
+std::uint8_t CmPrivacyMaskProperty::GetGridSize() const {
+    return NormalizePrivacyMaskGridSize(mGrid->GetSize().second);
+}
 
 void CmPrivacyMaskProperty::GetCellMethod(std::uint8_t row, std::uint8_t column,
                                           SmPrivacyMaskCellMethod& method) const {
-    const std::uint8_t selector = mGrid.GetCell(row, column);
+    const std::uint8_t selector = mGrid->GetCell(row, column);
     if (selector == 0) {
         method.kind = Free;
         return;
     }
-    const auto found = mGrid.GetMethod(selector);
+    const auto found = mGrid->GetMethod(selector);
     method.removable = found->IsRemovable();
     if (const auto* solid = dynamic_cast<const CmPrivacyMaskGridDefinition::Solid*>(found.get())) {
         method.kind = Solid;
@@ -94,6 +109,28 @@ std::shared_ptr<CmPrivacyMaskGridDefinition> GetPrivacyMaskGridDefinition(const 
     if (const auto* own = dynamic_cast<const CmPrivacyMaskProperty*>(mask))
         return std::make_shared<CmPrivacyMaskGridDefinition>(own->GetGridDefinition());
     return BuildPrivacyMaskGridDefinition(mask);
+}
+
+CmSharedMaskGrid SharePrivacyMaskGrid(const ImPrivacyMaskProperty* property) {
+    if (const auto* own = dynamic_cast<const CmPrivacyMaskProperty*>(property)) return own->GetSharedGrid();
+    return BuildPrivacyMaskGridDefinition(property);
+}
+
+bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
+    if (a == b) return true;
+    if (!a || !b || a->GetSize() != b->GetSize()) return false;
+    std::bitset<256> compared;
+    const auto [columns, rows] = a->GetSize();
+    for (std::uint64_t row = 0; row < rows; ++row) {
+        for (std::uint64_t column = 0; column < columns; ++column) {
+            const std::uint8_t selector = a->GetCell(row, column);
+            if (selector != b->GetCell(row, column)) return false;
+            if (selector == 0 || compared[selector]) continue;
+            if (!IsSameMethod(*a->GetMethod(selector), *b->GetMethod(selector))) return false;
+            compared[selector] = true;
+        }
+    }
+    return true;
 }
 
 bool ComparePrivacyMaskCellMethods(const SmPrivacyMaskCellMethod& a, const SmPrivacyMaskCellMethod& b) {

@@ -13,13 +13,17 @@
 
 namespace NmToolkit {
 
+using CmSharedMaskGrid = std::shared_ptr<const NmMediaProcessing::CmPrivacyMaskGridDefinition>;
+
+// Clones share one constant grid.
+//
 // Older consumers expect a string under the mask's name. The string methods exist only to give them a clear error.
 class CmPrivacyMaskProperty : public ImPrivacyMaskProperty, public ImStringProperty {
 public:
     // Creates an empty mask whose identifier never matches that of an earlier mask.
-    CmPrivacyMaskProperty() = default;
+    CmPrivacyMaskProperty() : CmPrivacyMaskProperty(~std::uint64_t{0}, {}) {}
     CmPrivacyMaskProperty(std::uint64_t id, NmMediaProcessing::CmPrivacyMaskGridDefinition grid)
-        : mId(id), mGrid(std::move(grid)) {}
+        : mId(id), mGrid(std::make_shared<NmMediaProcessing::CmPrivacyMaskGridDefinition>(std::move(grid))) {}
 
     ImProperty* Clone() const override { return new CmPrivacyMaskProperty(*this); }
     std::uint64_t GetSize() const override { return 0; }
@@ -28,16 +32,17 @@ public:
     std::uint64_t GetMaskId() const override { return mId; }
     std::uint8_t GetGridSize() const override;
     void GetCellMethod(std::uint8_t row, std::uint8_t column, SmPrivacyMaskCellMethod& method) const override;
-    bool IsEmpty(bool removableLifted) const override { return mGrid.IsEmpty(removableLifted); }
-    const NmMediaProcessing::CmPrivacyMaskGridDefinition& GetGridDefinition() const { return mGrid; }
+    bool IsEmpty(bool removableLifted) const override { return mGrid->IsEmpty(removableLifted); }
+    const NmMediaProcessing::CmPrivacyMaskGridDefinition& GetGridDefinition() const { return *mGrid; }
+    const CmSharedMaskGrid& GetSharedGrid() const { return mGrid; }
 
     // Both throw std::logic_error.
     std::string GetValue() const override;
     const std::string& GetValueReference() const override;
 
 private:
-    std::uint64_t mId = ~std::uint64_t{0};
-    NmMediaProcessing::CmPrivacyMaskGridDefinition mGrid;
+    std::uint64_t mId;
+    CmSharedMaskGrid mGrid;
 };
 
 // Returns the value if it is 1, 8, 16, 32 or 64, and 0 otherwise.
@@ -55,6 +60,11 @@ std::shared_ptr<NmMediaProcessing::CmPrivacyMaskGridDefinition> GetPrivacyMaskGr
     const ImProperty* property);
 std::unique_ptr<NmMediaProcessing::CmPrivacyMaskGridDefinition> BuildPrivacyMaskGridDefinition(
     const ImPrivacyMaskProperty* property);
+
+// Like GetPrivacyMaskGridDefinition, but the grid of a CmPrivacyMaskProperty is not copied.
+CmSharedMaskGrid SharePrivacyMaskGrid(const ImPrivacyMaskProperty* property);
+// Returns whether two grids have the same cells and methods. Null equals only null.
+bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 
 // Returns whether a is ordered before b. Parameters that their kind does not use are ignored.
 bool ComparePrivacyMaskCellMethods(const SmPrivacyMaskCellMethod& a, const SmPrivacyMaskCellMethod& b);

@@ -33,6 +33,10 @@ class CmPropertySet : public ImPropertySet {
 public:
     CmPropertySet() = default;
     CmPropertySet(const CmPropertySet& other);
+    CmPropertySet(CmPropertySet&& other) noexcept
+        : mFirst(std::move(other.mFirst)),
+          mCount(std::exchange(other.mCount, 0)),
+          mFurther(std::move(other.mFurther)) {}
     CmPropertySet& operator=(const CmPropertySet& other);
 
     bool HasProperty(const std::string& name) const override { return Find(name) != nullptr; }

@@ -1,0 +1,59 @@
+#include "Toolkits/Processing/Flow/SkipToCatchUp.h"
+
+#include <limits>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+
+namespace NmToolkit {
+
+void CmSkipToCatchUp::Configure() {
+    mEnabled = Settings().GetBoolValue("enable", true);
+    mStopsWhenLagGrows = Settings().GetBoolValue("lag_heuristic", true);
+    mQueueLimit = Settings().GetCount("gop_queue_limit", 10);
+    mLookAheadLimit = Settings().GetCount("lookahead_limit", 10);
+}
+
+void CmSkipToCatchUp::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
+    mQueue.clear();
+    CmZKRSourceToolkit::StartLive(selection);
+}
+
+bool CmSkipToCatchUp::StartsGroup(const ImData& item) {
+    const SmItemKind kind = GetKind(item);
+    if (kind != SmItemKind::CodedMedia) return kind != SmItemKind::OutOfBand;
+    const NmMediaProcessing::CmRawVideoByteDataAccess video(ViewFirstPacket(item), /*lenient=*/false, nullptr);
+    return !video.IsValid() || video.IsKeyFrame();
+}
+
+void CmSkipToCatchUp::LookAhead(const CmLiveTimeout& timeout) {
+    std::int64_t previousLag = std::numeric_limits<std::int64_t>::max();
+    CmDataPtr item;
+    for (std::uint64_t count = 1; PullFromSource(item, 0) == StatusSuccess; ++count) {
+        if (StartsGroup(*item))
+            std::erase_if(mQueue, [&](const CmDataPtr& queued) { return GetKind(*queued) != SmItemKind::OutOfBand; });
+        bool lagGrows = false;
+        if (GetKind(*item) != SmItemKind::OutOfBand) {
+            const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+            const std::int64_t lag = now.GetAsMilliseconds() - item->GetBeginTimeStamp();
+            lagGrows = lag >= std::exchange(previousLag, lag);
+        }
+        mQueue.push_back(std::move(item));
+        if (timeout.IsOver() || IsBreakPending() || (mStopsWhenLagGrows && lagGrows) || mQueue.size() >= mQueueLimit ||
+            count >= mLookAheadLimit)
+            return;
+    }
+}
+
+std::uint32_t CmSkipToCatchUp::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
+    if (mEnabled) LookAhead(timeout);
+    if (!mQueue.empty()) {
+        item = std::move(mQueue.front());
+        mQueue.pop_front();
+        return StatusSuccess;
+    }
+    if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
+    return timeout.IsOver() ? StatusNone : PullFromSource(item, timeout.GetRemaining());
+}
+
+}  // namespace NmToolkit

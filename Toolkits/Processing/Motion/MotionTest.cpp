@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
+#include "Testing/Errors.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Processing/Testing/TestChain.h"
+
+namespace {
+
+using namespace NmMediaProcessing;
+using namespace NmTesting;
+using namespace NmToolkit;
+
+// In the left half, a square jumps between two places in pictures 10 to 29, and stands still otherwise.
+const CmClip& GetJumpingSquare() {
+    static const CmClip clip = MakeVideoClip(
+        {.width = 128,
+         .height = 128,
+         .pictures = 40,
+         .source = "color=c=black",
+         .filters = R"(geq=lum='16+200*lt(X,64)*eq(lt(Y,64),between(N,10,29)*mod(N+1,2))':cb=128:cr=128)"});
+    return clip;
+}
+
+const std::string Detection = "stream_motion_detection span_minimum_interval='0' ";
+
+// Feeds pictures one at a time, and returns a '#' for each that has motion and a '.' for the others.
+std::string Feed(CmSourceScript& camera, CmTestChain& chain, int first, int end) {
+    std::string motion;
+    for (int i = first; i < end; ++i) {
+        camera.PushLive(GetJumpingSquare()[static_cast<std::size_t>(i)]);
+        motion += ValueOf<ImBooleanProperty>(*chain.Pull(), PropertyKeys::HasMotion).value() ? '#' : '.';
+    }
+    return motion;
+}
+
+struct SmMotionCase {
+    const char* name;
+    const char* settings;
+    const char* motion;
+};
+class CmHasMotion : public testing::TestWithParam<SmMotionCase> {};
+
+TEST_P(CmHasMotion, FollowsTheSquare) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({Detection + GetParam().settings}));
+    EXPECT_EQ(Feed(camera, chain.Connect({PropertyKeys::HasMotion}).Start(), 0, 40), GetParam().motion);
+}
+constexpr char Moving[] = "..........####################..........";
+constexpr char Still[] = "........................................";
+INSTANTIATE_TEST_SUITE_P(, CmHasMotion,
+                         testing::Values(SmMotionCase{"Defaults", "", Moving},
+                                         SmMotionCase{"RegionWithTheSquare", "region_grid='2x1;10'", Moving},
+                                         SmMotionCase{"RegionBesideIt", "region_grid='2x1;01'", Still},
+                                         SmMotionCase{"LevelTooHigh", "on_level='0.6'", Still},
+                                         SmMotionCase{"RefusedLevelsNeverReport", "on_level='0.05'", Still}),
+                         NameOfRow);
+
+TEST(MotionDetection, StartsAnewAfterUpdatesAndSurvivesDamage) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({Detection + "noise_sensitivity_update_key='noise' on_level_update_key='on' "
+                                                "region_grid_update_key='grid'"}));
+    chain.Connect({PropertyKeys::HasMotion}).Start();
+    EXPECT_EQ(Feed(camera, chain, 5, 15), ".....#####");
+    chain->UpdateConfiguration("noise", "0.01");
+    EXPECT_EQ(Feed(camera, chain, 15, 20), ".....");
+    chain->UpdateConfiguration("on", "0.2");
+    EXPECT_EQ(Feed(camera, chain, 15, 20), ".....") << "the sensitivity went back";
+    chain->UpdateConfiguration("noise", "0.9");
+    EXPECT_EQ(Feed(camera, chain, 15, 20), ".####");
+    EXPECT_EQ(CodeOf<ImInvalidArgumentError>([&] { chain->UpdateConfiguration("grid", "x"); }),
+              ImInvalidArgumentError::InvalidValue);
+
+    const std::uint8_t garbage[] = {0, 0, 1, 0x41, 0xFF, 0xFF, 0xFF};
+    camera.PushLive(MakeVideoPacket(SmVideoCodec::H264, garbage, TimeOf(19) + 1, TimeOf(15)));
+    EXPECT_EQ(ValueOf<ImBooleanProperty>(*chain.Pull(), PropertyKeys::HasMotion), true);
+    EXPECT_EQ(Feed(camera, chain, 20, 35), "##########.....");
+}
+
+TEST(MotionDetection, AttachesAGridThatReadsBack) {
+    CmSourceScript camera;
+    camera.PushLive(GetJumpingSquare());
+    CmTestChain chain(camera, Nest({Detection + "motion_level_grid='2x1' detection_resolution='res_1_1'"}));
+    const CmItems items = chain.Start().PullAll();
+    ASSERT_EQ(items.size(), 40u);
+    EXPECT_EQ(items[15]->GetProperty(PropertyKeys::HasMotion), nullptr);
+    const auto bytes = ValueOf<ImByteArrayProperty>(*items[15], PropertyKeys::MotionLevelGrid).value();
+    CmMlgQueryDetails grid(bytes.data(), bytes.size());
+    ASSERT_EQ(grid.GetCellValues().size(), 2u);
+    EXPECT_NEAR(grid.GetCellValues()[0], 64 * 128, 256);
+    EXPECT_NEAR(grid.GetCellValues()[1], 0, 256);
+}
+
+TEST(MotionOverlay, TintsWhatChanged) {
+    for (const std::string style : {"false", "true"}) {
+        CmSourceScript camera;
+        camera.PushLive(GetJumpingSquare());
+        CmTestChain chain(
+            camera, Nest({"stream_motion_overlay span_minimum_interval='0' alpha_blend_overlay='" + style + "'"}));
+        const CmItems pictures = chain.Connect({PropertyKeys::Transcoded}).Start().PullAll();
+        ASSERT_EQ(IndicesOf(pictures), Range(1, 40));
+        EXPECT_LT(SampleAt(*pictures[4], 0.25, 0.25), 30);
+        EXPECT_GT(SampleAt(*pictures[10], 0.25, 0.25), 100) << style;  // Picture 11, where the square has just left.
+        EXPECT_LT(SampleAt(*pictures[10], 0.75, 0.25), 30);
+        EXPECT_EQ(ValueOf<ImBooleanProperty>(*pictures[0], PropertyKeys::Transcoded), true);
+    }
+}
+
+TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
+    const CmClip clip = MakeVideoClip({.pictures = 30, .groupLength = 10, .bPictures = 2, .source = "color=c=white"});
+    CmSourceScript camera;
+    camera.SetMask(TimeOf(7), 1, PrivacyMaskFromString("2x1;10"));
+    camera.SetMask(TimeOf(14), 1, PrivacyMaskFromString("2x1;01"));
+    camera.ClearMask(TimeOf(20));
+    camera.PushLive(clip);
+    CmTestChain chain(camera,
+                      Nest({"stream_motion_overlay span_minimum_interval='0' force_low_delay_decoding='false'"}));
+    const CmItems pictures = chain.Start().PullAll();
+    EXPECT_GT(pictures.size(), 20u);
+    for (const CmItem& picture : pictures) {
+        const std::int64_t index = IndexOf(*picture);
+        EXPECT_EQ(SampleAt(*picture, 0.25, 0.5) < 50, index >= 7 && index < 14) << index;
+        EXPECT_EQ(SampleAt(*picture, 0.75, 0.5) < 50, index >= 14 && index < 20) << index;
+    }
+}
+
+}  // namespace

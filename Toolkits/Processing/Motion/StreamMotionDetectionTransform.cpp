@@ -1,0 +1,200 @@
+#include "Toolkits/Processing/Motion/StreamMotionDetectionTransform.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <locale>
+#include <sstream>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
+#include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
+#include "MediaProcessing/Image/Overlays/SemitransparentMaskOverlay.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Data/ImageData.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+using namespace PropertyKeys;
+
+SmDetectionResolution FindResolution(const std::string& name) {
+    if (name == "res_1_1") return SmDetectionResolution::Full;
+    if (name == "res_1_2") return SmDetectionResolution::Half;
+    if (name == "res_1_4") return SmDetectionResolution::Quarter;
+    if (name == "res_1_8") return SmDetectionResolution::Eighth;
+    return SmDetectionResolution::Automatic;
+}
+
+SmDetectionScope FindScope(const std::string& name) {
+    if (name == "all_frames") return SmDetectionScope::AllFrames;
+    if (name == "reference_frames_only") return SmDetectionScope::ReferenceFramesOnly;
+    if (name == "key_frames_only") return SmDetectionScope::KeyFramesOnly;
+    if (name == "low_delay") return SmDetectionScope::LowDelay;
+    return SmDetectionScope::Automatic;
+}
+
+// Each masked cell of the grid becomes a region.
+CmRegionMotionDetection MakeRegions(const CmPrivacyMaskGridDefinition& grid, double noiseSensitivity) {
+    CmRegionMotionDetection regions;
+    const auto [columns, rows] = grid.GetSize();
+    for (std::uint64_t column = 0; column < columns; ++column) {
+        for (std::uint64_t row = 0; row < rows; ++row) {
+            if (!grid.IsCellMasked(row, column)) continue;
+            CmSimpleImageRegion region;
+            region.SetLeft({column, columns});
+            region.SetRight({column + 1, columns});
+            region.SetTop({row, rows});
+            region.SetBottom({row + 1, rows});
+            regions.AddDetector(CmSimpleRegionDetector(region, noiseSensitivity));
+        }
+    }
+    return regions;
+}
+
+}  // namespace
+
+CmPropertyNames CmStreamMotionDetectionTransform::PrepareConnect(const CmPropertyNames& requested) {
+    if (!IsConnected()) mAppliesMasks = Settings().GetStringValue("apply_privacy_mask", "true") != "false";
+    if (!mAppliesMasks || requested.contains(PrivacyMask)) return {};
+    return {PrivacyMask};
+}
+
+SmStreamMotionDetectionParameters CmStreamMotionDetectionTransform::ReadParameters() {
+    SmStreamMotionDetectionParameters parameters;
+    parameters.forceLowDelayDecoding = Settings().IsExactlyTrue("force_low_delay_decoding", true);
+    parameters.detectionResolution = FindResolution(Settings().GetStringValue("detection_resolution", ""));
+    parameters.detectionScope = FindScope(Settings().GetStringValue("detection_scope", ""));
+    parameters.minimumInterval =
+        NmTimeStamp::CmTimeSpan::FromMilliseconds(Settings().GetMilliseconds("span_minimum_interval", 250));
+    parameters.automaticRegionSensitivity = Settings().GetBoolValue("automatic_sensitivity", false);
+    if (mMode == SmMode::Overlay) {
+        parameters.provideFullColorImage = Settings().IsExactlyTrue("provide_full_color_image", true);
+    } else {
+        std::istringstream size(Settings().GetStringValue("motion_level_grid", ""));
+        size.imbue(std::locale::classic());
+        char separator;
+        size >> parameters.levelGridWidth >> separator >> parameters.levelGridHeight;
+    }
+    return parameters;
+}
+
+void CmStreamMotionDetectionTransform::Configure() {
+    mKeptProperties.clear();
+    for (const char* name :
+         {SequenceNumber, RecordedSignatures, ExportedSignatures, ExportDisallowed, PrivacyMask, DecoderImplementation})
+        if (Delivers(name)) mKeptProperties.insert(name);
+    mNeededProperties = mKeptProperties;
+    if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
+
+    mEnabled = Settings().IsExactlyTrue("enable", true);
+    mBlendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
+    mForcesColor = Settings().GetBoolValue("force_color_overlay", true);
+    try {
+        mCheck.SetOnAndOffLevel(Settings().GetDoubleValue("on_level", 0.1),
+                                Settings().GetDoubleValue("off_level", 0.1));
+    } catch (const NmError::CmError&) {  // The check keeps the levels that it has, if any.
+    }
+    CmRegionMotionDetection regions =
+        MakeRegions(PrivacyMaskFromString(Settings().GetStringValue("region_grid", "1x1;1")),
+                    Settings().GetDoubleValue("noise_sensitivity", 0.9));
+    regions.AddMotionCheck(mCheck);
+
+    // The check is added last, so that a refused setting leaves the state of the running detection alone.
+    auto detection = std::make_unique<CmStreamMotionDetection>();
+    detection->SetParameters(ReadParameters());
+    detection->AddRegionDetection(regions);
+    mDetection = std::move(detection);
+    mMotion = {};
+    mPacketProperties.Clear();
+}
+
+std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
+    return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
+        const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest());
+        if (status != StatusSuccess || !mEnabled) return status;
+        const SmItemKind kind = GetKind(*item);
+        if (kind == SmItemKind::OutOfBand) return StatusSuccess;
+        if (kind == SmItemKind::Other) return StatusNone;
+        item = mMode == SmMode::Detection ? Annotate(std::move(item)) : MakeOverlay(*item);
+        return item ? std::optional(StatusSuccess) : std::nullopt;
+    });
+}
+
+void CmStreamMotionDetectionTransform::AddMotionProperties(CmPropertySet& properties) const {
+    if (Delivers(HasMotion)) properties.SetProperty(HasMotion, new CmBooleanProperty(mMotion.hasMotion));
+    if (Delivers(MotionLevel)) properties.SetProperty(MotionLevel, new CmDoubleProperty(mMotion.level));
+}
+
+CmDataPtr CmStreamMotionDetectionTransform::Annotate(CmDataPtr item) {
+    try {
+        for (const ImData* packet : GetPackets(*item)) mDetection->CheckMotionLevel(ViewPacket(*packet));
+    } catch (const NmError::CmError&) {  // The item is delivered with the last known state.
+    }
+    CmPropertySet properties;
+    CloneProperties(*item, mKeptProperties, properties);
+    AddMotionProperties(properties);
+
+    std::unique_ptr<CmMotionLevelGrid> grid;
+    mDetection->PopMotionLevelGrid(grid);
+    try {
+        if (grid) properties.SetProperty(MotionLevelGrid, new CmByteArrayProperty(grid->Serialize(/*compress=*/false)));
+    } catch (const NmError::CmError& error) {
+        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(error.GetMessage());
+    }
+    return ReplaceProperties(std::move(item), std::move(properties));
+}
+
+CmImage CmStreamMotionDetectionTransform::DrawMotion(const ImData& item, const ImData& packet) {
+    constexpr std::uint8_t red = 100, green = 255, blue = 100, opacity = 191;
+    const CmGenericByteData bytes = ViewPacket(packet);
+    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/false, nullptr);
+    if (!video.IsValid()) return {};
+    mPacketProperties.Add(video.firstTimeStamp.GetAsMilliseconds(),
+                          GetPacketProperties(item, packet, mNeededProperties));
+    try {
+        CmImage changes, picture;
+        mDetection->CheckMotionLevelWithOverlay(changes, bytes, mBlendsAlpha ? ColorMotionMask | AlphaMotionMask : 0);
+        if (!changes.IsValid() || !mDetection->GetLastImage(picture).IsValid()) return {};
+        if (mForcesColor && picture.GetColorFormat() == SmColorFormat::Gray)
+            CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(picture);
+        if (mBlendsAlpha)
+            CmAlphaBlendOverlay(changes, SmOverlayPlacement(ScaleWithImage | IgnorePixelAspectRatio)).Execute(picture);
+        else
+            CmSemitransparentMaskOverlay(changes, red, green, blue, opacity).Execute(picture);
+        return picture;
+    } catch (const NmError::CmError&) {
+        return {};
+    }
+}
+
+CmDataPtr CmStreamMotionDetectionTransform::MakeOverlay(const ImData& item) {
+    CmImage picture;
+    std::optional<CmPropertySet> packetProperties;
+    for (const ImData* packet : GetPackets(item)) {
+        const CmImage drawn = DrawMotion(item, *packet);
+        if (!drawn.IsValid()) continue;
+        picture = drawn;
+        packetProperties =
+            mPacketProperties.Take(mDetection->GetPacketTime().GetAsMilliseconds(), GetImageTime(picture));
+    }
+    if (!packetProperties) return nullptr;
+    if (mAppliesMasks) {
+        mApplier.UpdateFromProperty(GetPrivacyMaskProperty(*packetProperties));
+        mApplier.Apply(picture);
+    }
+
+    CmPropertySet properties;
+    CloneProperties(*packetProperties, mKeptProperties, properties);
+    if (Delivers(Transcoded)) properties.SetProperty(Transcoded, new CmBooleanProperty(true));
+    if (Delivers(DecoderImplementation))
+        properties.SetProperty(DecoderImplementation,
+                               new CmStringProperty(GetDecoderImplementationName(mDetection->GetUsedImplementation())));
+    AddMotionProperties(properties);
+    return std::make_unique<CmImageData>(picture, std::move(properties));
+}
+
+}  // namespace NmToolkit

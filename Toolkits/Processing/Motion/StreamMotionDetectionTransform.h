@@ -1,0 +1,82 @@
+// The stages "stream_motion_detection" and "stream_motion_overlay", which look for motion in live coded video.
+//
+// The first delivers each item with the state of the motion as properties. The second delivers each examined picture,
+// with the changed pixels tinted green and its own privacy mask drawn. Every update of their settings starts the
+// detection anew. In playback both leave the items alone.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
+#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
+#include "Toolkits/Processing/Stage/StandAloneAPM.h"
+#include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
+
+namespace NmToolkit {
+
+struct SmMotionState {
+    bool hasMotion = false;
+    double level = 0.0;
+};
+
+// Keeps an SmMotionState equal to its own state. Clones write to the same one.
+class CmMotionChecker : public NmMediaProcessing::CmBaseMotionCheck {
+public:
+    using ImSource = NmMediaProcessing::ImMotionSourceInformation;
+
+    explicit CmMotionChecker(SmMotionState& state) : mMotion(state) {}
+
+    void CheckMotionLevel(double level, const ImSource& source) override {
+        mMotion.level = level;
+        CmBaseMotionCheck::CheckMotionLevel(level, source);
+    }
+    void Reset() override {
+        CmBaseMotionCheck::Reset();
+        mMotion = {};
+    }
+    std::unique_ptr<ImMotionCheck> Clone() const override { return std::make_unique<CmMotionChecker>(*this); }
+
+private:
+    void OnMotionStarted(double, const ImSource&) override { mMotion.hasMotion = true; }
+    void OnMotionEnded(double, const ImSource&) override { mMotion.hasMotion = false; }
+
+    SmMotionState& mMotion;
+};
+
+class CmStreamMotionDetectionTransform : public CmZKRSourceToolkit {
+public:
+    enum class SmMode { Detection, Overlay };
+
+    CmStreamMotionDetectionTransform(const SmStageDefinition& definition, SmMode mode)
+        : CmZKRSourceToolkit(definition), mMode(mode) {}
+
+private:
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void Configure() override;
+    std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
+
+    NmMediaProcessing::SmStreamMotionDetectionParameters ReadParameters();
+    void AddMotionProperties(CmPropertySet& properties) const;
+    CmDataPtr Annotate(CmDataPtr item);
+    // These return null and an empty image if the item led to no comparison of pictures.
+    CmDataPtr MakeOverlay(const ImData& item);
+    NmMediaProcessing::CmImage DrawMotion(const ImData& item, const ImData& packet);
+
+    const SmMode mMode;
+    bool mEnabled = true;
+    bool mBlendsAlpha = false;
+    bool mForcesColor = true;
+    bool mAppliesMasks = true;
+    CmPropertyNames mKeptProperties;    // Those that travel from the input to the output.
+    CmPropertyNames mNeededProperties;  // The same, and the mask if it is drawn.
+
+    SmMotionState mMotion;
+    CmMotionChecker mCheck{mMotion};  // Holds the levels. Only the detection's copy of it is fed.
+    std::unique_ptr<NmMediaProcessing::CmStreamMotionDetection> mDetection;
+    CmPacketPropertiesQueue mPacketProperties;
+    CmStandAloneAPM mApplier;
+};
+
+}  // namespace NmToolkit

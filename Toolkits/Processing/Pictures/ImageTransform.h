@@ -1,0 +1,39 @@
+// A stage that applies one operation to every picture. It is also the base of the picture stages that need more.
+//
+// The operation works in place, so a picture that nobody else uses is not copied. If it fails, the stage delivers an
+// empty picture with the time and properties of the input.
+#pragma once
+
+#include <memory>
+
+#include "MediaProcessing/Image/ImageTransformation.h"
+#include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
+
+namespace NmToolkit {
+
+using CmTransformationPtr = std::unique_ptr<NmMediaProcessing::ImImageTransformation>;
+// Makes an operation from a stage's settings. Throws NmError::CmError if it refuses them.
+using CmTransformationMaker = CmTransformationPtr (*)(CmStageSettings& settings);
+
+class CmImageTransform : public CmZKRSourceToolkit {
+public:
+    // A derived class that overrides Transform needs no maker.
+    explicit CmImageTransform(const SmStageDefinition& definition, CmTransformationMaker maker = nullptr)
+        : CmZKRSourceToolkit(definition), mMaker(maker) {}
+
+protected:
+    void Configure() override;
+    CmDataPtr Process(CmDataPtr item) override;
+    // Changes a picture that is not empty. Throwing NmError::CmError empties it.
+    virtual void Transform(NmMediaProcessing::CmImage& image) { image.Transform(*mTransformation); }
+
+    bool IsEnabled() const { return mEnabled; }
+
+private:
+    const CmTransformationMaker mMaker;
+    CmTransformationPtr mTransformation;
+    bool mPassesNonBitmaps = false;
+    bool mEnabled = true;
+};
+
+}  // namespace NmToolkit

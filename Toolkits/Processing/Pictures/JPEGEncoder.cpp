@@ -1,0 +1,39 @@
+#include "Toolkits/Processing/Pictures/JPEGEncoder.h"
+
+#include <utility>
+#include <vector>
+
+#include "Toolkits/Framework/Playback/ImageAdapter.h"
+
+namespace NmToolkit {
+
+void CmJPEGEncoder::Configure() {
+    mQuality = Settings().GetCount("quality", 75);
+    mNormalizes = Settings().IsExactlyTrue("normalize", true);
+    mKeepsPixelAspectRatio = Settings().IsExactlyTrue("keep_pixel_aspect_ratio", true);
+    mPassesNonBitmaps = Settings().IsExactlyTrue("non_bitmap_pass_through", false);
+}
+
+CmDataPtr CmJPEGEncoder::Process(CmDataPtr item) {
+    if (GetKind(*item) != SmItemKind::Image) {
+        if (!mPassesNonBitmaps) RefuseItem();
+        return item;
+    }
+    CmSharedPacket packet;
+    try {
+        mEncoder.DoEncode(*CmImageAdapter(item.get()).GetImage(), packet, mQuality, !mNormalizes,
+                          mKeepsPixelAspectRatio);
+    } catch (const NmError::CmError&) {
+        return nullptr;
+    }
+    if (!packet || packet->IsEmpty()) return nullptr;
+
+    const NmTimeStamp::CmTimeStamp time(item->GetBeginTimeStamp());
+    auto properties = std::make_unique<CmPropertySet>(CopyProperties(*item));
+    if (IsLive()) return mFactory.CreateSingleMediaDataFromByteData(std::move(packet), time, std::move(properties));
+    CmMediaDataFactory::SubProperties packetProperties;
+    packetProperties.push_back(std::move(properties));
+    return mFactory.CreateMediaData(std::vector{std::move(packet)}, time, std::move(packetProperties), nullptr);
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,55 @@
+// Small functions on the items that pass through a chain. None of them copies a payload or joins a group of pictures.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "MediaProcessing/GenericByteData/GenericByteData.h"
+#include "MediaProcessing/Image/Image.h"
+#include "Toolkits/Framework/Properties/PropertySets.h"
+
+namespace NmToolkit {
+
+using CmDataPtr = std::unique_ptr<ImData>;
+using CmPropertyNames = std::set<std::string>;
+
+// Returns the elements of a vector, or else the item itself.
+std::vector<const ImData*> GetPackets(const ImData& item);
+
+// These attach to the bytes of a packet, or of an item's first packet. The view is empty if there are none.
+NmMediaProcessing::CmGenericByteData ViewPacket(const ImData& packet);
+NmMediaProcessing::CmGenericByteData ViewFirstPacket(const ImData& item);
+
+bool BeginsWithKeyFrame(const ImData& item);
+
+// Stores a clone of each of the named properties that the source has. The source is an item or a property set.
+template <class Source>
+void CloneProperties(const Source& source, const CmPropertyNames& names, CmPropertySet& target) {
+    for (const std::string& name : names)
+        if (const ImProperty* property = source.GetProperty(name)) target.SetProperty(name, property->Clone());
+}
+
+// Returns the named properties of one of the item's packets. The packet's own take precedence over the item's.
+CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, const CmPropertyNames& names);
+
+// Returns an item of the same kind that has only these properties.
+CmDataPtr ReplaceProperties(CmDataPtr item, CmPropertySet properties);
+// Returns an item of the same kind that has these properties where it has none of its own.
+CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names);
+
+// Releases the item and returns its picture. If nobody else uses the pixels, drawing on the result copies nothing.
+NmMediaProcessing::CmImage TakeImage(CmDataPtr item);
+
+// Removes the pixels but keeps the time, because callers use it as their position.
+void EmptyImage(NmMediaProcessing::CmImage& image);
+
+inline std::int64_t GetImageTime(const NmMediaProcessing::CmImage& image) {
+    return image.GetAttributes().timeStamp.GetAsMilliseconds();
+}
+
+}  // namespace NmToolkit

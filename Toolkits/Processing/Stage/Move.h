@@ -1,0 +1,40 @@
+// One of the seven moves of a playback source as a value, so that a stage can handle them in one place.
+#pragma once
+
+#include <Ostrakit/Toolkit.h>
+
+#include <cstdint>
+
+namespace NmToolkit {
+
+struct SmMove {
+    enum class SmKind { First, Last, Next, Previous, NextSequence, PreviousSequence, To };
+
+    bool IsSequenceMove() const { return kind == SmKind::NextSequence || kind == SmKind::PreviousSequence; }
+
+    std::uint32_t ApplyTo(ImPlaybackSourceToolkit& source) const {
+        switch (kind) {
+            case SmKind::First:
+                return source.MoveFirst();
+            case SmKind::Last:
+                return source.MoveLast();
+            case SmKind::Next:
+                return source.MoveNext();
+            case SmKind::Previous:
+                return source.MovePrevious();
+            case SmKind::NextSequence:
+                return source.MoveNextSequence();
+            case SmKind::PreviousSequence:
+                return source.MovePreviousSequence();
+            case SmKind::To:
+                break;
+        }
+        return source.MoveTo(time, mode);
+    }
+
+    SmKind kind;
+    std::int64_t time = 0;  // This and the mode are used only by To.
+    MoveToMode mode = MoveToMode::Time;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,81 @@
+#include "Toolkits/Processing/Stage/StageSettings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "Primitives/Common/Strings.h"
+#include "Primitives/Common/ValueText.h"
+#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmToolkit {
+namespace {
+
+std::int64_t Saturate(double number, double lowest, double highest) {
+    return static_cast<std::int64_t>(std::isnan(number) ? lowest : std::clamp(number, lowest, highest));
+}
+
+}  // namespace
+
+std::uint64_t ToCount(double number) {
+    return number > -1.0 && number < 0x1p64 ? static_cast<std::uint64_t>(number)
+                                            : std::numeric_limits<std::uint64_t>::max();
+}
+
+std::string CmStageSettings::GetElementName() const { return mElement ? mElement->GetName() : std::string(); }
+
+std::optional<std::string> CmStageSettings::GetConfigurationValue(const std::string& name) {
+    if (std::string key; mElement->GetAttributeValue(name + "_update_key", key)) {
+        mUsedKeys.insert(key);
+        if (const auto update = mUpdates.find(key); update != mUpdates.end()) return update->second;
+    }
+    if (std::string value; mElement->GetAttributeValue(name, value)) return value;
+    return std::nullopt;
+}
+
+std::string CmStageSettings::GetStringValue(const std::string& name, const std::string& defaultValue) {
+    return GetConfigurationValue(name).value_or(defaultValue);
+}
+
+double CmStageSettings::GetDoubleValue(const std::string& name, double defaultValue) {
+    double value;
+    return NmCommon::FromString(value, GetStringValue(name, "")) ? value : defaultValue;
+}
+
+std::uint64_t CmStageSettings::GetCount(const std::string& name, std::uint64_t defaultValue) {
+    return ToCount(GetDoubleValue(name, static_cast<double>(defaultValue)));
+}
+
+std::int32_t CmStageSettings::GetInteger(const std::string& name, std::int32_t defaultValue) {
+    using Limits = std::numeric_limits<std::int32_t>;
+    return static_cast<std::int32_t>(Saturate(GetDoubleValue(name, defaultValue), Limits::min(), Limits::max()));
+}
+
+std::int64_t CmStageSettings::GetMilliseconds(const std::string& name, std::int64_t defaultValue) {
+    constexpr double longest = 0x1p48;  // About 9000 years, which CmTimeSpan can hold too.
+    return Saturate(GetDoubleValue(name, static_cast<double>(defaultValue)), -longest, longest);
+}
+
+std::int64_t CmStageSettings::GetTimeValue(const std::string& name, std::int64_t defaultValue) {
+    NmTimeStamp::CmTimeStamp time;
+    return NmTimeStamp::FromString(time, GetStringValue(name, "")) ? time.GetAsMilliseconds() : defaultValue;
+}
+
+bool CmStageSettings::GetBoolValue(const std::string& name, bool defaultValue) {
+    const std::string text = GetStringValue(name, "");
+    return NmCommon::EqualsNoCase(text, "true") || (defaultValue && !NmCommon::EqualsNoCase(text, "false"));
+}
+
+bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) {
+    const auto text = GetConfigurationValue(name);
+    return text ? *text == "true" : defaultValue;
+}
+
+bool CmStageSettings::Update(const std::string& key, const std::string& value) {
+    const auto [entry, isNew] = mUpdates.try_emplace(key, value);
+    if (!isNew && std::exchange(entry->second, value) == value) return false;
+    return mUsedKeys.contains(key);
+}
+
+}  // namespace NmToolkit

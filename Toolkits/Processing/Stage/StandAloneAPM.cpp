@@ -1,0 +1,48 @@
+#include "Toolkits/Processing/Stage/StandAloneAPM.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <utility>
+
+#include "MediaProcessing/Masking/PrivacyMaskLayout.h"
+#include "MediaProcessing/Masking/PrivacyMaskTransform.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Processing/Stage/Items.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+
+CmStandAloneAPM::CmStandAloneAPM() = default;
+CmStandAloneAPM::~CmStandAloneAPM() = default;
+
+void CmStandAloneAPM::SetMask(CmSharedMaskGrid grid) {
+    if (!IsSamePrivacyMaskGrid(grid, mGrid))
+        mTransformation =
+            grid ? std::make_unique<CmPrivacyMaskTransform>(CmPrivacyMaskLayout(*grid), mLifted) : nullptr;
+    mGrid = std::move(grid);
+}
+
+void CmStandAloneAPM::UpdateFromProperty(const ImPrivacyMaskProperty* property) {
+    CmSharedMaskGrid grid = SharePrivacyMaskGrid(property);
+    // The cells of a foreign property cannot be read if it reports no grid size.
+    if (grid && grid->IsEmpty(mLifted) && !property->IsEmpty(mLifted))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(PropertyKeys::PrivacyMask);
+    SetMask(std::move(grid));
+}
+
+void CmStandAloneAPM::SetRemovableMasksLifted(bool lifted) {
+    mLifted = lifted;
+    if (mTransformation) mTransformation->SetSkipRemovable(lifted);
+}
+
+void CmStandAloneAPM::Apply(CmImage& image) {
+    if (!mGrid || mGrid->IsEmpty(mLifted) || !image.IsValid()) return;
+    try {
+        image.Transform(*mTransformation);
+    } catch (const NmError::CmError&) {
+        EmptyImage(image);
+    }
+}
+
+}  // namespace NmToolkit

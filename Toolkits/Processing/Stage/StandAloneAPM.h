@@ -1,0 +1,40 @@
+// Holds the privacy mask that is in force and draws it. The drawing operation is rebuilt only when the grid changes.
+// Identifiers are not trusted, because some sources reuse them and others change them for every picture.
+//
+// Not thread-safe. Failures: ImInvalidArgumentError for a mask property that cannot be used. After any failure of
+// SetMask or UpdateFromProperty, the picture that it was called for must not be delivered.
+#pragma once
+
+#include <memory>
+
+#include "MediaProcessing/Image/Image.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
+
+namespace NmMediaProcessing {
+class CmPrivacyMaskTransform;
+}
+
+namespace NmToolkit {
+
+class CmStandAloneAPM {
+public:
+    CmStandAloneAPM();
+    ~CmStandAloneAPM();
+
+    // For both, null removes the mask.
+    void SetMask(CmSharedMaskGrid grid);
+    void UpdateFromProperty(const ImPrivacyMaskProperty* property);
+
+    void SetRemovableMasksLifted(bool lifted);
+    bool AreRemovableMasksLifted() const { return mLifted; }
+
+    // Draws the mask in place. If it cannot be drawn, the image is emptied.
+    void Apply(NmMediaProcessing::CmImage& image);
+
+private:
+    CmSharedMaskGrid mGrid;
+    std::unique_ptr<NmMediaProcessing::CmPrivacyMaskTransform> mTransformation;  // Null if mGrid is.
+    bool mLifted = false;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,161 @@
+// The processing toolkit (provider "zkr"), which is also the base class of every stage.
+//
+// A stage owns the source that it processes, and is a live and playback source itself. The public methods do what all
+// stages have in common: they check the state, follow the break rule, and forward control calls inwards. A stage
+// overrides the protected hooks. Most need only Configure and Process.
+//
+// A chain that cannot be built is still created. Its Connect throws ImConfigurationError.
+//
+// Threads: one call at a time, except for Break. Failures: see doc/toolkits/processing-chain.md.
+#pragma once
+
+#include <Ostrakit/Toolkit.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+#include "Primitives/Thread/Condition.h"
+#include "Toolkits/Processing/Stage/Items.h"
+#include "Toolkits/Processing/Stage/LiveTimeout.h"
+#include "Toolkits/Processing/Stage/Move.h"
+#include "Toolkits/Processing/Stage/StageSettings.h"
+
+namespace NmToolkit {
+
+using CmSourcePtr = std::shared_ptr<ImSourceToolkit>;
+// Creates the stage or nested toolkit that an element describes. Throws a toolkit error or CmXmlError if it cannot.
+using CmStageFactory = CmSourcePtr (*)(const CmStageElement& element);
+
+// What a stage is built from. The factory is applied to each child of the element.
+struct SmStageDefinition {
+    CmStageElement element;
+    CmStageFactory factory;
+};
+
+class CmZKRSourceToolkit : public ImPlaybackSourceToolkit, public ImLiveSourceToolkit {
+public:
+    // Creates the outermost toolkit, whose source is the one element under /toolkit/config.
+    CmZKRSourceToolkit(const std::string& description, CmStageFactory factory);
+    explicit CmZKRSourceToolkit(const SmStageDefinition& definition);
+    ~CmZKRSourceToolkit() override;
+
+    void Break() final;
+    void Connect(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout) override;
+    void ConnectSimple(std::uint64_t timeout) final;
+    void Disconnect() final;
+    void UpdateConfigurationList(const ConfigurationList& settings) final;
+    void UpdateConfiguration(const std::string& key, const std::string& value) final;
+
+    std::uint32_t MoveFirst() final { return CheckAndMove("MoveFirst", {SmMove::SmKind::First}); }
+    std::uint32_t MoveLast() final { return CheckAndMove("MoveLast", {SmMove::SmKind::Last}); }
+    std::uint32_t MoveNext() final { return CheckAndMove("MoveNext", {SmMove::SmKind::Next}); }
+    std::uint32_t MovePrevious() final { return CheckAndMove("MovePrevious", {SmMove::SmKind::Previous}); }
+    std::uint32_t MoveNextSequence() final { return CheckAndMove("MoveNextSequence", {SmMove::SmKind::NextSequence}); }
+    std::uint32_t MovePreviousSequence() final {
+        return CheckAndMove("MovePreviousSequence", {SmMove::SmKind::PreviousSequence});
+    }
+    std::uint32_t MoveTo(std::int64_t time, MoveToMode mode) final {
+        return CheckAndMove("MoveTo", {SmMove::SmKind::To, time, mode});
+    }
+    std::uint32_t GetData(ImData*& data) final;
+
+    void StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) final;
+    void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) override;
+    void StopLiveStream() final;
+    std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) final;
+
+protected:
+    enum class SmItemKind { Image, CodedMedia, OutOfBand, Other };
+
+    // Runs at the start of every Connect. Returns the properties that the stage needs for itself. They are requested
+    // from the source and hidden from the caller.
+    virtual CmPropertyNames PrepareConnect(const CmPropertyNames& /*requested*/) { return {}; }
+    // Reads the settings. It runs when the stage has connected, and after each update that changes one of them.
+    virtual void Configure() {}
+    // Runs before any update is passed to the source, whose items may be different afterwards.
+    virtual void PrepareUpdate() {}
+    // Turns an item into the stage's output, or into null if there is none. Live out-of-band data does not get here.
+    virtual CmDataPtr Process(CmDataPtr item) { return item; }
+
+    // These two run only in playback mode, and only if the source supports playback.
+    virtual std::uint32_t Move(const SmMove& move) { return move.ApplyTo(*mPlayback); }
+    virtual std::uint32_t Fetch(CmDataPtr& item);
+
+    virtual void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection);
+    virtual void StopLive();
+    // Forgets the live stream. It runs whenever live mode begins or ends.
+    virtual void ResetLive() {}
+    // Runs only in live mode. It runs again, with the same timeout, after a break that was meant for another call.
+    virtual std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout);
+
+    CmStageSettings& Settings() { return mSettings; }
+    bool IsConnected() const { return mConnected; }
+    bool IsLive() const { return mLiveMode; }
+    // These return null if the source lacks the interface.
+    ImPlaybackSourceToolkit* GetPlaybackSource() const { return mPlayback; }
+    ImLiveSourceToolkit* GetLiveSource() const { return mLive; }
+    // For constructors: sends all calls to a source that the stage has put in front of its own. It is not owned.
+    void UseSource(ImSourceToolkit* source);
+
+    // The properties that the stage has promised to its caller.
+    const CmPropertyNames& GetDeliveredProperties() const { return mDelivered; }
+    bool Delivers(const std::string& name) const { return mDelivered.contains(name); }
+    // Returns the promised properties of an item. A picture's original size is added by the first stage that sees it.
+    CmPropertySet CopyProperties(const ImData& item);
+    SmItemKind GetKind(const ImData& item);
+    // Throws the error for an item that the stage cannot process.
+    [[noreturn]] void RefuseItem() const;
+
+    // These get one item from the source. Success always comes with an item.
+    std::uint32_t FetchFromSource(CmDataPtr& item);
+    std::uint32_t PullFromSource(CmDataPtr& item, std::int64_t timeout);
+    // Calls Process. Returns StatusNone if there is no output.
+    std::uint32_t ProcessItem(CmDataPtr& item);
+    // Calls `step` until it returns a status or the timeout expires, but at least once. A step that has no result yet
+    // returns std::nullopt.
+    template <class Step>
+    std::uint32_t Repeat(const CmLiveTimeout& timeout, Step step) {
+        for (;;) {
+            if (const std::optional<std::uint32_t> status = step()) return *status;
+            ThrowIfBroken();
+            if (timeout.IsOver()) return StatusNone;
+        }
+    }
+    // Throws ImBreakError as soon as Break is called.
+    void SleepUntil(const NmThread::CmDeadline& deadline);
+    bool IsBreakPending() { return mBreak.IsSet(); }
+
+private:
+    CmZKRSourceToolkit(const CmStageElement& element, const std::vector<CmStageElement>& sources,
+                       CmStageFactory factory);
+    CmZKRSourceToolkit(const CmStageElement& outermost, CmStageFactory factory);
+
+    void ConnectSource(const CmPropertyNames& requested, const CmPropertyNames& hidden, CmPropertyNames& provided,
+                       std::uint64_t timeout);
+    void Reconfigure(const std::string& key, const std::string& value);
+    void RequireConnection() const;
+    void RequirePlayback(const char* operation) const;
+    void ThrowIfBroken();
+    std::uint32_t CheckAndMove(const char* operation, const SmMove& move);
+
+    CmStageSettings mSettings;
+    std::vector<CmSourcePtr> mSources;   // Only the first receives calls.
+    ImSourceToolkit* mSource = nullptr;  // Null if the chain could not be built.
+    ImPlaybackSourceToolkit* mPlayback = nullptr;
+    ImLiveSourceToolkit* mLive = nullptr;
+
+    bool mConnected = false;
+    bool mLiveMode = false;
+    CmPropertyNames mDelivered;
+    NmThread::CmCondition mBreak{/*initiallySet=*/false, /*autoReset=*/false};
+
+    // The items of a stream are of few classes, and casts that fail would cost more than the rest of a stage.
+    const std::type_info* mLastType = nullptr;
+    SmItemKind mLastKind = SmItemKind::Other;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,96 @@
+#include "Toolkits/Processing/Video/ConditionalVideoDecoder.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+
+#include "Toolkits/Framework/Properties/Properties.h"
+
+namespace NmToolkit {
+
+CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
+    if (!IsConnected()) mPassingRecord.reset();
+    return CmVideoDecoder::PrepareConnect(requested);
+}
+
+void CmConditionalVideoDecoder::Configure() {
+    mConditions.Configure(Settings());
+    mTestedRecords.clear();
+    CmVideoDecoder::Configure();
+}
+
+bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
+    if (!mConditions.PassesMask(*record, AreRemovableMasksLifted())) return false;
+    for (const auto& [tested, passes] : mTestedRecords)
+        if (tested == record) return passes;
+    if (mTestedRecords.size() == 2) mTestedRecords.pop_front();
+    return mTestedRecords.emplace_back(record, mConditions.PassesVideo(*record)).second;
+}
+
+std::optional<std::int64_t> CmConditionalVideoDecoder::GetPosition() const {
+    return mPassingRecord ? mPassingRecord : CmVideoDecoder::GetPosition();
+}
+
+bool CmConditionalVideoDecoder::ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode) {
+    if (!ShowImageAt(time, mode, {record.GetBeginTimeStamp(), record.GetEndTimeStamp()})) return false;
+    mPassingRecord.reset();
+    return true;
+}
+
+bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
+    const bool forward = mode == MoveToMode::TimeAfter || mode == MoveToMode::TimeOrAfter;
+    const bool backward = mode == MoveToMode::TimeBefore;
+
+    // The answer may be a picture of the record at that time. If an update lets that record pass while it is being
+    // stepped through, the rest of it is still decoded, or those pictures would be skipped.
+    const bool isStepping = (mode == MoveToMode::TimeAfter || backward) && !mPassingRecord && GetPosition() == time;
+    CmRecordPtr record = Cache().Read(time, MoveToMode::TimeOrBefore);
+    if (record && (isStepping || !Passes(record)) && ShowImageIn(*record, time, mode)) return true;
+
+    for (record = Cache().Read(time, mode); record;) {
+        const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
+        if (Passes(record)) {
+            mPassingRecord = begin;
+            return true;
+        }
+        if (!forward && !backward) return ShowImageIn(*record, std::max(begin, std::min(time, end)), mode);
+        // A record that spans the time has been searched above.
+        if (forward && begin > time && ShowImageIn(*record, begin, MoveToMode::TimeOrAfter)) return true;
+        if (backward && end < time && ShowImageIn(*record, end + 1, MoveToMode::TimeBefore)) return true;
+        // Nothing in this record can be decoded.
+        record = Cache().Read(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
+        if (record && (forward ? record->GetBeginTimeStamp() <= begin : record->GetBeginTimeStamp() >= begin)) break;
+    }
+    return false;
+}
+
+std::uint32_t CmConditionalVideoDecoder::Fetch(CmDataPtr& item) {
+    if (!mPassingRecord) return CmVideoDecoder::Fetch(item);
+    const CmRecordPtr record = Cache().Read(*mPassingRecord, MoveToMode::TimeOrBefore);
+    if (!record || record->GetBeginTimeStamp() != *mPassingRecord) return StatusNone;
+    // An update may have added a mask, or put a lifted one back, since the move.
+    if (!Passes(record))
+        return ShowImageIn(*record, *mPassingRecord, MoveToMode::TimeOrAfter) ? CmVideoDecoder::Fetch(item)
+                                                                              : StatusNone;
+
+    CmPropertySet marking;
+    marking.SetProperty(PropertyKeys::DecoderImplementation, new CmStringProperty("none"));
+    item = AddMissingProperties(CmDataPtr(record->Clone()), marking, {PropertyKeys::DecoderImplementation});
+    return StatusSuccess;
+}
+
+void CmConditionalVideoDecoder::ResetLive() {
+    CmVideoDecoder::ResetLive();
+    mRoute = SmLiveRoute::Decode;
+}
+
+CmVideoDecoder::SmLiveRoute CmConditionalVideoDecoder::ChooseRoute(const ImData& item) {
+    const auto passesMask = [&] { return mConditions.PassesMask(item, AreRemovableMasksLifted()); };
+    if (BeginsWithKeyFrame(item))
+        mRoute = passesMask() && mConditions.PassesVideo(item) ? SmLiveRoute::Pass : SmLiveRoute::Decode;
+    else if (mRoute == SmLiveRoute::Pass && !passesMask())
+        mRoute = SmLiveRoute::Drop;  // The decoder has not seen the start of this group, so it cannot draw the mask.
+    return mRoute;
+}
+
+}  // namespace NmToolkit

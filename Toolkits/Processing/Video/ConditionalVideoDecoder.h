@@ -1,0 +1,42 @@
+// The stage "conditional_video_decoder". Video that meets the pass conditions is delivered as it came from the source;
+// the rest is decoded as by "video_decoder".
+//
+// Live, each key frame decides for its group. In playback, a record that passes is one position, and every picture of
+// any other record is one. In both modes an item is tested for masks immediately before it is delivered coded.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "Toolkits/Processing/Video/PassConditions.h"
+#include "Toolkits/Processing/Video/VideoDecoder.h"
+
+namespace NmToolkit {
+
+class CmConditionalVideoDecoder : public CmVideoDecoder {
+public:
+    using CmVideoDecoder::CmVideoDecoder;
+
+private:
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void Configure() override;
+    bool Seek(std::int64_t time, MoveToMode mode) override;
+    std::optional<std::int64_t> GetPosition() const override;
+    std::uint32_t Fetch(CmDataPtr& item) override;
+    void ResetLive() override;
+    SmLiveRoute ChooseRoute(const ImData& item) override;
+
+    bool Passes(const CmRecordPtr& record);
+    // Like ShowImageAt, for the pictures of one record.
+    bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
+
+    CmPassConditions mConditions;
+    SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
+    std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
+    // The latest results of PassesVideo. Every move tests its record again, and the test may have to decode.
+    std::deque<std::pair<CmRecordPtr, bool>> mTestedRecords;
+};
+
+}  // namespace NmToolkit

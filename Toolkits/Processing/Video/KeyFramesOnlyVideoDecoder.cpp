@@ -1,0 +1,87 @@
+#include "Toolkits/Processing/Video/KeyFramesOnlyVideoDecoder.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+
+CmKeyFramesOnlyVideoDecoder::CmKeyFramesOnlyVideoDecoder(const SmStageDefinition& definition)
+    : CmVideoDecoderBase(definition, {.frameSelection = SmFrameSelection::KeyPictures, .lowDelay = true}),
+      mDecoder(GetDecoderConfiguration()) {}
+
+std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::Decode(const ImData& item) {
+    const auto packets = GetPackets(item);
+    const ImData& first = packets.empty() ? item : *packets.front();
+    SmPicture picture{CmImage(), CopyFrameProperties(item, first)};
+    if (BeginsWithKeyFrame(item)) {
+        const auto image = DecodeKeyFrame(mDecoder, ViewPacket(first));
+        if (!image) return std::nullopt;
+        picture.image = *image;
+    }
+    if (picture.image.IsValid())
+        picture.implementation = mDecoder.GetUsedImplementation();
+    else
+        picture.image.GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(LimitTime(item.GetBeginTimeStamp()));
+    return picture;
+}
+
+// A picture has the begin time of its record, so a time inside a record must not count as the record's.
+std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
+    if (move.kind != SmMove::SmKind::To) return move.ApplyTo(Cache());
+    const std::int64_t time = LimitTime(move.time);
+    switch (move.mode) {
+        case MoveToMode::TimeBefore:
+            return time == 0 ? StatusNone : Cache().MoveTo(time - 1, MoveToMode::TimeOrBefore);
+        case MoveToMode::TimeOrAfter:
+            return time == 0 ? StatusNone : Cache().MoveTo(time - 1, MoveToMode::TimeAfter);
+        case MoveToMode::TimeOrBefore:
+        case MoveToMode::TimeAfter:
+            return Cache().MoveTo(time, move.mode);
+        case MoveToMode::Time:
+            return MoveToNearest(time);
+    }
+    RefuseMode(move.mode);
+}
+
+std::uint32_t CmKeyFramesOnlyVideoDecoder::MoveToNearest(std::int64_t time) {
+    if (const std::uint32_t status = Cache().MoveTo(time, MoveToMode::Time); status != StatusSuccess) return status;
+    const CmRecordPtr record = Cache().ReadCurrent();
+    if (!record) return StatusSuccess;
+    const std::int64_t begin = record->GetBeginTimeStamp();
+    // In the first half of a record, no later key frame can be nearer.
+    if (time - begin <= record->GetEndTimeStamp() - time) return StatusSuccess;
+    const std::optional<std::int64_t> next = FindNeighbour(begin, MoveToMode::TimeAfter);
+    return next && *next - time < time - begin ? Cache().MoveNext() : StatusSuccess;
+}
+
+std::optional<std::int64_t> CmKeyFramesOnlyVideoDecoder::FindNeighbour(std::int64_t time, MoveToMode mode) {
+    const CmRecordPtr record = Cache().Read(time, mode);
+    return record ? std::optional(record->GetBeginTimeStamp()) : std::nullopt;
+}
+
+std::uint32_t CmKeyFramesOnlyVideoDecoder::Fetch(CmDataPtr& item) {
+    const CmRecordPtr record = Cache().ReadCurrent();
+    if (dynamic_cast<const ImMediaData*>(record.get()) == nullptr) return StatusNone;
+    std::optional<SmPicture> picture = Decode(*record);
+    if (!picture) return StatusNone;
+    SmNeighbourTimes neighbours;
+    if (WantsPreviousTime()) neighbours.previous = FindNeighbour(record->GetBeginTimeStamp(), MoveToMode::TimeBefore);
+    if (WantsNextTime()) neighbours.next = FindNeighbour(record->GetBeginTimeStamp(), MoveToMode::TimeAfter);
+    item = MakeImageData(picture->image, picture->properties, picture->implementation, neighbours);
+    return StatusSuccess;
+}
+
+std::uint32_t CmKeyFramesOnlyVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
+    return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
+        if (const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest()); status != StatusSuccess)
+            return status;
+        const SmItemKind kind = GetKind(*item);
+        if (kind == SmItemKind::OutOfBand) return StatusSuccess;
+        if (kind == SmItemKind::Other) return StatusNone;
+        std::optional<SmPicture> picture = Decode(*item);
+        if (!picture || !picture->image.IsValid() || IsPreamble(picture->properties)) return std::nullopt;
+        item = MakeImageData(picture->image, picture->properties, picture->implementation, {});
+        return StatusSuccess;
+    });
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,39 @@
+// The stage "key_frames_only_video_decoder", which decodes each key frame by itself and ignores the other pictures.
+//
+// In playback its position is a record of the source. A record without a key frame gives an empty picture.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "Toolkits/Processing/Video/VideoDecoderBase.h"
+
+namespace NmToolkit {
+
+class CmKeyFramesOnlyVideoDecoder : public CmVideoDecoderBase {
+public:
+    explicit CmKeyFramesOnlyVideoDecoder(const SmStageDefinition& definition);
+
+private:
+    struct SmPicture {
+        NmMediaProcessing::CmImage image;
+        CmPropertySet properties;
+        NmMediaProcessing::SmDecoderImplementation implementation = NmMediaProcessing::SmDecoderImplementation::None;
+    };
+
+    void ApplyDecoderConfiguration(const SmConfiguration& configuration) override {
+        mDecoder.SetConfiguration(configuration);
+    }
+    std::uint32_t Move(const SmMove& move) override;
+    std::uint32_t Fetch(CmDataPtr& item) override;
+    std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
+
+    std::uint32_t MoveToNearest(std::int64_t time);
+    std::optional<std::int64_t> FindNeighbour(std::int64_t time, MoveToMode mode);
+    // Returns nothing if the decoder threw an error.
+    std::optional<SmPicture> Decode(const ImData& item);
+
+    NmMediaProcessing::CmGenericVideoDecoder mDecoder;
+};
+
+}  // namespace NmToolkit

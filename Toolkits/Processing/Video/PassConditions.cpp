@@ -1,0 +1,107 @@
+#include "Toolkits/Processing/Video/PassConditions.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
+#include "Toolkits/Processing/Video/VideoDecoderBase.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+
+constexpr char Anything[] = "*";
+
+// Looks for short_video_start_marker before the first vop_start_code (ISO/IEC 14496-2, 6.2.1 and 6.2.5.2).
+bool HasShortVideoHeader(const CmRawVideoByteDataAccess& video) {
+    for (std::uint64_t i = 0; i + 4 < video.payloadLength; ++i) {
+        const std::uint8_t* const bytes = video.payload + i;
+        if (bytes[0] != 0 || bytes[1] != 0) continue;
+        if (bytes[2] == 0x01 && bytes[3] == 0xB6) return false;
+        if ((bytes[2] & 0xFC) == 0x80) return true;
+    }
+    return false;
+}
+
+bool HasFormat(const CmGenericByteData& packet, const std::string& format) {
+    const CmRawVideoByteDataAccess video(packet, /*lenient=*/true, nullptr);
+    switch (video.IsValid() ? video.codec : SmVideoCodec::None) {
+        case SmVideoCodec::JPEG:
+            return format == "jpeg";
+        case SmVideoCodec::H264:
+            return format == "h264";
+        case SmVideoCodec::H265:
+            return format == "h265";
+        case SmVideoCodec::MPEG4ShortHeader:
+            return format == "mpeg4";
+        case SmVideoCodec::MPEG4ASP:
+        case SmVideoCodec::MPEG4SP:
+            return format == "mpeg4" || format == "mpeg4_no_short_header";
+        case SmVideoCodec::MPEG4:
+            return format == "mpeg4" || (format == "mpeg4_no_short_header" && !HasShortVideoHeader(video));
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+CmPassConditions::CmPassConditions()
+    : mProbeDecoder({.lowDelay = true, .luminanceOnly = true, .surfaceOutput = false}) {}
+
+void CmPassConditions::Configure(CmStageSettings& settings) {
+    const auto ifSet = [&](const char* name, auto value) {
+        return settings.GetStringValue(name, Anything) != Anything ? std::optional(value) : std::nullopt;
+    };
+    mTestsMask = settings.GetStringValue("pass_privacy_mask", "none") != Anything;
+    mFormat = ifSet("pass_format", settings.GetStringValue("pass_format", Anything));
+    mWidth = ifSet("pass_width", settings.GetCount("pass_width", 640));
+    mHeight = ifSet("pass_height", settings.GetCount("pass_height", 480));
+    mPixelAspectRatio = ifSet("pass_pixel_aspect_ratio", settings.GetDoubleValue("pass_pixel_aspect_ratio", 1.0));
+}
+
+bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted) const {
+    if (!mTestsMask) return true;
+    const auto isMasked = [&](const ImData* data) {
+        const auto* mask = dynamic_cast<const ImPrivacyMaskProperty*>(data->GetProperty(PropertyKeys::PrivacyMask));
+        return mask != nullptr && !mask->IsEmpty(removableMasksLifted);
+    };
+    const auto packets = GetPackets(item);
+    return !isMasked(&item) && std::none_of(packets.begin(), packets.end(), isMasked);
+}
+
+bool CmPassConditions::PassesVideo(const ImData& item) {
+    if (dynamic_cast<const ImMediaData*>(&item) == nullptr) return false;
+    const CmGenericByteData packet = ViewFirstPacket(item);
+    return (!mFormat || HasFormat(packet, *mFormat)) && PassesSize(packet) && PassesAspectRatio(packet);
+}
+
+bool CmPassConditions::PassesSize(const CmGenericByteData& packet) const {
+    if (!mWidth && !mHeight) return true;
+    SmSequenceAnalysisResult sequence;
+    SmVideoAnalysisResult size;
+    try {
+        if (!CmStreamAnalyzer<SmByteDataSequenceAnalysisTraits>().Analyze(packet, sequence) || !sequence.sync ||
+            !CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(packet, size))
+            return false;
+    } catch (const NmError::CmError&) {
+        return false;
+    }
+    return size.width == mWidth.value_or(size.width) && size.height == mHeight.value_or(size.height);
+}
+
+bool CmPassConditions::PassesAspectRatio(const CmGenericByteData& packet) {
+    constexpr double tolerance = 0.001;
+    if (!mPixelAspectRatio) return true;
+    const auto image = DecodeKeyFrame(mProbeDecoder, packet);
+    // Decoding it for delivery would fail too.
+    if (!image || !image->IsValid()) return true;
+    const bool differs = std::abs(image->GetAttributes().pixelAspectRatio / *mPixelAspectRatio - 1) > tolerance;
+    return !differs;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,293 @@
+// No route through the decoders may show what a mask hides, and an export must get every picture exactly once.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Testing/ManualClock.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Processing/Testing/TestChain.h"
+
+namespace {
+
+using namespace NmMediaProcessing;
+using namespace NmTesting;
+using namespace NmToolkit;
+using namespace PropertyKeys;
+
+constexpr char TopLeft[] = "2x2;10;00", TopRight[] = "2x2;01;00";
+
+// Four groups of ten white pictures. Packets have their pictures' times.
+const CmClip& GetWhiteClip() {
+    static const CmClip clip = MakeVideoClip(
+        {.width = 64, .height = 48, .pictures = 40, .groupLength = 10, .bPictures = 2, .source = "color=c=white"});
+    return clip;
+}
+
+// Returns the quarters of a picture, row by row, in the form of a mask's text.
+std::string ReadMask(const ImData& picture) {
+    const auto cell = [&](double x, double y) { return SampleAt(picture, x, y) < 50 ? '1' : '0'; };
+    return std::string("2x2;") + cell(0.25, 0.25) + cell(0.75, 0.25) + ';' + cell(0.25, 0.75) + cell(0.75, 0.75);
+}
+constexpr char NoMask[] = "2x2;00;00";
+
+CmPrivacyMaskGridDefinition MakeRemovableMask() {
+    CmPrivacyMaskGridDefinition grid(2, 2);
+    grid.AddSolidMethod(1, /*removable=*/true, 0, 0, 0);
+    grid.SetCell(0, 0, 1);
+    return grid;
+}
+
+struct SmRoute {
+    const char* name;
+    std::string stages;
+    std::size_t pictures = 40;  // In playback.
+};
+class CmMaskRoute : public testing::TestWithParam<SmRoute> {
+protected:
+    // The mask begins inside a group, moves inside one and at a key frame, and ends at a key frame. Its identifier
+    // never changes.
+    CmMaskRoute() {
+        for (const auto& [index, mask] : masks)
+            if (mask != NoMask) camera.SetMask(TimeOf(index), 1, PrivacyMaskFromString(mask));
+        camera.ClearMask(TimeOf(30));
+    }
+    std::string MaskAt(std::int64_t index) const { return std::prev(masks.upper_bound(index))->second; }
+
+    // The packets are stamped in coding order, so a picture may have the time of another packet than its own.
+    void ExpectOwnMasks(const CmItems& pictures, std::int64_t timeOfFirst = TimeOf(0)) const {
+        for (const CmItem& picture : pictures) {
+            const std::int64_t index = (picture->GetBeginTimeStamp() - timeOfFirst) / 40;
+            const auto own = std::find_if(GetWhiteClip().begin(), GetWhiteClip().end(),
+                                          [&](const SmClipPacket& packet) { return packet.time == TimeOf(index); });
+            const std::string mask = MaskAt(own - GetWhiteClip().begin());
+            EXPECT_EQ(ReadMask(*picture), mask != NoMask ? mask : MaskAt(index)) << "picture " << index;
+        }
+    }
+
+    const std::map<std::int64_t, std::string> masks{
+        {0, NoMask}, {5, TopLeft}, {15, TopRight}, {20, TopLeft}, {30, NoMask}};
+    CmSourceScript camera;
+};
+
+TEST_P(CmMaskRoute, DrawsEachPicturesOwnMask) {
+    camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+    camera.PushLive(StampInCodingOrder(GetWhiteClip()));
+    CmTestChain chain(camera, GetParam().stages);
+    const CmItems recorded = chain.Connect({PreviousBeginTime, NextBeginTime}).Walk();
+    EXPECT_EQ(recorded.size(), GetParam().pictures);
+    ExpectOwnMasks(recorded);
+    const CmItems live = chain.Start().PullAll();
+    EXPECT_GE(live.size(), GetParam().pictures * 3 / 4);
+    ExpectOwnMasks(live);
+}
+
+TEST_P(CmMaskRoute, DrawsItBehindSyntheticLive) {
+    camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+    std::string stages = GetParam().stages;
+    stages.replace(stages.find('@'), 1, Nest({"synthetic_live repeat='false'"}));
+    CmManualClock clock;
+    CmTestChain chain(camera, stages);
+    chain.Start();
+    CmItems pictures;
+    for (int i = 0; i < 43; ++i, clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(40)))
+        if (CmItem picture = chain.Pull()) pictures.push_back(std::move(picture));
+    ASSERT_GE(pictures.size(), GetParam().pictures * 3 / 4);
+    ExpectOwnMasks(pictures, pictures[0]->GetBeginTimeStamp());
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmMaskRoute,
+    testing::Values(SmRoute{"Decoder", Nest({"video_decoder"})},
+                    SmRoute{"Threads", Nest({"video_decoder number_of_threads='4'"})},
+                    SmRoute{"KeyFrames", Nest({"key_frames_only_video_decoder"}), 4},
+                    SmRoute{"Conditional", Nest({"conditional_video_decoder pass_format='jpeg'"})},
+                    SmRoute{"PropertyInBetween", Nest({"video_decoder", "set_property name='Note'"})},
+                    SmRoute{"StageBehindDecoder",
+                            Nest({"apply_privacy_mask", "set_property", "video_decoder apply_privacy_mask='false'"})}),
+    NameOfRow);
+
+TEST(Masks, CoverTheSamePartOfTheSceneWhenFlippedOrTurned) {
+    CmClip turned = StampInCodingOrder(GetWhiteClip());
+    for (SmClipPacket& packet : turned)
+        CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size()).SetOrientationFlags(true, false, true);
+    CmSourceScript camera;
+    camera.AddRecords(turned);
+    camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+    const auto first = [&](const std::string& stages) {
+        CmTestChain chain(camera, stages);
+        chain.Connect()->MoveFirst();
+        return chain.Get();
+    };
+    const CmItem upright = first(Nest({"video_decoder"}));
+    EXPECT_EQ(AsImage(*upright).GetWidth(), 48u);
+    EXPECT_EQ(ReadMask(*upright), TopLeft);
+    EXPECT_EQ(ReadMask(*first(Nest({"video_decoder flipped_vertically='true'"}))), "2x2;00;10");
+    EXPECT_EQ(ReadMask(*first(
+                  Nest({"apply_privacy_mask", "video_decoder flipped_vertically='true' apply_privacy_mask='false'"}))),
+              "2x2;00;10");
+}
+
+TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {
+    const std::string imposed = "set_property name='Privacy_Mask' value='2x2;10;00' value_update_key='mask'";
+    for (const std::string& stages :
+         {Nest({"video_decoder", imposed}), Nest({"key_frames_only_video_decoder", imposed}),
+          Nest({"conditional_video_decoder", imposed}),
+          Nest({"video_decoder", "jpeg_encoder", "video_decoder", imposed})}) {
+        CmSourceScript camera;
+        camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+        camera.SetMask(0, 42, PrivacyMaskFromString("2x2;00;01"));
+        CmTestChain chain(camera, stages);
+        chain.Connect()->MoveTo(TimeOf(10), MoveToMode::Time);
+        EXPECT_EQ(ReadMask(*chain.Get()), TopLeft) << stages;
+        chain->UpdateConfiguration("mask", TopRight);
+        const CmItem picture = chain.Get();
+        EXPECT_EQ(ReadMask(*picture), TopRight) << stages;
+        EXPECT_EQ(IndexOf(*picture), 10);
+    }
+}
+
+TEST(Masks, ThatCannotBeReadLeaveNoPicture) {
+    CmSourceScript camera;
+    camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+    camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+    CmTestChain chain(camera, Nest({"video_decoder"}));
+    ASSERT_EQ(chain.Connect()->MoveTo(TimeOf(13), MoveToMode::Time), StatusSuccess);
+    chain->UpdateConfiguration("anything", "empties the cache");
+    camera.Fail(SmCall::GetData, {.times = 1});
+    EXPECT_THROW(chain.Get(), ImStreamError);
+    camera.RemoveRecord(TimeOf(10));
+    EXPECT_EQ(chain.Get(), nullptr);
+
+    camera.SetProperty(TimeOf(10), PrivacyMask, CmBooleanProperty(true));
+    camera.SetMask(TimeOf(11), 1, PrivacyMaskFromString(TopLeft));
+    camera.PushLive(GetWhiteClip()[10]);
+    camera.PushLive(CmClip(GetWhiteClip().begin() + 20, GetWhiteClip().end()));
+    EXPECT_THROW(chain.Start().Pull(), ImInvalidArgumentError);
+    EXPECT_EQ(ReadMask(*chain.PullAll().at(0)), TopLeft);
+}
+
+TEST(Masks, AreNotGuessedForPacketsWithEqualTimes) {
+    CmPropertySet masked;
+    masked.SetProperty(PrivacyMask, new CmPrivacyMaskProperty(1, PrivacyMaskFromString(TopLeft)));
+    CmPacketPropertiesQueue queue;
+    queue.Add(5, {});
+    queue.Add(5, masked);
+    EXPECT_FALSE(queue.Take(4, 4));
+    EXPECT_FALSE(queue.Take(5, 5));
+    EXPECT_TRUE(HasMaskedCells(queue.Take(5, 5).value()));
+}
+
+// Returns 'P' for each packet that passed coded, and '#' or '.' for each picture with or without a mask.
+std::string Describe(const CmItems& items) {
+    std::string text;
+    for (const CmItem& item : items) text += !IsImage(*item) ? 'P' : ReadMask(*item) != NoMask ? '#' : '.';
+    return text;
+}
+
+TEST(ConditionalVideoDecoder, LetsNoMaskedLivePacketPass) {
+    CmSourceScript camera;
+    camera.SetMask(TimeOf(4), 1, PrivacyMaskFromString(TopLeft));
+    camera.ClearMask(TimeOf(20));
+    camera.SetMask(TimeOf(30), 2, MakeRemovableMask());
+    const CmClip clip = StampInCodingOrder(GetWhiteClip());
+    camera.PushLive(CmClip(clip.begin(), clip.begin() + 33));
+    CmTestChain chain(camera, Nest({"conditional_video_decoder number_of_threads='3' removable_masks_lifted='true' "
+                                    "removable_masks_lifted_update_key='lifted'"}));
+    const CmItems items = chain.Start().PullAll();
+    EXPECT_EQ(Describe(items), "PPPP##########PPPPPPPPPPPPP");
+    const CmTimes indices = IndicesOf(items);
+    EXPECT_EQ(CmTimes(indices.begin() + 4, indices.end()), Range(10, 33));
+
+    chain->UpdateConfiguration("lifted", "false");
+    camera.PushLive(CmClip(clip.begin() + 33, clip.end()));
+    EXPECT_EQ(Describe(chain.PullAll()), "");
+}
+
+TEST(ConditionalVideoDecoder, FollowsLiftedMasksInTheMiddleOfAWalk) {
+    CmSourceScript camera;
+    camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+    camera.SetMask(0, 1, MakeRemovableMask());
+    CmTestChain chain(camera, Nest({"conditional_video_decoder removable_masks_lifted='true' "
+                                    "removable_masks_lifted_update_key='lifted'"}));
+    CmItems items;
+    chain.Connect()->MoveFirst();
+    items.push_back(chain.Get());
+    chain->UpdateConfiguration("lifted", "false");
+    items.push_back(chain.Get());
+    chain->UpdateConfiguration("lifted", "true");
+    while (chain->MoveNext() == StatusSuccess) items.push_back(chain.Get());
+    EXPECT_EQ(Describe(items), "P#.........PPP");
+}
+
+struct SmExportCase {
+    const char* name;
+    std::string stages;
+    bool passes;
+};
+class CmExportChain : public testing::TestWithParam<SmExportCase> {};
+
+TEST_P(CmExportChain, DeliversEveryPictureOnceAndGoesOnBehindDamage) {
+    // Groups 1, 2, 3 and 5 are masked, and group 2 cannot be decoded.
+    static const CmClip sound = MakeVideoClip({.width = 64, .height = 48, .pictures = 30, .source = "color=c=white"});
+    CmClip clip = sound;
+    const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6};
+    for (std::int64_t i = 10; i < 15; ++i)
+        clip[static_cast<std::size_t>(i)] = MakeVideoPacket(SmVideoCodec::H264, garbage, TimeOf(i), TimeOf(10));
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    camera.SetMask(TimeOf(5), 1, PrivacyMaskFromString(TopLeft));
+    camera.ClearMask(TimeOf(20));
+    camera.SetMask(TimeOf(27), 1, PrivacyMaskFromString(TopLeft));
+    camera.SetProperty(0, ExportDisallowed, CmBooleanProperty(true));
+    camera.SetProperty(0, OriginalDataForSigning, CmDataProperty(nullptr));
+
+    CmTestChain chain(camera, GetParam().stages);
+    const CmItems items = chain.Connect({ExportDisallowed, Transcoded, OriginalDataForSigning}).Walk();
+    CmTimes pictures, expected = Range(0, 30);
+    expected.erase(expected.begin() + 10, expected.begin() + 15);
+    for (const CmItem& item : items) {
+        const bool passed = GetParam().passes && (IndexOf(*item) == 0 || IndexOf(*item) == 20);
+        EXPECT_EQ(item->GetProperty(Transcoded) == nullptr, passed);
+        EXPECT_EQ(item->GetProperty(OriginalDataForSigning) != nullptr, passed);
+        EXPECT_EQ(ValueOf<ImBooleanProperty>(*item, ExportDisallowed), true);
+        if (IsImage(*item))
+            pictures.push_back(IndexOf(*item));
+        else
+            for (const ImMediaData* element : ElementsOf(*item)) pictures.push_back(IndexOf(*element));
+    }
+    EXPECT_EQ(pictures, expected);
+
+    CmTimes backward{IndexOf(*chain.Get())};
+    while (chain->MovePrevious() == StatusSuccess) backward.insert(backward.begin(), IndexOf(*chain.Get()));
+    EXPECT_EQ(backward, IndicesOf(items));
+    EXPECT_EQ(chain->MoveTo(TimeOf(12), MoveToMode::TimeOrBefore), StatusNone);
+    EXPECT_EQ(chain->MoveTo(TimeOf(12), MoveToMode::TimeOrAfter), StatusSuccess);
+    EXPECT_EQ(IndexOf(*chain.Get()), 15);
+    if (!GetParam().passes) return;
+
+    chain->MoveFirst();
+    const CmItem record = chain.Get();
+    EXPECT_EQ(ValueOf<ImStringProperty>(*record, DecoderImplementation), "none");
+    EXPECT_EQ(ElementsOf(*record)[1]->GetDataPointer(), ElementsOf(*chain.Get())[1]->GetDataPointer());
+    EXPECT_TRUE(std::equal(clip[1].bytes.begin(), clip[1].bytes.end(), ElementsOf(*record)[1]->GetDataPointer()));
+}
+const std::string Encoder = "jpeg_encoder non_bitmap_pass_through='true'";
+INSTANTIATE_TEST_SUITE_P(
+    , CmExportChain,
+    testing::Values(
+        SmExportCase{"Database", Nest({Encoder, "conditional_video_decoder"}), true},
+        SmExportCase{"VideoFile",
+                     Nest({Encoder, "image_filled_resize width='64' height='48' non_bitmap_pass_through='true'",
+                           "conditional_video_decoder pass_format='h264' pass_width='64' pass_height='48'"}),
+                     true},
+        SmExportCase{"Stills", Nest({Encoder, "conditional_video_decoder pass_format='jpeg' number_of_threads='-1'"}),
+                     false},
+        SmExportCase{"Bitmaps", Nest({"image_color_format_convert format='RGB24' row_alignment='4'", "video_decoder"}),
+                     false}),
+    NameOfRow);
+
+}  // namespace

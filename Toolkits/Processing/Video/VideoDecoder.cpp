@@ -1,0 +1,252 @@
+#include "Toolkits/Processing/Video/VideoDecoder.h"
+
+#include <utility>
+
+#include "MediaProcessing/DxSurface/DxSurface.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+using NmTimeStamp::CmTimeStamp;
+
+CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
+    CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
+    if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mAdapter.emplace(&Cache()));
+}
+
+void CmVideoDecoder::ApplyDecoderConfiguration(const SmConfiguration& configuration) {
+    mPlaybackDecoder.SetConfiguration(configuration);
+    mLiveDecoder.SetConfiguration(configuration);
+    mPicture.Reset();
+}
+
+CmPropertyNames CmVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
+    if (!IsConnected() && mAdapter) {
+        mAdapter->Reset();
+        mPlaybackDecoder.Reset();
+        mPicture.Reset();
+        mPictureTime.reset();
+    }
+    return CmVideoDecoderBase::PrepareConnect(requested);
+}
+
+void CmVideoDecoder::PrepareUpdate() {
+    if (mAdapter) mAdapter->Reset();
+    // An inner stage may have drawn a mask into what it encoded, which is always JPEG. Other pictures cannot change.
+    if (mPlaybackDecoder.GetCodec() == SmVideoCodec::JPEG) {
+        mPlaybackDecoder.Reset();
+        mPicture.Reset();
+    }
+}
+
+// Playback
+
+std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
+    const auto seek = [this](std::int64_t time, MoveToMode mode) {
+        return Seek(LimitTime(time), mode) ? StatusSuccess : StatusNone;
+    };
+    const std::int64_t position = GetPosition().value_or(0);
+    switch (move.kind) {
+        case SmMove::SmKind::First:
+            return seek(1, MoveToMode::TimeOrAfter);
+        case SmMove::SmKind::Last: {
+            const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+            return seek((now + NmTimeStamp::CmTimeSpan::FromDays(365)).GetAsMilliseconds(), MoveToMode::TimeOrBefore);
+        }
+        case SmMove::SmKind::Next:
+            return seek(position, MoveToMode::TimeAfter);
+        case SmMove::SmKind::Previous:
+            return seek(position, MoveToMode::TimeBefore);
+        case SmMove::SmKind::NextSequence:
+        case SmMove::SmKind::PreviousSequence:
+            return MoveBySequence(move, position);
+        case SmMove::SmKind::To:
+            break;
+    }
+    if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
+    return seek(move.time, move.mode);
+}
+
+std::uint32_t CmVideoDecoder::MoveBySequence(const SmMove& move, std::int64_t position) {
+    std::uint32_t status = Cache().MoveTo(position, MoveToMode::TimeOrBefore);
+    if (status == StatusSuccess) status = move.ApplyTo(Cache());
+    if (status != StatusSuccess) return status;
+    const CmRecordPtr record = Cache().ReadCurrent();
+    return record && Seek(record->GetBeginTimeStamp(), MoveToMode::TimeOrBefore) ? StatusSuccess : StatusNone;
+}
+
+bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range) {
+    const bool isStep = mode == MoveToMode::TimeAfter || mode == MoveToMode::TimeBefore;
+    if (!isStep && mPictureTime == time && mPicture.IsValid()) return true;
+    for (;;) {
+        const std::optional<std::int64_t> found = FindPictureTime(time, mode);
+        if (!found || *found < range.begin || *found > range.end) return false;
+        if (DecodePicture(*found)) return true;
+        if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
+        if (mode == MoveToMode::TimeOrAfter) mode = MoveToMode::TimeAfter;
+        time = *found;
+    }
+}
+
+// TimeBefore and TimeOrAfter are expressed through the other modes, on which all sources agree.
+std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, MoveToMode mode) {
+    if (mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeOrAfter) --time;
+    const TimeMatch match = mode == MoveToMode::Time                                             ? TimeMatch::Nearest
+                            : mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeOrBefore ? TimeMatch::AtOrBefore
+                                                                                                 : TimeMatch::After;
+    CmTimeStamp stamp;
+    try {
+        if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), match, /*sequenceStart=*/false, stamp)) return std::nullopt;
+    } catch (const NmError::CmError&) {
+        return std::nullopt;
+    }
+    const std::int64_t found = stamp.GetAsMilliseconds();
+    // A source that does not move on would keep the caller searching forever.
+    if ((match == TimeMatch::After && found <= time) || (match == TimeMatch::AtOrBefore && found > time))
+        return std::nullopt;
+    return found;
+}
+
+bool CmVideoDecoder::DecodePicture(std::int64_t time) {
+    CmImage picture;
+    try {
+        std::shared_ptr<CmDxSurface> surface;
+        if (mPlaybackDecoder.GetSurface(CmTimeStamp(time), TimeMatch::AtOrBefore, surface) != SmPictureSearch::Found)
+            return false;
+        surface->GetImage(picture, /*toPlanar420=*/true);
+    } catch (const NmError::CmError&) {
+        return false;
+    }
+    if (!picture.IsValid() || GetImageTime(picture) != time) return false;
+    mPicture = picture;
+    mPictureTime = time;
+    mPicturePacketTime = mPlaybackDecoder.GetPacketTime().GetAsMilliseconds();
+    return true;
+}
+
+std::uint32_t CmVideoDecoder::Fetch(CmDataPtr& item) {
+    if (!mPictureTime || (!mPicture.IsValid() && !DecodePicture(*mPictureTime))) return StatusNone;
+    const auto properties = FetchFramePropertiesAt(mPicturePacketTime, *mPictureTime);
+    if (!properties) return StatusNone;
+    SmNeighbourTimes neighbours;
+    if (WantsPreviousTime()) neighbours.previous = FindPictureTime(*mPictureTime, MoveToMode::TimeBefore);
+    if (WantsNextTime()) neighbours.next = FindPictureTime(*mPictureTime, MoveToMode::TimeAfter);
+    CmImage image = mPicture;
+    item = MakeImageData(image, *properties, mPlaybackDecoder.GetUsedImplementation(), neighbours);
+    return StatusSuccess;
+}
+
+// Live
+
+void CmVideoDecoder::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
+    if (GetLiveSource() == nullptr) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+    if (mAdapter) mAdapter->Reset();
+    mPlaybackDecoder.Reset();
+    CmVideoDecoderBase::StartLive(selection);
+}
+
+void CmVideoDecoder::StopLive() {
+    if (GetLiveSource() == nullptr) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+    CmVideoDecoderBase::StopLive();
+}
+
+void CmVideoDecoder::ResetLive() {
+    mLiveDecoder.Reset();
+    mLiveProperties.Clear();
+    mPendingPackets.clear();
+    mPendingItem.reset();
+    mFedTime.reset();
+    mHasFed = false;
+    mWaitingItem.reset();
+}
+
+std::uint32_t CmVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
+    return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
+        if (mWaitingItem) return Drain(item);
+        if (!mPendingPackets.empty()) return FeedPacket(item);
+        if (const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest()); status != StatusSuccess)
+            return status;
+        const SmItemKind kind = GetKind(*item);
+        if (kind == SmItemKind::OutOfBand) return StatusSuccess;
+        if (kind == SmItemKind::Other) return StatusNone;
+        return RouteItem(item);
+    });
+}
+
+std::optional<std::uint32_t> CmVideoDecoder::RouteItem(CmDataPtr& item) {
+    switch (ChooseRoute(*item)) {
+        case SmLiveRoute::Pass:
+            if (!mHasFed) return StatusSuccess;
+            mWaitingItem = std::move(item);
+            return Drain(item);
+        case SmLiveRoute::Drop:
+            return std::nullopt;
+        case SmLiveRoute::Decode:
+            break;
+    }
+    const auto packets = GetPackets(*item);
+    if (packets.empty()) return StatusNone;
+    mPendingItem = std::move(item);
+    mPendingPackets.assign(packets.begin(), packets.end());
+    return FeedPacket(item);
+}
+
+std::optional<std::uint32_t> CmVideoDecoder::FeedPacket(CmDataPtr& item) {
+    const CmGenericByteData packet = ViewPacket(*mPendingPackets.front());
+    CmImage image;
+    bool succeeded = false, pending = false, taken = false;
+    try {
+        const CmRawVideoByteDataAccess video(packet, /*lenient=*/false, nullptr);
+        if (video.IsValid()) {
+            if (!mFedTime) {
+                mFedTime = video.firstTimeStamp.GetAsMilliseconds();
+                mLiveProperties.Add(*mFedTime, CopyFrameProperties(*mPendingItem, *mPendingPackets.front()));
+            }
+            mHasFed = true;
+            succeeded = mLiveDecoder.DecodeImage(packet, image, pending, taken);
+        }
+    } catch (const NmError::CmError&) {  // This counts as a packet that cannot be decoded.
+    } catch (...) {
+        FinishPacket();
+        throw;
+    }
+    // A bare JPEG image has no time, so the decoder gives it one of its own. Its picture comes out at once.
+    const std::int64_t packetTime =
+        taken && !pending && packet.IsPlainJPEG() ? *mFedTime : mLiveDecoder.GetPacketTime().GetAsMilliseconds();
+    if (!succeeded || !pending) FinishPacket();
+    if (!succeeded) return StatusNone;
+    return taken ? DeliverPicture(item, image, packetTime) : std::nullopt;
+}
+
+void CmVideoDecoder::FinishPacket() {
+    mFedTime.reset();
+    mPendingPackets.pop_front();
+    if (mPendingPackets.empty()) mPendingItem.reset();
+}
+
+std::optional<std::uint32_t> CmVideoDecoder::Drain(CmDataPtr& item) {
+    CmImage image;
+    bool pending = false, taken = false;
+    try {
+        if (!mLiveDecoder.DecodeImage(CmGenericByteData(), image, pending, taken)) taken = false;
+    } catch (const NmError::CmError&) {
+        taken = false;
+    }
+    if (taken) return DeliverPicture(item, image, mLiveDecoder.GetPacketTime().GetAsMilliseconds());
+    mLiveDecoder.Reset();
+    mLiveProperties.Clear();
+    mHasFed = false;
+    item = std::move(mWaitingItem);
+    return RouteItem(item);
+}
+
+std::optional<std::uint32_t> CmVideoDecoder::DeliverPicture(CmDataPtr& item, CmImage& image, std::int64_t packetTime) {
+    const auto properties = mLiveProperties.Take(packetTime, GetImageTime(image));
+    if (!properties || IsPreamble(*properties)) return std::nullopt;
+    item = MakeImageData(image, *properties, mLiveDecoder.GetUsedImplementation(), {});
+    return StatusSuccess;
+}
+
+}  // namespace NmToolkit

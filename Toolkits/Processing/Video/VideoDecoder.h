@@ -1,0 +1,83 @@
+// The stage "video_decoder", which turns coded video into pictures.
+//
+// Live, it feeds each packet to a decoder and remembers the packet's properties until its picture comes out. In
+// playback, a move decodes the picture at the new position, and GetData masks and delivers it as often as it is asked.
+//
+// The playback decoder, the search for neighbours and the search for masks share one cache, and the decoder reads
+// ahead. None of them relies on the cache's position; every request names its time.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <limits>
+#include <optional>
+
+#include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
+#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
+#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Processing/Video/VideoDecoderBase.h"
+
+namespace NmToolkit {
+
+class CmVideoDecoder : public CmVideoDecoderBase {
+public:
+    explicit CmVideoDecoder(const SmStageDefinition& definition);
+
+protected:
+    enum class SmLiveRoute { Decode, Pass, Drop };
+    // Includes both ends.
+    struct SmTimeRange {
+        std::int64_t begin = std::numeric_limits<std::int64_t>::min();
+        std::int64_t end = std::numeric_limits<std::int64_t>::max();
+    };
+
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    std::uint32_t Move(const SmMove& move) final;
+    std::uint32_t Fetch(CmDataPtr& item) override;
+    void ResetLive() override;
+
+    // Decides what happens to a live item. One that has to wait for the decoder to drain is asked about again.
+    virtual SmLiveRoute ChooseRoute(const ImData& /*item*/) { return SmLiveRoute::Decode; }
+    // Every move ends here. Returns false, and keeps the position, if there is nowhere to go.
+    virtual bool Seek(std::int64_t time, MoveToMode mode) { return ShowImageAt(time, mode, {}); }
+    virtual std::optional<std::int64_t> GetPosition() const { return mPictureTime; }
+
+    // Makes the picture that the mode selects the current one, if it lies in the range. Modes that have a direction
+    // continue past pictures that cannot be decoded.
+    bool ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range);
+
+private:
+    void ApplyDecoderConfiguration(const SmConfiguration& configuration) override;
+    void PrepareUpdate() override;
+    void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
+    void StopLive() override;
+    std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
+
+    std::uint32_t MoveBySequence(const SmMove& move, std::int64_t position);
+    std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
+    bool DecodePicture(std::int64_t time);
+
+    // These are steps for Repeat.
+    std::optional<std::uint32_t> RouteItem(CmDataPtr& item);
+    std::optional<std::uint32_t> FeedPacket(CmDataPtr& item);
+    std::optional<std::uint32_t> Drain(CmDataPtr& item);
+    std::optional<std::uint32_t> DeliverPicture(CmDataPtr& item, NmMediaProcessing::CmImage& image,
+                                                std::int64_t packetTime);
+    void FinishPacket();
+
+    std::optional<CmVideoDataAccessAdapter> mAdapter;  // Exists if the source supports playback.
+    NmMediaProcessing::CmRandomAccessVideoDecoder mPlaybackDecoder;
+    std::optional<std::int64_t> mPictureTime;
+    std::int64_t mPicturePacketTime = 0;
+    NmMediaProcessing::CmImage mPicture;  // As it was decoded. If it is empty, GetData decodes it again.
+
+    NmMediaProcessing::CmGenericVideoDecoder mLiveDecoder;
+    CmPacketPropertiesQueue mLiveProperties;
+    CmDataPtr mPendingItem;                     // The item that is being fed.
+    std::deque<const ImData*> mPendingPackets;  // What is left of it.
+    std::optional<std::int64_t> mFedTime;       // Set once the first of them is in mLiveProperties.
+    bool mHasFed = false;                       // The live decoder may hold pictures.
+    CmDataPtr mWaitingItem;                     // An item that passes coded once those pictures are out.
+};
+
+}  // namespace NmToolkit

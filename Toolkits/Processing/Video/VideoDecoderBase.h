@@ -1,0 +1,78 @@
+// The base of the video decoder stages. It reads their settings, puts a cache in front of a playback source, and turns
+// decoded pictures into items.
+//
+// MakeImageData is the only way for a decoded picture to leave a stage. It needs the properties of the packet that the
+// picture was coded in, so a picture is delivered with its own privacy mask or not at all.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
+#include "MediaProcessing/Image/Operations/NormalizeImage.h"
+#include "Toolkits/Processing/Stage/Cache.h"
+#include "Toolkits/Processing/Stage/StandAloneAPM.h"
+#include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
+
+namespace NmToolkit {
+
+// Decodes the first picture of a packet by itself and resets the decoder. The image is empty if no picture came out.
+// Returns nothing if the decoder threw an error.
+std::optional<NmMediaProcessing::CmImage> DecodeKeyFrame(NmMediaProcessing::CmGenericVideoDecoder& decoder,
+                                                         const NmMediaProcessing::CmGenericByteData& packet);
+
+// Limits a time to the range of CmTimeStamp, with room for a step in each direction.
+std::int64_t LimitTime(std::int64_t time);
+
+// Throws the error for a value that is not a MoveToMode.
+[[noreturn]] void RefuseMode(MoveToMode mode);
+
+class CmVideoDecoderBase : public CmZKRSourceToolkit {
+protected:
+    using SmConfiguration = NmMediaProcessing::SmVideoDecoderConfiguration;
+
+    struct SmNeighbourTimes {
+        std::optional<std::int64_t> previous, next;
+    };
+
+    CmVideoDecoderBase(const SmStageDefinition& definition, const SmConfiguration& configuration);
+
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void Configure() override;
+    // Runs when the decoder settings have changed.
+    virtual void ApplyDecoderConfiguration(const SmConfiguration& configuration) = 0;
+
+    const SmConfiguration& GetDecoderConfiguration() const { return mConfiguration; }
+    bool AreRemovableMasksLifted() const { return mApplier.AreRemovableMasksLifted(); }
+    // Exists if the source supports playback.
+    CmCache& Cache() { return *mCache; }
+    bool WantsPreviousTime() const;
+    bool WantsNextTime() const;
+
+    // Returns the properties of one of the item's packets that matter to its picture.
+    CmPropertySet CopyFrameProperties(const ImData& item, const ImData& packet) const;
+    // The same for a recorded picture. Returns nothing if its record cannot be read.
+    std::optional<CmPropertySet> FetchFramePropertiesAt(std::int64_t packetTime, std::int64_t pictureTime);
+    // Returns true for a packet that only primes the decoder.
+    static bool IsPreamble(const CmPropertySet& frameProperties);
+
+    // Normalizes and masks the picture, and adds its properties. It draws in place if the pixels are not shared.
+    CmDataPtr MakeImageData(NmMediaProcessing::CmImage& image, const CmPropertySet& frameProperties,
+                            NmMediaProcessing::SmDecoderImplementation implementation,
+                            const SmNeighbourTimes& neighbours);
+
+private:
+    void NormalizeImage(NmMediaProcessing::CmImage& image);
+    CmPropertySet GetPropertiesInRecord(const ImData& record, std::int64_t time) const;
+
+    std::optional<CmCache> mCache;
+    SmConfiguration mConfiguration;
+    std::unique_ptr<NmMediaProcessing::CmNormalizeImage> mNormalizer;
+    CmStandAloneAPM mApplier;
+    bool mAppliesMasks = true;
+    CmPropertyNames mFrameProperties;   // Those that travel from a packet to its picture.
+    CmPropertyNames mNeededProperties;  // The same, and those that the stage itself looks at.
+};
+
+}  // namespace NmToolkit
