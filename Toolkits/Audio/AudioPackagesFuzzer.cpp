@@ -16,6 +16,15 @@ void DeleteInstance(ImToolkit*) {}
 
 namespace {
 
+// Returns null for bytes that no source would deliver.
+std::shared_ptr<ImData> MakePackage(std::span<const std::uint8_t> bytes) {
+    try {
+        return CmMediaDataFactory().CreateSingleMediaData(bytes.data(), bytes.size(), {}, nullptr);
+    } catch (const NmError::CmError&) {
+        return nullptr;
+    }
+}
+
 void Inspect(const std::shared_ptr<ImData>& package) {
     try {
         const CmAudioPackageInfo info(package);
@@ -38,9 +47,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
     std::uint16_t length;
     for (std::span<const std::uint8_t> bytes; reader.Read(length) && reader.ReadBytes(length, bytes);) {
-        if (bytes.empty()) continue;
-        const std::shared_ptr<ImData> package =
-            CmMediaDataFactory().CreateSingleMediaData(bytes.data(), bytes.size(), {}, nullptr);
+        const std::shared_ptr<ImData> package = MakePackage(bytes);
         if (!package) continue;
         prebuffer.Add(package);
         ++held;

@@ -5,7 +5,9 @@
 #include <memory>
 #include <optional>
 
+#include "Testing/Clips.h"
 #include "Testing/ImageServer/StandInImageServer.h"
+#include "Testing/ToolkitPage.h"
 #include "Toolkits/Audio/ListenerForTests.h"
 
 namespace {
@@ -71,6 +73,28 @@ TEST_P(AudioHostWithRecords, HearsLiveAndRecordedSound) {
     EXPECT_EQ(listener->GetPackages().size(), heard);
 }
 INSTANTIATE_TEST_SUITE_P(PacketsPerRecord, AudioHostWithRecords, testing::Values(1, 3));
+
+TEST_F(AudioHost, HearsPcmWithTheDecodingDescriptionOfItsPage) {
+    id = server->AddDevice({.media = SmServedMedia::Audio, .records = GroupIntoRecords(MakeAudioClip(), 5)});
+    std::string description = ReadDescriptionFromPage("audio.md", 1);
+    const std::size_t source = description.rfind("<toolkit");
+    description.replace(source, description.find("</audio_decoder>") - source, server->GetDescription(id));
+    toolkit.reset(dynamic_cast<ImAudioToolkit*>(CreateInstance(description.c_str())));
+    ASSERT_NE(toolkit, nullptr);
+    listener->Attach(*toolkit);
+    toolkit->Connect();
+    toolkit->DoPlayback(ClipBeginTime, 1);
+
+    const CmListener::Packages packages = listener->AwaitPackages(25);
+    ASSERT_EQ(packages.size(), 25u);
+    std::uint64_t size = 0;
+    for (const auto& audio : packages) {
+        EXPECT_EQ(std::tuple(audio->GetCodecName(), audio->GetChannels(), audio->GetSamplingRate()),
+                  std::tuple("PCM", 2u, 48000u));
+        size += audio->GetDataSize();
+    }
+    EXPECT_EQ(size, (8000u - 129) * 6 * 4);  // The resampler still holds 129 samples of the second.
+}
 
 TEST_F(AudioHost, IsToldAboutARefusedTokenAndAServerThatDies) {
     Create(2);
