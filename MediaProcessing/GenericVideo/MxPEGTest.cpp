@@ -1,7 +1,7 @@
 // No encoder writes MxPEG, so the frames are put together from JPEG pictures; see Platform/Video/README.md.
 #include "MediaProcessing/GenericVideo/DecodingForTests.h"
 #include "Platform/Video/JpegEncoder.h"
-#include "Platform/Video/JpegSegments.h"
+#include "Primitives/BitStream/JpegSegments.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -23,8 +23,8 @@ Bytes KeyFrame(std::uint8_t luma) { return Encode(Width, Height, luma, 128, 0xFF
 // The scan of one tile, without the frame header.
 Bytes DeltaFrame(int tile, std::uint8_t luma) {
     Bytes frame = Encode(16, 16, luma, 90, static_cast<std::uint8_t>(0x80 >> tile));
-    NmPlatform::CmJpegSegments segments(frame);
-    while (segments.Next() && segments.GetMarker() != NmPlatform::SmJpegMarker::BaselineFrame) continue;
+    NmBitStream::CmJpegSegments segments(frame);
+    while (segments.Next() && segments.GetMarker() != NmBitStream::SmJpegMarker::BaselineFrame) continue;
     frame.erase(frame.begin() + static_cast<std::ptrdiff_t>(segments.GetStart()),
                 frame.begin() + static_cast<std::ptrdiff_t>(segments.GetEnd()));
     return frame;
@@ -74,6 +74,41 @@ TEST(MxPEG, BlocksLateJoinsAndKeyPictures) {
     ExpectSamePictures(DecodeAll(JoinIntoBlocks(clip, SmVideoCodec::MxPEG)), all);
     ExpectSamePictures(DecodeAll({clip.begin() + 1, clip.end()}), {all[3]});
     ExpectSamePictures(DecodeAll(clip, {.frameSelection = SmFrameSelection::KeyPictures}), {all[0], all[3]});
+}
+
+TEST(MxPEG, AFrameHeaderWithoutASizeFailsQuietlyWhereverItIs) {
+    const Bytes header{0xFF, 0xC0, 0, 17, 8, 0, 0, 0, 0, 3, 1, 0x22, 0, 2, 0x11, 1, 3, 0x11, 1};
+    const auto inside = [&](std::uint8_t marker) {
+        Bytes segment = header;
+        segment.insert(segment.begin(), {0xFF, marker, 0, static_cast<std::uint8_t>(2 + header.size())});
+        return segment;
+    };
+    const Bytes key = KeyFrame(50);
+    const auto insert = [&](std::ptrdiff_t position, const Bytes& bytes) {
+        Bytes frame = key;
+        frame.insert(frame.begin() + position, bytes.begin(), bytes.end());
+        return frame;
+    };
+    Bytes cutShort = insert(std::ssize(key) - 2, header);
+    cutShort.resize(key.size() + 3);
+    const struct {
+        const char* name;
+        Bytes frame;
+        int failures;
+    } cases[] = {{"BeforeTheScan", insert(2, header), 1},
+                 {"AfterTheScan", insert(std::ssize(key) - 2, header), 1},
+                 {"CutShort", cutShort, 1},
+                 {"InAnUnknownSegment", insert(2, inside(0xF0)), 1},
+                 {"InAudioDataItIsNoHeader", insert(2, inside(0xED)), 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmRecorder recorder;
+        testing::internal::CaptureStderr();
+        recorder.Feed({NmTesting::MakeVideoPacket(SmVideoCodec::MxPEG, c.frame, 1, 1), MakeClip()[0]});
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+        EXPECT_EQ(recorder.failures, c.failures);
+        EXPECT_EQ(std::ssize(recorder.images), 2 - c.failures);
+    }
 }
 
 TEST(MxPEG, ANewFormatWaitsForTheNextKeyFrame) {

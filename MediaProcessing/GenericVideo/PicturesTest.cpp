@@ -137,7 +137,7 @@ DxSurfacePtr DecodeFirstSurface(const CmClip& clip, const SmVideoDecoderConfigur
 }
 
 TEST(Surfaces, HoldThePictureInATextureThatOnlyShrinks) {
-    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::JPEG}) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::JPEG, Codec::MPEG4, Codec::H263}) {
         SCOPED_TRACE(codec);
         const CmClip clip = MakeVideoClip({.codec = codec, .pictures = 1, .filters = "setsar=2"});
         const DxSurfacePtr small = DecodeFirstSurface(clip, {.targetHeight = 500, .targetWidth = 88});
@@ -147,7 +147,7 @@ TEST(Surfaces, HoldThePictureInATextureThatOnlyShrinks) {
         EXPECT_EQ(small->GetTextureSize(), (SmSurfaceSize{88, 72}));
         EXPECT_EQ(divided->GetTextureSize(), (SmSurfaceSize{88, 72}));
         EXPECT_EQ(whole->GetTextureSize(), (SmSurfaceSize{176, 144}));
-        EXPECT_EQ(whole->GetPixelAspectRatio(), 2.0);
+        EXPECT_EQ(whole->GetPixelAspectRatio(), codec == Codec::H263 ? 12.0 / 11 : 2.0);  // Fixed in H.263.
 
         CmImage expected, texture;
         small->GetImage(expected, true);
@@ -168,6 +168,17 @@ Bytes MakeJpeg(std::vector<std::string> options) {
     options.push_back(folder / "in.ppm");
     const std::string bytes = NmTesting::CmProgram(options).ReadAll();
     return {bytes.begin(), bytes.end()};
+}
+
+// ffmpeg writes no gray JPEG, so the colour is taken out afterwards.
+TEST(JpegPictures, AGrayOneEqualsThatOfFfmpeg) {
+    const CmClip colour = MakeVideoClip(Jpeg("yuvj420p", 101, 75));
+    const NmTesting::CmTemporaryFolder folder;
+    NmTesting::WriteText(folder / "in.jpg", std::string(colour[0].GetPayload().begin(), colour[0].GetPayload().end()));
+    const std::string gray = NmTesting::CmProgram({"jpegtran", "-grayscale", folder / "in.jpg"}).ReadAll();
+    const CmClip clip{NmTesting::MakeVideoPacket(Codec::JPEG, Bytes(gray.begin(), gray.end()), 1, 1)};
+    EXPECT_LE(GetLargestDifference(GetPixels(DecodeAll(clip).at(0)), NmTesting::DecodeWithFfmpeg(clip, "gray").at(0)),
+              2);
 }
 
 TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {

@@ -6,6 +6,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/GenericVideo/DecodingForTests.h"
 #include "MediaProcessing/HardwareLoadBalancer/DecodingHardwareLoadBalancer.h"
+#include "MediaProcessing/VideoCodecCommon/UnitsForTests.h"
 #include "Platform/Video/MediaSdkRuntime.h"
 
 namespace NmMediaProcessing {
@@ -114,6 +115,29 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
     }
 }
 
+TEST_P(CmStream, DamageInAKeyFrameCostsOnlyItsGroup) {
+    constexpr std::size_t headerBytes = 90;
+    const auto payload = mClip[Group].GetPayload();
+    for (std::size_t position = 1; position < headerBytes; position += 3) {
+        SCOPED_TRACE(position);
+        Bytes damaged(payload.begin(), payload.end());
+        damaged[position] ^= 0xA5;
+        if (position == 1) damaged.assign(50, 0xAB);  // Nothing is left of the picture.
+        CmRecorder recorder;
+        recorder.Feed(Slice(mClip, 0, Group));
+        try {
+            recorder.Feed(
+                {NmTesting::MakeVideoPacket(GetParam().codec, damaged, mClip[Group].time, mClip[Group].time)});
+        } catch (const NmError::CmError&) {
+            // Errors of the size analysis reach the caller.
+        }
+        const std::vector<CmImage>& images = recorder.DecodeAll(Slice(mClip, Group + 1, Length)).images;
+        ASSERT_GE(images.size(), 2 * Group);
+        ExpectSamePictures(Slice(images, 0, Group), Slice(mPictures, 0, Group));
+        ExpectSamePictures(Slice(images, images.size() - Group, images.size()), Slice(mPictures, 2 * Group, Length));
+    }
+}
+
 TEST_P(CmStream, KeyPicturesAloneComeAtOnce) {
     for (const CmClip& form : {mClip, JoinIntoBlocks(mClip, GetParam().codec)}) {
         CmRecorder recorder({.frameSelection = SmFrameSelection::KeyPictures});
@@ -205,6 +229,38 @@ TEST(Streams, AnMpeg4KeyFrameWithoutItsHeadersFailsQuietly) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     EXPECT_EQ(recorder.failures, 1);
     EXPECT_EQ(recorder.images.size(), 1u);
+}
+
+TEST(Streams, H265WithTooManyBuffersInItsHrdParametersFailsQuietly) {
+    const CmClip clip = MakeVideoClip(
+        {.codec = Codec::H265,
+         .pictures = 3,
+         .arguments = {"-x265-params", "log-level=none:hrd=1:vbv-maxrate=500:vbv-bufsize=500:scaling-list=default"}});
+    const std::string profile = " 8:1 32:1610612736 4:9 44:0 8:30 ", timing = " 1 32:1 32:25 0 ";
+    const std::string video = "16:16385 4:0 11 6:0 3:0 1 16:65535" + profile + "1 u1 u0 u0 6:0 u0" + timing + "u1 u0";
+    // With scaling lists, PCM, a predicted reference picture set and a long-term picture on the way to the VUI.
+    std::string sequence =
+        "16:16897 4:0 3:0 1" + profile + "u0 u1 u176 u144 0 u0 u0 u4 1 u4 u0 u0 u0 u2 u0 u2 u0 u0 11";
+    for (int list = 0; list < 20; ++list) sequence += " 0 u0";
+    sequence +=
+        " 00 1 4:7 4:7 u0 u1 0 u2 u1 u0 u0 1 1 0 u0 1 01 1 u1 8:3 1 00 1 1 8:255 32:65537 000 000 0" + timing + "1";
+    for (const std::string& start : {video, sequence}) {
+        for (const int buffers : {32, 33}) {
+            SCOPED_TRACE(start + ", " + std::to_string(buffers));
+            std::string fields = start + " 10 0 8:0 15:0 000 u" + std::to_string(buffers - 1);
+            for (int buffer = 0; buffer < buffers; ++buffer) fields += " u9 u9 0";
+            // The sets of the real picture follow and replace this one.
+            const Bytes frame =
+                Append(NalUnit(fields + " 00"), Bytes(clip[0].GetPayload().begin(), clip[0].GetPayload().end()));
+            CmRecorder recorder;
+            recorder.DecodeAll(clip).images.clear();
+            testing::internal::CaptureStderr();
+            recorder.DecodeAll(Append({NmTesting::MakeVideoPacket(Codec::H265, frame, 1, 1)}, clip));
+            EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+            EXPECT_EQ(recorder.failures, buffers == 32 ? 0 : 1);
+            EXPECT_EQ(recorder.images.size(), buffers == 32 ? 4u : 3u);
+        }
+    }
 }
 
 TEST(Streams, TimesOfACameraWhoseClockWasNeverSetAreKept) {

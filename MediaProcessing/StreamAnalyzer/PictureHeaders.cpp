@@ -5,44 +5,17 @@
 #include <string_view>
 
 #include "MediaProcessing/VideoCodecCommon/ReaderUtility.h"
-#include "Platform/Video/JpegSegments.h"
 #include "Primitives/BitStream/ByteReader.h"
+#include "Primitives/BitStream/HeaderBits.h"
+#include "Primitives/BitStream/JpegSegments.h"
 
 namespace NmMediaProcessing {
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
-using NmPlatform::CmJpegSegments;
-using NmPlatform::SmJpegMarker;
-
-// Reads bit fields of formats that have no emulation prevention. Past the end it returns zeros and sets a flag, so
-// that callers need to check only once.
-class CmHeaderBits {
-public:
-    explicit CmHeaderBits(Bytes bytes) : mReader(bytes) {}
-
-    bool IsOverrun() const { return mIsOverrun; }
-    bool ReadBit() {
-        if (mBitsLeft == 0) {
-            mByte = 0;
-            if (!mReader.Read(mByte)) mIsOverrun = true;
-            mBitsLeft = 8;
-        }
-        return (mByte >> --mBitsLeft & 1) != 0;
-    }
-    std::uint32_t Read(std::uint32_t count) {
-        std::uint32_t value = 0;
-        for (; count > 0; --count) value = value << 1 | ReadBit();
-        return value;
-    }
-    void Skip(std::uint32_t count) { Read(count); }
-
-private:
-    NmBitStream::CmBigEndianReader mReader;
-    std::uint8_t mByte = 0;
-    std::uint32_t mBitsLeft = 0;
-    bool mIsOverrun = false;
-};
+using NmBitStream::CmHeaderBits;
+using NmBitStream::CmJpegSegments;
+using NmBitStream::SmJpegMarker;
 
 // The source formats of H.263 section 5.1.3.
 enum SmSourceFormat : std::uint32_t { Forbidden = 0, SubQcif = 1, Cif16 = 5, Custom = 6, Extended = 7 };
@@ -56,35 +29,35 @@ std::optional<SmVideoAnalysisResult> GetStandardSize(std::uint32_t format) {
 // Reads from the start code up to and including the source format.
 std::uint32_t ReadSourceFormat(CmHeaderBits& bits) {
     bits.Skip(22 + 8);  // PSC and TR.
-    if (bits.Read(2) != 0b10) return Forbidden;
+    if (bits.Bits(2) != 0b10) return Forbidden;
     bits.Skip(3);  // Split screen, document camera and freeze picture release.
-    return bits.Read(3);
+    return bits.Bits(3);
 }
 
 // PLUSPTYPE and the custom picture format (H.263 sections 5.1.4 and 5.1.5).
 std::optional<SmPictureHeader> ReadExtendedPictureType(CmHeaderBits& bits) {
     enum SmCodingType : std::uint32_t { Intra = 0, EnhancedIntra = 4, FirstReserved = 6 };
-    const std::uint32_t updateIndicator = bits.Read(3);
+    const std::uint32_t updateIndicator = bits.Bits(3);
     if (updateIndicator > 1) return std::nullopt;
     const bool hasOptionalPart = updateIndicator == 1;
     std::uint32_t format = Forbidden;
     if (hasOptionalPart) {
-        format = bits.Read(3);
+        format = bits.Bits(3);
         bits.Skip(11);  // The optional modes.
-        if (format == Forbidden || format == Extended || bits.Read(4) != 0b1000) return std::nullopt;
+        if (format == Forbidden || format == Extended || bits.Bits(4) != 0b1000) return std::nullopt;
     }
-    const std::uint32_t type = bits.Read(3);
+    const std::uint32_t type = bits.Bits(3);
     bits.Skip(3);  // Resampling, reduced resolution and rounding type.
-    if (bits.Read(3) != 0b001 || type >= FirstReserved) return std::nullopt;
+    if (bits.Bits(3) != 0b001 || type >= FirstReserved) return std::nullopt;
     if (!hasOptionalPart && (type == Intra || type == EnhancedIntra)) return std::nullopt;
 
     SmPictureHeader header{type == Intra, GetStandardSize(format).value_or(SmVideoAnalysisResult())};
     if (format != Custom) return header;
-    if (bits.ReadBit()) bits.Skip(2);  // CPM and PSBI.
-    bits.Skip(4);                      // The pixel aspect ratio.
-    const std::uint32_t width = 4 * (bits.Read(9) + 1);
+    if (bits.Flag()) bits.Skip(2);  // CPM and PSBI.
+    bits.Skip(4);                   // The pixel aspect ratio.
+    const std::uint32_t width = 4 * (bits.Bits(9) + 1);
     bits.Skip(1);
-    const std::uint32_t height = 4 * bits.Read(9);
+    const std::uint32_t height = 4 * bits.Bits(9);
     if (!bits.IsOverrun()) header.size = {width, height};
     return header;
 }
@@ -114,7 +87,7 @@ bool OmitsTiles(Bytes comment) {
     if (!reader.Read(columns, rows, reserved)) return true;
     CmHeaderBits mask(reader.GetRest());
     for (std::uint64_t left = std::uint64_t{columns} * rows; left > 0; --left)
-        if (!mask.ReadBit()) return true;
+        if (!mask.Flag()) return true;
     return false;
 }
 
@@ -128,17 +101,17 @@ std::optional<SmPictureHeader> ReadH263PictureHeader(Bytes bytes) {
     if (format == Extended) return bytes.size() < smallestExtendedHeader ? std::nullopt : ReadExtendedPictureType(bits);
     const auto size = GetStandardSize(format);
     if (!size) return std::nullopt;
-    return SmPictureHeader{!bits.ReadBit(), *size};
+    return SmPictureHeader{!bits.Flag(), *size};
 }
 
 // ISO/IEC 14496-2 section 6.2.5.2.
 std::optional<SmPictureHeader> ReadMPEG4ShortHeader(Bytes bytes) {
     CmHeaderBits bits(bytes);
     const auto size = GetStandardSize(ReadSourceFormat(bits));
-    const bool isIntra = !bits.ReadBit();
-    const std::uint32_t reservedZeros = bits.Read(4);
+    const bool isIntra = !bits.Flag();
+    const std::uint32_t reservedZeros = bits.Bits(4);
     bits.Skip(5);  // vop_quant
-    const bool zeroBit = bits.ReadBit();
+    const bool zeroBit = bits.Flag();
     if (!size || reservedZeros != 0 || zeroBit || bits.IsOverrun()) return std::nullopt;
     return SmPictureHeader{isIntra, *size};
 }
@@ -147,7 +120,7 @@ std::optional<SmPictureHeader> ReadMPEG4ShortHeader(Bytes bytes) {
 std::optional<SmPictureHeader> ReadMPEG4PictureHeader(Bytes bytes) {
     CmHeaderBits bits(bytes);
     bits.Skip(32);
-    const bool isIntra = bits.Read(2) == 0;  // vop_coding_type
+    const bool isIntra = bits.Bits(2) == 0;  // vop_coding_type
     if (bits.IsOverrun()) return std::nullopt;
     return SmPictureHeader{isIntra, {}};
 }
@@ -156,23 +129,23 @@ std::optional<SmPictureHeader> ReadMPEG4PictureHeader(Bytes bytes) {
 std::optional<SmVideoAnalysisResult> ReadMPEG4LayerSize(Bytes bytes) {
     constexpr std::uint32_t extendedAspectRatio = 15, rectangularShape = 0, vbvParameterBits = 79;
     CmHeaderBits bits(bytes);
-    bits.Skip(32 + 1 + 8);                 // The start code, random_accessible_vol and video_object_type_indication.
-    if (bits.ReadBit()) bits.Skip(4 + 3);  // The layer's version and priority.
-    if (bits.Read(4) == extendedAspectRatio) bits.Skip(8 + 8);
-    if (bits.ReadBit()) {  // vol_control_parameters
+    bits.Skip(32 + 1 + 8);              // The start code, random_accessible_vol and video_object_type_indication.
+    if (bits.Flag()) bits.Skip(4 + 3);  // The layer's version and priority.
+    if (bits.Bits(4) == extendedAspectRatio) bits.Skip(8 + 8);
+    if (bits.Flag()) {     // vol_control_parameters
         bits.Skip(2 + 1);  // chroma_format and low_delay
-        if (bits.ReadBit()) bits.Skip(vbvParameterBits);
+        if (bits.Flag()) bits.Skip(vbvParameterBits);
     }
-    if (bits.Read(2) != rectangularShape) return std::nullopt;
+    if (bits.Bits(2) != rectangularShape) return std::nullopt;
     // A marker bit precedes and follows the time resolution and each dimension.
     bits.Skip(1);
-    const std::uint32_t timeResolution = bits.Read(16);
+    const std::uint32_t timeResolution = bits.Bits(16);
     bits.Skip(1);
-    if (bits.ReadBit()) bits.Skip(std::max(CmReaderUtility::CeilLog2(timeResolution), 1u));  // fixed_vop_time_increment
+    if (bits.Flag()) bits.Skip(std::max(CmReaderUtility::CeilLog2(timeResolution), 1u));  // fixed_vop_time_increment
     bits.Skip(1);
-    const std::uint32_t width = bits.Read(13);
+    const std::uint32_t width = bits.Bits(13);
     bits.Skip(1);
-    const std::uint32_t height = bits.Read(13);
+    const std::uint32_t height = bits.Bits(13);
     if (bits.IsOverrun()) return std::nullopt;
     return SmVideoAnalysisResult{width, height};
 }

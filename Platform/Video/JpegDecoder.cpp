@@ -6,10 +6,13 @@
 #include <new>
 #include <string_view>
 
-#include "Platform/Video/JpegSegments.h"
+#include "Primitives/BitStream/JpegSegments.h"
 
 namespace NmPlatform {
 namespace {
+
+using NmBitStream::CmJpegSegments;
+using NmBitStream::SmJpegMarker;
 
 std::optional<SmChroma> ToChroma(int sampling) {
     switch (sampling) {

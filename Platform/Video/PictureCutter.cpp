@@ -4,70 +4,20 @@
 #include <bit>
 #include <cstring>
 
-#include "Platform/Video/JpegSegments.h"
+#include "Platform/Video/H265ParameterSets.h"
 #include "Primitives/BitStream/ByteReader.h"
+#include "Primitives/BitStream/HeaderBits.h"
+#include "Primitives/BitStream/JpegSegments.h"
 
 namespace NmPlatform {
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
+using NmBitStream::CmHeaderBits;
+using NmBitStream::CmJpegSegments;
+using NmBitStream::SmJpegMarker;
 
 constexpr std::size_t StartCodeSize = 3;
-
-// Reads the bits of a header. Past the end it yields zeros and IsOverrun becomes true, so callers check once.
-class CmHeaderBits {
-public:
-    enum class SmEscapes { Keep, Remove };  // Whether 00 00 03 stands for 00 00 (H.264 7.4.1).
-
-    CmHeaderBits(Bytes bytes, SmEscapes escapes) : mBytes(bytes), mEscapes(escapes) {}
-
-    bool IsOverrun() const { return mOverrun; }
-    bool Flag() {
-        if (mBitsLeft == 0) NextByte();
-        return (mByte >> --mBitsLeft & 1) != 0;
-    }
-    // Of more than 32 bits only the last 32 are returned.
-    std::uint32_t Bits(std::uint32_t count) {
-        std::uint32_t value = 0;
-        while (count-- > 0) value = value << 1 | Flag();
-        return value;
-    }
-    // Exp-Golomb codes (H.264 9.1).
-    std::uint32_t Unsigned() {
-        std::uint32_t zeros = 0;
-        while (!Flag()) {
-            if (++zeros < 32) continue;
-            mOverrun = true;
-            return 0;
-        }
-        return (1u << zeros) - 1 + Bits(zeros);
-    }
-    std::int64_t Signed() {
-        const std::int64_t code = Unsigned();
-        return code % 2 != 0 ? (code + 1) / 2 : -code / 2;
-    }
-
-private:
-    void NextByte() {
-        bool read = mBytes.Read(mByte);
-        if (read && mEscapes == SmEscapes::Remove && mZeros >= 2 && mByte == 3) {
-            mZeros = 0;
-            read = mBytes.Read(mByte);
-        }
-        if (!read) {
-            mOverrun = true;
-            mByte = 0;
-        }
-        mZeros = mByte == 0 ? mZeros + 1 : 0;
-        mBitsLeft = 8;
-    }
-
-    NmBitStream::CmBigEndianReader mBytes;
-    SmEscapes mEscapes;
-    std::uint8_t mByte = 0;
-    std::uint32_t mBitsLeft = 0, mZeros = 0;
-    bool mOverrun = false;
-};
 
 // Returns the position of the first 00 00 at or after `from` whose next byte is accepted, or the size of the bytes.
 template <class Accept>
@@ -175,35 +125,6 @@ enum SmH265Unit {
     PrefixSei = 39
 };
 
-// 7.3.2.2.1
-std::optional<SmStreamFormat> ReadH265SequenceSet(Bytes payload) {
-    constexpr std::uint32_t profileBits = 88, levelBits = 8;
-    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
-    bits.Bits(4);  // sps_video_parameter_set_id
-    const std::uint32_t subLayers = bits.Bits(3);
-    bits.Bits(1 + profileBits + levelBits);
-    std::uint32_t subLayerBits = 0;
-    for (std::uint32_t i = 0; i < subLayers; ++i) {
-        if (bits.Flag()) subLayerBits += profileBits;
-        if (bits.Flag()) subLayerBits += levelBits;
-    }
-    if (subLayers > 0) bits.Bits(2 * (8 - subLayers) + subLayerBits);
-    bits.Unsigned();  // sps_seq_parameter_set_id
-    const std::uint32_t chroma = bits.Unsigned();
-    if (chroma > 3) return std::nullopt;
-    SmStreamFormat format;
-    format.chroma = static_cast<SmChroma>(chroma);
-    if (format.chroma == SmChroma::Planar444) bits.Flag();  // separate_colour_plane_flag
-    format.width = bits.Unsigned();
-    format.height = bits.Unsigned();
-    if (bits.Flag())  // conformance_window_flag
-        for (int side = 0; side < 4; ++side) bits.Unsigned();
-    const std::uint32_t extraLumaBits = bits.Unsigned();
-    format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
-    if (bits.IsOverrun()) return std::nullopt;
-    return format;
-}
-
 SmCodedPicture CutH265(Bytes bytes) {
     constexpr std::size_t unitHeaderSize = 2;
     SmCodedPicture picture = WithoutPicture(bytes);
@@ -214,10 +135,11 @@ SmCodedPicture CutH265(Bytes bytes) {
         if (layer != 0) continue;
         const bool slice = type <= LastSkippedLeading || (type >= FirstRandomAccess && type <= LastRandomAccess);
         const bool header = (type >= VideoParameters && type <= AccessUnitDelimiter) || type == PrefixSei;
+        const bool damagedSet = type == VideoParameters && !IsSoundH265VideoSet(payload);
         if (picture.hasPicture) {
             if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
             const bool firstSlice = slice && (payload[0] & 0x80) != 0;
-            if (firstSlice || type == SequenceParameters) {
+            if (firstSlice || type == SequenceParameters || damagedSet) {
                 picture.size = nextHeaders;
                 break;
             }
@@ -229,6 +151,7 @@ SmCodedPicture CutH265(Bytes bytes) {
         } else if (type == SequenceParameters) {
             NoteFormat(picture, ReadH265SequenceSet(payload));
         } else if (type == VideoParameters || type == PictureParameters) {
+            picture.damaged = picture.damaged || damagedSet;
             picture.hasParameters = true;
         }
     }
@@ -240,11 +163,11 @@ SmCodedPicture CutH265(Bytes bytes) {
 // H.263 5.1.3 and 5.1.4.
 bool IsH263IntraPicture(Bytes header) {
     constexpr std::uint32_t extendedType = 7;
-    CmHeaderBits bits(header, CmHeaderBits::SmEscapes::Keep);
-    bits.Bits(22 + 8 + 5);  // The start code, the temporal reference and the first bits of PTYPE.
+    CmHeaderBits bits(header);
+    bits.Skip(22 + 8 + 5);  // The start code, the temporal reference and the first bits of PTYPE.
     if (bits.Bits(3) != extendedType) return !bits.Flag() && !bits.IsOverrun();
     if (bits.Bits(3) != 1) return false;  // An intra picture has the optional part.
-    bits.Bits(18);
+    bits.Skip(18);
     return bits.Bits(3) == 0 && !bits.IsOverrun();
 }
 
@@ -266,19 +189,19 @@ enum SmMpeg4PlaneType { IntraPlane = 0, BidirectionalPlane = 2 };
 // 6.2.3. Only rectangular layers are accepted.
 std::optional<SmStreamFormat> ReadMpeg4Layer(Bytes payload) {
     constexpr std::uint32_t extendedAspect = 15, bufferParameterBits = 79;
-    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Keep);
-    bits.Bits(1 + 8);                   // random_accessible_vol and video_object_type_indication
-    if (bits.Flag()) bits.Bits(4 + 3);  // The layer's version and priority.
-    if (bits.Bits(4) == extendedAspect) bits.Bits(8 + 8);
+    CmHeaderBits bits(payload);
+    bits.Skip(1 + 8);                   // random_accessible_vol and video_object_type_indication
+    if (bits.Flag()) bits.Skip(4 + 3);  // The layer's version and priority.
+    if (bits.Bits(4) == extendedAspect) bits.Skip(8 + 8);
     if (bits.Flag()) {     // vol_control_parameters
-        bits.Bits(2 + 1);  // chroma_format and low_delay
-        if (bits.Flag()) bits.Bits(bufferParameterBits);
+        bits.Skip(2 + 1);  // chroma_format and low_delay
+        if (bits.Flag()) bits.Skip(bufferParameterBits);
     }
     const bool rectangular = bits.Bits(2) == 0;
     // A marker bit precedes the time resolution, the rate flag and each side.
     const std::uint32_t timeResolution = bits.Bits(1 + 16) & 0xFFFF;
     if (!rectangular || timeResolution == 0) return std::nullopt;
-    if ((bits.Bits(1 + 1) & 1) != 0) bits.Bits(std::max<std::uint32_t>(std::bit_width(timeResolution - 1), 1));
+    if ((bits.Bits(1 + 1) & 1) != 0) bits.Skip(std::max<std::uint32_t>(std::bit_width(timeResolution - 1), 1));
     SmStreamFormat format;
     format.width = bits.Bits(1 + 13) & 0x1FFF;
     format.height = bits.Bits(1 + 13) & 0x1FFF;
@@ -334,6 +257,33 @@ bool ReadTileMask(Bytes comment, Bytes& mask) {
     return true;
 }
 
+// Returns whether libavcodec continues behind this segment. It searches the content of all others for markers.
+bool IsSkippedWhole(SmJpegMarker marker, Bytes content) {
+    constexpr std::size_t tableSize = 1 + 64;  // With 8-bit values, as in baseline JPEG.
+    if (marker != SmJpegMarker::QuantizationTables)
+        return marker == SmJpegMarker::Comment || marker == SmJpegMarker::HuffmanTables ||
+               (marker >= SmJpegMarker::Jfif && marker <= SmJpegMarker::LastApplication);
+    for (std::size_t table = 0; table < content.size(); table += tableSize)
+        if (content[table] >> 4 != 0) return false;
+    return content.size() % tableSize == 0;
+}
+
+// Looks for frame headers wherever libavcodec would find one, because it reports an invalid size on standard error.
+bool HasBadFrameHeader(Bytes frame) {
+    constexpr std::size_t markerSize = 2;
+    for (;;) {
+        CmJpegSegments segments(frame);
+        const bool whole = segments.Next();
+        if (!whole && !segments.IsCutShort()) return false;
+        if (segments.GetMarker() == SmJpegMarker::BaselineFrame) {
+            const std::optional<SmStreamFormat> format = ReadJpegFrameHeader(segments.GetContent());
+            if (!format || !format->IsSupported()) return true;
+        }
+        const bool skipped = whole && IsSkippedWhole(segments.GetMarker(), segments.GetContent());
+        frame = frame.subspan(skipped ? segments.GetEnd() : segments.GetStart() + markerSize);
+    }
+}
+
 SmCodedPicture CutMxPEG(Bytes bytes) {
     constexpr std::uint8_t maskName[] = {'M', 'X', 'M'};
     SmCodedPicture picture = WithoutPicture(bytes);
@@ -354,6 +304,8 @@ SmCodedPicture CutMxPEG(Bytes bytes) {
                  std::ranges::equal(content.first(3), maskName))
             allTiles = ReadTileMask(content, picture.tileMask);
     }
+    if (picture.hasPicture && (!picture.format || picture.format->IsSupported()))
+        picture.damaged = picture.damaged || HasBadFrameHeader(bytes.first(picture.size));
     picture.key = picture.format.has_value() && allTiles;
     picture.hasParameters = false;  // A key frame brings everything that it needs.
     return picture;
@@ -420,7 +372,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     constexpr std::uint64_t macroblockSize = 16;
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     const std::uint32_t profile = bits.Bits(8);
-    bits.Bits(16);  // The constraint flags and the level.
+    bits.Skip(16);  // The constraint flags and the level.
     const std::uint32_t id = bits.Unsigned();
     SmStreamFormat format;
     SmSequenceSet layout;
@@ -458,13 +410,13 @@ bool CmPictureCutter::ReadH264PictureSet(Bytes payload) {
     mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
 
     const int largeLists = mSequenceSets[sequenceSet].largeScalingLists;
-    bits.Bits(2);  // The entropy coding mode and the field order flag.
+    bits.Skip(2);  // The entropy coding mode and the field order flag.
     const bool hasSliceGroups = bits.Unsigned() != 0;
     if (largeLists == 0 || hasSliceGroups) return true;
     for (int list = 0; list < 2; ++list) bits.Unsigned();   // The default numbers of references.
-    bits.Bits(1 + 2);                                       // Weighted prediction.
+    bits.Skip(1 + 2);                                       // Weighted prediction.
     for (int value = 0; value < 3; ++value) bits.Signed();  // The initial quantisers and the chroma offset.
-    bits.Bits(3);
+    bits.Skip(3);
     // If the set ends here, its stop bit and padding read as "no lists".
     const bool largeTransform = bits.Flag();
     return !bits.Flag() || SkipScalingLists(bits, 6 + (largeTransform ? largeLists : 0));
@@ -479,7 +431,7 @@ std::optional<CmPictureCutter::SmField> CmPictureCutter::ReadH264Field(Bytes pay
     if (pictureSet >= mSequenceSetOfPictureSet.size()) return std::nullopt;
     const SmSequenceSet& layout = mSequenceSets[mSequenceSetOfPictureSet[pictureSet]];
     if (!layout.mayHaveFields) return std::nullopt;
-    if (layout.separateColourPlanes) bits.Bits(2);
+    if (layout.separateColourPlanes) bits.Skip(2);
     const std::uint32_t frameNumber = bits.Bits(layout.frameNumberBits);
     if (!bits.Flag()) return std::nullopt;
     return SmField{frameNumber, bits.Flag()};

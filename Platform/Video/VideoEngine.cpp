@@ -146,8 +146,9 @@ private:
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
-    bool mStarted = false;    // A key picture has been sent.
-    bool mRecovered = false;  // A picture without missing references has come out since.
+    bool mStarted = false;       // A key picture has been sent.
+    bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
+    bool mRecovered = false;     // A picture without missing references has come out since.
 
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
     NmThread::CmCriticalSection mSection{"CmLibavEngine"};
@@ -226,6 +227,10 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
     // Some decoders drop the pictures that they hold when the size changes.
     const bool newFormat = coded.format && std::exchange(mFormat, coded.format) != coded.format;
     if (newFormat && (label.key || !coded.hasPicture)) Drain();
+    // If the picture of a key unit was lost, the pictures that follow would be sorted among the held ones.
+    const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
+    if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
+
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     if (!coded.hasPicture || (!label.key && (!mStarted || onlyKeys))) {
         if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
@@ -332,7 +337,7 @@ void CmLibavEngine::Drain() {
 
 void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
-    mStarted = mRecovered = false;
+    mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();

@@ -7,16 +7,19 @@
 
 #include "Primitives/BitStream/ByteReader.h"
 
-namespace NmPlatform {
+namespace NmBitStream {
 
 enum class SmJpegMarker : std::uint8_t {
     BaselineFrame = 0xC0,
+    HuffmanTables = 0xC4,
     FirstRestart = 0xD0,
     LastRestart = 0xD7,
     StartOfImage = 0xD8,
     EndOfImage = 0xD9,
     StartOfScan = 0xDA,
+    QuantizationTables = 0xDB,
     Jfif = 0xE0,
+    LastApplication = 0xEF,
     Comment = 0xFE,
     Prefix = 0xFF
 };
@@ -27,12 +30,18 @@ public:
 
     // Moves to the next segment. Returns false at the end of the bytes and for a segment that is cut short.
     bool Next() {
+        mIsCutShort = false;
         if (!FindMarker()) return false;
         mContent = {};
         if (mMarker == SmJpegMarker::StartOfImage || mMarker == SmJpegMarker::EndOfImage) return true;
         std::uint16_t length;
-        return mReader.Read(length) && length >= sizeof length && mReader.ReadBytes(length - sizeof length, mContent);
+        mIsCutShort =
+            !mReader.Read(length) || length < sizeof length || !mReader.ReadBytes(length - sizeof length, mContent);
+        return !mIsCutShort;
     }
+
+    // Whether Next failed on a segment. GetMarker and GetStart then describe that segment.
+    bool IsCutShort() const { return mIsCutShort; }
     SmJpegMarker GetMarker() const { return mMarker; }
     std::span<const std::uint8_t> GetContent() const { return mContent; }
     std::size_t GetStart() const { return mStart; }
@@ -53,10 +62,11 @@ private:
         }
     }
 
-    NmBitStream::CmBigEndianReader mReader;
+    CmBigEndianReader mReader;
     SmJpegMarker mMarker{};
     std::span<const std::uint8_t> mContent;
     std::size_t mStart = 0;
+    bool mIsCutShort = false;
 };
 
-}  // namespace NmPlatform
+}  // namespace NmBitStream

@@ -1,0 +1,22 @@
+// Checks H.265 parameter sets before libavcodec gets them. Section numbers are those of ITU-T H.265.
+//
+// libavcodec reports an invalid number of buffers in the HRD parameters on standard error, whatever the decoder's log
+// level. The sets are therefore read up to those parameters. Other flaws that libavcodec tolerates are tolerated too.
+//
+// The payload is what follows the NAL unit header. Any bytes are accepted; nothing throws.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "Platform/Video/PictureCutter.h"
+
+namespace NmPlatform {
+
+bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload);
+
+// Returns nothing if the set is damaged.
+std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> payload);
+
+}  // namespace NmPlatform
