@@ -8,6 +8,7 @@
 #include "DeviceInterface/Testing/ScriptedDriver.h"
 #include "Primitives/Thread/Condition.h"
 #include "Testing/Errors.h"
+#include "Testing/TemporaryFolder.h"
 
 namespace {
 
@@ -69,6 +70,17 @@ INSTANTIATE_TEST_SUITE_P(
                         Code::UnsupportedInterface,
                         {"Initialize", "Terminate"}}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST(DeviceDriverObject, AFileThatIsNoLibraryIsRefused) {
+    const CmTemporaryFolder folder;
+    const std::string library = ReadText(CmScriptedDriver::GetPath("event")), path = folder / "driver.so";
+    for (const std::string& content : {std::string("no library"), library.substr(0, 1000)}) {
+        WriteText(path, content);
+        EXPECT_EQ(
+            CodeOf<CmDeviceDriverError>([&] { ImDeviceDriverObject::CreateInstance(path, "", "", "", 0, 0, ""); }),
+            Code::Load);
+    }
+}
 
 TEST(DeviceDriverObject, CredentialsAreTheDriversIfItGeneratesAny) {
     CmScriptedDriver script;

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "DeviceInterface/Testing/ScriptedDriver.h"
+#include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Primitives/Thread/Condition.h"
 #include "Testing/Errors.h"
 
@@ -87,6 +88,10 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 std::uint8_t rubbish[64] = {0xFE, 0xFE};
+std::uint8_t bareJpeg[64] = {0xFF, 0xD8};
+// The media data factory throws for this block, because it cannot split MPEG-2.
+constexpr std::uint32_t Mpeg2BlockType = 3;
+auto mpeg2 = NmMediaProcessing::Block(Mpeg2BlockType, 0, 1000, 2000, 2, {1, 2, 3, 4});
 
 struct SmBadBlockCase {
     const char* name;
@@ -100,7 +105,7 @@ struct SmBadBlockCase {
 void PrintTo(const SmBadBlockCase& c, std::ostream* out) { *out << c.name; }
 class CmBadBlock : public testing::TestWithParam<SmBadBlockCase> {};
 
-TEST_P(CmBadBlock, GivesAnErrorWithBothWaysOfWaiting) {
+TEST_P(CmBadBlock, HasTheSameOutcomeWithBothWaysOfWaiting) {
     const SmBadBlockCase& c = GetParam();
     for (const char* driver : {"event", "waiting"}) {
         SCOPED_TRACE(driver);
@@ -137,6 +142,9 @@ INSTANTIATE_TEST_SUITE_P(
                     SmBadBlockCase{"Throws", nullptr, 1, ThrowsOwnClass, "Break not requested", "Live in error state",
                                    0},
                     SmBadBlockCase{"NotAPacket", rubbish, sizeof rubbish, None, "Data is null", "Data is null", 2},
+                    SmBadBlockCase{"BareJpegIsAccepted", bareJpeg, sizeof bareJpeg, None, "data", "data", 2},
+                    SmBadBlockCase{"FactoryThrows", mpeg2.data(), static_cast<std::int32_t>(mpeg2.size()), None,
+                                   "integrity error", "integrity error", 2},
                     SmBadBlockCase{"SizeWithoutBlock", nullptr, 64, None, "integrity error", "integrity error", 0}),
     [](const auto& info) { return std::string(info.param.name); });
 

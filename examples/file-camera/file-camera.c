@@ -13,6 +13,7 @@
 
 #include <Ostrakit/DeviceDriver.h>
 #include <dirent.h>
+#include <errno.h>
 #include <limits.h>
 #include <pthread.h>
 #include <stdio.h>
@@ -99,7 +100,7 @@ static bool CheckPassword(const char* address, const char* password) {
     char path[PATH_MAX];
     struct stat status;
     if (!MakePath(path, address, ".") || stat(path, &status) != 0 || !MakePath(path, address, "password")) return false;
-    if (lstat(path, &status) != 0) return true;
+    if (lstat(path, &status) != 0) return errno == ENOENT;
     Block file;
     if (!ReadFile(path, 0, &file)) return false;
     const uint8_t* const lineEnd = memchr(file.bytes, '\n', file.size);
