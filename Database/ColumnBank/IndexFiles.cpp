@@ -307,6 +307,8 @@ bool CmColumnBank::VerifyPrimaryTableIntegrity(const SmBlockFileSettings& settin
 
 void CmColumnBank::DeletePrimaryTable(IFileSpace& allocator) {
     CmPrimaryWriter(*this, PrimaryIndexFileName).Delete(allocator);
+    // The column is now rebuilt from what its files hold, so an earlier loss must not fail that repair.
+    mUnsynced.ForgetLostWrite();
 }
 
 void CmColumnBank::LoadSecondaryTableReadOnly(const SmBlockFileSettings& settings, SmSecondaryHeader& header,

@@ -24,6 +24,7 @@ public:
     void NoteEverything() { mEverything = true; }
     // The system has reported that written data was lost. It does not do so twice.
     void NoteLostWrite() { mLostWrite = true; }
+    void ForgetLostWrite() { mLostWrite = false; }
 
     // Throws NmFile::CmFileError.
     void Sync(const NmFile::CmDirectory& directory);
