@@ -26,4 +26,8 @@ SmSignedHashes SignHashes(const CmHashLists& hashes, signing_algorithm_t algorit
 std::unique_ptr<CmRecord> MakeUnwrittenSignatureRecord(const CmHashLists& pending, NmTimeStamp::CmTimeStamp time,
                                                        signing_algorithm_t algorithm, const CmCertificate& certificate);
 
+// A stored signature contains its end, but does not cover the record that begins there. This returns true if that
+// record's hash is the first of the pending ones, so that a reader needs the provisional signature instead.
+bool BeginsAt(const CmHashLists& pending, NmTimeStamp::CmTimeStamp time);
+
 }  // namespace NmDatabase

@@ -16,6 +16,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -401,8 +402,8 @@ private:
     bool CommitEverywhere(ImTableArchives& archives, CmTimeStamp from, SmSequence sequence);
     CmTimeStamp LimitToKeepTime(CmTimeStamp from) const NM_REQUIRES(mLock);
 
-    SmFirstAndLastRecord FindOuterRecords(const std::string& column);
-    CmTimeSlice FindOwnRange(const std::string& column, SmRangeSource source);
+    SmFirstAndLastRecord FindOuterRecords(const std::string& name);
+    std::optional<CmTimeSlice> FindOwnRange(const std::string& column, SmRangeSource source);
 
     void OpenForRewrite() NM_REQUIRES(mLock);
     void FinishRewrite(password_selection_t selector, const std::string& encryptedPassword, const std::string& password)

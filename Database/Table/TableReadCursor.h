@@ -71,6 +71,7 @@ private:
     void Realign(SmColumn& column);
     bool UpdatePosition(SmColumn& column, bool moved);
     void GetRecord(SmColumn& column, SmRecordRequest& request);
+    bool GetStoredRecord(SmColumn& column, SmRecordRequest& request);
 
     const CmCertificate& mCertificate;
     NmThread::CmCriticalSection& mLock;  // Guards everything below.

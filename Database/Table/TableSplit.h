@@ -56,8 +56,6 @@ private:
 
         CmScopedColumn live;
         CmScopedColumn archive;
-        NmThread::CmCriticalSectionLock liveLock;
-        NmThread::CmCriticalSectionLock archiveLock;
         bool empty = false;
         bool suspended = false;
         std::optional<SmEndedSequence> sequence;
@@ -72,6 +70,7 @@ private:
     const NmThread::CmCriticalSectionLock mArchiveLock;
     const bool mHasBufferedRecords;
     std::list<SmColumnPair> mPairs;
+    std::list<NmThread::CmCriticalSectionLock> mColumnLocks;  // Released before the columns are closed.
     bool mExchanged = false;
     bool mResumed = false;
 };

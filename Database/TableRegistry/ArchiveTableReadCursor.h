@@ -64,8 +64,8 @@ private:
     auto Attempt(CmColumnWalker& column, const Work& work);
     void CheckStateIsOpenActive() const;
     void CheckColumnId(CmColumnId id) const;
-    bool AfterMove(CmColumnWalker& column, std::optional<CmTimeStamp> time);
-    void GetRecord(CmColumnWalker& column, SmRecordRequest& request);
+    bool AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time);
+    bool GetRecord(CmColumnWalker& column, SmRecordRequest& request);
 
     const CmCertificate& mCertificate;
     ImArchiveTableBrowseSupport& mArchives;

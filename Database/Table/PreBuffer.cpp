@@ -1,0 +1,109 @@
+#include "Database/Table/PreBuffer.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <utility>
+
+#include "Database/Table/Table.h"
+
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+
+CmTimeStamp GoBack(CmTimeStamp time, CmTimeSpan span) {
+    const bool underflows = !span.IsNegative() && static_cast<std::uint64_t>(span.GetTicks()) > time.GetTicks();
+    return underflows ? CmTimeStamp(NmTimeStamp::SmStampKind::Minimum) : time - span;
+}
+
+std::unique_ptr<CmPreBufferBase> CmPreBufferBase::Create(pre_buffer_mode_t mode, CmTable& table, CmTimeSpan keepTime) {
+    if (mode == pre_buffer_mode_t::Disk) return std::make_unique<CmDiskPrebuffer>(table, keepTime);
+    if (mode == pre_buffer_mode_t::Memory) return std::make_unique<CmMemoryPrebuffer>(table, keepTime);
+    return std::make_unique<CmNoPrebuffer>(table, keepTime);
+}
+
+bool CmPreBufferBase::CommitRecords(CmTimeStamp from) { return mTable.CommitRecords(from); }
+
+void CmNoPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim) {
+    if (!mTable.IsBuffering()) mTable.AddRecordsToWriteCursor(handle, names, records);
+}
+
+// --- CmDiskPrebuffer ---
+
+CmDiskPrebuffer::CmDiskPrebuffer(CmTable& table, CmTimeSpan keepTime) : CmPreBufferBase(table, keepTime) {
+    mTable.SetBufferTimeSpan(keepTime);
+}
+
+void CmDiskPrebuffer::BeginBufferingRecords() { mTable.BeginBufferingOfOpenColumns(); }
+
+void CmDiskPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records,
+                                 SmTrim trim) {
+    mTable.AddRecordsToWriteCursor(handle, names, records);
+    if (trim == SmTrim::Yes) mTable.RemoveOutdatedBufferedRecords();
+}
+
+void CmDiskPrebuffer::ClearBuffer(SmClearBuffer clear) { mTable.ClearBuffer(clear); }
+
+void CmDiskPrebuffer::AbandonBuffer() {
+    if (mTable.IsOpen()) ClearBuffer(SmClearBuffer::Everything);
+}
+
+void CmDiskPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
+    const bool shorter = keepTime < GetPreBufferTime();
+    CmPreBufferBase::SetPreBufferTime(keepTime);
+    mTable.SetBufferTimeSpan(keepTime);
+    if (shorter && mTable.IsOpen()) mTable.RemoveOutdatedBufferedRecords();
+}
+
+// --- CmMemoryPrebuffer ---
+
+void CmMemoryPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim) {
+    if (!mTable.IsBuffering()) return mTable.AddRecordsToWriteCursor(handle, names, records);
+    // A batch that cannot be written would fail the commit, and take the good batches behind it along.
+    mTable.CheckBatch(handle, names, records);
+    if (records.empty()) return;
+
+    SmPreBufferedBatch batch{records.front().record->GetTimeSlice(), {names.begin(), names.end()}, {}, {}};
+    batch.copies.reserve(records.size());
+    batch.records.reserve(records.size());
+    for (const SmRecordToWrite& each : records) {
+        batch.slice = {std::min(batch.slice.GetBegin(), each.record->GetBeginTime()),
+                       std::max(batch.slice.GetEnd(), each.record->GetEndTime())};
+        batch.records.push_back({&batch.copies.emplace_back(*each.record, CmRecord::SmCopy::Deep), each.state});
+    }
+    DropBatchesEndingBefore(GoBack(batch.slice.GetEnd(), GetPreBufferTime()));
+    mBatches.push_back(std::move(batch));
+}
+
+bool CmMemoryPrebuffer::CommitRecords(CmTimeStamp from) {
+    DropBatchesEndingBefore(from);
+    if (mBatches.empty()) return mTable.CommitRecords(from, SmCommitKind::NothingWritten);
+    mTable.CommitRecords(WriteBatches(), SmCommitKind::RecordsWritten);
+    return true;
+}
+
+CmTimeStamp CmMemoryPrebuffer::WriteBatches() {
+    std::deque<SmPreBufferedBatch> batches = std::exchange(mBatches, {});
+    CmTimeStamp earliest(NmTimeStamp::SmStampKind::Now);
+    CmScopedTableWriteCursor cursor(mTable, mTable.OpenWriteCursorWithSigning());
+    for (; !batches.empty(); batches.pop_front()) {
+        const SmPreBufferedBatch& batch = batches.front();
+        earliest = std::min(earliest, batch.slice.GetBegin());
+        mTable.AddRecordsToWriteCursor(cursor.Get(), batch.names, batch.records, SmCommit::Immediately);
+    }
+    cursor.Close();
+    return earliest;
+}
+
+void CmMemoryPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
+    if (keepTime < GetPreBufferTime() && !mBatches.empty())
+        DropBatchesEndingBefore(GoBack(mBatches.back().slice.GetEnd(), keepTime));
+    CmPreBufferBase::SetPreBufferTime(keepTime);
+}
+
+void CmMemoryPrebuffer::DropBatchesEndingBefore(CmTimeStamp time) {
+    while (!mBatches.empty() && mBatches.front().slice.GetEnd() < time) mBatches.pop_front();
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,201 @@
+// The life cycle of CmTable, and its part in repairs.
+#include "Database/Table/Table.h"
+
+#include <algorithm>
+
+#include "Database/Errors/CodedErrors.h"
+#include "Database/Events/DatabaseTrace.h"
+#include "Database/Table/PreBuffer.h"
+
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+
+CmTable::CmTable(const SmBlockFileSettings& settings, const CmCertificate& certificate, ImEventSink& events,
+                 ImDumpFactory& dumps, std::shared_ptr<CmTableBank> bank)
+    : mSettings(settings),
+      mCertificate(certificate),
+      mEvents(events),
+      mDumps(dumps),
+      mBank(std::move(bank)),
+      mPrebuffer(std::make_unique<CmNoPrebuffer>(*this, CmTimeSpan())) {
+    if (!mBank) NM_THROW(NmError::CmIntegrityError, "Bank pointer is null.", NmError::CmIntegrityErrorCode::OutOfRange);
+}
+
+CmTable::~CmTable() {
+    // Cursors give their columns back through this object, so they go before any member does.
+    mReadCursors.clear();
+    if (mWriter.cursor) (void)mWriter.cursor->Close();
+    mWriter.cursor.reset();
+    mWriter.columns.clear();
+    CloseAll();
+}
+
+// --- Opening and closing ---
+
+void CmTable::Open() {
+    SmRepairInfo repairInfo;
+    Open(repairInfo);
+}
+
+void CmTable::Open(SmRepairInfo& repairInfo) {
+    TraceTableOpenStart(this, mBank->GetName().c_str());
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        // The column banks of a deactivated table can be destroyed at any moment.
+        if (!mOpen && mActive) BuildColumns(repairInfo);
+        mOpen = true;
+        ++mOpenCount;
+    }
+    TraceTableOpenStop(this);
+}
+
+void CmTable::BuildColumns(SmRepairInfo& repairInfo) {
+    try {
+        for (CmColumnBank* const bank : mBank->GetColumnBanks()) OpenIfSpecial(AddColumnObject(*bank), repairInfo);
+        mBuffering = false;
+        CheckCommitSequence();
+    } catch (const CmError& error) {
+        CloseAll();
+        NM_THROW(CmTableError, "Error opening table!", CmTableError::Open, error);
+    }
+}
+
+void CmTable::Close() {
+    TraceTableCloseStart(this, mBank->GetName().c_str());
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mOpenCount != 0) --mOpenCount;
+        CloseIfUnused();
+    }
+    TraceTableCloseStop(this);
+}
+
+void CmTable::CloseIfUnused() {
+    if (mOpen && mOpenCount == 0 && !mKeptOpen && !HasCursors()) CloseAll();
+}
+
+void CmTable::CloseAll() {
+    if (mActive && mSpecial.master != nullptr && mSpecial.signature != nullptr) {
+        try {
+            // Closing drops the buffered records anyway, and the hashes behind them cannot be signed before that.
+            mSpecial.master->ClearBuffer({}, SmClearBuffer::Everything);
+            CommitSignature();
+        } catch (const CmError&) {
+            // The last records stay unsigned.
+        }
+    }
+    mSpecial = {};
+    mColumns.clear();
+    mDeletedColumns.clear();
+    mOpen = false;
+}
+
+bool CmTable::IsOpen() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mOpen;
+}
+
+void CmTable::KeepOpen(bool keep) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mKeptOpen = keep;
+    CloseIfUnused();
+}
+
+bool CmTable::IsKeptOpen() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mKeptOpen;
+}
+
+void CmTable::ReleaseKeptOpenIfIdle() {
+    if (mKeptOpen && !HasBufferedRecords()) KeepOpen(false);
+}
+
+// --- Deactivation ---
+
+void CmTable::Deactivate() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    // The flags come first: a reader that finds its column deactivated must also find out why.
+    mActive = false;
+    for (const auto& reader : mReadCursors) reader.cursor->Deactivate();
+    if (mWriter.cursor) mWriter.cursor->Deactivate();
+    for (const auto& [name, column] : mColumns) column->Deactivate();
+    mBank->SetWritable(false);
+}
+
+void CmTable::DeactivateAndStopDumps() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    Deactivate();
+    if (mDumpReader) mDumpReader->Deactivate();
+    if (mDumpWriter) mDumpWriter->Deactivate();
+}
+
+void CmTable::Detach() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    DeactivateAndStopDumps();
+    mBank->Detach();
+}
+
+void CmTable::ReleaseAndDeactivate() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    KeepOpen(false);
+    DeactivateAndStopDumps();
+}
+
+void CmTable::ThrowIfNotActive() const {
+    if (!mActive) NM_THROW(CmTableError, "Table '" + GetName() + "' is not active.", CmTableError::NotActive);
+}
+
+// --- Repair ---
+
+bool CmTable::NeedsRepair() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mOpen)
+        NM_THROW(CmTableError, "Table must be closed before it can be checked whether a repair is necessary!",
+                 CmTableError::NotClosed);
+    for (CmColumnBank* const bank : mBank->GetColumnBanks())
+        if (CmTableColumn::NeedsRepair(*bank, mSettings)) return true;
+    return false;
+}
+
+bool CmTable::HasFatalError() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::any_of(mColumns.begin(), mColumns.end(),
+                       [](const auto& each) { return each.second->IsOpen() && each.second->HasFatalError(); });
+}
+
+void CmTable::CheckCommitSequence() {
+    if (mSpecial.master == nullptr || mSpecial.commitSequence == nullptr) return;
+    const CmTimeSlice master = mSpecial.master->GetColumnTimeSlice();
+    if (!master.IsValid()) return;
+    const CmTimeSlice sequences = mSpecial.commitSequence->GetColumnTimeSlice();
+    if (master.IsEmpty() && !sequences.IsValid()) return;
+    if (master.GetBegin() >= sequences.GetBegin() && master.GetEnd() <= sequences.GetEnd()) return;
+
+    PostEvent(SmEventId::CommitSequenceOutOfSync, SmSeverity::Warning,
+              "Commit sequence column (" + sequences.GetAsString() + ") is out of sync with master table column (" +
+                  master.GetAsString() + ") in table " + GetName());
+    if (!mBank->IsWritable()) return;
+
+    const std::string expanding = "Expanding commit sequence column to match time slice of master table column";
+    PostEvent(SmEventId::ExpandingCommitSequenceBegun, SmSeverity::Warning, expanding + " in table " + GetName());
+    try {
+        mSpecial.commitSequence->ExpandTimeSlice(master);
+    } catch (const CmError& error) {
+        PostEvent(SmEventId::ExpandingCommitSequenceFailed, SmSeverity::FatalError,
+                  expanding + " failed!\n\n" + error.GetDescription());
+        throw;
+    }
+    PostEvent(SmEventId::ExpandingCommitSequenceSucceeded, SmSeverity::Info, expanding + " succeeded!");
+}
+
+void CmTable::RefreshColumnBanks(SmRepairInfo& repairInfo) {
+    const CmScopedTableOpen open(*this, repairInfo);
+    for (const std::string& name : GetColumnNames())
+        CmScopedColumn(*this, OpenTableColumn(name, repairInfo))->RefreshCachedRecordValues();
+}
+
+void CmTable::RefreshColumnRecordCache() { ComputeColumnSummaries(); }
+
+}  // namespace NmDatabase

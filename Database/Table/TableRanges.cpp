@@ -1,0 +1,201 @@
+// The operations of CmTable that remove records by time and describe the time that it covers.
+#include "Database/Table/Table.h"
+
+#include <algorithm>
+
+#include "Database/Errors/CodedErrors.h"
+#include "Database/Table/PreBuffer.h"
+
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::SmStampKind;
+
+namespace NmDatabase {
+namespace {
+
+constexpr char RemoveFailed[] = "Error removing records from table!";
+
+// Moves each end of the slice inwards, past the master record that contains it.
+CmTimeSlice SpareRecordsAtEnds(CmTableColumn& master, CmTimeSlice slice, SmVisibility visibility) {
+    const CmScopedReadCursor cursor(master, visibility);
+    const auto isInRecord = [&](CmTimeStamp time) {
+        return cursor->MoveTo(time, SmMoveMode::Nearest) && cursor->GetTimeSlice().Contains(time);
+    };
+    if (isInRecord(slice.GetBegin())) slice.SetBegin(cursor->GetTimeSlice().GetEnd());
+    if (isInRecord(slice.GetEnd())) slice.SetEnd(cursor->GetTimeSlice().GetBegin());
+    return slice;
+}
+
+CmTimeSlice GetRange(const SmFirstAndLastRecord& outer) {
+    return {outer.firstRecord.GetBegin(), outer.lastRecord.GetEnd()};
+}
+
+}  // namespace
+
+// --- Removal ---
+
+bool CmTable::RemoveRecordsInTimeSlice(const CmTimeSlice& slice, const SmRemoval& removal) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    bool removed = false;
+    try {
+        std::vector<CmScopedColumn> columns;
+        OpenAllColumns(columns);
+        const SmVisibility visibility = removal.buffered ? SmVisibility::IncludeBuffered : SmVisibility::Committed;
+        const CmTimeSlice inner =
+            mSpecial.master != nullptr ? SpareRecordsAtEnds(*mSpecial.master, slice, visibility) : slice;
+        for (const CmScopedColumn& column : columns) {
+            const std::uint64_t before = column->GetNumberOfRecords(SmVisibility::IncludeBuffered);
+            column->RemoveRecordsInTimeSlice(inner, removal);
+            removed |= column->GetNumberOfRecords(SmVisibility::IncludeBuffered) < before;
+        }
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, RemoveFailed, CmTableError::RemoveRecords, error);
+    }
+    ReleaseKeptOpenIfIdle();
+    return removed;
+}
+
+bool CmTable::RemoveRecordsBefore(CmTimeStamp time) {
+    return RemoveRecordsInTimeSlice({CmTimeStamp(SmStampKind::Minimum), time}, {.buffered = true, .committed = true});
+}
+
+void CmTable::RemoveAllRecords() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        for (const auto& [name, column] : mColumns) CmScopedColumn(*this, OpenTableColumn(name))->RemoveAllRecords();
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, RemoveFailed, CmTableError::RemoveRecords, error);
+    }
+    KeepOpen(false);
+}
+
+// --- Ranges of the table and its archives ---
+
+// The slices are invalid if the column is empty, missing or broken.
+SmFirstAndLastRecord CmTable::FindOuterRecords(const std::string& name) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        const CmScopedColumn column(*this, OpenTableColumn(name));
+        return {.firstRecord = column->GetFirstTimeSlice(), .lastRecord = column->GetLastTimeSlice()};
+    } catch (const CmError&) {
+        return {};
+    }
+}
+
+// Returns nothing if the table has no range to add to those of its archives.
+std::optional<CmTimeSlice> CmTable::FindOwnRange(const std::string& column, SmRangeSource source) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmTimeSlice range;
+    if (!column.empty()) {
+        range = GetRange(FindOuterRecords(column));
+    } else if (source == SmRangeSource::Stored) {
+        return GetStoredTimeSlice();
+    } else if (HasData()) {
+        for (const auto& [name, each] : mColumns) range = range.Unite(GetRange(FindOuterRecords(name)));
+    }
+    return range.IsValid() ? std::optional(range) : std::nullopt;
+}
+
+bool CmTable::GetTimeRangesOfColumn(ImTableArchives& archives, const std::string& column, SmRangeSource source,
+                                    CmTimeSlices& ranges) {
+    ranges.clear();
+    if (column.empty())
+        archives.GetArchiveTimeSlicesOfTable(GetName(), source, ranges);
+    else
+        archives.GetArchiveTimeRangesOfColumn(GetName(), column, ranges);
+    const std::optional<CmTimeSlice> own = FindOwnRange(column, source);
+    if (own) ranges.push_back(*own);
+    return own.has_value();
+}
+
+bool CmTable::GetTimeRangesOfColumnInTimeRange(ImTableArchives& archives, const std::string& column,
+                                               SmRangeSource source, const CmTimeSlice& range, CmTimeSlices& ranges) {
+    ranges.clear();
+    if (column.empty())
+        archives.GetArchiveTimeSlicesInTimeRange(GetName(), source, range, ranges);
+    else
+        archives.GetArchiveTimeRangesOfColumnInTimeRange(GetName(), column, range, ranges);
+    const std::optional<CmTimeSlice> own = FindOwnRange(column, source);
+    if (!own) return false;
+
+    // The result has one neighbour on each side of the range. Before it, the table is a nearer one than any archive.
+    if (column.empty() && !ranges.empty() && range.GetBegin() > std::max(ranges.back().GetEnd(), own->GetEnd()))
+        ranges.pop_back();
+    const bool wanted = ranges.empty() || range.Overlaps(*own) || range.GetEnd() > ranges.back().GetEnd();
+    if (wanted) ranges.push_back(*own);
+    return wanted;
+}
+
+bool CmTable::GetTimeRangesOfColumnExt(ImTableArchives& archives, const std::string& column, CmTimeSlices& ranges,
+                                       CmTimeSlices& innerRanges) {
+    ranges.clear();
+    innerRanges.clear();
+    if (column.empty()) return false;
+    archives.GetArchiveTimeRangesOfColumnExt(GetName(), column, ranges, innerRanges);
+    const SmFirstAndLastRecord outer = FindOuterRecords(column);
+    if (!GetRange(outer).IsValid()) return false;
+    ranges.push_back(GetRange(outer));
+    innerRanges.emplace_back(outer.firstRecord.GetEnd(), outer.lastRecord.GetBegin());
+    return true;
+}
+
+// --- The table's own records. Deactivated columns have forgotten theirs, and may have lost their banks. ---
+
+CmTimeSlice CmTable::GetTimeSlice() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mSpecial.master != nullptr ? mSpecial.master->GetColumnTimeSlice() : GetStoredTimeSlice();
+}
+
+bool CmTable::HasData() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mActive) return false;
+    if (mSpecial.master != nullptr) return mSpecial.master->HasCommittedRecords();
+    return std::any_of(mColumns.begin(), mColumns.end(),
+                       [](const auto& each) { return each.second->HasCommittedRecords(); });
+}
+
+bool CmTable::IsEmptyOfRecords(SmEmptyTest test) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mActive && mSpecial.master != nullptr ? mSpecial.master->IsEmpty(test) : IsEmpty();
+}
+
+bool CmTable::HasOldData(CmTimeSpan age) const {
+    if (!GetMonitorLiveTableForOldData() || !IsLiveTable()) return false;
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mActive && !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) &&
+           GetEndTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
+}
+
+std::uint64_t CmTable::GetSize() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return GetSizeUnlocked();
+}
+
+void CmTable::GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    try {
+        for (const auto& [name, column] : mColumns) column->GetDataFiles(slice, files);
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, "Error getting data files of time slice in table!", CmTableError::GetDataFiles, error);
+    }
+}
+
+CmTable::CmColumnSummaries CmTable::GetColumnSummaries() const {
+    CmColumnSummaries summaries;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const CmColumnBank* const bank : mBank->GetColumnBanks())
+        summaries.emplace(bank->GetName(), bank->GetFirstAndLastRecord());
+    return summaries;
+}
+
+CmTable::CmColumnSummaries CmTable::ComputeColumnSummaries() {
+    CmColumnSummaries summaries;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const auto& [name, column] : mColumns)
+        summaries.emplace(name, CmScopedColumn(*this, OpenTableColumn(name))->ComputeSummary());
+    return summaries;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,124 @@
+#include "Database/Table/TableSplit.h"
+
+#include <exception>
+#include <memory>
+
+using NmError::CmError;
+
+namespace NmDatabase {
+namespace {
+
+void ThrowIfFailed(const CmTableColumn& column) {
+    if (const std::unique_ptr<CmError> failure = column.GetFatalError()) throw CmError(*failure);
+}
+
+void SwapRuns(CmTableColumn& a, CmTableColumn& b) {
+    CmTableColumnSlices runs;
+    a.SwapTimeSliceList(runs);
+    b.SwapTimeSliceList(runs);
+    a.SwapTimeSliceList(runs);
+}
+
+}  // namespace
+
+CmTableSplit::SmColumnPair::SmColumnPair(CmTable& liveTable, CmTable& archiveTable, const std::string& name)
+    : live(liveTable, liveTable.OpenTableColumn(name)),
+      archive(archiveTable, archiveTable.CreateAndOpenTableColumn(name)) {}
+
+CmTableSplit::CmTableSplit(CmTable& live, CmTable& archive)
+    : mLive(live),
+      mArchive(archive),
+      mLiveLock(live.GetLock()),
+      mArchiveLock(archive.GetLock()),
+      mHasBufferedRecords(live.HasBufferedRecords()) {
+    live.ThrowIfNotActive();
+    for (const std::string& name : live.GetColumnNames()) mPairs.emplace_back(live, archive, name);
+    live.CommitSignature();
+    for (const SmColumnPair& pair : mPairs) {
+        mColumnLocks.emplace_back(pair.live->GetLock());
+        mColumnLocks.emplace_back(pair.archive->GetLock());
+    }
+    try {
+        const NmTimeStamp::CmTimeSlice stored = live.GetStoredTimeSlice();
+        for (SmColumnPair& pair : mPairs) Suspend(pair, stored);
+    } catch (...) {
+        ResumeQuietly();
+        throw;
+    }
+}
+
+CmTableSplit::~CmTableSplit() {
+    if (!mResumed) ResumeQuietly();
+}
+
+void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored) {
+    CmTableColumn& column = *pair.live;
+    pair.empty = column.IsBankEmpty();
+    const bool wasRunning = column.EndOpenRecord(stored);
+    column.UpdateCachedRecordValues();
+    if (wasRunning) pair.sequence = {column.GetLatestRawTimeSlice().GetEnd(), column.GetCachedSummary().lastMetaData};
+
+    column.CloseCursorsTemporarily();
+    pair.archive->CloseCursorsTemporarily();
+    pair.suspended = true;
+    ThrowIfFailed(column);
+    ThrowIfFailed(*pair.archive);
+}
+
+void CmTableSplit::ExchangeStorage() {
+    mExchanged = true;
+    mLive.ExchangeStorageWith(mArchive);
+    for (SmColumnPair& pair : mPairs) {
+        pair.live->GetColumnBank().ExchangeState(pair.archive->GetColumnBank());
+        SwapRuns(*pair.live, *pair.archive);
+        // A column drops its buffered records when it closes. This open lasts until the archive closes.
+        if (pair.archive->HasBufferedRecords()) pair.archive->Open();
+    }
+    if (mHasBufferedRecords) mArchive.KeepOpen(true);
+}
+
+void CmTableSplit::Resume(SmContinuity continuity) {
+    mResumed = true;
+    std::exception_ptr failure;
+    // One column's failure must not leave the others suspended.
+    const auto attempt = [&](const auto& step) {
+        try {
+            step();
+        } catch (const CmError&) {
+            if (!failure) failure = std::current_exception();
+        }
+    };
+    for (SmColumnPair& pair : mPairs) {
+        if (!pair.suspended) continue;
+        attempt([&] { pair.archive->ReopenCursors(); });
+        attempt([&] {
+            pair.live->ReopenCursors();
+            ThrowIfFailed(*pair.live);
+            if (pair.sequence && continuity == SmContinuity::ContinueSequences)
+                pair.live->AddMarkerRecord(pair.sequence->end, pair.sequence->metaData);
+        });
+    }
+    if (!failure) return;
+    if (mExchanged) mLive.Deactivate();
+    std::rethrow_exception(failure);
+}
+
+void CmTableSplit::ResumeQuietly() {
+    try {
+        Resume(SmContinuity::ContinueSequences);
+    } catch (const CmError&) {
+        // The caller is already handling another error. A column that failed keeps its fatal error.
+    }
+}
+
+std::vector<std::string> CmTableSplit::GetEmptyColumns() const {
+    std::vector<std::string> names;
+    for (const SmColumnPair& pair : mPairs) {
+        const SmColumnKind kind = pair.live->GetType();
+        const bool servesCommits = kind == SmColumnKind::CommitSequence || kind == SmColumnKind::Signature;
+        if (pair.empty && !(mHasBufferedRecords && servesCommits)) names.push_back(pair.live->GetName());
+    }
+    return names;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,409 @@
+#include "Database/TableRegistry/ArchiveTableReadCursor.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <random>
+#include <thread>
+
+#include "Database/Signing/Signature.h"
+#include "Database/Table/TableForTests.h"
+#include "Database/Table/TableSplit.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+// The archives of one live table, searched in the plainest way. Their names sort by age.
+class CmArchiveList : public ImArchiveTableBrowseSupport {
+public:
+    using Name = const std::string&;
+    using SmOuter = SmFirstAndLastRecord;
+
+    void Register(CmTable& archive) {
+        const CmTable::CmColumnSummaries summaries = archive.ComputeColumnSummaries();
+        const std::lock_guard lock(mLock);
+        mArchives[archive.GetName()] = summaries;
+    }
+    void Remove(Name archive) {
+        const std::lock_guard lock(mLock);
+        mArchives.erase(archive);
+    }
+
+    NmThread::CmReadWriteLock& AcquireBrowseLock(Name) override { return mBrowseLock; }
+    void ReleaseBrowseLock(Name) override {}
+    std::string GetFirstArchiveOfColumn(Name, Name column) override {
+        return First(List(column), [](const SmOuter&) { return true; });
+    }
+    std::string GetLastArchiveOfColumn(Name, Name column) override {
+        return Last(List(column), [](const SmOuter&) { return true; });
+    }
+    std::string GetNextArchiveOfColumn(Name, Name column, SmContinuations, CmTimeStamp time) override {
+        return First(List(column), [&](const SmOuter& each) { return time < each.lastRecord.GetBegin(); });
+    }
+    std::string GetPreviousArchiveOfColumn(Name, Name column, SmContinuations, CmTimeStamp time) override {
+        return Last(List(column), [&](const SmOuter& each) {
+            return time > each.firstRecord.GetBegin() && time >= each.firstRecord.GetEnd();
+        });
+    }
+    std::string GetArchiveOfColumnAtOrBefore(Name, Name column, CmTimeStamp time) override {
+        return Last(List(column), [&](const SmOuter& each) { return each.firstRecord.GetBegin() <= time; });
+    }
+    std::string GetArchiveOfColumnAtOrAfter(Name, Name column, CmTimeStamp time) override {
+        return First(List(column), [&](const SmOuter& each) {
+            return time < each.lastRecord.GetEnd() || time <= each.lastRecord.GetBegin();
+        });
+    }
+    std::string GetNearestArchiveOfColumn(Name live, Name column, CmTimeStamp time, const CmTimeSlice& first) override {
+        CmList tables = List(column);
+        if (first.IsValid()) tables.push_back({live, {.firstRecord = first, .lastRecord = first}});
+        for (std::size_t i = 0; i + 1 < tables.size(); ++i)
+            if (time - tables[i].second.lastRecord.GetEnd() < tables[i + 1].second.firstRecord.GetBegin() - time)
+                return tables[i].first;
+        return tables.empty() ? "" : tables.back().first;
+    }
+    CmTimeSlice GetRecordTimeSliceInArchives(Name, Name column, CmTimeStamp time, std::uint64_t metaData,
+                                             const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
+        // The meta data of a sequence is its begin, so it identifies the pieces.
+        CmTimeSlice whole = liveMetaData == metaData ? firstLive : CmTimeSlice();
+        for (const auto& [name, each] : List(column)) {
+            if (each.firstMetaData == metaData) whole = whole.Unite(each.firstRecord);
+            if (each.lastMetaData == metaData) whole = whole.Unite(each.lastRecord);
+        }
+        return whole.Contains(time) && time != whole.GetEnd() ? whole : CmTimeSlice();
+    }
+
+    // Runs once, when the next query has taken its view of the archives.
+    std::function<void()> afterQuery;
+
+private:
+    using CmList = std::vector<std::pair<std::string, SmOuter>>;
+
+    CmList List(Name column) {
+        CmList list;
+        {
+            const std::lock_guard lock(mLock);
+            for (const auto& [name, summaries] : mArchives)
+                if (const auto found = summaries.find(column); found != summaries.end() && found->second.hasRecords)
+                    list.emplace_back(name, found->second);
+        }
+        if (afterQuery) std::exchange(afterQuery, {})();
+        return list;
+    }
+    static std::string First(const CmList& list, const std::function<bool(const SmOuter&)>& matches) {
+        for (const auto& [name, outer] : list)
+            if (matches(outer)) return name;
+        return {};
+    }
+    static std::string Last(const CmList& list, const std::function<bool(const SmOuter&)>& matches) {
+        return First({list.rbegin(), list.rend()}, matches);
+    }
+
+    NmThread::CmReadWriteLock mBrowseLock;
+    std::mutex mLock;
+    std::map<std::string, CmTable::CmColumnSummaries> mArchives;
+};
+
+class TimeLine : public testing::Test, public CmTestTables {
+protected:
+    TimeLine() { clock.SetWallTime(At(0)); }
+
+    // The engine's split, without the catalogue.
+    std::shared_ptr<CmTable> Split() {
+        const CmScopedCriticalSectionLock lock(mainLock);
+        const std::string name = "Archive" + std::to_string(1000 + splits++);
+        manager.AddTable(name, Create(name, {}));
+        const CmTableLease archive(manager, name);
+        std::vector<std::string> emptyColumns;
+        {
+            CmTableSplit split(*live, *archive);
+            std::filesystem::rename(live->GetPath(), bank / "Camera_TEMP");
+            std::filesystem::rename(archive->GetPath(), live->GetPath());
+            std::filesystem::rename(bank / "Camera_TEMP", archive->GetPath());
+            split.ExchangeStorage();
+            archive->CopyConfigurationFrom(*live, live->GetName());
+            live->SaveConfiguration();
+            split.Resume(SmContinuity::ContinueSequences);
+            archives.Register(*archive);
+            emptyColumns = split.GetEmptyColumns();
+        }
+        for (const std::string& column : emptyColumns) archive->DeleteTableColumn(column);
+        return archive.Get();
+    }
+    void Delete(const std::shared_ptr<CmTable>& archive) {
+        archives.Remove(archive->GetName());
+        manager.RemoveTable(archive->GetName());
+        archive->ReleaseAndDeactivate();
+        bank->RemoveTableBank(archive->GetName());
+    }
+    CmTestReader Read() {
+        return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetCertificate(), archives, manager,
+                                                                              *live, live->CreateTableReadCursor()));
+    }
+
+    CmManualClock clock{SmSleeps::AdvanceTheClock};
+    CmSkippedSyncs skippedSyncs;
+    NmThread::CmCriticalSection mainLock;
+    CmTableManager manager{mainLock};
+    CmArchiveList archives;
+    CmFixedArchives noBufferedArchives;
+    int splits = 0;
+    const std::shared_ptr<CmTable> live = manager.AddTable("Camera", CreateCamera("Camera"));
+    const CmScopedTableOpen open{*live};
+    CmTestWriter writer{*live};
+};
+
+// Returns the index of the record that a move must find, or nothing. It leaves ties of the mode Nearest open.
+std::optional<std::size_t> Find(const CmSlices& records, CmTimeStamp time, SmMoveMode mode) {
+    std::optional<std::size_t> found;
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        const CmTimeStamp begin = records[i].GetBegin(), end = records[i].GetEnd();
+        if (mode == SmMoveMode::After && begin > time) return i;
+        if (mode == SmMoveMode::AtOrAfter && (begin == time || end > time)) return i;
+        if (mode == SmMoveMode::Before && begin < time && end <= time) found = i;
+        if (mode == SmMoveMode::AtOrBefore && begin <= time) found = i;
+        if (mode == SmMoveMode::Nearest && (!found || begin - time <= time - records[*found].GetEnd())) found = i;
+    }
+    return found;
+}
+
+void ExpectColumn(const CmTestReader& reader, const std::string& column, const CmSlices& records,
+                  std::mt19937& random) {
+    SCOPED_TRACE(column);
+    const CmColumnId id = reader.Id(column);
+    ASSERT_EQ(reader.Walk(column), records);
+    CmSlices backwards;
+    for (bool more = reader->MoveLast(id); more; more = reader->MovePrevious(id))
+        backwards.insert(backwards.begin(), reader->GetTimeSlice(id));
+    ASSERT_EQ(backwards, records);
+    if (records.empty()) return;
+
+    for (int probe = 0; probe < 100; ++probe) {
+        // Records begin and end at multiples of 10 ms, so these times hit their edges but never the middle of a gap.
+        const CmTimeSlice near = records[random() % records.size()];
+        const std::int64_t offsets[] = {0, 0, -1, 1, -13, 13};
+        const CmTimeStamp edge = random() % 2 ? near.GetBegin() : near.GetEnd();
+        const CmTimeStamp time = edge + CmTimeSpan::FromMilliseconds(offsets[random() % 6]);
+        const auto mode = static_cast<SmMoveMode>(probe % 5);
+        SCOPED_TRACE(testing::PrintToString(time) + " in mode " + std::to_string(probe % 5));
+        const CmTimeStamp before = reader->GetCurrentTimeStamp();
+        const std::optional<std::size_t> expected = Find(records, time, mode);
+        ASSERT_EQ(reader->MoveTo(id, time, mode), expected.has_value());
+        if (!expected) {
+            ASSERT_EQ(reader->GetCurrentTimeStamp(), before);
+            continue;
+        }
+        const std::size_t i = *expected;
+        CmTimeSlice previous, next;
+        SmRecordRequest request{nullptr, &previous, &next};
+        reader->GetRecords({&id, 1}, {&request, 1});
+        ASSERT_NE(request.record, nullptr);
+        ASSERT_EQ(request.record->GetTimeSlice(), records[i]);
+        ASSERT_EQ(previous, i > 0 ? records[i - 1] : CmTimeSlice());
+        ASSERT_EQ(next, i + 1 < records.size() ? records[i + 1] : CmTimeSlice());
+        const bool forwards = random() % 2;
+        ASSERT_EQ(forwards ? reader->MoveNext(id) : reader->MovePrevious(id), (forwards ? next : previous).IsValid());
+        if ((forwards ? next : previous).IsValid()) {
+            ASSERT_EQ(reader->GetTimeSlice(id), forwards ? next : previous);
+        }
+    }
+}
+
+TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
+    std::mt19937 random(16);
+    const CmTestReader reader = Read();
+    CmSlices media, motion, sequences;
+    bool moving = false, recording = false;
+    std::int64_t now = 0;
+    for (int round = 0; round < 20; ++round) {
+        SCOPED_TRACE(round);
+        for (unsigned i = 0, frames = 1 + random() % 6; i < frames; ++i) {
+            if (random() % 8 == 0) {
+                live->BeginBufferingAndCommitRecords(noBufferedArchives, At(now));
+                // Motion that has just gone on after a split is ended with the minimum length.
+                if (moving && i == 0) motion.back().SetEnd(motion.back().GetEnd() + CmTimeSpan::FromMilliseconds(1));
+                moving = recording = false;
+            }
+            now += 10 * (random() % 3);
+            const CmTimeSlice frame = Slice(now, now + 10 + 10 * (random() % 3));
+            writer.Add(media.emplace_back(frame));
+            if (!std::exchange(recording, true)) sequences.push_back(frame);
+            if (moving) motion.back().SetEnd(frame.GetBegin());
+            if (random() % 4 == 0) {
+                writer.SetMotion(now, moving = !moving);
+                if (moving) motion.push_back(frame);
+            }
+            sequences.back().SetEnd(frame.GetEnd());
+            if (moving) motion.back().SetEnd(frame.GetEnd());
+            // A gap follows each frame, so that motion never ends at the instant of a split.
+            now = frame.GetEnd().GetAsMilliseconds() - At(0).GetAsMilliseconds() + (moving ? 10 : 0);
+        }
+        const auto expectAll = [&] {
+            ExpectColumn(reader, MediaColumnName, media, random);
+            ExpectColumn(reader, MotionColumnName, motion, random);
+            ExpectColumn(reader, CommitSequenceColumnName, sequences, random);
+        };
+        ASSERT_NO_FATAL_FAILURE(expectAll());
+        Split();
+        ASSERT_NO_FATAL_FAILURE(expectAll());
+    }
+    writer.Close();
+    EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
+}
+
+TEST_F(TimeLine, ShowsEachColumnsRecordAtTheCurrentTime) {
+    live->EnableSigning();
+    writer.AddAll(Frames(0, 100, 50));
+    Split();
+    writer.AddAll(Frames(100, 200, 50));
+    Split();
+    writer.AddAll(Frames(200, 300, 50));
+    const CmTestReader reader = Read();
+    std::vector<std::string> initialHashes;
+    for (bool more = reader->MoveFirst(reader.Id()); more; more = reader->MoveNext(reader.Id())) {
+        CmSignature signature;
+        signature.DeserializeFromRecord(reader.Get(SignatureColumnName).get());
+        EXPECT_TRUE(signature.VerifyRecord(reader.Get().get()));
+        initialHashes.push_back(signature.GetInitialHash());
+        EXPECT_EQ(reader.Get(CommitSequenceColumnName)->GetTimeSlice(), Slice(0, 300));
+        EXPECT_EQ(reader.Get(MotionColumnName), nullptr);
+    }
+    ASSERT_EQ(initialHashes.size(), 6u);
+    EXPECT_EQ(initialHashes.back(), "Unwritten!");
+}
+
+TEST_F(TimeLine, BufferedRecordsCanBeCommittedInTheArchive) {
+    live->EnableSigning();
+    live->SetPrebufferConfiguration(pre_buffer_mode_t::Disk, CmTimeSpan::FromSeconds(10));
+    live->BeginBufferingRecords();
+    writer.AddAll(Frames(0, 3000, 1000));
+    writer.SetMotion(500, true);
+    writer.SetMotion(1500, false);
+    const std::shared_ptr<CmTable> archive = Split();
+    writer.AddAll(Frames(3000, 5000, 1000));
+    EXPECT_THAT(Read().Walk(), IsEmpty());
+    ASSERT_TRUE(archive->IsKeptOpen());
+
+    EXPECT_TRUE(live->CommitRecords2(noBufferedArchives, At(0)));
+    EXPECT_TRUE(archive->CommitRecords(At(0)));
+    EXPECT_FALSE(archive->IsOpen());
+    archives.Register(*CmTableLease(manager, archive->GetName()));
+    const CmTestReader reader = Read();
+    EXPECT_EQ(reader.Walk(), Frames(0, 5000, 1000));
+    EXPECT_THAT(reader.Walk(MotionColumnName), ElementsAre(Slice(500, 1500)));
+    EXPECT_THAT(reader.Walk(SignatureColumnName), ElementsAre(Slice(0, 3000)));
+    EXPECT_THAT(reader.Walk(CommitSequenceColumnName), ElementsAre(Slice(0, 3000), Slice(3000, 5000)));
+}
+
+TEST_F(TimeLine, AnAbandonedSplitLeavesTheLiveTableRecording) {
+    writer.AddAll(Frames(0, 30, 10));
+    const CmTestReader reader = Read();
+    ASSERT_TRUE(reader->MoveFirst(reader.Id()));
+    {
+        const std::unique_ptr<CmTable> archive = Create("Abandoned", {});
+        const CmScopedTableOpen openArchive(*archive);
+        const CmTableSplit split(*live, *archive);
+        EXPECT_EQ(CountOpenFilesIn(bank.GetPath()), 0);
+        EXPECT_TRUE(ReadText(live->GetPath() + "/" + MediaColumnName + "/pindex.idx").ends_with("CLOS"));
+    }
+    writer.AddAll(Frames(30, 50, 10));
+    EXPECT_EQ(reader.Get()->GetTimeSlice(), Slice(0, 10));
+    EXPECT_EQ(reader.Walk(), Frames(0, 50, 10));
+}
+
+TEST_F(TimeLine, IsNotMisledByASplitBetweenChoosingATableAndReadingIt) {
+    writer.AddAll(Frames(0, 30, 10));
+    const CmTestReader reader = Read();
+    archives.afterQuery = [&] {
+        Split();
+        writer.Add(Slice(30, 40));
+    };
+    ASSERT_TRUE(reader->MoveTo(reader.Id(), At(0), SmMoveMode::After));
+    EXPECT_EQ(reader->GetCurrentTimeStamp(), At(10));
+}
+
+TEST_F(TimeLine, FindsItsWayWhenArchivesAreDeletedOrMoved) {
+    std::vector<std::shared_ptr<CmTable>> tables;
+    for (std::int64_t begin = 0; begin < 80; begin += 20) {
+        writer.AddAll(Frames(begin, begin + 20, 10));
+        tables.push_back(Split());
+    }
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
+    EXPECT_EQ(reader.Walk(), Frames(0, 80, 10));
+    ASSERT_TRUE(reader->MoveFirst(media));
+
+    Delete(tables[0]);
+    archives.afterQuery = [&] { Delete(tables[1]); };
+    ASSERT_TRUE(reader->MoveNext(media));
+    EXPECT_EQ(reader->GetCurrentTimeStamp(), At(40));
+
+    // A move leaves a new table under the old name.
+    manager.RemoveTable(tables[2]->GetName());
+    tables[2]->Deactivate();
+    manager.AddTable(tables[2]->GetName(), Wrap(tables[2]->GetTableBank()));
+    EXPECT_TRUE(HasItsPayload(*reader.Get()));
+    ASSERT_TRUE(reader->MoveNext(media));
+    EXPECT_EQ(reader->GetCurrentTimeStamp(), At(50));
+
+    // A table that the map goes on naming is an error, not an endless search.
+    manager.RemoveTable(tables[3]->GetName());
+    EXPECT_EQ(CodeOf<CmTableReadCursorError>([&] { reader->MoveTo(media, At(70), SmMoveMode::Nearest); }),
+              CmTableReadCursorError::MoveNext);
+    EXPECT_FALSE(reader->MoveTo(media, At(50), static_cast<SmMoveMode>(5)));
+    live->Deactivate();
+    EXPECT_EQ(CodeOf<CmTableReadCursorError>([&] { reader->MoveFirst(media); }), CmTableReadCursorError::MoveFirst);
+}
+
+TEST_F(TimeLine, AFollowerSeesEveryRecordOnceWhileTheTableIsSplit) {
+    constexpr int Splits = 25;
+    std::atomic<std::int64_t> written{0};
+    std::atomic<bool> stop{false}, finished{false};
+    CmSlices seen;
+    writer.SetMotion(0, true);
+    const auto pause = [] { std::this_thread::sleep_for(std::chrono::microseconds(200)); };
+    std::jthread recorder([&] {
+        for (; !stop; ++written, pause()) writer.Add(Slice(written * 10, written * 10 + 10));
+        finished = true;
+    });
+    std::jthread follower([&] {
+        const CmTestReader reader = Read();
+        for (bool last = false; !last; pause()) {
+            last = finished;
+            while (reader->MoveNext(reader.Id())) {
+                const std::unique_ptr<CmRecord> record = reader.Get(), motion = reader.Get(MotionColumnName);
+                ASSERT_TRUE(record && HasItsPayload(*record));
+                ASSERT_TRUE(motion && motion->GetBeginTime() == At(0));
+                seen.push_back(record->GetTimeSlice());
+            }
+        }
+    });
+    for (int i = 0; i < Splits; ++i) {
+        for (const std::int64_t enough = written + 5; written < enough;) pause();
+        Split();
+    }
+    stop = true;
+    recorder.join();
+    follower.join();
+    EXPECT_EQ(seen, Frames(0, written * 10, 10));
+    EXPECT_THAT(Read().Walk(CommitSequenceColumnName), ElementsAre(Slice(0, written * 10)));
+    EXPECT_THAT(Read().Walk(MotionColumnName), ElementsAre(Slice(0, written * 10)));
+}
+
+}  // namespace

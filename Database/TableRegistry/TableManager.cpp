@@ -1,0 +1,143 @@
+#include "Database/TableRegistry/TableManager.h"
+
+#include <cstdint>
+#include <utility>
+
+#include "Database/Errors/CodedErrors.h"
+#include "Database/Table/Table.h"
+
+using NmFile::CmDirectory;
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmDatabase {
+namespace {
+
+bool Matches(const CmTable& table, SmArchives archives) {
+    return archives == SmArchives::Include || table.IsLiveTable();
+}
+
+}  // namespace
+
+std::shared_ptr<CmTable> CmTableManager::OpenTable(const std::string& name) {
+    try {
+        std::shared_ptr<CmTable> table = FindExistingTable(name);
+        // The table's lock keeps a rewrite from starting between the check and the opening.
+        const CmScopedCriticalSectionLock lock(table->GetLock());
+        table->EnsureNoDumpWriter();
+        table->Open();
+        return table;
+    } catch (const CmTableError&) {
+        throw;
+    } catch (const NmError::CmError& error) {
+        NM_THROW(CmTableError, "Error opening '" + name + "'!", CmTableError::Open, error);
+    }
+}
+
+void CmTableManager::CloseTable(const std::shared_ptr<CmTable>& table) { table->Close(); }
+
+bool CmTableManager::TableExists(const std::string& name, SmArchives archives) const {
+    const std::shared_ptr<CmTable> table = FindTable(name);
+    return table && Matches(*table, archives);
+}
+
+std::shared_ptr<CmTable> CmTableManager::FindTable(const std::string& name) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto found = mTables.find(name);
+    return found == mTables.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<CmTable> CmTableManager::FindExistingTable(const std::string& name) const {
+    std::shared_ptr<CmTable> table = FindTable(name);
+    if (!table) NM_THROW(CmTableError, "Table '" + name + "' does not exist!", CmTableError::DoesNotExist);
+    return table;
+}
+
+std::shared_ptr<CmTable> CmTableManager::AddTable(const std::string& name, std::unique_ptr<CmTable> table) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mTables.try_emplace(name, std::move(table)).first->second;
+}
+
+std::shared_ptr<CmTable> CmTableManager::AddTableOfBank(const std::string& name, std::unique_ptr<CmTable> table,
+                                                        std::shared_ptr<CmTableBank> tableBank,
+                                                        ImStorageBank& storageBank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::shared_ptr<CmTable> registered = AddTable(name, std::move(table));
+    storageBank.AttachTableBank(std::move(tableBank));
+    return registered;
+}
+
+std::shared_ptr<CmTable> CmTableManager::RemoveTable(const std::string& name) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto node = mTables.extract(name);
+    return node ? node.mapped() : nullptr;
+}
+
+CmTableList CmTableManager::RemoveTablesOfBank(const ImStorageBank* bank) {
+    CmTableList removed;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (auto each = mTables.begin(); each != mTables.end();) {
+        if (each->second->GetStorageBank() == bank)
+            removed.push_back(mTables.extract(each++).mapped());
+        else
+            ++each;
+    }
+    return removed;
+}
+
+void CmTableManager::Clear() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mTables.clear();
+}
+
+CmTableList CmTableManager::GetAllTables() const {
+    CmTableList tables;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const auto& [name, table] : mTables) tables.push_back(table);
+    return tables;
+}
+
+bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const auto& [name, table] : mTables)
+        if (CmDirectory(table->GetParentPath()) == directory) return true;
+    return false;
+}
+
+CmTableList CmTableManager::GetTablesInDirectory(const CmDirectory& directory, SmArchives archives) const {
+    CmTableList tables = GetAllTables();
+    tables.remove_if([&](const auto& table) {
+        return !Matches(*table, archives) || CmDirectory(table->GetParentPath()) != directory;
+    });
+    return tables;
+}
+
+std::list<std::string> CmTableManager::GetTableNamesInDirectory(const CmDirectory& directory,
+                                                                SmArchives archives) const {
+    std::list<std::string> names;
+    for (const auto& table : directory.GetPath().empty() ? GetAllTables() : GetTablesInDirectory(directory, archives))
+        if (Matches(*table, archives)) names.push_back(table->GetName());
+    return names;
+}
+
+std::list<std::string> CmTableManager::GetTableNamesWithOldData(NmTimeStamp::CmTimeSpan age) const {
+    // HasOldData waits for each table's writer, so it is called without the main lock.
+    std::list<std::string> names;
+    for (const auto& table : GetAllTables())
+        if (table->HasOldData(age)) names.push_back(table->GetName());
+    return names;
+}
+
+std::string CmTableManager::MakeLocalTableName(const std::string& name) {
+    const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    return name + "_LOCAL_" + now.GetAsFormattedString("YYYY'-'MM'-'DD'_'HH'-'mm'-'SS", false);
+}
+
+std::string CmTableManager::GetUniqueTableName(const std::string& name) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::string candidate = name;
+    for (std::uint64_t counter = 1; mTables.contains(candidate); ++counter)
+        candidate = name + "_" + std::to_string(counter);
+    return candidate;
+}
+
+}  // namespace NmDatabase
