@@ -1,5 +1,5 @@
-// Reads a stream of small XML documents from memory, as events with local names. It reuses its parser, which makes it
-// about twice as fast as ReadFileOrString for them. It never opens a file, and the limits of ParseLimits.h apply.
+// Reads a stream of small XML documents from memory, as events with local names. Unlike ReadFileOrString, it
+// reuses its parser. It never opens a file, and the limits of ParseLimits.h apply.
 //
 // Not thread-safe. Failures: NmError::CmError if the input is not well-formed, and std::bad_alloc. Errors of the
 // callback propagate unchanged. The reader can be used again after any failure.

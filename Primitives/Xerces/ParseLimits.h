@@ -22,6 +22,11 @@ namespace NmXerces {
 
 class CmParseLimits {
 public:
+    // Call this before each further document. A few names are kept, because a stream of documents repeats them.
+    void StartDocument() {
+        mOpenAttributes.clear();
+        if (mNameCount > 64) *this = {};
+    }
     // These return the message of the fatal error to report, or null if the limits are respected.
     const XMLCh* OpenElement(std::size_t attributes) {
         mOpenAttributes.push_back(attributes + (mOpenAttributes.empty() ? 0 : mOpenAttributes.back()));
@@ -37,6 +42,7 @@ public:
         if (*name == 0) return nullptr;  // True for most prefixes and namespaces.
         std::vector<std::u16string>& list = mNames[xercesc::XMLString::hash(name, mNames.size())];
         if (std::find(list.begin(), list.end(), std::u16string_view(name)) != list.end()) return nullptr;
+        ++mNameCount;
         // A namespace is declared once but scanned again for each of its elements, so its length is limited.
         if (list.emplace_back(name).size() > 1000) return u"a name is longer than 1000 characters";
         return list.size() > 100 ? u"too many different names are used" : nullptr;
@@ -45,6 +51,7 @@ public:
 private:
     std::vector<std::size_t> mOpenAttributes;             // For each open element, including those of its ancestors.
     std::array<std::vector<std::u16string>, 257> mNames;  // The same number of buckets as the DOM has.
+    std::size_t mNameCount = 0;
 };
 
 }  // namespace NmXerces

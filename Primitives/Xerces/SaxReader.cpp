@@ -58,7 +58,7 @@ void WithOurErrors(const std::string& location, Work&& work) {
 class CmLimitedHandler : public xercesc::DefaultHandler {
 public:
     void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
-    void startDocument() override { mLimits = {}; }
+    void startDocument() override { mLimits.StartDocument(); }
     void startPrefixMapping(const XMLCh* const prefix, const XMLCh* const uri) override {
         for (const XMLCh* name : {prefix, uri}) StopIf(mLimits.UseName(name));
     }

@@ -14,8 +14,12 @@ void CmAudioDecoder::Configure() {
     const auto read = [&](const char* name, std::uint64_t defaultValue) {
         return static_cast<std::uint32_t>(std::min<std::uint64_t>(Settings().GetCount(name, defaultValue), UINT32_MAX));
     };
+    const std::uint32_t channels = read("channels", 1);
+    // A packet's header counts them in one byte, and the transcoder would allocate a resampler for each.
+    if (channels > UINT8_MAX)
+        NM_THROW(NmError::CmIntegrityError, "Too many audio channels", NmError::CmIntegrityErrorCode::OutOfRange);
     mTranscoder = std::make_unique<CmGenericAudioTranscoder>(
-        CmPCMEncoderParameters(read("channels", 1), read("sampling_rate", 8000), read("bits_per_sample", 16),
+        CmPCMEncoderParameters(channels, read("sampling_rate", 8000), read("bits_per_sample", 16),
                                /*outputBufferSize=*/0, /*frameDuration=*/{}));
 }
 

@@ -78,6 +78,11 @@ SmStreamMotionDetectionParameters CmStreamMotionDetectionTransform::ReadParamete
         size.imbue(std::locale::classic());
         char separator;
         size >> parameters.levelGridWidth >> separator >> parameters.levelGridHeight;
+        // A grid is allocated for every comparison. A negative number is read as a huge one.
+        constexpr std::uint64_t largestGridSide = 4096;
+        if (parameters.levelGridWidth > largestGridSide || parameters.levelGridHeight > largestGridSide)
+            NM_THROW(NmError::CmIntegrityError, "The motion level grid is too large",
+                     NmError::CmIntegrityErrorCode::OutOfRange);
     }
     return parameters;
 }
@@ -103,7 +108,7 @@ void CmStreamMotionDetectionTransform::Configure() {
                     Settings().GetDoubleValue("noise_sensitivity", 0.9));
     regions.AddMotionCheck(mCheck);
 
-    // The check is added last, so that a refused setting leaves the state of the running detection alone.
+    // A detection resets its checks when it is destroyed. They are added last, so that a refused setting does not.
     auto detection = std::make_unique<CmStreamMotionDetection>();
     detection->SetParameters(ReadParameters());
     detection->AddRegionDetection(regions);
