@@ -157,6 +157,38 @@ TEST_F(HostileServer, DisconnectEndsWaitsWhileTheServerFloods) {
     source->Disconnect();
 }
 
+TEST(DamagedPackets, ThrowOnlyToolkitErrors) {
+    for (const SmServedMedia media : {SmServedMedia::Video, SmServedMedia::Audio, SmServedMedia::Metadata}) {
+        // Each record is a sound packet with one byte changed, which gives extreme times, lengths and sample counts.
+        const ServedPacket sound = MakeDevice(media).records.front().packets.front();
+        SmServedDevice damaged{.media = media, .liveStart = SmLiveStart::NextAddedRecord};
+        for (std::size_t offset = 0; offset < std::min<std::size_t>(sound.size(), 48); ++offset) {
+            for (const std::uint8_t value : {0x00, 0x7F, 0x80, 0xFF}) {
+                damaged.records.push_back({.time = 1000 + 10 * std::ssize(damaged.records), .packets = {sound}});
+                damaged.records.back().packets.front()[offset] = value;
+            }
+        }
+        CmStandInImageServer server;
+        // The stand-in's own live stream would copy the damaged times into the headers, which are then rejected.
+        server.SetScript([&](const SmServerRequest& request, const std::string& answer, ImServerConnection& peer) {
+            if (request.method != "live") return void(peer.Send(answer));
+            for (const SmServedRecord& record : damaged.records)
+                peer.Send(WriteImageResponse({request.id, 0, record.time, 0, {}, record.packets}));
+        });
+        Source source(
+            server.GetDescription(server.AddDevice(damaged), "<maximum_queue_size>1000</maximum_queue_size>"));
+        source.ConnectSimple(Patience);
+        for (const SmServedRecord& record : damaged.records) {
+            EXPECT_NO_THROW(ErrorOf([&] { TimeAfter(source.MoveTo(record.time, MoveToMode::Time), source); }))
+                << record.time;
+        }
+        source.StartLiveStream(nullptr);
+        for (const SmServedRecord& record : damaged.records)
+            ASSERT_THAT(ErrorOf([&] { TakeLiveData(source); }), testing::AnyOf("no error", StartsWith("Stream 0")))
+                << record.time;
+    }
+}
+
 TEST(SilentPort, ATlsHandshakeCanBeAbandoned) {
     TrustedAuthority();
     const CmListener listener;

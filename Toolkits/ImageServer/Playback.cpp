@@ -1,6 +1,8 @@
 // The playback operations of the image-server source.
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
+
 #include "Toolkits/ImageServer/ErrorNames.h"
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
 #include "Toolkits/ImageServer/MoveToRules.h"
@@ -168,7 +170,8 @@ std::uint32_t CmImageServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode m
                         GetResponseEndTime(response, mSettings.mediaType), false};
     if (time > answer.next) {
         BuildMediaData(position, "MoveTo");
-        answer.isPastData = position.data && time > position.data->GetEndTimeStamp();
+        // Audio data reports the begin of its last packet as its end, but the record lasts until that packet is over.
+        answer.isPastData = position.data && time > std::max(position.data->GetEndTimeStamp(), answer.end);
     }
     const SmMoveToChoice choice =
         position.isBuilt && !position.data ? SmMoveToChoice::GiveUp : ChooseRecord(time, mode, answer);

@@ -64,6 +64,7 @@ TEST_P(Moves, MoveToFindsTheRecordOfEachMode) {
         {"HalfwayBetween", 2600, {2000, 2000, 2000, 3000, 3000}},
         {"NearerToTheNext", 2601, {3000, 2000, 2000, 3000, 3000}},
         {"InsideLast", 4100, {4000, 3000, 4000, None, 4000}},
+        {"InsideTheLastPacket", 4180, {4000, 3000, 4000, None, 4000}},
         {"AfterAll", 9000, {4000, 4000, 4000, None, None}},
     };
     const bool isAudio = std::get<SmServedMedia>(GetParam()) == SmServedMedia::Audio;
@@ -71,7 +72,7 @@ TEST_P(Moves, MoveToFindsTheRecordOfEachMode) {
         if (cache) cache->SetPlaybackRate(rate);
         for (const auto& c : cases) {
             // The cache takes the begin of the last packet for the end of an audio record, so its boundaries differ.
-            if (cache && isAudio && (c.time == 2200 || c.time == 2600 || c.time == 2601)) continue;
+            if (cache && isAudio && (c.time == 2200 || c.time == 2600 || c.time == 2601 || c.time == 4180)) continue;
             for (std::uint32_t mode = 0; mode < 5; ++mode) {
                 // Unlike the source, the cache finds the first record here once it holds that record.
                 if (cache && c.time == 1300 && MoveToMode{mode} == MoveToMode::TimeBefore) continue;
