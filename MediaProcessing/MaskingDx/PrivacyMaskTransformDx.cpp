@@ -39,7 +39,8 @@ std::array<std::uint32_t, 2> ChooseBlurLevels(const std::vector<CmPrivacyMaskLay
 
 // Level 100 is a quarter of the shorter side. The integer part is made odd, and a fraction is kept.
 float GetKernelSize(std::uint32_t level, std::uint32_t width, std::uint32_t height) {
-    const float size = 0.25f * static_cast<float>(std::min(width, height)) * (static_cast<float>(level) / 100);
+    // Dividing last keeps whole results exact. Otherwise 126 can become 125.99999, which is taken for odd.
+    const float size = 0.25f * static_cast<float>(std::min(width, height) * level) / 100;
     return static_cast<std::uint32_t>(size) % 2 == 0 ? size + 1 : size;
 }
 

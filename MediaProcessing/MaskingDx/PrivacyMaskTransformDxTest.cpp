@@ -115,6 +115,21 @@ TEST_F(CmMaskingDx, NeverBlursLessThanACellAsks) {
         }
 }
 
+TEST_F(CmMaskingDx, KernelSizeIsNotRoundedDown) {
+    // 84 percent of 150 is exactly 126, which makes a box of 127. Only a box that wide reaches the white edge.
+    CmPrivacyMaskGridDefinition methods;
+    methods.AddBlurryMethod(1, false, 84);
+    CmImage picture = MakePatternImage(600, 600, SmColorFormat::BGR32);
+    const auto& plane = picture.Allocator().GetWriteablePlane(0);
+    for (std::uint64_t y = 0; y < plane.height; ++y)
+        for (std::uint64_t x = 0; x < plane.width; ++x)
+            std::fill_n(plane.GetData() + y * plane.rowStride + x * plane.pixelStride, 3, x == 0 ? 255 : 0);
+    helper->SetTargetSize(600, 600);
+    const CmImage blurred = Draw(MakeLayout(methods, {"1"}), Upload(picture));
+    EXPECT_EQ(*blurred.Allocator().GetPlane(0).GetPixelAddress(63, 300), 2);
+    EXPECT_EQ(*blurred.Allocator().GetPlane(0).GetPixelAddress(64, 300), 0);
+}
+
 TEST_F(CmMaskingDx, ThrowsOrMasksFullyWhicheverCallFails) {
     const CmPrivacyMaskLayout mask = MakeCrowdedMask();
     const DxSurfacePtr input = Upload(MakeSpeckledImage(40, 30, SmColorFormat::BGR32));

@@ -88,6 +88,7 @@ TEST(MotionSensitivityThreshold, FollowsTheNoiseAndNotTheMotion) {
         {"StillInVideoRange", {0}, SmSubColorFormat::BT601, 214.5 / 219},
         {"EvenNoiseHasItsQuartileAtOne", {0, 1, 2, 3}, SmSubColorFormat::JFIF, 243.0 / 255},
         {"MovingHalfIsLeftOut", {0, 1, 2, 3, 200, 200, 200, 200}, SmSubColorFormat::JFIF, 243.0 / 255},
+        {"MostPixelsChangedFully", {0, 255, 255, 255, 255}, SmSubColorFormat::JFIF, 0.6},
         {"EverythingChanged", {255}, SmSubColorFormat::JFIF, 0.6},
     };
     for (const SmCase& c : cases)

@@ -39,7 +39,9 @@ double FindFirstQuartile(const CumulativeCounts& counts, std::int64_t movingPixe
 
 // A first estimate over all pixels tells how many of them move. The second estimate leaves those out.
 double EstimateNoiseLevel(const CumulativeCounts& counts) {
-    const double firstMoving = std::min(NoisePerQuartile * FindFirstQuartile(counts, 0) + 1.0, LargestLevel - 1);
+    const double quartile = FindFirstQuartile(counts, 0);
+    if (quartile >= LargestLevel) return LargestLevel;  // Three quarters of the pixels differ as much as they can.
+    const double firstMoving = std::min(NoisePerQuartile * quartile + 1.0, LargestLevel - 1);
     const auto k = static_cast<std::size_t>(firstMoving);
     const double fraction = firstMoving - static_cast<double>(k);
     const auto movingPixels = static_cast<std::int64_t>(static_cast<double>(counts[k]) * (1 - fraction) +
