@@ -168,7 +168,7 @@ bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
     const std::uint32_t layers = bits.Bits(6) + 1, layerSets = bits.Unsigned() + 1;
     if (layerSets > mostLayerSets) return false;
     for (std::uint32_t set = 1; set < layerSets && !bits.IsOverrun(); ++set) bits.Skip(layers);
-    if (!bits.Flag()) return true;
+    if (!bits.Flag()) return !bits.IsOverrun();
     SkipTiming(bits);
     const std::uint32_t count = bits.Unsigned();
     if (count > layerSets) return false;

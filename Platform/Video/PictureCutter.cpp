@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "Platform/Video/H265ParameterSets.h"
 #include "Primitives/BitStream/ByteReader.h"
@@ -160,15 +161,26 @@ SmCodedPicture CutH265(Bytes bytes) {
 
 // ---- H.263 and MPEG-4 ----
 
-// H.263 5.1.3 and 5.1.4.
-bool IsH263IntraPicture(Bytes header) {
-    constexpr std::uint32_t extendedType = 7;
+// H.263 5.1.3 to 5.1.7. Returns whether it is an intra picture, or nothing for a damaged header.
+std::optional<bool> ReadH263PictureType(Bytes header) {
+    constexpr std::uint32_t customFormat = 6, extendedType = 7, extendedAspect = 15;
     CmHeaderBits bits(header);
     bits.Skip(22 + 8 + 5);  // The start code, the temporal reference and the first bits of PTYPE.
-    if (bits.Bits(3) != extendedType) return !bits.Flag() && !bits.IsOverrun();
+    const std::uint32_t type = bits.Bits(3);
+    if (type == customFormat) return std::nullopt;  // It exists only in the extended type.
+    if (type != extendedType) return !bits.Flag() && !bits.IsOverrun();
     if (bits.Bits(3) != 1) return false;  // An intra picture has the optional part.
-    bits.Skip(18);
-    return bits.Bits(3) == 0 && !bits.IsOverrun();
+    const bool customSize = bits.Bits(3) == customFormat, customClock = bits.Flag();
+    bits.Skip(14);  // The optional modes.
+    const bool intra = bits.Bits(3) == 0;
+    bits.Skip(6 + 1);  // The rest of the mandatory part, and CPM.
+    if (customSize) {
+        const bool hasAspect = bits.Bits(4) == extendedAspect;
+        bits.Skip(9 + 1 + 9 + (hasAspect ? 8 + 8 : 0));
+    }
+    const bool zeroClockDivisor = customClock && (bits.Bits(1 + 7) & 0x7F) == 0;
+    if (zeroClockDivisor || bits.IsOverrun()) return std::nullopt;
+    return intra;
 }
 
 SmCodedPicture CutH263(Bytes bytes) {
@@ -177,8 +189,10 @@ SmCodedPicture CutH263(Bytes bytes) {
     if (start == bytes.size()) return picture;
     BeginPicture(picture, start);
     picture.shortHeader = true;
-    picture.key = IsH263IntraPicture(bytes.subspan(start));
     picture.size = FindCode(bytes, start + StartCodeSize, IsH263StartCode);
+    const std::optional<bool> intra = ReadH263PictureType(bytes.subspan(start, picture.size - start));
+    picture.key = intra.value_or(false);
+    picture.damaged = !intra;
     return picture;
 }
 
@@ -209,14 +223,28 @@ std::optional<SmStreamFormat> ReadMpeg4Layer(Bytes payload) {
     return format;
 }
 
+// 6.2.2. Returns whether a sequence or object header lacks some of its fields.
+bool IsMpeg4HeaderCutShort(Bytes content) {
+    CmHeaderBits bits(content);
+    const std::uint32_t code = bits.Bits(8);
+    if (code == Sequence) bits.Skip(8);  // profile_and_level_indication
+    if (code == Object) {
+        if (bits.Flag()) bits.Skip(4 + 3);  // The object's version and priority.
+        bits.Skip(4 + 1);                   // visual_object_type and video_signal_type
+    }
+    return bits.IsOverrun();
+}
+
 SmCodedPicture CutMpeg4(Bytes bytes) {
     const std::size_t first =
         FindCode(bytes, 0, [](std::uint8_t third) { return IsStartCode(third) || IsH263StartCode(third); });
     if (first != bytes.size() && IsH263StartCode(bytes[first + 2])) return CutH263(bytes);
 
     SmCodedPicture picture = WithoutPicture(bytes);
+    bool cutShort = false;
     for (CmUnits units(bytes); units.Next(0);) {
         const Bytes content = units.GetContent();
+        const bool followsCutHeader = std::exchange(cutShort, IsMpeg4HeaderCutShort(content));
         const std::uint8_t code = content[0];
         if (picture.hasPicture) {
             if (code > LastLayer && code != Sequence && code != Group && code != Object && code != Plane) continue;
@@ -228,7 +256,10 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
             picture.key = content[1] >> 6 == IntraPlane;
             picture.leading = content[1] >> 6 == BidirectionalPlane;
         } else if (code >= FirstLayer && code <= LastLayer) {
-            NoteFormat(picture, ReadMpeg4Layer(content.subspan(1)));
+            // After a header or start code that is cut short, libavcodec reads on and misses the layer.
+            const std::size_t before = units.GetStart() - std::min(units.GetStart(), StartCodeSize);
+            const bool hidden = followsCutHeader || FindCode(bytes, before, IsStartCode) != units.GetStart();
+            NoteFormat(picture, hidden ? std::nullopt : ReadMpeg4Layer(content.subspan(1)));
         }
     }
     return picture;
@@ -372,10 +403,16 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     constexpr std::uint64_t macroblockSize = 16;
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     const std::uint32_t profile = bits.Bits(8);
-    bits.Skip(16);  // The constraint flags and the level.
+    const bool constrained = bits.Bits(3) != 0;
+    bits.Skip(5 + 8);  // The other constraint flags and the level.
     const std::uint32_t id = bits.Unsigned();
     SmStreamFormat format;
     SmSequenceSet layout;
+    // Only for these does libavcodec ignore what follows the basic fields of a picture parameter set.
+    constexpr std::uint32_t baselineProfile = 66, mainProfile = 77, extendedProfile = 88;
+    const bool basic =
+        constrained && (profile == baselineProfile || profile == mainProfile || profile == extendedProfile);
+    layout.largeScalingLists = basic ? 0 : 2;
     if (HasChromaFields(profile)) {
         const std::uint32_t chroma = bits.Unsigned();
         if (chroma > 3) return std::nullopt;
@@ -384,7 +421,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
         const std::uint32_t extraLumaBits = bits.Unsigned();
         format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
         bits.Flag();  // qpprime_y_zero_transform_bypass_flag
-        layout.largeScalingLists = format.chroma == SmChroma::Planar444 ? 6 : 2;
+        if (format.chroma == SmChroma::Planar444) layout.largeScalingLists = 6;
         if (bits.Flag() && !SkipScalingLists(bits, 6 + layout.largeScalingLists)) return std::nullopt;
     }
     const std::uint32_t extraFrameNumberBits = bits.Unsigned();

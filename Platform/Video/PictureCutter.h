@@ -61,7 +61,7 @@ private:
         bool mayHaveFields = false;
         bool separateColourPlanes = false;
         std::uint32_t frameNumberBits = 0;
-        int largeScalingLists = 0;  // How many 8 x 8 lists there can be; 0 in profiles without scaling lists.
+        int largeScalingLists = 0;  // How many 8 x 8 lists there can be; 0 if picture sets have no lists.
     };
     struct SmField {
         std::uint32_t frameNumber;

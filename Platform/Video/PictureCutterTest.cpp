@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "Platform/Video/VideoEngine.h"
+
 namespace NmPlatform {
 namespace {
 
@@ -69,6 +71,41 @@ TEST(PictureCutter, ReportsFormatsThatMustNotReachTheDecoder) {
     EXPECT_EQ(Cut(Headers + Frame).format, (SmStreamFormat{176, 160}));
     EXPECT_FALSE(Cut(SequenceSet(2048) + Headers + Frame).format->IsSupported());
     EXPECT_TRUE(Cut(SequenceSet().substr(0, 8) + Frame).damaged);
+}
+
+TEST(PictureCutter, DamagedHeadersDoNotMakeTheDecoderPrint) {
+    const struct {
+        const char* name;
+        SmCodec codec;
+        std::string hex;
+    } cases[] = {
+        {"H264ScalingListInAnUnknownProfile", SmCodec::H264,
+         "000000016700000aacd9496c0440000003004000000c83c48965800000000168ebe3cbffdd3002c000000165888400"},
+        {"H265VideoSetCutShort", SmCodec::H265,
+         "0000000140010c01ffff0160000142010101600000030090000003000003003ca020810596566924caf016808000000300014401c172"
+         "b422400000014e0181010f800000012801af1d80c2f9897f5a0a32d30bff"},
+        {"H263ZeroClockDivisor", SmCodec::H263, "000080021ca8010010008000ffffffff"},
+        {"H263ReservedSourceFormat", SmCodec::H263, "00008002180001ffffffffff"},
+        {"H263HeaderRunsIntoTheNextPicture", SmCodec::H263, "000080021ca821000081e084801a05e8e0c06003"},
+        {"Mpeg4StartCodesOverlap", SmCodec::MPEG4, "0000010000012000c48d8800cd0104041443000001b610604d8460780fcfc182"},
+        {"Mpeg4ObjectHeaderCutShort", SmCodec::MPEG4,
+         "000001b5890000012000c48d8800cd0104041443000001b610604d8460780fcfc182"},
+        {"Mpeg4FirstPictureNotCoded", SmCodec::MPEG4,
+         "000001000000012000c48d8800cd0104041443000001b6104f000001b651e02300ff"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::vector<std::uint8_t> bytes;
+        for (std::size_t i = 0; i < c.hex.size(); i += 2)
+            bytes.push_back(static_cast<std::uint8_t>(std::stoi(c.hex.substr(i, 2), nullptr, 16)));
+        const auto engine = CmVideoEngine::Open(c.codec, {});
+        SmPicture picture;
+        bool refused = false;
+        testing::internal::CaptureStderr();
+        for (SmUnit unit{bytes, {}}; !unit.bytes.empty();)
+            refused |= engine->Decode(&unit, picture) == SmDecoded::Damaged;
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+        EXPECT_TRUE(refused);
+    }
 }
 
 }  // namespace

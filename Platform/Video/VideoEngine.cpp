@@ -246,6 +246,10 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
             if (!OpenDecoder(needed)) return skip(SmDecoded::Unsupported);
         }
     }
+    // libavcodec forgets the size if the first picture is damaged or not coded, and then complains on standard error.
+    if (mCodec == SmCodec::MPEG4 && !coded.shortHeader && !coded.format && mHeaders.empty() && !UsesFrameThreads() &&
+        mContext->coded_width == 0)
+        return skip(SmDecoded::Damaged);
     if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
 
     const SmDecoded result = Send(bytes, label, coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain);
