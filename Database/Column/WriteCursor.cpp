@@ -142,6 +142,8 @@ bool CmWriteCursor::DropIfLate(const CmTimeSlice& slice) {
     const CmTimeSlice latest = mData.slices.GetLastAddedTimeSlice();
     if (!latest.IsValid() || (slice.GetBegin() >= latest.GetEnd() && slice.GetBegin() != latest.GetBegin()))
         return false;
+    // This checks the latest record against its block file, so that a damaged index cannot stop a recording.
+    mAppender->TakeLastFiles();
     const char* const reason = slice.GetBegin() < latest.GetEnd() ? " that was earlier than the end time stamp"
                                                                   : " that matches both the begin and end time stamp";
     mData.PostEvent(SmEventId::RecordIgnored, SmSeverity::Warning,

@@ -20,8 +20,12 @@ public:
         NoteNamesChanged();
     }
     void NoteNamesChanged() { mNamesChanged = true; }
-    // Any file may be unsynced, for example because a process that was killed wrote it.
-    void NoteEverything() { mEverything = true; }
+    // Any file may be unsynced, for example because a process that was killed wrote it. The column is being indexed
+    // anew from what its files hold, so a write that was lost earlier no longer matters.
+    void NoteEverything() {
+        mEverything = true;
+        mLostWrite = false;
+    }
     // The system has reported that written data was lost. It does not do so twice.
     void NoteLostWrite() { mLostWrite = true; }
     void ForgetLostWrite() { mLostWrite = false; }

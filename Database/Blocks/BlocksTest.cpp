@@ -1,0 +1,152 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "Database/Blocks/Block.h"
+#include "Database/Blocks/FileNames.h"
+#include "Database/Blocks/IndexTable.h"
+#include "Database/ColumnBank/ColumnBank.h"
+#include "Database/ColumnBank/ParentForTests.h"
+#include "Database/Errors/CodedErrors.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+CmTimeSlice Slice(std::int64_t begin, std::int64_t end) { return {CmTimeStamp(begin), CmTimeStamp(end)}; }
+
+CmRecord MakeRecord(std::int64_t begin, std::int64_t end, const std::string& payload = "12345678") {
+    return CmRecord(SmRecordData{CmTimeStamp(begin), CmTimeStamp(end), 0, payload.size(), payload.data()});
+}
+
+class Blocks : public testing::Test {
+protected:
+    Blocks() { settings.precreateSizeRegular = 1000; }
+    std::size_t Scan() {
+        std::vector<SmScannedRecord> records;
+        block.Scan({0, static_cast<std::uint32_t>(bank->GetBlockFileSize(0))}, records);
+        return records.size();
+    }
+
+    CmSkippedSyncs skippedSyncs;
+    SmColumnParent parent;
+    SmBlockFileSettings settings;
+    const std::unique_ptr<CmColumnBank> bank = CmColumnBank::CreateAndOpen(parent, MediaColumnName, true);
+    CmBlock block{SmColumnKind::Master, *bank, 0, settings, *bank};
+};
+
+TEST(BlockFileNames, AreRecognizedLoosely) {
+    const std::pair<const char*, std::optional<std::uint32_t>> cases[] = {
+        {"BLOCK12.BLK", 12}, {"block007.blk", 7}, {"block.blk", {}}, {"block-1.blk", {}}, {"block1a.blk", {}}};
+    for (const auto& each : cases) EXPECT_EQ(ParseBlockFileName(each.first), each.second) << each.first;
+    EXPECT_EQ(ParseSecondaryIndexFileName("SINDEX7.IDX"), 7u);
+}
+
+TEST_F(Blocks, ScanStopsAtTheFirstRecordOutOfOrder) {
+    const struct {
+        const char* name;
+        std::vector<std::pair<int, int>> records;
+        std::size_t found;
+    } cases[] = {{"Before1970", {{-5000, -4000}, {0, 0}}, 2},
+                 {"Touching", {{10, 20}, {20, 20}}, 2},
+                 {"Overlapping", {{10, 20}, {19, 30}, {40, 50}}, 1},
+                 {"SameBeginAsAnInstant", {{10, 10}, {10, 20}}, 1},
+                 {"BeginAfterEnd", {{10, 20}, {40, 30}}, 1}};
+    for (const auto& each : cases) {
+        block.Open(0);
+        for (const auto& times : each.records) block.AddRecord(MakeRecord(times.first, times.second));
+        block.Abandon();
+        EXPECT_EQ(Scan(), each.found) << each.name;
+    }
+}
+
+TEST_F(Blocks, NeitherATornRecordNorOldBytesPassAScan) {
+    block.Open(0);
+    for (int n = 1; n <= 3; ++n) block.AddRecord(MakeRecord(10 * n, 10 * n + 5));
+    block.Close();
+    for (int failAt : {1, 2}) {
+        block.Open(40);
+        {
+            const CmFaultyFiles files(failAt);
+            EXPECT_EQ(CodeOf<CmBlockError>([&] { block.AddRecord(MakeRecord(20, 25)); }), CmBlockError::AddRecord);
+        }
+        block.Abandon();
+        EXPECT_EQ(Scan(), 1u);
+    }
+}
+
+TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
+    block.Open(0);
+    const SmSecondaryEntry good = block.AddRecord(MakeRecord(10, 20));
+    block.AddRecord(MakeRecord(20, 30));
+    const std::function<void(SmSecondaryEntry&)> damages[] = {
+        [](SmSecondaryEntry& entry) { entry.beginOffset = 40, entry.endOffset = 80; },
+        [](SmSecondaryEntry& entry) { entry.beginOffset = 200, entry.endOffset = 240; },
+        [](SmSecondaryEntry& entry) { entry.endOffset = 80; },
+        [](SmSecondaryEntry& entry) { entry.endOffset = 4000000000; },
+        [](SmSecondaryEntry& entry) { entry.beginOffset = 41; }};
+    CmRecord record;
+    for (const auto& damage : damages) {
+        SmSecondaryEntry entry = good;
+        damage(entry);
+        EXPECT_FALSE(block.HoldsRecord(entry));
+        EXPECT_EQ(CodeOf<CmBlockError>([&] { block.GetRecord(entry, record); }), CmBlockError::GetRecord);
+        EXPECT_LT(record.GetCapacity(), 1000u);
+    }
+    block.GetRecord(good, record);
+    EXPECT_EQ(record.GetTimeSlice(), Slice(10, 20));
+}
+
+TEST_F(Blocks, CompactsRecordsThatAreLargerThanItsBuffer) {
+    std::string payload(2500000, 'x');
+    for (std::size_t i = 0; i < payload.size(); ++i) payload[i] = static_cast<char>(i % 251);
+    block.Open(0);
+    block.AddRecord(MakeRecord(10, 20));
+    SmSecondaryEntry large = block.AddRecord(MakeRecord(20, 30, payload));
+    const SmByteRange first[] = {{0, 40}};
+    EXPECT_EQ(CodeOf<CmBlockError>([&] { block.RemoveRecords(large.endOffset, first); }), CmBlockError::RemoveRecords);
+    block.Close();
+
+    large.endOffset = block.RemoveRecords(large.endOffset, first);
+    large.beginOffset = 0;
+    CmRecord record;
+    block.OpenReadOnly(large.endOffset);
+    block.GetRecord(large, record);
+    EXPECT_TRUE(std::string(record.GetPayload().begin(), record.GetPayload().end()) == payload);
+    EXPECT_EQ(bank->GetSize(), bank->GetDirectorySize());
+}
+
+TEST_F(Blocks, AnIndexFindsTheNearestEntryAndReusesNumbers) {
+    CmCompoundTable table(*bank, *bank, settings);
+    table.Open();
+    table.AddBlockWithNumber(0, Slice(10, 20), 1);
+    table.AddBlockWithNumber(4000000000, Slice(30, 40), 1);
+    table.AddBlockWithNumber(2, Slice(40, 40), 1);
+    const std::pair<int, std::size_t> cases[] = {{5, 0}, {20, 0}, {25, 0}, {26, 1}, {39, 1}, {40, 2}, {50, 2}};
+    for (const auto& each : cases) EXPECT_EQ(table.Find(CmTimeStamp(each.first)), each.second) << each.first;
+    EXPECT_EQ(table.AddBlock(Slice(50, 60)), 1u);
+    EXPECT_EQ(table.AddBlock(Slice(60, 70)), 3u);
+}
+
+TEST_F(Blocks, AnIndexIsSavedByItsLastWriterUnlessOneAbandonedIt) {
+    CmPrimaryTable table(*bank, *bank, settings), observer(*bank, *bank, settings);
+    table.Open();
+    table.Open();
+    table.Close();
+    EXPECT_FALSE(observer.Verify());
+    table.Close();
+    EXPECT_TRUE(observer.Verify());
+
+    table.Open();
+    table.Open();
+    table.Abandon();
+    EXPECT_THROW(table.Close(), NmFile::CmFileError);
+    EXPECT_EQ(CodeOf<CmPrimaryTableError>([&] { table.OpenReadOnly(); }), CmPrimaryTableError::Open);
+}
+
+}  // namespace
