@@ -36,10 +36,10 @@ inline std::vector<int> Numbers(int begin, int end) {
 // An open table with a write cursor. The destructor closes both and ignores failures.
 class CmTestRecorder {
 public:
-    CmTestRecorder(NmDatabase::ImDatabase& database, const std::string& name, const std::string& bank)
+    CmTestRecorder(NmDatabase::ImDatabase& database, const std::string& name, const std::string& bank,
+                   NmDatabase::SmColumnSet columns = NmDatabase::SmColumnSet::StandardWithSignature)
         : mDatabase(database),
-          mTable(database.Public_CreateTable(
-              {.name = name, .bankDirectory = bank, .columns = NmDatabase::SmColumnSet::StandardWithSignature})) {
+          mTable(database.Public_CreateTable({.name = name, .bankDirectory = bank, .columns = columns})) {
         try {
             mCursor = database.Public_OpenTableWriteCursor(*mTable);
         } catch (...) {
@@ -115,7 +115,8 @@ public:
         configuration.tableSplit.minimumFreeDisk = 0;
         configuration.certificate = GetCertificate();
         if (catalogue == SmCatalogue::SQLite)
-            configuration.tableDatabase = {folder / "catalogue", {{"synchronous", "OFF"}}};
+            configuration.tableDatabase = {folder / "catalogue",
+                                           {{"journal_mode", "truncate"}, {"synchronous", "FULL"}}};
     }
 
     static const NmDatabase::CmCertificate& GetCertificate() {
@@ -157,7 +158,7 @@ public:
     }
 
     void Record(const std::string& table, const std::string& bank, int begin, int end) {
-        CmTestRecorder recorder(**this, table, GetPath(bank));
+        CmTestRecorder recorder(**this, table, GetPath(bank), columns);
         recorder.Write(begin, end);
         recorder.Close();
     }
@@ -166,8 +167,9 @@ public:
         return mDatabase->Public_CreateLocalArchiveOfTable(table, archiveName, NmDatabase::SmEmptyTest::AskBank);
     }
 
-    const CmTemporaryFolder folder;
+    const CmTemporaryFolder folder{"/dev/shm"};  // In memory, because SQLite insists on syncing.
     NmDatabase::SmDatabaseConfiguration configuration;
+    NmDatabase::SmColumnSet columns = NmDatabase::SmColumnSet::StandardWithSignature;  // What Record asks for.
     CmRecordedEvents events;
     NmDatabase::CmArchiveMap archiveMap{events};
     NmDatabase::SmRepairInfo repairInfo;

@@ -36,21 +36,23 @@ void WriteConfiguration(const CmDirectory& folder, const SmTableConfiguration& c
 }  // namespace
 
 template <class Step>
-void TableRecoveryActionHandler::RunStep(const std::string& name, const Step& step) {
-    if (mRepairInfo.IsStopRequested()) return;
+bool TableRecoveryActionHandler::RunStep(const std::string& name, const Step& step) {
+    if (mRepairInfo.IsStopRequested()) return false;
     try {
         step();
+        return true;
     } catch (const CmError& error) {
         try {
             if (!mResult.tables.contains(name)) mBank.DetachTableBank(name);
         } catch (const CmError&) {
             // It was not attached.
         }
-        if (mRepairInfo.IsStopRequested()) return;
+        if (mRepairInfo.IsStopRequested()) return false;
         mEvents.PostEvent(
             mBank.CreateEventWithDetails(name, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
                                          "Table folder '" + name + "' of bank '" + mBank.GetPath() +
                                              "' is skipped because it cannot be loaded.\n\n" + error.GetDescription()));
+        return false;
     }
 }
 
@@ -82,7 +84,9 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadRes
     for (const std::string& name : std::exchange(mSplitFolders, {}))
         RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
-        RunStep(folder.second, [&] { RestoreLiveTable(folder.first, folder.second); });
+        // The repair would make the folder an ordinary archive, and the live table could not be made from it later.
+        if (!RunStep(folder.first, [&] { RestoreLiveTable(folder.first, folder.second); }))
+            mResult.directoriesToRepair.remove(GetFolder(folder.first));
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
     return std::move(mResult);
@@ -199,15 +203,28 @@ void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, con
     CheckTableName(liveName);
     SmTableConfiguration configuration = ReadConfiguration(GetFolder(folder), mBank);
     mBank.BeginChange();
-    if (!mResult.tables.contains(liveName) && !FolderExists(liveName) && !mOtherTables.HasTable(liveName)) {
+    CmNameSet columns;
+    for (const SmStandardColumn& column : StandardColumns)
+        if (CmDatabaseStorage::DirectoryExists(GetFolder(folder) + std::string(column.name)))
+            columns.emplace(column.name);
+
+    if (const auto loaded = mResult.tables.find(liveName); loaded != mResult.tables.end()) {
+        CmTable& table = *loaded->second;
+        // A new folder gets its configuration before its columns.
+        if (table.GetTableBank()->GetColumnBanks().size() < columns.size()) {
+            const CmScopedTableOpen open(table);
+            table.CreateMissingTableColumns(columns);
+            PutRow(liveName, RecoveryAction::None, TableDatabaseWrapper::GetTableData(table));
+        }
+    } else if (!FolderExists(liveName) && !mOtherTables.HasTable(liveName)) {
         SmTableBankCacheInformation live{liveName, 0, {}, configuration};
         live.configuration.archiveSource.clear();
-        for (const SmStandardColumn& column : StandardColumns)
-            if (CmDatabaseStorage::DirectoryExists(GetFolder(folder) + std::string(column.name)))
-                live.columns.push_back({.name = std::string(column.name)});
+        for (const std::string& column : columns) live.columns.push_back({.name = column});
         CmTableBank::CreateTableFolder(live, mBank.GetDirectory());
         RunStep(liveName, [&] { OpenAndExamine(liveName, SmSuspicion::NewAndEmpty); });
     }
+    if (!mResult.tables.contains(liveName) && !mOtherTables.HasTable(liveName))
+        NM_THROW(CmError, "Its live table '" + liveName + "' could not be loaded.");
     if (!configuration.archiveSource.empty()) return;
     configuration.archiveSource = liveName;
     WriteConfiguration(GetFolder(folder), configuration);

@@ -59,8 +59,9 @@ private:
     // BankRecovery.cpp
     void ReadRows(LoadResult& loaded);
     void ListFolders();
+    // Returns false if the step failed, in which case the named folder is reported and left out.
     template <class Step>
-    void RunStep(const std::string& name, const Step& step);
+    bool RunStep(const std::string& name, const Step& step);
     void LoadListedTable(LoadedTableEntry& entry);
     void HandleRecoveryActions(const LoadedTableEntry& row);
     void HandleRecoveryActionRecreate(const LoadedTableEntry& row);

@@ -1,0 +1,233 @@
+// Interrupts each operation at every change of the disk, and checks that the next start finds every record.
+//
+// A kill strikes only at our own file calls. SQLite's commits lie between those, so each state of the catalogue is met
+// together with the state of the files before the next change.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "Database/Engine/DatabaseForTests.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+namespace fs = std::filesystem;
+
+namespace {
+
+const SmEncryptionRequest Secret{"secret", encryption_algorithm_t::Aes, 0};
+constexpr std::uint16_t Everything =
+    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+
+// "Gate" is encrypted and signed, with the records 0 to 2 in an archive and 3 to 5 in the live table.
+void RecordGate(CmTestDatabase& database) {
+    database.Start({"a", "b"});
+    // Each further column would only repeat the same steps and make the sweeps longer.
+    database.columns = SmColumnSet::None;
+    const CmTablePtr table = database->Public_CreateTable({"Gate", database.GetPath("a")});
+    database->Public_CreateTableColumn(*table, MediaColumnName, SmCreateColumn::Exclusively);
+    database->Public_CloseTable(table);
+    database->Public_EncryptTable("Gate", Secret);
+    database->Public_SignTable("Gate", SmSignTable::Yes);
+    database.Record("Gate", "a", 0, 3);
+    database.Split("Gate", "Old");
+    database.Record("Gate", "a", 3, 6);
+    database.Stop();
+}
+
+// Leaves the files as a process does that is killed while it records 6 and 7.
+void CrashWhileRecording(CmTestDatabase& database) {
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        database.Start({"a", "b"});
+        CmTestRecorder recorder(*database, "Gate", database.GetPath("a"), database.columns);
+        recorder.Write(6, 8);
+        ::raise(SIGKILL);
+    }));
+}
+
+void ImportOld(CmTestDatabase& database) {
+    database->Public_CloseTable(database->Public_CreateTable({"Copy", database.GetPath("b")}));
+    const auto reader = database->Public_OpenTableDumpReader("Old");
+    std::shared_ptr<CmDumpWriter> writer;
+    try {
+        writer = database->Public_OpenTableDumpWriter("Copy");
+        for (CmChunk chunk; database->Public_GetNextChunkOfTableDump(*reader, chunk);)
+            database->Public_PutNextChunkOfTableDump(*writer, chunk);
+        database->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, "Elsewhere");
+    } catch (const NmError::CmError&) {
+        database->Public_CloseTableDumpWriterOnly("Copy", writer.get());
+        database->Public_CloseTableDumpReader("Old", reader.get());
+        throw;
+    }
+    database->Public_CloseTableDumpReader("Old", reader.get());
+}
+
+struct SmOperation {
+    const char* name;
+    // Null stands for the start after a crash, with its recovery and its repairs.
+    void (*run)(CmTestDatabase&);
+    // The records from `firstKept` up to `end` must survive. Earlier ones are being deleted.
+    int firstKept = 0;
+    int end = 6;
+};
+void PrintTo(const SmOperation& operation, std::ostream* out) { *out << operation.name; }
+
+const SmOperation Operations[] = {
+    {"Create",
+     [](CmTestDatabase& database) {
+         const CmTablePtr table = database->Public_CreateTable({"Door", database.GetPath("b")});
+         const bool done =
+             Attempt([&] { database->Public_CreateTableColumn(*table, MediaColumnName, SmCreateColumn::OrOpen); });
+         database->Public_CloseTable(table);
+         if (!done) NM_THROW(NmError::CmError, "No column");
+     }},
+    {"Split", [](CmTestDatabase& database) { database.Split("Gate"); }},
+    {"Encrypt",
+     [](CmTestDatabase& database) {
+         database->Public_EncryptTable("Gate", {"other", encryption_algorithm_t::Des, 16});
+     }},
+    {"Move",
+     [](CmTestDatabase& database) {
+         database->Public_MoveTableToOtherBank("Gate", database.GetPath("b"), Secret, SmSignTable::Yes);
+     }},
+    {"Import", ImportOld},
+    {"Delete",
+     [](CmTestDatabase& database) {
+         if (database->Public_TableExists("Old", SmArchives::Include)) database->Public_DeleteTable("Old", Everything);
+     },
+     3},
+    {"RecoverAndRepair", nullptr, 0, 8},
+};
+
+class Interrupted : public testing::TestWithParam<std::tuple<SmOperation, SmCatalogue>> {
+protected:
+    void SetUp() override {
+        RecordGate(mDatabase);
+        if (mOperation.run == nullptr) CrashWhileRecording(mDatabase);
+        fs::copy(mDatabase.folder.GetPath(), mSaved.GetPath(), fs::copy_options::recursive);
+    }
+    void Restore() {
+        mDatabase.Stop();
+        for (const auto& entry : fs::directory_iterator(mDatabase.folder.GetPath())) fs::remove_all(entry);
+        fs::copy(mSaved.GetPath(), mDatabase.folder.GetPath(), fs::copy_options::recursive);
+        mDatabase.events.Take();
+    }
+    void Start() {
+        mDatabase.Start({"a", "b"});
+        mDatabase->Public_SetStickers({});
+    }
+    // `arm` is called where the faults are to begin.
+    void Run(const std::function<void()>& arm) {
+        if (mOperation.run == nullptr) arm();
+        Start();
+        if (mOperation.run == nullptr) return;
+        arm();
+        mOperation.run(mDatabase);
+    }
+
+    void ExpectNothingLost() {
+        const std::vector<int> records = mDatabase.Read("Gate");
+        if (records != Numbers(0, mOperation.end)) {
+            EXPECT_EQ(records, Numbers(mOperation.firstKept, mOperation.end));
+        }
+        const SmTableConfiguration gate = mDatabase->Public_GetConfigurationOfTable("Gate");
+        EXPECT_EQ(gate.archiveSource, "");
+        EXPECT_NE(gate.encryptionAlgorithm, encryption_algorithm_t::Disabled);
+        EXPECT_EQ(gate.signingAlgorithm, signing_algorithm_t::Sha2);
+        for (const std::string& name : mDatabase->Public_ListTableNames({}, SmArchives::Exclude))
+            EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy") << name;
+    }
+    // Also shows that recording goes on, and that the key in use is the stored one.
+    void ExpectRecovered() {
+        Start();
+        ExpectNothingLost();
+        for (const CmDatabaseEvent& event : mDatabase.events.Take())
+            EXPECT_FALSE(event.GetId() == SmEventId::RepairingTableFailed && mOperation.run != nullptr)
+                << event.GetMessage();
+        const bool moved = !mDatabase->Public_ListTableNames(mDatabase.GetPath("b"), SmArchives::Exclude).empty() &&
+                           mOperation.name == std::string("Move");
+        mDatabase.Record("Gate", moved ? "b" : "a", 20, 21);
+        EXPECT_EQ(mDatabase.Read("Gate").back(), 20);
+        mDatabase.Stop();
+    }
+
+    const CmSkippedSyncs mSkippedSyncs{};
+    CmManualClock mClock{SmSleeps::AdvanceTheClock};
+    const SmOperation mOperation = std::get<0>(GetParam());
+    const CmTemporaryFolder mSaved{"/dev/shm"};
+    CmTestDatabase mDatabase{std::get<1>(GetParam())};
+};
+
+// Closing a file changes nothing that a kill would not, and neither does a sync, so the sweep does not stop at them.
+class CmKilledFiles : public CmFaultyFiles {
+public:
+    CmKilledFiles() : CmFaultyFiles(Never, SmFault::Kill) {}
+    int Close(int file) override { return mNext.Close(file); }
+    int Sync(int) override { return 0; }
+};
+
+TEST_P(Interrupted, ByAKillLosesNothing) {
+    bool killed = true;
+    for (int change = 1; killed && !HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        Restore();
+        killed = IsKilledAt(CmFaultyFiles::Never, [&] {
+            CmKilledFiles files;
+            Run([&] { files.FailAt(change); });
+        });
+        ExpectRecovered();
+    }
+}
+
+TEST_P(Interrupted, ByAFailedWriteCanBeRepeated) {
+    bool struck = true;
+    for (int change = 1; struck && !HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        Restore();
+        bool done = false;
+        {
+            CmFaultyFiles files;
+            done = Attempt([&] { Run([&] { files.FailAt(change); }); });
+            struck = files.HasStruck();
+        }
+        if (mOperation.run != nullptr) {
+            if (!done) mOperation.run(mDatabase);
+            ExpectNothingLost();
+        }
+        ExpectRecovered();
+    }
+}
+
+TEST_P(Interrupted, ByADeadDiskLosesNothing) {
+    bool struck = true;
+    for (int change = 1; struck && !HasFailure(); ++change) {
+        SCOPED_TRACE(change);
+        Restore();
+        if (std::get<1>(GetParam()) == SmCatalogue::None) {
+            CmPowerCut cut(mDatabase.folder.GetPath());
+            Attempt([&] { Run([&] { cut.CutAt(change); }); });
+            struck = cut.HasStruck();
+            cut.Cut();
+            mDatabase.Stop();
+        } else {
+            // The power cut cannot follow SQLite's writes, so here the banks' disk dies while the catalogue's goes on.
+            CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
+            Attempt([&] { Run([&] { files.FailAt(change); }); });
+            struck = files.HasStruck();
+            mDatabase.Stop();
+        }
+        ExpectRecovered();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, Interrupted,
+                         testing::Combine(testing::ValuesIn(Operations),
+                                          testing::Values(SmCatalogue::None, SmCatalogue::SQLite)),
+                         [](const auto& info) {
+                             return std::get<0>(info.param).name +
+                                    std::string(std::get<1>(info.param) == SmCatalogue::SQLite ? "WithCatalogue" : "");
+                         });
+
+}  // namespace

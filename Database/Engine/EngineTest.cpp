@@ -1,0 +1,508 @@
+// The engine's operations on real banks and tables, with the catalogue and without.
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <filesystem>
+#include <future>
+#include <thread>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Catalogue/TableDatabase.h"
+#include "Database/Engine/DatabaseForTests.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using NmError::CmError;
+using NmTimeStamp::CmTimeSpan;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::uint16_t Everything =
+    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
+
+template <class Work>
+std::string FailureOf(Work&& work) {
+    try {
+        work();
+    } catch (const CmError& error) {
+        return error.GetDescription();
+    }
+    return "no error";
+}
+
+class Engine : public testing::TestWithParam<SmCatalogue> {
+protected:
+    void SetUp() override { Restart(); }
+    void Restart() {
+        db.Start({"a", "b"});
+        db->Public_SetStickers({});
+    }
+    // Without the cache files, the banks are loaded as after a crash.
+    void RestartWithoutCache() {
+        db.Stop();
+        for (const char* const bank : {"a", "b"}) fs::remove(db.GetPath(bank) + "/" + CacheFileName);
+        Restart();
+    }
+    std::list<std::string> Archives(const std::string& name = "Gate") { return db.archiveMap.GetArchivesOfTable(name); }
+    bool Exists(const std::string& name) { return db->Public_TableExists(name, SmArchives::Include); }
+    void Configure(const std::string& settings) {
+        db->Public_ApplyConfiguration("<database><table><name>Gate</name>" + settings + "</table></database>",
+                                      SmMissingBank::KeepUpdate);
+    }
+    void ExpectCountedAsOnTheDisk(const std::string& bank) {
+        std::uint64_t size = fs::file_size(db.GetPath(bank) + "/" + ConfigFileName);
+        for (const std::string& name : db->Public_ListTableNames(db.GetPath(bank), SmArchives::Include))
+            size += NmFile::CmDirectory(db.GetPath(bank), name).GetSize();
+        EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath(bank)).used, size);
+    }
+    std::shared_ptr<CmDumpWriter> Copy(const std::string& from, const std::string& to) {
+        db->Public_CloseTable(db->Public_CreateTable({to, db.GetPath("b")}));
+        const auto reader = db->Public_OpenTableDumpReader(from);
+        const auto writer = db->Public_OpenTableDumpWriter(to);
+        for (CmChunk chunk; db->Public_GetNextChunkOfTableDump(*reader, chunk);)
+            db->Public_PutNextChunkOfTableDump(*writer, chunk);
+        db->Public_CloseTableDumpReader(from, reader.get());
+        return writer;
+    }
+
+    const CmSkippedSyncs mSkippedSyncs{};
+    CmTestDatabase db{GetParam()};
+};
+
+INSTANTIATE_TEST_SUITE_P(, Engine, testing::Values(SmCatalogue::None, SmCatalogue::SQLite), [](const auto& info) {
+    return info.param == SmCatalogue::SQLite ? "WithCatalogue" : "WithoutCatalogue";
+});
+
+// --- Writing and splitting ---
+
+TEST_P(Engine, SplitsAGrowingTableAndReadsItBackAfterEveryKindOfStart) {
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(20);
+    Restart();
+    db.Record("Gate", "a", 0, 70);
+    EXPECT_THAT(Archives(), SizeIs(3));
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ArchiveTableChanged));
+    const auto check = [&] {
+        EXPECT_EQ(db.Read("gate"), Numbers(0, 70));
+        EXPECT_EQ(db->Public_GetEarliestMediaTime("Gate"), TimeOfRecord(0));
+        ExpectCountedAsOnTheDisk("a");
+    };
+    check();
+    Restart();
+    check();
+    RestartWithoutCache();
+    check();
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableBegun)));
+}
+
+TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
+    Restart();
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(db->GetMainLock());
+        std::thread([&] { recorder.Write(0, 13); }).join();
+    }
+    EXPECT_THAT(Archives(), IsEmpty());
+    recorder.Write(13, 14);
+    EXPECT_THAT(Archives(), SizeIs(1));
+}
+
+TEST_P(Engine, RefusesOneWriteInEachPeriodOnANearlyFullDisk) {
+    db.configuration.tableSplit.minimumFreeDisk = 1000;
+    Restart();
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    CmFakeFreeSpace space;
+    space.Set(db.GetPath("a"), NmFile::SmSpace{999, 5000});
+    EXPECT_THROW(recorder.Write(0, 1), CmWriteCursorNoDiskSpaceError);
+    recorder.Write(1, 10);
+    space.Set(db.GetPath("a"), NmFile::SmSpace{1000, 5000});
+    recorder.Write(10, 11);
+    recorder.Close();
+    EXPECT_EQ(db.Read("Gate"), Numbers(1, 11));
+}
+
+TEST_P(Engine, ASplitSparesATableWithItsTemporaryName) {
+    db.Record("Gate_TEMP", "a", 100, 102);
+    db.Record("Gate", "a", 0, 2);
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db.Split("Gate", "gate_temp"); }), CmTableError::CreateLocalArchive);
+    const std::string archive = db.Split("Gate");
+    EXPECT_EQ(db.Split("Gate"), "");
+    EXPECT_THAT(FailureOf([&] { db.Split(archive); }), HasSubstr("already an archive"));
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate_TEMP"), Numbers(100, 102));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+}
+
+TEST_P(Engine, BufferedRecordsThatASplitTookAreCommittedOrClearedInTheArchive) {
+    CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(6));
+    Configure("<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(0, 3);
+    db.Split("Gate");
+    recorder.Write(3, 6);
+    EXPECT_THAT(db.Read("Gate"), IsEmpty());
+    db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(0));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+
+    db.Split("Gate");
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(6, 8);
+    const std::string onlyBuffered = db.Split("Gate");
+    ASSERT_TRUE(Exists(onlyBuffered));
+    Configure("<prebuffer_mode>disabled</prebuffer_mode>");
+    EXPECT_FALSE(Exists(onlyBuffered));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+}
+
+// --- Creating, changing and deleting tables ---
+
+TEST_P(Engine, RefusesANewTableBeforeItWritesAnything) {
+    db.Record("Gate", "a", 0, 2);
+    fs::copy(db.GetPath("a") + "/Gate", db.GetPath("a") + "/Foreign", fs::copy_options::recursive);
+    const struct {
+        const char* why;
+        SmCreateTable request;
+        CmTableError::SmCode code;
+    } cases[] = {{"EmptyName", {"", db.GetPath("a")}, CmTableError::Open},
+                 {"EmptyDirectory", {"Door", {}}, CmTableError::EmptyDirectoryName},
+                 {"UnknownBank", {"Door", db.GetPath("c")}, CmTableError::Open},
+                 {"LeadsOutOfTheBank", {"..", db.GetPath("a")}, CmTableError::Open},
+                 {"FolderExists", {"Foreign", db.GetPath("a")}, CmTableError::Open},
+                 {"ExistsInAnotherBank", {"GATE", db.GetPath("b")}, CmTableError::AlreadyExists}};
+    for (const auto& c : cases)
+        EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_CreateTable(c.request); }), c.code) << c.why;
+    EXPECT_EQ(CodeOf<CmTableError>([&] {
+                  db->Public_CreateTableExclusively({"Gate", db.GetPath("a")});
+              }),
+              CmTableError::AlreadyExists);
+    Restart();
+    EXPECT_EQ(db.Read("Foreign"), Numbers(0, 2)) << "A folder that the cache file lacks is examined.";
+}
+
+TEST_P(Engine, OpeningAnExistingTableUpdatesItsDescriptionAndColumns) {
+    db->Public_CloseTable(db->Public_CreateTable({"Gate", db.GetPath("a"), "old"}));
+    db->Public_CloseTable(db->Public_CreateTable({"gate", db.GetPath("a"), "new", "", SmColumnSet::Standard}));
+    CmTablePtr table = db->Public_OpenTable("Gate");
+    db->Public_CreateTableColumn(*table, SignatureColumnName, SmCreateColumn::Exclusively);
+    db->Public_SetMetaDataOfTable(*table, "site", "north");
+    EXPECT_THROW(db->Public_SetMetaDataOfTable(*table, "", "lost"), CmError);
+    db->Public_CloseTable(std::exchange(table, nullptr));
+    RestartWithoutCache();
+    table = db->Public_OpenTable("Gate");
+    EXPECT_EQ(db->Public_GetDescriptionOfTable(*table), "new");
+    EXPECT_EQ(db->Public_GetMetaDataOfTable(*table, "site"), "north");
+    EXPECT_THAT(db->Public_ListColumnNames(*table), SizeIs(5));
+    db->Public_CloseTable(table);
+}
+
+TEST(AdjustPasswordToKeyLength, PadsAndFolds) {
+    using enum encryption_algorithm_t;
+    EXPECT_EQ(AdjustPasswordToKeyLength("", Aes), "");
+    EXPECT_EQ(AdjustPasswordToKeyLength("xyz", Des), "xyzxxxxx");
+    EXPECT_EQ(AdjustPasswordToKeyLength("abcdefghAb", Des), " \1cdefgh");
+    EXPECT_EQ(AdjustPasswordToKeyLength("0123456789abcdef", Aes), "0123456789abcdef");
+    EXPECT_EQ(AdjustPasswordToKeyLength("0123456789abcdefg", Aes), "0123456789abcdefg" + std::string(15, '0'));
+}
+
+TEST_P(Engine, ChangesTheKeyWhileACursorWrites) {
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 2);
+        EXPECT_NE(db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0}), "");
+        recorder.Write(2, 4);
+        EXPECT_EQ(db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0}), "");
+        const std::string encrypted = db->Public_EncryptTable("Gate", {});
+        recorder.Write(4, 6);
+        const std::string block = ReadText(db.GetPath("a") + "/" + encrypted + "/" + MediaColumnName + "/block0.blk");
+        EXPECT_THAT(block, testing::AllOf(Not(IsEmpty()), Not(HasSubstr("record"))));
+        if (GetParam() == SmCatalogue::SQLite) {
+            TableDatabase catalogue(db.configuration.tableDatabase.path, {});
+            catalogue.Register("a");
+            std::multiset<RecoveryAction> actions;
+            catalogue.List("a", [&](const auto& row) { return actions.insert(row.state), true; });
+            EXPECT_THAT(actions, ElementsAre(RecoveryAction::None, RecoveryAction::None, RecoveryAction::Repair));
+        }
+    }
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+}
+
+TEST_P(Engine, MovesALiveTableAndLeavesItsRecordsBehind) {
+    Restart();  // A new bank also counts its sync key.
+    db.Record("Gate", "a", 0, 3);
+    db->Public_MoveTableToOtherBank("Gate", db.GetPath("b"), {"short", encryption_algorithm_t::Aes, 0},
+                                    SmSignTable::Yes);
+    db.Record("Gate", "b", 3, 5);
+    EXPECT_EQ(CodeOf<CmTableError>(
+                  [&] { db->Public_MoveTableToOtherBank(Archives().front(), db.GetPath("b"), {}, SmSignTable::No); }),
+              CmTableError::Move);
+    ExpectCountedAsOnTheDisk("a");
+    ExpectCountedAsOnTheDisk("b");
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    const std::list<SmTableDiskUsage> usage = db->Public_GetDiskUsageOfTable("Gate");
+    ASSERT_THAT(usage, SizeIs(2));
+    EXPECT_EQ(usage.front().bankPath, db.GetPath("b"));
+
+    EXPECT_THAT(
+        FailureOf([&] { db->Public_DeleteTable("Gate", SmSelectTables::Table | SmSelectTables::ArchivesInSameBank); }),
+        HasSubstr("would orphan the live table Gate"));
+    db->Public_DeleteTable("Gate", Everything);
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+    ExpectCountedAsOnTheDisk("a");
+}
+
+TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
+    db.Record("Old", "a", 0, 2);
+    db.Record("Old", "a", 2, 4);
+    db.Record("Gate", "b", 4, 6);
+    for (const std::string& other : {std::string(), std::string("OLD"), Archives("Old").front()})
+        EXPECT_THROW(db->Public_MakeTableArchiveOfOtherTable("Old", other), CmDatabaseError);
+    db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
+    EXPECT_THAT(Archives("Old"), IsEmpty());
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+}
+
+// --- Stickers ---
+
+TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
+    db.Record("Gate", "a", 0, 3);
+    db.Record("Gate", "a", 10, 13);
+    db->Public_CreateSticker("Gate", {"incident", TimeOfRecord(13), TimeOfRecord(20)});
+    ASSERT_THAT(Archives(), SizeIs(2)) << "The sticker touches the live table's end.";
+    const std::string locked = Archives().back();
+    const std::uint64_t size = NmFile::CmDirectory(db.GetPath("a"), locked).GetSize();
+    EXPECT_EQ(db->Public_GetStickerSize("Gate", "incident"), size);
+    EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, size);
+
+    EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable("Gate", Everything); }), HasSubstr("would orphan"));
+    db->Public_DeleteTable(locked, Everything);
+    db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete);
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_OpenTableDumpWriter(locked); }), CmTableError::OpenDumpWriter);
+    db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
+    EXPECT_EQ(db.Read("Gate"), Numbers(10, 13));
+
+    db.Start({"a"});
+    EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable(locked, Everything); }), HasSubstr("has not been initialized"));
+    EXPECT_THROW(db->Public_DeleteSticker("Gate", "incident"), CmDatabaseError);
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DeleteStickerFailed));
+    db->Public_SetStickers({{"Gate", {"one", TimeOfRecord(11), TimeOfRecord(11)}}, {"gate", {"two", {}, {}}}});
+    EXPECT_THROW(db->Public_SetStickers({}), CmDatabaseError);
+    db->Public_DeleteTable(locked, Everything);
+    EXPECT_TRUE(Exists(locked));
+    db->Public_UpdateSticker("Gate", {"one", TimeOfRecord(14), TimeOfRecord(15)});
+    EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, 0u);
+    db->Public_UpdateSticker("Gate", {"two", TimeOfRecord(0), TimeOfRecord(15)});
+    db->Public_DeleteTable("Gate", Everything | SmSelectTables::IgnoreStickers);
+    EXPECT_FALSE(Exists(locked));
+}
+
+// --- Dumps ---
+
+TEST_P(Engine, ImportsAnEncryptedTableIntoAnotherBank) {
+    db.Record("Gate", "a", 0, 0);
+    db->Public_EncryptTable("Gate", {"first", encryption_algorithm_t::Des, 0});
+    db->Public_EncryptTable("Gate", {"second", encryption_algorithm_t::Aes, 0});
+    db.Record("Gate", "a", 0, 3);
+    db.Record("Door", "b", 3, 5);
+    const auto writer = Copy("Gate", "Copy");
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_OpenTable("Copy"); }), CmTableError::BeingDumped);
+    db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, "Door");
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 5));
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 5));
+}
+
+TEST_P(Engine, NeverKeepsHalfAnImport) {
+    db.Record("Gate", "a", 0, 3);
+    const CmTablePtr open = db->Public_OpenTable("Gate");
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_OpenTableDumpWriter("Gate"); }), CmTableError::OpenDumpWriter);
+    db->Public_CloseTable(open);
+
+    auto writer = Copy("Gate", "Copy");
+    EXPECT_THROW(db->Public_PutNextChunkOfTableDump(*writer, CmChunk()), CmError);
+    EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
+    EXPECT_FALSE(Exists("Copy"));
+
+    writer = Copy("Gate", "Copy");
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
+    db->Public_AddBank(db.Describe("b"));
+    EXPECT_FALSE(Exists("Copy"));
+
+    writer = Copy("Gate", "Copy");
+    db.repairInfo.RequestStop();
+    EXPECT_THAT(FailureOf([&] { db->Public_GetConfigurationOfTable("Copy"); }),
+                HasSubstr("Error getting configuration"));
+    db.repairInfo.ClearStopRequest();
+    Restart();
+    EXPECT_FALSE(fs::exists(db.GetPath("b") + "/Copy"));
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+// --- Banks ---
+
+TEST_P(Engine, AVanishedBankIsNotMadeAnewAndReturnsWithItsRecords) {
+    const std::string path = db.GetPath("a");
+    db.Record("Gate", "a", 0, 3);
+    db.Record("Door", "b", 0, 0);
+    {
+        CmTestRecorder recorder(*db, "Gate", path);
+        recorder.Write(3, 5);
+        fs::rename(path, db.GetPath("unplugged"));
+        fs::create_directory(path);
+        const CmManualClock clock(SmSleeps::AdvanceTheClock);
+        EXPECT_THROW(db.Record("Yard", "a", 0, 1), CmTableError);
+        db.events.Take();
+        db->Public_CheckBankAvailability();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankUnavailable));
+        EXPECT_EQ(CodeOf<CmTableError>([&] { recorder.Write(5, 6); }), CmTableError::NotActive);
+    }
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_TRUE(fs::is_empty(path));
+    EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_TableHasData("Door"); }), CmTableError::BanksUnavailable);
+    db.Record("Door", "b", 0, 2);
+
+    fs::rename(db.GetPath("unplugged"), path);
+    db->OpenMonitoredBanks(db.repairInfo);
+    db.RunRepairs();
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
+TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {
+    db.Record("Gate", "b", 0, 0);
+    db.Record("Door", "b", 0, 2);
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+    db.Record("Gate", "a", 0, 2);
+    db.Record("Door", "a", 0, 0);
+    EXPECT_THAT(FailureOf([&] { db->Public_AddBank(db.Describe("b")); }), HasSubstr("The table 'Door' already exist!"));
+    db->Public_DeleteTable("Door", Everything);
+    db->Public_AddBank(db.Describe("b"));
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DuplicateLiveTableDeleted));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+    EXPECT_EQ(db.Read("Door"), Numbers(0, 2));
+
+    EXPECT_THAT(FailureOf([&] { db->Public_AddBank(db.Describe("b")); }), HasSubstr("has already been added!"));
+    EXPECT_THAT(FailureOf([&] { db->Public_AddBank(db.Describe("c_1")); }), HasSubstr("Invalid alternate id 'c_1'."));
+    db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Delete);
+    EXPECT_FALSE(fs::exists(db.GetPath("b")));
+}
+
+TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
+    db.Record("Gate", "a", 0, 2);
+    db.Record("Gone", "a", 0, 2);
+    db.Start({});
+    const std::string path = db.GetPath("a");
+    fs::remove_all(path + "/Gone");
+    for (const char* const name : {"/Damaged", "/HalfDeleted"}) fs::create_directory(path + name);
+    WriteText(path + "/Damaged/config.xml", "<tab");
+    WriteText(path + "/HalfDeleted/temporary.txt", "");
+
+    SmBankInfo readOnly = db.Describe("a");
+    readOnly.readOnly = true;
+    {
+        const CmFaultyFiles files;
+        db->Public_AddBank(readOnly);
+        db->Public_SetStickers({});
+        EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_DeleteTable("Gate", Everything); }), CmTableError::Delete);
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+    }
+    EXPECT_TRUE(fs::exists(path + "/Damaged") && fs::exists(path + "/HalfDeleted"));
+
+    Restart();
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Gate"));
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::UnrepairableTableMoved));
+    EXPECT_FALSE(fs::exists(path + "/HalfDeleted"));
+    EXPECT_TRUE(fs::exists(fs::directory_iterator(path + "_unrepairable_tables")->path() / "Damaged/config.xml"));
+    db.Record("Gone", "a", 0, 1);
+}
+
+TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 4);
+        ::raise(SIGKILL);
+    }));
+    db.Start({});
+    db->Public_AddBank(db.Describe("a"));
+    const std::list<NmFile::CmDirectory> queued = db.TakeQueuedRepairs();
+    ASSERT_THAT(queued, SizeIs(1));
+    EXPECT_THAT(db.Read("Gate"), IsEmpty());
+    SmRepairInfo stopped;
+    stopped.RequestStop();
+    db->RepairTable(queued.front(), stopped);
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::RepairingTableFailed));
+    db->PostponeRepairs({{db.GetPath("a"), {queued.front()}}});
+
+    Restart();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::RepairingTableBegun).Times(1));
+    std::string info = db->Public_GetRepairInfo();
+    std::erase(info, '\0');
+    EXPECT_THAT(info, HasSubstr("<repair_info><is_repairing>0</is_repairing></repair_info>"));
+}
+
+// --- Threads ---
+
+TEST_P(Engine, AReaderSeesEachRecordOnceWhileEverythingElseGoesOn) {
+    constexpr int count = 300;
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(20);
+    Restart();
+    db.Record("Gate", "a", 0, 0);
+    std::atomic<int> written = 0;
+    std::atomic<bool> writing = true;
+    const auto repeat = [&](auto step) {
+        return std::async(std::launch::async, [&writing, step] {
+            for (int round = 0; round < 8 || (writing && round < 40); ++round) step(round);
+        });
+    };
+    std::future<void> others[] = {
+        repeat([&](int) {
+            const int atLeast = written;
+            const std::vector<int> records = db.Read("Gate");
+            EXPECT_EQ(records, Numbers(0, std::max(atLeast, static_cast<int>(records.size()))));
+        }),
+        repeat([&](int round) {
+            db->Public_EncryptTable("Gate", {std::to_string(round), encryption_algorithm_t::Aes, 0});
+            db->Public_SignTable("Gate", round % 2 == 0 ? SmSignTable::Yes : SmSignTable::No);
+        }),
+        repeat([&](int) {
+            db->Public_CreateSticker("Gate", {"s", TimeOfRecord(0), TimeOfRecord(written)});
+            db->Public_GetDiskUsageOfTable("Gate");
+            db->Public_DeleteSticker("Gate", "s");
+        }),
+        repeat([&](int round) { Attempt([&] { db.Record("Door", "b", round * 3, round * 3 + 3); }); }),
+        repeat([&](int) {
+            Attempt([&] { db->Public_DeleteTable("Door", SmSelectTables::ArchivesInSameBank); });
+            db->Public_RemoveBank(db.GetPath("b"), SmBankFiles::Keep);
+            db->Public_AddBank(db.Describe("b"));
+        })};
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        for (; written < count; ++written) recorder.Write(written, written + 1);
+    }
+    writing = false;
+    for (std::future<void>& each : others) each.get();
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, count));
+}
+
+}  // namespace

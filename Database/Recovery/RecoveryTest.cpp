@@ -1,0 +1,47 @@
+// Names and the postponed repairs. The engine's crash tests cover the recovery of real banks.
+#include <gtest/gtest.h>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Recovery/PostponedRepairs.h"
+#include "Database/Recovery/RepairNames.h"
+#include "Testing/TemporaryFolder.h"
+
+using namespace NmDatabase;
+using NmFile::CmDirectory;
+
+namespace {
+
+TEST(RepairNames, CarryOneTimeOnly) {
+    const NmTimeStamp::CmTimeStamp time(2024, 3, 3, 14, 5, 9, 0, /*utc=*/false);
+    const std::pair<const char*, const char*> cases[] = {
+        {"Camera 1", "Camera 1_REPAIR_2024-03-03_14-05-09"},
+        {"Cam_repair_2023-01-01_00-00-00_1", "Cam_repair_2024-03-03_14-05-09"},
+        {"Cam_REPAIR_x", "Cam_REPAIR_x_REPAIR_2024-03-03_14-05-09"},
+        {"Cam_REPAIR_2023-01-01 00-00-00", "Cam_REPAIR_2023-01-01 00-00-00_REPAIR_2024-03-03_14-05-09"}};
+    for (const auto& c : cases) EXPECT_EQ(MakeRepairName(c.first, time), c.second);
+}
+
+TEST(RepairNames, RecognizeOnlyTheFoldersOfASplit) {
+    const std::string second =
+        FindFreeName("Cam", SplitSuffix, [](const std::string& name) { return name == "Cam_TEMP"; });
+    EXPECT_EQ(second, "Cam_1_TEMP");
+    for (const char* name : {"Cam_TEMP", "cam_temp", second.c_str()}) EXPECT_TRUE(IsSplitName(name, "Cam")) << name;
+    for (const char* name : {"Cam", "_TEMP", "Cam2_TEMP", "Cam_old_TEMP"})
+        EXPECT_FALSE(IsSplitName(name, "Cam")) << name;
+    EXPECT_FALSE(IsSplitName("_TEMP", ""));
+}
+
+TEST(PostponedRepairs, AreReadOnceAndNeverLeadOutOfTheBank) {
+    const NmTesting::CmTemporaryFolder bank;
+    WritePostponedRepairs(bank.GetPath(), {CmDirectory(bank / "a"), CmDirectory(bank / "b")});
+    const std::string file = bank / PostponedRepairsFileName;
+    EXPECT_EQ(NmTesting::ReadText(file), bank / "a\n" + bank / "b\n");
+    NmTesting::WriteText(file, NmTesting::ReadText(file) + "\n/etc/..\nD:\\old\\c\n/\n");
+
+    std::list<CmDirectory> directories{bank / "b"};
+    ReadPostponedRepairs(bank.GetPath(), directories);
+    EXPECT_EQ(directories, (std::list<CmDirectory>{bank / "b", bank / "a", bank / "c"}));
+    EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+}  // namespace
