@@ -173,6 +173,7 @@ void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& 
 
 void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    table.ThrowIfNotActive();
     const auto create = [&] {
         const CmScopedColumn created(table, mode == SmCreateColumn::Exclusively
                                                 ? table.CreateTableColumnExclusively(column)
