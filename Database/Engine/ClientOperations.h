@@ -54,6 +54,12 @@ public:
     virtual bool Public_IsBankMasterPasswordValid(const CmDirectory& directory, const std::string& password) = 0;
     // Returns a "repair_info" document in UTF-16.
     virtual std::string Public_GetRepairInfo() = 0;
+    // Queues the archiving into this bank that its schedule would start.
+    virtual void Public_TriggerArchivingOfBank(const CmDirectory& directory) = 0;
+    // Removes the source's limits, moves its live tables at once, and queues its archives.
+    virtual void Public_MoveAllTablesToOtherBank(const CmDirectory& source, const CmDirectory& destination) = 0;
+    // Returns the progress of the archive pools as XML in UTF-16.
+    virtual std::string Public_GetArchiveInfo() = 0;
     // Takes a database document (doc/database-documents.md). `missing` applies to tables too. A failure does not undo
     // the earlier elements.
     virtual void Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) = 0;

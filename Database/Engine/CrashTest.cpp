@@ -64,6 +64,15 @@ void ImportOld(CmTestDatabase& database) {
     database->Public_CloseTableDumpReader("Old", reader.get());
 }
 
+// Thinning by one millisecond keeps every record, but copies them one by one. A failure is only an event, so this
+// throws if the archive has stayed.
+void ArchiveOld(CmTestDatabase& database, const std::string& linkOptions) {
+    database.Configure("a", database.LinkTo("b", linkOptions));
+    database->Public_TriggerArchivingOfBank(database.GetPath("b"));
+    database.RunTasks();
+    if (database->Public_TableExists("Old", SmArchives::Include)) NM_THROW(NmError::CmError, "Not archived");
+}
+
 struct SmOperation {
     const char* name;
     // Null stands for the start after a crash, with its recovery and its repairs.
@@ -93,6 +102,11 @@ const SmOperation Operations[] = {
          database->Public_MoveTableToOtherBank("Gate", database.GetPath("b"), Secret, SmSignTable::Yes);
      }},
     {"Import", ImportOld},
+    {"ArchiveWhole", [](CmTestDatabase& database) { ArchiveOld(database, ""); }},
+    {"ArchiveByRecord",
+     [](CmTestDatabase& database) {
+         ArchiveOld(database, "<minimum_millisecs_between_records>1</minimum_millisecs_between_records>");
+     }},
     {"Delete",
      [](CmTestDatabase& database) {
          if (database->Public_TableExists("Old", SmArchives::Include)) database->Public_DeleteTable("Old", Everything);
@@ -136,8 +150,12 @@ protected:
         EXPECT_EQ(gate.archiveSource, "");
         EXPECT_NE(gate.encryptionAlgorithm, encryption_algorithm_t::Disabled);
         EXPECT_EQ(gate.signingAlgorithm, signing_algorithm_t::Sha2);
-        for (const std::string& name : mDatabase->Public_ListTableNames({}, SmArchives::Exclude))
-            EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy") << name;
+        for (const std::string& name : mDatabase->Public_ListTableNames({}, SmArchives::Exclude)) {
+            // Without a catalogue, nothing marks an archive table between its creation and the start of the copy.
+            const bool emptyLeftover = std::get<1>(GetParam()) == SmCatalogue::None &&
+                                       name.starts_with("Gate_ARCHIVE_") && !mDatabase->Public_TableHasData(name);
+            EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy" || emptyLeftover) << name;
+        }
     }
     // Also shows that recording goes on, and that the key in use is the stored one.
     void ExpectRecovered() {

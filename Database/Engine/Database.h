@@ -5,6 +5,8 @@
 // sessions before Close. In between, the object is thread-safe. Failures throw NmError::CmError.
 #pragma once
 
+#include "Database/Engine/Archiving/ArchiveRuns.h"
+#include "Database/Engine/Archiving/TableArchiver.h"
 #include "Database/Engine/BankOperations.h"
 #include "Database/Engine/ClientOperations.h"
 #include "Database/Engine/DumpOperations.h"
@@ -20,7 +22,13 @@
 namespace NmDatabase {
 
 // Everything that sessions and workers ask of the database. Each role is declared beside its caller.
-class ImDatabase : public ImClientOperations, public ImBackgroundRepair, public ImMonitoredBanks {};
+class ImDatabase : public ImClientOperations,
+                   public ImBackgroundRepair,
+                   public ImMonitoredBanks,
+                   public ImDiskUsageCheck,
+                   public ImScheduledArchiving,
+                   public ImTableArchiving,
+                   public ImArchiveDeletion {};
 
 class CmDatabase final : public ImDatabase {
 public:
@@ -51,8 +59,16 @@ public:
     void PostponeRepairs(const CmDirectoriesByParent& directories) override { mRepair.PostponeRepairs(directories); }
     void OnBackgroundRepairBegun() override;
     void OnBackgroundRepairSucceeded() override;
-    void OnArchivingBegun(const CmDirectory& source, const CmDirectory& destination);
-    void OnArchivingCompleted(const CmDirectory& source, const CmDirectory& destination);
+    bool CheckDiskUsage() override { return mRuns.CheckDiskUsage(); }
+    NmTimeStamp::CmTimeSpan RunScheduledArchiving() override { return mRuns.RunScheduledArchiving(); }
+    void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) override {
+        mTableArchiver.ArchiveTable(progress, request);
+    }
+    void DeleteArchiveTable(const SmArchiveTableDeletion& request) override {
+        mTableArchiver.DeleteArchiveTable(request);
+    }
+    void OnArchivingBegun(const CmDirectory& source, const CmDirectory& destination) override;
+    void OnArchivingCompleted(const CmDirectory& source, const CmDirectory& destination) override;
 
     // --- ImClientOperations ---
 
@@ -79,6 +95,16 @@ public:
     void Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) override;
     bool Public_IsBankMasterPasswordValid(const CmDirectory& directory, const std::string& password) override {
         return CmStorageBank::CheckMasterPassword(password, directory);
+    }
+    void Public_TriggerArchivingOfBank(const CmDirectory& directory) override {
+        mRuns.TriggerArchivingOfBank(directory);
+    }
+    void Public_MoveAllTablesToOtherBank(const CmDirectory& source, const CmDirectory& destination) override {
+        mRuns.MoveAllTablesToOtherBank(source, destination);
+    }
+    std::string Public_GetArchiveInfo() override {
+        return mContext.taskManager.GetArchiveInfo(
+            [this](const CmDirectory& bank) { return mContext.banks.GetBankName(bank); });
     }
     std::string Public_GetRepairInfo() override { return mRepair.GetRepairInfo(); }
     void Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) override;
@@ -244,6 +270,8 @@ private:
     CmDumpOperations mDumps{mContext, mLifeCycle};
     CmBankOperations mBanks{mContext, mLifeCycle};
     CmTableRepair mRepair{mContext};
+    CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
+    CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};
     CmQueries mQueries{mContext};
     std::atomic<bool> mOpen{false};
 };

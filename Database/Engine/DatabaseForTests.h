@@ -1,5 +1,5 @@
 // A real database in a temporary folder, for the tests of this module and of those above it. No worker runs: the
-// queued repairs are done when the test asks for them, and archive tasks are refused. Link toolkit::DatabaseEngine.
+// queued repairs, archivings and deletions are done when the test asks for them. Link toolkit::DatabaseEngine.
 //
 //     NmTesting::CmTestDatabase database(SmCatalogue::SQLite);
 //     database.Start({"a"});
@@ -7,6 +7,7 @@
 //     EXPECT_EQ(database.Read("Gate"), Numbers(0, 10));
 #pragma once
 
+#include <functional>
 #include <initializer_list>
 #include <mutex>
 #include <numeric>
@@ -104,6 +105,18 @@ inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std:
     return numbers;
 }
 
+// Calls the function at each step of an archiving. It returns false to cancel.
+class CmTestProgress final : public NmDatabase::ImArchiveProgressCallback {
+public:
+    explicit CmTestProgress(std::function<bool()> step = {}) : mStep(std::move(step)) {}
+    void OnBegin() override {}
+    bool OnProgress(double) override { return !mStep || mStep(); }
+    void OnEnd() override {}
+
+private:
+    const std::function<bool()> mStep;
+};
+
 class CmTestDatabase final : private NmDatabase::ImRepairThread,
                              private NmDatabase::ImArchiveScheduleMonitor,
                              private NmDatabase::ImArchiveTaskManager,
@@ -148,6 +161,9 @@ public:
     void Stop() {
         mDatabase.reset();
         TakeQueuedRepairs();
+        const std::lock_guard lock(mLock);
+        mArchivings.clear();
+        mDeletions.clear();
     }
     std::list<NmFile::CmDirectory> TakeQueuedRepairs() {
         const std::lock_guard lock(mLock);
@@ -155,6 +171,28 @@ public:
     }
     void RunRepairs() {
         for (const NmFile::CmDirectory& directory : TakeQueuedRepairs()) mDatabase->RepairTable(directory, repairInfo);
+    }
+
+    // Returns the number of tasks.
+    std::size_t RunTasks(CmTestProgress progress = CmTestProgress()) {
+        std::unique_lock lock(mLock);
+        const auto archivings = std::exchange(mArchivings, {});
+        const auto deletions = std::exchange(mDeletions, {});
+        lock.unlock();
+        for (const auto& request : archivings) mDatabase->ArchiveTable(progress, request);
+        for (const auto& request : deletions) mDatabase->DeleteArchiveTable(request);
+        return archivings.size() + deletions.size();
+    }
+    // The settings are the children of a <bank> element.
+    void Configure(const std::string& bank, const std::string& settings) {
+        mDatabase->Public_ApplyConfiguration(
+            "<database><bank><path>" + GetPath(bank) + "</path>" + settings + "</bank></database>",
+            NmDatabase::SmMissingBank::Refuse);
+    }
+    // Returns an <archive> element for Configure.
+    std::string LinkTo(const std::string& bank, const std::string& options = {}) const {
+        return "<archive><link><destination_bank>" + GetPath(bank) + "</destination_bank>" + options +
+               "</link></archive>";
     }
 
     void Record(const std::string& table, const std::string& bank, int begin, int end) {
@@ -182,15 +220,26 @@ private:
         mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());
     }
     void TriggerCheck() override {}
-    bool AddTableMoveTask(NmDatabase::SmArchiveRequest) override { return false; }
-    bool AddHighPriorityArchiveTask(const NmDatabase::SmArchiveRequest&) override { return false; }
-    bool AddLowPriorityArchiveTask(const NmDatabase::SmArchiveRequest&) override { return false; }
-    void AddDeleteTask(const NmDatabase::SmArchiveTableDeletion&) override {}
+    bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override { return AddLowPriorityArchiveTask(request); }
+    bool AddHighPriorityArchiveTask(const NmDatabase::SmArchiveRequest& request) override {
+        return AddLowPriorityArchiveTask(request);
+    }
+    bool AddLowPriorityArchiveTask(const NmDatabase::SmArchiveRequest& request) override {
+        const std::lock_guard lock(mLock);
+        mArchivings.push_back(request);
+        return true;
+    }
+    void AddDeleteTask(const NmDatabase::SmArchiveTableDeletion& request) override {
+        const std::lock_guard lock(mLock);
+        mDeletions.push_back(request);
+    }
     bool IsArchiveTaskQueued(const std::string&) const override { return false; }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     std::mutex mLock;
     std::list<NmFile::CmDirectory> mRepairs;
+    std::vector<NmDatabase::SmArchiveRequest> mArchivings;
+    std::vector<NmDatabase::SmArchiveTableDeletion> mDeletions;
     std::optional<NmDatabase::CmDatabase> mDatabase;
 };
 

@@ -1,0 +1,141 @@
+#include "Database/Engine/Archiving/ArchiveRuns.h"
+
+#include <algorithm>
+
+namespace NmDatabase {
+namespace {
+
+using NmError::CmError;
+using NmFile::CmDirectory;
+using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
+using NmTimeStamp::SmStampKind;
+
+constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1);
+constexpr CmTimeSpan WaitForStickers = CmTimeSpan::FromMinutes(1);
+constexpr CmTimeSpan LongestWait = CmTimeSpan::FromMinutes(10);
+// A bank that is being emptied must not archive or delete its tables meanwhile.
+constexpr CmTimeSpan SkipTimeWhileMoving = CmTimeSpan::FromDays(365);
+
+CmTimeStamp GetCurrentSecond() {
+    const std::uint64_t ticks = CmTimeStamp(SmStampKind::Now).GetTicks();
+    return CmTimeStamp::FromTicks(ticks - ticks % static_cast<std::uint64_t>(Second.GetTicks()));
+}
+
+}  // namespace
+
+CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
+                             CmBankOperations& banks)
+    : mContext(context),
+      mSplitter(splitter),
+      mChanges(changes),
+      mBanks(banks),
+      mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
+                 [&context](const std::string& name) { return context.tables.HasTable(name); },
+                 [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
+                {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
+                 context.configuration.forceArchiveLimit}) {}
+
+bool CmArchiveRuns::CheckDiskUsage() {
+    if (!mContext.archiveMap.AreStickersInitialized()) return true;
+    try {
+        const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
+        if (const CmScopedCriticalSectionLock lock(mContext.mainLock); mArchiver.EnforceLimits(banks)) return false;
+        mSplitter.CheckLiveTables();
+    } catch (const CmError& error) {
+        mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
+                                   "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
+    }
+    return true;
+}
+
+CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {
+    if (!mContext.archiveMap.AreStickersInitialized()) return WaitForStickers;
+    const CmTimeStamp now = GetCurrentSecond();
+    CmTimeStamp earliest = now + LongestWait;
+    for (const SmArchiveSchedule& entry : mContext.banks.GetArchiveSchedules()) {
+        try {
+            if (entry.schedule.IsDefined()) earliest = std::min(earliest, RunIfDue(entry, now));
+        } catch (const CmError& error) {
+            mContext.events.PostEvent({SmEventId::NextScheduleTimeUnknown, SmSeverity::Warning,
+                                       "Could not determine next schedule time from configuration applied to '" +
+                                           entry.bankDirectory.GetPath() + "'!\n\n" + error.GetDescription(),
+                                       entry.bankDirectory});
+        }
+    }
+    return std::max(earliest - now, Second);
+}
+
+// Returns the time of the bank's next run.
+CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp now) {
+    if (entry.nextArchiveTime >= now + Second) return entry.nextArchiveTime;
+    bool stillBusy = false;
+    try {
+        stillBusy = !RunArchiveOfBank(entry.bankDirectory);
+    } catch (const CmError& error) {
+        mContext.events.LogError("Scheduled archiving to bank '" + entry.bankDirectory.GetPath() +
+                                 "' failed: " + error.GetDescription());
+    }
+    if (stillBusy)
+        mContext.events.PostEvent({SmEventId::ArchivingAlreadyInProgress, SmSeverity::Info,
+                                   "At least one table is already being archived to bank '" +
+                                       entry.bankDirectory.GetPath() +
+                                       "'! This indicates that a previous archive run was not done yet. The archive "
+                                       "already in progress will continue to run.",
+                                   entry.bankDirectory});
+    const CmTimeStamp next = entry.schedule.GetNextScheduleTime(now + Second);
+    mContext.banks.FindExistingBank(entry.bankDirectory).SetNextArchiveTime(next);
+    return next;
+}
+
+bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
+    if (!mContext.archiveMap.AreStickersInitialized()) return true;
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
+    const ImStorageBank* const source = mContext.banks.FindBankByArchiveDestination(directory);
+    if (source == nullptr) return true;
+    const bool allQueued = mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
+    Attempt([&] { destination.SetLastSuccessfulArchiveRun(CmTimeStamp(SmStampKind::Now)); });
+    return allQueued;
+}
+
+void CmArchiveRuns::TriggerArchivingOfBank(const CmDirectory& directory) {
+    const std::string storageId = mContext.banks.GetBankName(directory);
+    try {
+        if (!mContext.banks.HasBank(directory))
+            NM_THROW(CmDatabaseError, "Could not find bank '" + directory.GetPath() + "'",
+                     SmErrorKind::TriggerArchiving);
+        RunArchiveOfBank(directory);
+    } catch (const CmError& error) {
+        mContext.events.PostEvent({SmEventId::TriggerArchivingFailed, SmSeverity::Error,
+                                   "Triggering archiving of bank failed!\n\n" + error.GetDescription(), directory,
+                                   storageId});
+        mBanks.CheckBankAvailability();
+        NM_THROW(CmDatabaseError, "Error triggering archiving of bank '" + directory.GetPath() + "'!",
+                 SmErrorKind::TriggerArchiving, error);
+    }
+}
+
+void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const CmDirectory& destination) {
+    const std::string message =
+        "Error moving all tables of bank '" + source.GetPath() + "' to bank '" + destination.GetPath() + "'!";
+    WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MoveAllTables, [&] {
+        SmBankConfigurationUpdate noLimits;
+        noLimits.path = source.GetPath();
+        noLimits.maxSize = 0;
+        noLimits.maxTime = CmTimeSpan();
+        noLimits.archiveSkipTime = SkipTimeWhileMoving;
+        mContext.banks.ApplyConfigurations({noLimits}, SmMissingBank::Refuse);
+
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        for (const std::string& name : mContext.tables.GetTableNamesInDirectory(source, SmArchives::Exclude))
+            mChanges.MoveTableToOtherBankInternal(name, destination, std::nullopt);
+        const std::string storageId = mContext.banks.GetBankName(source);
+        for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(source, SmArchives::Include))
+            if (!table->IsLiveTable())
+                mArchiver.MoveTable(source, storageId, destination, table->GetName(), table->GetArchiveSource());
+    });
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,43 @@
+// The occasions on which retention decides: the disk-space monitor's tick, a bank's schedule, and a client's request.
+//
+// These only queue work. They decide under the main lock, and ask the disks outside it. Nothing is queued by limits or
+// schedules until the stickers have been set.
+//
+// Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
+#pragma once
+
+#include "Database/Engine/BankOperations.h"
+#include "Database/Engine/TableChanges.h"
+#include "Database/Retention/DatabaseArchiver.h"
+
+namespace NmDatabase {
+
+class CmArchiveRuns {
+public:
+    CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
+                  CmBankOperations& banks);
+
+    // Also splits live tables that have stopped recording. Returns false if the server is stopping. An error becomes
+    // an event.
+    bool CheckDiskUsage();
+    // Runs the banks whose schedule is due, and returns the time until the next call.
+    NmTimeStamp::CmTimeSpan RunScheduledArchiving();
+
+    // The bank is the destination of the run, as with a schedule.
+    void TriggerArchivingOfBank(const NmFile::CmDirectory& directory);
+    // Moves the live tables at once, and queues the archives.
+    void MoveAllTablesToOtherBank(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination);
+
+private:
+    // Returns false if an earlier run is still busy.
+    bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
+    NmTimeStamp::CmTimeStamp RunIfDue(const SmArchiveSchedule& entry, NmTimeStamp::CmTimeStamp now);
+
+    CmEngineContext& mContext;
+    CmTableSplitter& mSplitter;
+    CmTableChanges& mChanges;
+    CmBankOperations& mBanks;
+    CmDatabaseArchiver mArchiver;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,258 @@
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "Database/Engine/DatabaseForTests.h"
+#include "Database/Signing/Signature.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using NmTimeStamp::CmTimeSpan;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr int Hour = 3600, Day = 24 * Hour;  // in record numbers
+const std::string EveryThirdSecond = "<minimum_millisecs_between_records>3000</minimum_millisecs_between_records>";
+
+class Archiving : public testing::TestWithParam<SmCatalogue> {
+protected:
+    void Start(const CmStickerList& stickers = {}) {
+        mDatabase.Start({"a", "b", "c"});
+        mDatabase->Public_SetStickers(stickers);
+    }
+    void SetTime(int number) { mClock.SetWallTime(TimeOfRecord(number)); }
+    void RecordArchive(const std::string& table, int begin, int end) {
+        SetTime(end);
+        mDatabase.Record(table, "a", begin, end);
+        mDatabase.Split(table);
+    }
+    void Tick() {
+        EXPECT_TRUE(mDatabase->CheckDiskUsage());
+        mDatabase.RunTasks();
+    }
+    std::list<std::string> ListTables(const std::string& bank) {
+        return mDatabase->Public_ListTableNames(mDatabase.GetPath(bank), SmArchives::Include);
+    }
+    std::vector<CmRecord> ReadColumn(const std::string& name, const std::string& columnName) {
+        std::vector<CmRecord> records;
+        const CmTablePtr table = mDatabase->Public_OpenTable(name);
+        {
+            const CmScopedColumn column(*table, table->OpenTableColumn(columnName));
+            CmReadCursor* const cursor = column->OpenReadCursor(SmVisibility::Committed);
+            for (bool more = cursor->MoveFirst(); more; more = cursor->MoveNext())
+                cursor->GetRecord(records.emplace_back());
+            column->CloseReadCursor(cursor);
+        }
+        mDatabase->Public_CloseTable(table);
+        return records;
+    }
+    // Every record is covered by an intact chain of signatures, which covers nothing else.
+    void ExpectSigned(const std::string& name) {
+        const std::vector<CmRecord> records = ReadColumn(name, MediaColumnName);
+        std::size_t verified = 0, hashes = 0;
+        std::string chain = "InitialHash";
+        for (const CmRecord& stored : ReadColumn(name, SignatureColumnName)) {
+            CmSignature signature;
+            signature.DeserializeFromRecord(&stored);
+            EXPECT_TRUE(signature.VerifySignature());
+            EXPECT_EQ(signature.GetInitialHash(), std::exchange(chain, signature.GetHashOfHashes()));
+            ASSERT_NE(signature.GetSourceSignature(), nullptr);
+            hashes += signature.GetHashes().size();
+            for (const CmRecord& record : records) verified += signature.VerifyRecord(&record);
+        }
+        EXPECT_EQ(verified, records.size());
+        EXPECT_EQ(hashes, records.size());
+    }
+
+    const CmSkippedSyncs mSkippedSyncs{};
+    CmManualClock mClock{SmSleeps::AdvanceTheClock};
+    CmTestDatabase mDatabase{GetParam()};
+};
+
+TEST_P(Archiving, AWeekPassesThroughThreeBanks) {
+    Start();
+    mDatabase.Configure("a", "<max_minutes>1440</max_minutes>" + mDatabase.LinkTo("b"));
+    mDatabase.Configure("b", "<max_minutes>4320</max_minutes>" + mDatabase.LinkTo("c", EveryThirdSecond));
+    mDatabase.Configure("c", "<max_minutes>7200</max_minutes>");
+    for (const char* name : {"Plain", "Secret"}) mDatabase.Record(name, "a", 0, 0);
+    mDatabase->Public_EncryptTable("Secret", {"secret", encryption_algorithm_t::Aes, 0});
+    mDatabase->Public_SignTable("Secret", SmSignTable::Yes);
+    for (int day = 0; day < 7; ++day) {
+        for (const char* name : {"Plain", "Secret"}) RecordArchive(name, day * Day, day * Day + 7);
+        SetTime(day * Day + Hour);
+        Tick();
+    }
+    for (const CmDatabaseEvent& event : mDatabase.events.Take())
+        EXPECT_NE(event.GetSeverity(), SmSeverity::Error) << event.GetMessage();
+
+    // Two days are deleted, two are thinned, two are copied whole, and the last has not moved.
+    std::vector<int> kept;
+    for (int day = 2; day < 7; ++day)
+        for (int second = 0; second < 7; second += day < 4 ? 3 : 1) kept.push_back(day * Day + second);
+    for (int start = 0; start < 2; ++start, Start()) {
+        EXPECT_EQ(mDatabase.Read("Plain"), kept);
+        EXPECT_EQ(mDatabase.Read("Secret"), kept);
+        EXPECT_EQ(ListTables("b").size(), 4u);
+        EXPECT_EQ(ListTables("c").size(), 4u);
+    }
+    const std::string thinned = ListTables("c").back();
+    EXPECT_TRUE(thinned.starts_with("Secret_ARCHIVE_")) << thinned;
+    EXPECT_EQ(mDatabase->Public_GetConfigurationOfTable(thinned).encryptionAlgorithm, encryption_algorithm_t::Aes);
+    ExpectSigned(thinned);
+}
+
+TEST_P(Archiving, KeepsOnlyTheFirstPictureOfEachGroup) {
+    Start();
+    mDatabase.Configure("a", mDatabase.LinkTo("b", "<only_first_subrecord>true</only_first_subrecord>"));
+    mDatabase.Record("Gate", "a", 0, 0);
+    mDatabase->Public_SignTable("Gate", SmSignTable::Yes);
+    const CmTablePtr table = mDatabase->Public_OpenTable("Gate");
+    CmTableWriteCursor* const cursor = mDatabase->Public_OpenTableWriteCursor(*table);
+    const std::string column = MediaColumnName;
+    SmWriteCheckState state;
+    for (const int key : {0, 2}) {
+        const SmRecordData pictures[] = {{TimeOfRecord(key), TimeOfRecord(key), 0, 3, "key"},
+                                         {TimeOfRecord(key + 1), TimeOfRecord(key + 1), 0, 5, "delta"}};
+        CmRecord group(pictures);
+        const SmRecordToWrite toWrite{&group};
+        mDatabase->Public_AddRecords(state, *table, cursor, {&column, 1}, {&toWrite, 1});
+    }
+    mDatabase->Public_CloseTableWriteCursor(*table, cursor);
+    mDatabase->Public_CloseTable(table);
+    mDatabase.Split("Gate");
+    mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+    mDatabase.RunTasks();
+
+    ASSERT_EQ(ListTables("b").size(), 1u);
+    const std::vector<CmRecord> groups = ReadColumn(ListTables("b").front(), MediaColumnName);
+    ASSERT_EQ(groups.size(), 2u);
+    ASSERT_EQ(groups[1].GetNumberOfSubRecords(), 1);
+    EXPECT_EQ(groups[1].GetSubRecords()[0].GetBeginTime(), TimeOfRecord(2));
+    EXPECT_THAT(groups[1].GetSubRecords()[0].GetPayload(), ElementsAre('k', 'e', 'y'));
+    ExpectSigned(ListTables("b").front());
+}
+
+TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
+    Start();
+    mDatabase.Configure("a", "<max_minutes>1</max_minutes>");
+    RecordArchive("Gate", 0, 6);
+    SetTime(Day);
+    const SmSticker sticker{"evidence", TimeOfRecord(1), TimeOfRecord(2)};
+    mDatabase->CheckDiskUsage();
+    mDatabase->Public_CreateSticker("Gate", sticker);
+    EXPECT_EQ(mDatabase.RunTasks(), 1u);
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+
+    mDatabase->Public_DeleteSticker("Gate", sticker.id);
+    mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
+    mDatabase->CheckDiskUsage();
+    bool locked = false;
+    mDatabase.RunTasks(CmTestProgress([&] {
+        if (!std::exchange(locked, true)) mDatabase->Public_CreateSticker("Gate", sticker);
+        return true;
+    }));
+    EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::ArchivingTableFailed));
+    EXPECT_THAT(ListTables("b"), IsEmpty());
+
+    Tick();  // A locked archive moves whole.
+    EXPECT_EQ(ListTables("b").size(), 1u);
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+
+    mDatabase.Configure("b", "<max_minutes>1</max_minutes>");
+    mDatabase.Start({"a", "b"});
+    Tick();
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+    mDatabase->Public_SetStickers({});
+    Tick();
+    EXPECT_THAT(mDatabase.Read("Gate"), IsEmpty());
+}
+
+TEST_P(Archiving, ACancelledCopyLeavesNothingBehind) {
+    Start();
+    RecordArchive("Gate", 0, 6);
+    for (const std::string& options : {std::string(), EveryThirdSecond}) {
+        mDatabase.Configure("a", mDatabase.LinkTo("b", options));
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.events.Take();
+        int steps = 0;
+        mDatabase.RunTasks(CmTestProgress([&] { return ++steps < 2; }));
+        EXPECT_THAT(mDatabase.events.Take().back().GetMessage(), testing::HasSubstr("cancelled"));
+        EXPECT_FALSE(CmDatabaseStorage::HasSubdirectories(mDatabase.GetPath("b")));
+        EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+    }
+}
+
+TEST_P(Archiving, AFullDiskLosesItsOldestUnlockedArchive) {
+    mDatabase.configuration.forceDeleteLimit = 100;
+    Start({{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(1)}}});
+    for (const int begin : {0, 10, 20}) RecordArchive("Gate", begin, begin + 2);
+    CmFakeFreeSpace space;
+    space.Set(mDatabase.folder.GetPath(), NmFile::SmSpace{});
+    Tick();
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1, 20, 21));
+    EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::DeletingForDiskSpace));
+}
+
+TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
+    SetTime(0);
+    mDatabase.Start({"a", "b"});
+    EXPECT_EQ(mDatabase->RunScheduledArchiving(), CmTimeSpan::FromMinutes(1));
+    mDatabase->Public_SetStickers({});
+    RecordArchive("Gate", 0, 3);
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.Configure("b",
+                        "<archive><schedule creationtime='2021-09-17T10:36:59Z'><frequency type='daily'>"
+                        "<daily every='1'/></frequency><subday type='once'><once timeofday='3600'/></subday>"
+                        "</schedule></archive>");
+    int runs = 0;
+    for (CmTimeSpan passed; passed < CmTimeSpan::FromDays(1); runs += static_cast<int>(mDatabase.RunTasks())) {
+        const CmTimeSpan wait = mDatabase->RunScheduledArchiving();
+        ASSERT_LE(wait, CmTimeSpan::FromMinutes(10));
+        mClock.Advance(wait);
+        passed = passed + wait;
+    }
+    EXPECT_EQ(runs, 1);
+    EXPECT_EQ(ListTables("b").size(), 1u);
+    EXPECT_THROW(mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("c")), CmDatabaseError);
+    EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::TriggerArchivingFailed));
+}
+
+TEST_P(Archiving, ABankIsEmptiedIntoAnother) {
+    Start();
+    RecordArchive("Gate", 0, 3);
+    mDatabase.Record("Gate", "a", 3, 6);
+    mDatabase->Public_MoveAllTablesToOtherBank(mDatabase.GetPath("a"), mDatabase.GetPath("b"));
+    EXPECT_EQ(mDatabase.RunTasks(), 2u);
+    EXPECT_THAT(ListTables("a"), IsEmpty());
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+}
+
+TEST_P(Archiving, AReaderSeesEveryRecordOnceWhileArchivesMove) {
+    constexpr int Archives = 8, Length = 3;
+    Start();
+    for (int i = 0; i < Archives; ++i) RecordArchive("Gate", i * Length, (i + 1) * Length);
+    SetTime(Day);
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.Configure("b", mDatabase.LinkTo("c"));
+    auto mover = std::async(std::launch::async, [&] {
+        for (const char* bank : {"b", "c"}) {
+            mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath(bank));
+            mDatabase.RunTasks();
+        }
+    });
+    do EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, Archives * Length));
+    while (!HasFailure() && mover.wait_for(std::chrono::seconds(0)) != std::future_status::ready);
+    mover.get();
+    EXPECT_EQ(ListTables("c").size(), std::size_t{Archives});
+}
+
+INSTANTIATE_TEST_SUITE_P(, Archiving, testing::Values(SmCatalogue::None, SmCatalogue::SQLite), [](const auto& info) {
+    return info.param == SmCatalogue::None ? "WithoutCatalogue" : "SQLite";
+});
+
+}  // namespace

@@ -1,0 +1,199 @@
+#include "Database/Engine/Archiving/TableArchiver.h"
+
+#include "Database/Engine/Archiving/ThinningCopy.h"
+#include "Database/Recovery/RepairNames.h"
+#include "Primitives/Common/Fips.h"
+
+namespace NmDatabase {
+namespace {
+
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+
+class CmProgressAdapter final : public ImProgressSink {
+public:
+    explicit CmProgressAdapter(ImArchiveProgressCallback& callback) : mCallback(callback) {}
+    bool ReportProgress(double percent) override { return mCallback.OnProgress(percent); }
+
+private:
+    ImArchiveProgressCallback& mCallback;
+};
+
+[[noreturn]] void ThrowLockedMeanwhile(const std::string& name) {
+    NM_THROW(CmError, "Table '" + name + "' has been locked by a sticker!");
+}
+
+}  // namespace
+
+void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) {
+    bool checkBanksOnFailure = true;
+    try {
+        mContext.events.PostEvent(request.begun);
+        progress.OnBegin();
+        TableReservationsScope scope(mContext.reservations, request.name);
+        const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
+        if (!preparation.isEmpty) CopyAndHandOver(preparation, scope, request.link, progress);
+        RemoveSource(preparation);
+    } catch (const CmError& error) {
+        // The names are free again. Taking a bank out of use waits for them.
+        if (checkBanksOnFailure) mBanks.CheckBankAvailability();
+        return PostFailure(request.failed, error);
+    }
+    progress.OnEnd();
+    mContext.events.PostEvent(request.succeeded);
+}
+
+void CmTableArchiver::DeleteArchiveTable(const SmArchiveTableDeletion& request) {
+    try {
+        TableReservationsScope scope(mContext.reservations);
+        mContext.WaitAndReserve(scope, request.name);
+        if (mContext.tables.FindExistingTable(request.name)->IsLocked()) return;
+        mContext.events.PostEvent(request.begun);
+        if (!mLifeCycle.DeleteTableUnlessLocked(request.name)) ThrowLockedMeanwhile(request.name);
+    } catch (const CmError& error) {
+        return PostFailure(request.failed, error);
+    }
+    mContext.events.PostEvent(request.succeeded);
+}
+
+void CmTableArchiver::PostFailure(const CmDatabaseEvent& failed, const CmError& error) {
+    mContext.events.PostEvent({failed.GetId(), failed.GetSeverity(),
+                               failed.GetMessage() + "\n\n" + error.GetDescription(), failed.GetBankDirectory(),
+                               failed.GetBankText(), failed.GetTableName(), failed.GetTableText(),
+                               failed.GetSubjectText()});
+}
+
+CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const SmArchiveRequest& request,
+                                                                        bool& checkBanksOnFailure) {
+    const CmTablePtr source = mContext.tables.FindExistingTable(request.name);
+    source->ThrowIfNotActive();
+    SmArchivePreparation preparation{source, source->IsLiveTable() ? source->GetName() : source->GetArchiveSource()};
+    if (!mContext.tables.HasTable(preparation.liveTableName)) {
+        checkBanksOnFailure = false;
+        NM_THROW(CmError, "Live table for the archive is missing.");
+    }
+    if (source->HasBufferedRecords()) DiscardBufferedRecords(preparation, request.dropBuffered);
+
+    const CmTableLease table = mLifeCycle.OpenTableAlreadyReserved(request.name);
+    if (table->HasBufferedRecords())
+        NM_THROW(
+            CmError,
+            request.dropBuffered == SmDropBuffered::All
+                ? "Table contains buffered records even though we have just removed them all!"
+                : "Table contains buffered records within the commit window and cannot be archived at this moment!");
+    preparation.isEmpty = table->IsEmptyOfRecords(SmEmptyTest::AskBank);
+    if (!preparation.isEmpty) preparation.endTime = table->GetEndTime();
+    return preparation;
+}
+
+// The table is closed in between, which stores its indexes.
+void CmTableArchiver::DiscardBufferedRecords(const SmArchivePreparation& preparation, SmDropBuffered drop) {
+    const std::string name = preparation.source->GetName();
+    {
+        const CmTableLease table = mLifeCycle.OpenTableAlreadyReserved(name);
+        mLifeCycle.UpdateTableDatabaseState(*table, RecoveryAction::Repair);
+        if (drop == SmDropBuffered::All)
+            table->DiscardBufferedRecords();
+        else
+            table->RemoveOutdatedBufferedRecordsTS(GetTimeAgo(table->GetBufferKeepTime()));
+    }
+    const CmTableLease table = mLifeCycle.OpenTableAlreadyReserved(name);
+    mContext.archiveMap.AddArchiveTable(preparation.liveTableName, table.Get());
+    mLifeCycle.UpdateTableDatabase(*table, RecoveryAction::None);
+}
+
+void CmTableArchiver::CopyAndHandOver(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+                                      const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
+    const CmTablePtr archive = CreateArchiveTable(preparation, scope, link.destination);
+    try {
+        const SmCopy copy = ChooseCopy(preparation, link);
+        if (copy == SmCopy::RecordByRecord) {
+            CopyRecordByRecord(preparation, *archive, link, progress);
+        } else {
+            CmProgressAdapter adapter(progress);
+            ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*archive);
+            archive->ArchiveFrom(*preparation.source, adapter,
+                                 GetPasswordSelection(bank, preparation.source->GetPassword()), {});
+        }
+        RegisterArchive(preparation, archive->GetName(), copy);
+    } catch (...) {
+        mContext.archiveMap.ForgetArchiveTable({archive->GetName(), preparation.liveTableName});
+        mLifeCycle.DiscardNewTable(*archive);
+        throw;
+    }
+}
+
+CmTablePtr CmTableArchiver::CreateArchiveTable(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+                                               const NmFile::CmDirectory& bankDirectory) {
+    const std::string wanted = preparation.liveTableName + "_ARCHIVE_" + FormatRepairTimeStamp(preparation.endTime);
+    return WrapErrors<CmTableError>(
+        NM_LOCATION, "Error creating table '" + wanted + "' uniquely!", CmTableError::Open, [&] {
+            const CmScopedCriticalSectionLock lock(mContext.mainLock);
+            const NmFile::CmDirectory directory = mContext.banks.FindExistingBank(bankDirectory).GetDirectory();
+            const std::string name = FindFreeName(wanted, {}, [&](const std::string& each) {
+                return mContext.tables.HasTable(each) || CmDatabaseStorage::DirectoryExists(directory + each) ||
+                       !scope.TryReserveTable(each);
+            });
+            return mLifeCycle.CreateTableInBank(
+                {name, directory, preparation.source->GetDescription(), preparation.source->GetGroup()});
+        });
+}
+
+CmTableArchiver::SmCopy CmTableArchiver::ChooseCopy(const SmArchivePreparation& preparation,
+                                                    const SmArchiveLink& link) const {
+    const CmTable& source = *preparation.source;
+    const bool thins = link.onlyFirstSubRecord || link.minimumTimeBetweenRecords != NmTimeStamp::CmTimeSpan();
+    const bool canDecrypt =
+        source.GetEncryptionAlgorithm() != encryption_algorithm_t::Des || !NmCommon::IsFipsModeEnabled();
+    return thins && canDecrypt && !source.IsLocked() &&
+                   mContext.tables.FindExistingTable(preparation.liveTableName)->GetPruneDataDuringArchiving()
+               ? SmCopy::RecordByRecord
+               : SmCopy::WholeTable;
+}
+
+void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation, CmTable& archive,
+                                         const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
+    archive.SetTemporaryMarker();
+    const SmTableEncryption encryption = preparation.source->GetEncryption();
+    mChanges.EncryptTableInternal(
+        archive.GetName(), {encryption.password, encryption.algorithm, encryption.sizeToEncrypt}, SmRowUpdate::No);
+    {
+        const CmTableLease source = mLifeCycle.OpenTableAlreadyReserved(preparation.source->GetName());
+        const CmTableLease target = mLifeCycle.OpenTableAlreadyReserved(archive.GetName());
+        CmThinningCopy(*source, *target, link, progress).Run();
+        // A deactivated table has no columns and saves nothing, so the copy would have ended without an error.
+        source->ThrowIfNotActive();
+    }
+    archive.SetArchiveSource(preparation.liveTableName);
+    archive.ThrowIfNotActive();
+    archive.RemoveTemporaryMarker();
+}
+
+void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, const std::string& archiveName,
+                                      SmCopy copy) {
+    const CmTable& source = *preparation.source;
+    CmArchiveMap& map = mContext.archiveMap;
+    const CmTableLease archive = mLifeCycle.OpenTableAlreadyReserved(archiveName);
+    if (!map.AddArchiveTable(preparation.liveTableName, archive.Get()))
+        NM_THROW(CmError, "The archive '" + archiveName + "' holds no data!");
+    archive->SaveStatus();
+    archive->ThrowIfNotActive();
+    // Thinning loses records, so it counts only if the source leaves the map before a sticker locks it.
+    const bool thinned = copy == SmCopy::RecordByRecord;
+    if (thinned && !map.RemoveArchiveTableUnlessLocked(preparation.liveTableName, source.GetName()))
+        ThrowLockedMeanwhile(source.GetName());
+    try {
+        mContext.catalogue.UpdateTableDatabaseChangeDataOwnership(source.GetStorageId(), source.GetName(), *archive);
+    } catch (...) {
+        if (thinned) map.AddArchiveTableFromColumnBanks(preparation.liveTableName, preparation.source);
+        throw;
+    }
+}
+
+void CmTableArchiver::RemoveSource(const SmArchivePreparation& preparation) {
+    const std::string name = preparation.source->GetName();
+    mContext.archiveMap.ForgetArchiveTable({name, preparation.liveTableName});
+    mLifeCycle.DeleteTable(name);
+}
+
+}  // namespace NmDatabase

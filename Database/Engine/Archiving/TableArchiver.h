@@ -1,0 +1,63 @@
+// Does the work that retention has queued: it moves one archive table to another bank, or deletes it.
+//
+// A move copies the table, hands the copy over, and only then deletes the source:
+//
+// 1. The copy is made under the marker "temporary.txt" and a catalogue row that says Delete. Removing the marker syncs
+//    it.
+// 2. The copy enters the archive map. For a moment both tables are listed, so a reader always finds the records.
+// 3. One catalogue transaction turns the copy's row to None and the source's to Delete.
+// 4. The source leaves the map and is deleted.
+//
+// A failure up to and including step 3 deletes the copy and leaves the source listed.
+//
+// Thread-safe. The caller holds no lock and no reservation. An NmError::CmError becomes the request's failed event.
+#pragma once
+
+#include <string>
+
+#include "Database/Engine/BankOperations.h"
+#include "Database/Engine/TableChanges.h"
+#include "Database/Workers/ArchiveThreadPool.h"
+
+namespace NmDatabase {
+
+class CmTableArchiver {
+public:
+    CmTableArchiver(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableChanges& changes,
+                    CmBankOperations& banks)
+        : mContext(context), mLifeCycle(lifeCycle), mChanges(changes), mBanks(banks) {}
+
+    // Fails if the table's name is reserved.
+    void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request);
+    // Waits for the table's name. Leaves a table that a sticker locks alone, without an event.
+    void DeleteArchiveTable(const SmArchiveTableDeletion& request);
+
+private:
+    struct SmArchivePreparation {
+        CmTablePtr source;
+        std::string liveTableName;
+        bool isEmpty = false;
+        NmTimeStamp::CmTimeStamp endTime{};
+    };
+    enum class SmCopy { WholeTable, RecordByRecord };
+
+    SmArchivePreparation PrepareToArchive(const SmArchiveRequest& request, bool& checkBanksOnFailure);
+    void DiscardBufferedRecords(const SmArchivePreparation& preparation, SmDropBuffered drop);
+    void CopyAndHandOver(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+                         const SmArchiveLink& link, ImArchiveProgressCallback& progress);
+    CmTablePtr CreateArchiveTable(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+                                  const NmFile::CmDirectory& bankDirectory);
+    SmCopy ChooseCopy(const SmArchivePreparation& preparation, const SmArchiveLink& link) const;
+    void CopyRecordByRecord(const SmArchivePreparation& preparation, CmTable& archive, const SmArchiveLink& link,
+                            ImArchiveProgressCallback& progress);
+    void RegisterArchive(const SmArchivePreparation& preparation, const std::string& archiveName, SmCopy copy);
+    void RemoveSource(const SmArchivePreparation& preparation);
+    void PostFailure(const CmDatabaseEvent& failed, const NmError::CmError& error);
+
+    CmEngineContext& mContext;
+    CmTableLifeCycle& mLifeCycle;
+    CmTableChanges& mChanges;
+    CmBankOperations& mBanks;
+};
+
+}  // namespace NmDatabase

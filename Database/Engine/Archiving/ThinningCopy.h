@@ -1,0 +1,46 @@
+// Copies a table record by record, leaving out what an archive link asks to leave out.
+//
+// The master column is copied first. The slices that it drops are remembered, and each signature is then made anew over
+// the remaining hashes, with the old signature as its source. All other columns are copied unchanged.
+//
+// One object serves one copy on one thread. Failures throw NmError::CmError.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+
+#include "Database/Signing/Signature.h"
+#include "Database/Table/Table.h"
+#include "Database/Workers/ArchiveThreadPool.h"
+
+namespace NmDatabase {
+
+class CmThinningCopy {
+public:
+    // Both tables are open, and the target has no columns yet.
+    CmThinningCopy(CmTable& source, CmTable& target, const SmArchiveLink& link, ImArchiveProgressCallback& progress)
+        : mSource(source), mTarget(target), mLink(link), mProgress(progress) {}
+
+    void Run();
+
+private:
+    void CopyColumn(const std::string& name);
+    void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
+    void KeepOnlyFirstSubRecord();
+    // Returns false if the column has ended.
+    bool SkipRecords(CmReadCursor& reader, NmTimeStamp::CmTimeStamp& nextAllowed);
+    // Reports a failure as an event and returns false.
+    bool RebuildSignature(const std::string& column);
+
+    CmTable& mSource;
+    CmTable& mTarget;
+    const SmArchiveLink& mLink;
+    ImArchiveProgressCallback& mProgress;
+    std::uint64_t mTotal = 0, mDone = 0;  // records
+    CmRecord mRecord;
+    std::set<NmTimeStamp::CmTimeSlice, CmSignature::CmEarlierThan> mRemovedSlices;
+    std::string mChainHash;
+};
+
+}  // namespace NmDatabase
