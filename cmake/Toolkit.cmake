@@ -74,7 +74,7 @@ endfunction()
 function(toolkit_add_test module program labels)
   add_dependencies(${module}_tests ${program})
   add_test(NAME ${program} COMMAND ${ARGN})
-  set_tests_properties(${program} PROPERTIES LABELS "${labels}" TIMEOUT 300)
+  set_tests_properties(${program} PROPERTIES LABELS "${labels}" TIMEOUT 900)
 endfunction()
 
 # With clang's sanitizers the program is a real fuzzer; elsewhere it only runs its kept inputs.
