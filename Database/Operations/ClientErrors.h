@@ -71,6 +71,7 @@ struct SmClientTableReadCursorCodes {
         GetRecords = 10,
         GetColumnType = 11,
         GetColumnNames = 11,
+        GetMergedColumnNames = 12,
         GetTimeSliceInSession = 13,
     };
 };

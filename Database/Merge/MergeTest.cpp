@@ -1,0 +1,344 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <optional>
+#include <random>
+
+#include "Database/Merge/MergeTableReadCursor.h"
+#include "Database/Merge/MergeTableReadCursorContext.h"
+#include "Database/Operations/ClientErrors.h"
+
+namespace NmDatabase {
+namespace {
+
+using NmInterface::ImTableReadCursor;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+using enum SmMoveMode;
+
+// A record is the list of its picture times, a sequence a list of records, and a table a list of sequences.
+using CmTimes = std::vector<std::int64_t>;
+using CmSequence = std::vector<CmTimes>;
+using CmTable = std::vector<CmSequence>;
+
+CmTimeSlice Slice(std::int64_t begin, std::int64_t end) { return {CmTimeStamp(begin), CmTimeStamp(end)}; }
+
+std::string Describe(const CmTimeSlice& slice) {
+    if (!slice.IsValid()) return "none";
+    return std::to_string(slice.GetBegin().GetAsMilliseconds()) + "-" +
+           std::to_string(slice.GetEnd().GetAsMilliseconds());
+}
+
+std::string Describe(const std::vector<CmTimeSlice>& slices) {
+    std::string text;
+    for (const CmTimeSlice& slice : slices) text += (text.empty() ? "" : " ") + Describe(slice);
+    return text;
+}
+
+// What a move mode means for a plain list of records. At equal distance a table takes the earlier record.
+std::optional<std::size_t> Select(const std::vector<CmTimeSlice>& slices, CmTimeStamp time, SmMoveMode mode) {
+    std::optional<std::size_t> found;
+    const auto distance = [&](const CmTimeSlice& s) { return std::max(s.GetBegin() - time, time - s.GetEnd()); };
+    for (std::size_t i = 0; i < slices.size(); ++i) {
+        const CmTimeStamp begin = slices[i].GetBegin(), end = slices[i].GetEnd();
+        if ((mode == Before && begin < time && end <= time) || (mode == AtOrBefore && begin <= time)) found = i;
+        if ((mode == After && begin > time) || (mode == AtOrAfter && (begin == time || end > time))) return i;
+        if (mode == Nearest && (!found || distance(slices[i]) < distance(slices[*found]))) found = i;
+    }
+    return found;
+}
+
+class CmMemoryCursor : public ImTableReadCursor {
+public:
+    static constexpr CmColumnId Media = 0, Sequence = 1, Motion = 2;
+
+    explicit CmMemoryCursor(const CmTable& table) {
+        for (const CmSequence& sequence : table) {
+            slices[Sequence].push_back(Slice(sequence.front().front(), sequence.back().back()));
+            for (const CmTimes& record : sequence) {
+                slices[Media].push_back(Slice(record.front(), record.back()));
+                mPictures.push_back(record);
+            }
+        }
+    }
+
+    CmTimeStamp GetCurrentTimeStamp() const override { return mCurrent; }
+    CmColumnId GetColumnId(const std::string& name) const override {
+        return name == MediaColumnName ? Media : name == CommitSequenceColumnName ? Sequence : Motion;
+    }
+    bool MoveFirst(CmColumnId column) override { return MoveTo(column, CmTimeStamp(), AtOrAfter); }
+    bool MoveLast(CmColumnId column) override { return MoveTo(column, CmTimeStamp(1'000'000), AtOrBefore); }
+    bool MovePrevious(CmColumnId column) override { return MoveTo(column, mCurrent, Before); }
+    bool MoveNext(CmColumnId column) override { return MoveTo(column, mCurrent, After); }
+    bool MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) override {
+        const auto found = Select(slices[column], time, mode);
+        if (found) mCurrent = slices[column][*found].GetBegin();
+        return found.has_value();
+    }
+    CmTimeSlice GetTimeSlice(CmColumnId column) override {
+        const auto found = Select(slices[column], mCurrent, Nearest);
+        if (!found) NM_THROW(NmError::CmError, "The column is empty.");
+        return slices[column][*found];
+    }
+    std::uint32_t GetNumberOfSubRecords(CmColumnId) override { return 0; }
+    void GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) override {
+        for (std::size_t i = 0; i < columns.size(); ++i) Read(columns[i], requests[i]);
+    }
+    SmColumnKind GetColumnType(CmColumnId column) const override { return StandardColumns[column].kind; }
+    void GetColumnNamesOfType(SmColumnKind kind, std::list<std::string>& names) const override {
+        names.emplace_back(kind == SmColumnKind::Master ? MediaColumnName : CommitSequenceColumnName);
+    }
+
+    std::vector<CmTimeSlice> slices[2];
+    bool hasSubRecords = true;
+    bool losesRecords = false;
+
+private:
+    void Read(CmColumnId column, SmRecordRequest& request) {
+        const std::vector<CmTimeSlice>& all = slices[column];
+        const auto at = Select(all, mCurrent, AtOrBefore);
+        const bool found = at && all[*at].Contains(mCurrent) && !losesRecords;
+        if (request.previousSlice) *request.previousSlice = found && *at > 0 ? all[*at - 1] : CmTimeSlice();
+        if (request.nextSlice) *request.nextSlice = found && *at + 1 < all.size() ? all[*at + 1] : CmTimeSlice();
+        request.record.reset();
+        if (!found) return;
+        if (column == Sequence || !hasSubRecords || mPictures[*at].size() == 1) {
+            request.record =
+                std::make_unique<CmRecord>(SmRecordData{all[*at].GetBegin(), all[*at].GetEnd(), 0, 1, "x"});
+            return;
+        }
+        std::vector<SmRecordData> parts;
+        for (const std::int64_t time : mPictures[*at])
+            parts.push_back({CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
+        request.record = std::make_unique<CmRecord>(parts);
+    }
+
+    std::vector<CmTimes> mPictures;
+    CmTimeStamp mCurrent;
+};
+
+struct SmPair {
+    SmPair(const CmTable& a, const CmTable& b) : first(a), second(b) {}
+
+    std::vector<CmTimeSlice> Walk(CmColumnId column, SmMoveMode direction) {
+        std::vector<CmTimeSlice> walk;
+        const bool forward = direction == After;
+        for (bool found = forward ? merged.MoveFirst(column) : merged.MoveLast(column); found && walk.size() < 200;
+             found = forward ? merged.MoveNext(column) : merged.MovePrevious(column))
+            walk.push_back(merged.GetTimeSlice(column));
+        if (!forward) std::reverse(walk.begin(), walk.end());
+        return walk;
+    }
+
+    CmMemoryCursor first, second;
+    CmMergeTableReadCursor merged{{&first, &second}};
+    const CmColumnId media = merged.GetColumnId(MediaColumnName);
+    const CmColumnId sequence = merged.GetColumnId(CommitSequenceColumnName);
+};
+
+CmTimes Group(std::int64_t begin, std::int64_t end) {
+    CmTimes times;
+    for (std::int64_t time = begin; time <= end; time += 40) times.push_back(time);
+    return times;
+}
+
+TEST(MergeCursor, ServesEachStretchFromTheRightTable) {
+    const struct {
+        const char* name;
+        CmTable first, second;
+        const char *media, *sequences;
+    } cases[] = {
+        {"BothEmpty", {}, {}, "", ""},
+        {"SecondFillsAGap",
+         {{Group(1000, 1160)}, {Group(2000, 2160)}},
+         {{Group(1400, 1560)}},
+         "1000-1160 1400-1560 2000-2160",
+         "1000-1160 1400-1560 2000-2160"},
+        {"FirstSequenceHidesSecondTable",
+         {{Group(1000, 1160), Group(1200, 1360), Group(1400, 1560)}},
+         {{Group(1160, 1320)}},
+         "1000-1160 1200-1360 1400-1560",
+         "1000-1560"},
+        {"GroupThatOutlastsTheSequenceCutsIt",
+         {{Group(1000, 1160), Group(1200, 1360)}},
+         {{Group(1300, 1460)}},
+         "1000-1160 1200-1280 1300-1460",
+         "1000-1280 1300-1460"},
+        {"FirstSequenceCutsSecondTablesGroup",
+         {{Group(1100, 1260)}},
+         {{Group(1000, 1160)}},
+         "1000-1080 1100-1260",
+         "1000-1080 1100-1260"},
+        {"EqualSinglePictures",
+         {{{1000}, {1040}}},
+         {{{1000}, {1040}, {1080}}},
+         "1000-1000 1040-1040 1080-1080",
+         "1000-1040 1080-1080"},
+        {"LongerGroupAtTheSameBegin", {{Group(1000, 1080)}}, {{Group(1000, 1160)}}, "1000-1160", "1000-1160"},
+        {"SecondSequenceHiddenByTwoOthers",
+         {{Group(1000, 1040)}, {Group(1080, 1160)}},
+         {{{1000}, {1040}, {1080}}},
+         "1000-1040 1080-1160",
+         "1000-1040 1080-1160"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SmPair pair(c.first, c.second);
+        for (const SmMoveMode direction : {After, Before}) {
+            EXPECT_EQ(Describe(pair.Walk(pair.media, direction)), c.media);
+            EXPECT_EQ(Describe(pair.Walk(pair.sequence, direction)), c.sequences);
+        }
+    }
+}
+
+CmTable MakeRandomTable(std::mt19937& random) {
+    const auto below = [&](unsigned limit) { return static_cast<std::int64_t>(random() % limit); };
+    const unsigned longestGroup = below(3) == 0 ? 1 : 6;
+    std::int64_t time = 1000 + 20 * below(20);
+    CmTable table(below(4));
+    for (CmSequence& sequence : table) {
+        sequence.resize(1 + below(4));
+        for (CmTimes& record : sequence) {
+            record = Group(time, time + 40 * below(longestGroup));
+            time = record.back() + 40;
+        }
+        time += 20 * below(20);
+    }
+    return table;
+}
+
+void CheckRecordsAndNeighbours(SmPair& pair, CmColumnId column, const std::vector<CmTimeSlice>& walk) {
+    for (std::size_t i = 0; i < walk.size(); ++i) {
+        ASSERT_TRUE(i == 0 ? pair.merged.MoveFirst(column) : pair.merged.MoveNext(column));
+        CmTimeSlice previous, next;
+        SmRecordRequest request{nullptr, &previous, &next};
+        pair.merged.GetRecords({&column, 1}, {&request, 1});
+        ASSERT_TRUE(request.record);
+        ASSERT_EQ(Describe(request.record->GetTimeSlice()), Describe(walk[i]));
+        ASSERT_EQ(pair.merged.GetNumberOfSubRecords(column), request.record->GetNumberOfSubRecords());
+        ASSERT_EQ(Describe(previous), Describe(i > 0 ? walk[i - 1] : CmTimeSlice()));
+        ASSERT_EQ(Describe(next), Describe(i + 1 < walk.size() ? walk[i + 1] : CmTimeSlice()));
+    }
+}
+
+void CheckMoveTo(SmPair& pair, CmColumnId column, const std::vector<CmTimeSlice>& walk, std::mt19937& random) {
+    for (int i = 0; i < 40; ++i) {
+        const CmTimeStamp time(960 + 10 * static_cast<std::int64_t>(random() % 250));
+        const auto mode = static_cast<SmMoveMode>(random() % 5);
+        const auto expected = Select(walk, time, mode);
+        const CmTimeSlice found =
+            pair.merged.MoveTo(column, time, mode) ? pair.merged.GetTimeSlice(column) : CmTimeSlice();
+        const bool isTie = mode == Nearest && expected && found.GetBegin() - time == time - walk[*expected].GetEnd();
+        ASSERT_EQ(Describe(found),
+                  Describe(expected ? walk[*expected + (isTie && found != walk[*expected])] : CmTimeSlice()))
+            << "column " << column << ", time " << time.GetAsMilliseconds() << ", mode " << static_cast<int>(mode)
+            << ", walk " << Describe(walk);
+        if (found.IsValid() && i % 2 == 0) {  // Lets the next move use the known neighbours.
+            CmTimeSlice previous, next;
+            SmRecordRequest request{nullptr, &previous, &next};
+            pair.merged.GetRecords({&column, 1}, {&request, 1});
+        }
+    }
+}
+
+void CheckPair(SmPair& pair, std::mt19937& random) {
+    for (const CmColumnId column : {pair.media, pair.sequence}) {
+        const std::vector<CmTimeSlice> walk = pair.Walk(column, After);
+        for (std::size_t i = 1; i < walk.size(); ++i)
+            ASSERT_LT(walk[i - 1].GetEnd(), walk[i].GetBegin()) << Describe(walk);
+        ASSERT_EQ(Describe(pair.Walk(column, Before)), Describe(walk)) << "column " << column;
+        ASSERT_NO_FATAL_FAILURE(CheckRecordsAndNeighbours(pair, column, walk)) << "column " << column;
+        ASSERT_NO_FATAL_FAILURE(CheckMoveTo(pair, column, walk, random));
+    }
+    const std::vector<CmTimeSlice> walk = pair.Walk(pair.media, After);
+    for (const CmMemoryCursor* own : {&pair.first, &pair.second}) {
+        const auto& others = (own == &pair.first ? pair.second : pair.first).slices[CmMemoryCursor::Sequence];
+        for (const CmTimeSlice& record : own->slices[CmMemoryCursor::Media]) {
+            if (std::any_of(others.begin(), others.end(), [&](const auto& s) { return s.Overlaps(record); })) continue;
+            ASSERT_EQ(std::count(walk.begin(), walk.end(), record), 1) << Describe(record) << " in " << Describe(walk);
+        }
+    }
+}
+
+TEST(MergeCursor, AnyTwoTablesReadAsOne) {
+    for (unsigned seed = 0; seed < 3000; ++seed) {
+        std::mt19937 random(seed);
+        const CmTable first = MakeRandomTable(random), second = MakeRandomTable(random);
+        SmPair pair(first, second);
+        SCOPED_TRACE("first " + Describe(pair.first.slices[0]) + " in " + Describe(pair.first.slices[1]) + ", second " +
+                     Describe(pair.second.slices[0]) + " in " + Describe(pair.second.slices[1]));
+        ASSERT_NO_FATAL_FAILURE(CheckPair(pair, random));
+    }
+}
+
+TEST(MergeCursor, TakesTheLaterTableAtEqualDistance) {
+    SmPair pair({{Group(1000, 1080)}}, {{Group(1200, 1280)}});
+    ASSERT_TRUE(pair.merged.MoveTo(pair.media, CmTimeStamp(1140), Nearest));
+    EXPECT_EQ(pair.merged.GetTimeSlice(pair.media), Slice(1200, 1280));
+}
+
+TEST(MergeCursor, DeliversARecordWithoutSubRecordsWholeWithItsEndCut) {
+    SmPair pair({{Group(1100, 1260)}}, {{Group(1000, 1160)}});
+    pair.second.hasSubRecords = false;
+    ASSERT_TRUE(pair.merged.MoveFirst(pair.media));
+    SmRecordRequest request;
+    pair.merged.GetRecords({&pair.media, 1}, {&request, 1});
+    EXPECT_EQ(request.record->GetTimeSlice(), Slice(1000, 1100));
+    EXPECT_EQ(request.record->GetDataSize(), 1u);
+}
+
+template <class Call>
+std::optional<std::uint32_t> GetErrorCode(const Call& call) {
+    try {
+        call();
+    } catch (const CmClientTableReadCursorError& error) {
+        return error.GetErrorCode();
+    }
+    return std::nullopt;
+}
+
+TEST(MergeCursor, FailsWithTheCodeOfTheOperation) {
+    using CmCursorError = CmClientTableReadCursorError;
+    SmPair pair({{Group(1000, 1080)}}, {});
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.GetColumnId(MotionColumnName); }), CmCursorError::GetColumnId);
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.GetCurrentTimeStamp(); }), CmCursorError::GetCurrentTimeStamp);
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.MoveNext(pair.media); }), CmCursorError::MoveNext);
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.GetRecords({}, {}); }), CmCursorError::GetRecords);
+    ASSERT_TRUE(pair.merged.MoveFirst(pair.media));
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.GetTimeSlice(2); }), CmCursorError::GetTimeSlice);
+    pair.first.losesRecords = true;
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.GetNumberOfSubRecords(pair.media); }),
+              CmCursorError::GetNumberOfSubRecords);
+}
+
+class CmCountingContext : public ImTableReadCursorContext {
+public:
+    explicit CmCountingContext(int& open) : mOpen(open) {}
+    ImTableReadCursor* OpenTableReadCursor(const std::string& name, bool) override {
+        if (name == "missing") NM_THROW(NmError::CmError, "No such table.");
+        ++mOpen;
+        return &mCursors.emplace_back(CmTable());
+    }
+    void CloseTableReadCursor(ImTableReadCursor*) override { --mOpen; }
+
+private:
+    int& mOpen;
+    std::list<CmMemoryCursor> mCursors;
+};
+
+TEST(MergeContext, MergesOnlyTwoTablesAndLeavesNoCursorOpen) {
+    int open = 0;
+    const auto getMotionColumn = [&](const std::list<std::string>& names) {
+        return CmMergeTableReadCursorContext(std::make_unique<CmCountingContext>(open), names, true)
+            .GetColumnId(MotionColumnName);
+    };
+    EXPECT_EQ(getMotionColumn({"a"}), CmMemoryCursor::Motion);
+    EXPECT_THROW(getMotionColumn({"a", "b"}), CmClientTableReadCursorError);
+    EXPECT_THROW(getMotionColumn({}), NmError::CmError);
+    EXPECT_THROW(getMotionColumn({"a", "missing"}), NmError::CmError);
+    EXPECT_THROW(getMotionColumn({"a", "b", "c"}), std::logic_error);
+    EXPECT_EQ(open, 0);
+}
+
+}  // namespace
+}  // namespace NmDatabase
