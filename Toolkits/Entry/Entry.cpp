@@ -18,6 +18,7 @@ struct SmToolkitRow {
 };
 constexpr SmToolkitRow toolkits[] = {
     {"audio", "aud", CreateAudioToolkit},
+    {"generic", "qtd", CreateQTDToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},

@@ -30,6 +30,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmDescriptionCase{"ProviderIsTrimmedAndLowered",
                           "<toolkit type='source'><provider>\n ImageFolder\t</provider></toolkit>", true},
         SmDescriptionCase{"ProcessingChain", "<toolkit type='source'><provider>zkr</provider></toolkit>", true},
+        SmDescriptionCase{"Dictionary", "<toolkit type='generic'><provider>qtd</provider><config/></toolkit>", true},
         SmDescriptionCase{"TypeIsNot", "<toolkit type='Source'><provider>imagefolder</provider></toolkit>", false},
         SmDescriptionCase{"OneLetterMore", "<toolkit type='source'><provider>imagefolders</provider></toolkit>", false},
         SmDescriptionCase{"NotBuilt", "<toolkit type='renderer'><provider>vr</provider></toolkit>", false},

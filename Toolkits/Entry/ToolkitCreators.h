@@ -13,5 +13,6 @@ ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
+ImToolkit* CreateQTDToolkit(const std::string& description);
 
 }  // namespace NmToolkit

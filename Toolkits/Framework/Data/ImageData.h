@@ -1,6 +1,7 @@
 // A decoded picture as a data object. It has no serialized form; its pixels are accessed plane by plane.
 //
-// Threads: not thread-safe. Objects created from the same image share its pixels but can be used independently.
+// Threads: any number may call the const methods; GetImage and GetPropertySet need exclusive access. Objects created
+// from the same image share its pixels but can be used independently.
 #pragma once
 
 #include <Ostrakit/Data.h>

@@ -1,7 +1,7 @@
 // One packet as a data object. Clones share the packet and the properties, so the payload is never copied between the
 // receiver and the host.
 //
-// Threads: an object is not thread-safe, but its clones are independent.
+// Threads: an object is immutable, so any number of threads may read it.
 #pragma once
 
 #include <Ostrakit/Data.h>

@@ -16,7 +16,7 @@
 
 namespace NmToolkit {
 
-// Not thread-safe.
+// Any number of threads may read it.
 class CmMediaDataVector : public ImMediaDataVector {
 public:
     CmMediaDataVector(std::vector<std::unique_ptr<ImMediaData>> elements, const NmTimeStamp::CmTimeStamp& begin,

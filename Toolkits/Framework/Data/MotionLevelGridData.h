@@ -1,5 +1,5 @@
 // A serialized motion level grid as a data object. The bytes are not validated until the first query, which throws if
-// they are invalid. Not thread-safe.
+// they are invalid. Thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
+#include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Toolkits/Framework/Properties/PropertySets.h"
 
@@ -40,18 +41,37 @@ public:
                                          std::unique_ptr<ImPropertySet>(mProperties ? mProperties->Clone() : nullptr));
     }
 
-    std::uint64_t GetGridWidth() const override { return mQuery.GetGridWidth(); }
-    std::uint64_t GetGridHeight() const override { return mQuery.GetGridHeight(); }
-    std::uint64_t GetImageWidth() const override { return mQuery.GetImageWidth(); }
-    std::uint64_t GetImageHeight() const override { return mQuery.GetImageHeight(); }
-    double GetSensitivity() const override { return mQuery.GetSensitivity(); }
-    const std::vector<std::uint32_t>& GetMotionLevels() const override { return mQuery.GetCellValues(); }
+    std::uint64_t GetGridWidth() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetGridWidth();
+    }
+    std::uint64_t GetGridHeight() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetGridHeight();
+    }
+    std::uint64_t GetImageWidth() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetImageWidth();
+    }
+    std::uint64_t GetImageHeight() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetImageHeight();
+    }
+    double GetSensitivity() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetSensitivity();
+    }
+    const std::vector<std::uint32_t>& GetMotionLevels() const override {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mQuery.GetCellValues();
+    }
 
 private:
     const std::vector<std::uint8_t> mBytes;
     const NmTimeStamp::CmTimeStamp mBegin, mEnd;
     const std::unique_ptr<ImPropertySet> mProperties;
-    mutable NmMediaProcessing::CmMlgQueryDetails mQuery;
+    mutable NmThread::CmCriticalSection mSection{"CmMotionLevelGridData"};
+    mutable NmMediaProcessing::CmMlgQueryDetails mQuery NM_GUARDED_BY(mSection);  // Parses the bytes at first use.
 };
 
 }  // namespace NmToolkit

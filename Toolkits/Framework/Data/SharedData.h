@@ -1,7 +1,8 @@
 // Creates additional owners of a data object. Each has the same interfaces and values, and nothing is copied.
 //
-// The object is destroyed with its last owner. The owners may be used on different threads as far as the object itself
-// allows that.
+// The object is destroyed with its last owner. The owners may read it on different threads at the same time, as the
+// branches of a media fork do. Every data class must therefore allow concurrent calls of its const methods and those of
+// its properties. Whatever it makes at first use, it makes under a lock of its own.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -34,7 +35,7 @@ private:
 
 // These functions return null if the data is null. A shared sequence or motion grid keeps only the ImData interface.
 std::unique_ptr<ImData> ShareData(const std::shared_ptr<ImData>& data);
-// The result has only the properties of the set. Pass a CmPropertySetFromData to keep those of the data too.
+// The result has only the properties of the set. Pass a CmPropertySetOverData to keep those of the data too.
 std::unique_ptr<ImData> AddPropertiesToData(const std::shared_ptr<ImData>& data,
                                             std::shared_ptr<ImPropertySet> properties);
 std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,

@@ -6,7 +6,7 @@
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Data/EventData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+#include "Toolkits/Framework/Factory/NestedToolkit.h"
 
 namespace NmToolkit {
 namespace {
@@ -31,22 +31,6 @@ constexpr std::pair<const char*, const char*> sinkFields[] = {{"application", ""
                                                               {"user_location", ""},
                                                               {"version", ""}};
 
-// One for the process, never destroyed: hosts may delete toolkits from their own static objects.
-CmToolkitFactory& SinkFactory() {
-    static auto* const factory = new CmToolkitFactory;
-    return *factory;
-}
-
-ImToolkit* CreateLogSinkToolkit(const CmNode& element) {
-    if (!element) throw CmConfigurationError<ImConfigurationError::Invalid>();
-    const auto document = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
-    const CmNode root = document->GetDocumentElement();
-    std::string type;
-    if (element->GetAttributeValue("type", type)) root->SetAttributeValue("type", type);
-    for (const CmNode& child : element->GetChildNodes()) root->AddChild(child);
-    return SinkFactory().CreateToolkit(document->ToString("UTF-8"));
-}
-
 // XML cannot say control characters, U+FFFE and U+FFFF, and no event shall be lost for one in the name of a device.
 std::string ToXmlCharacters(std::string text) {
     const auto isControl = [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
@@ -69,20 +53,15 @@ std::string MakeEntry(const CmLogEventWriter::Fields& fields, const CmLogEventWr
 
 }  // namespace
 
-CmLogEventWriter::~CmLogEventWriter() {
-    for (const SmSink& sink : mSinks) SinkFactory().DeleteToolkit(sink.toolkit);
-}
+CmLogEventWriter::~CmLogEventWriter() = default;
 
 void CmLogEventWriter::ReadLogSinks(const CmNode& configuration) {
     for (const CmNode& element : configuration->SelectNodes("log_sink")) {
         Fields fields;
         for (const auto& [name, value] : sinkFields) element->GetAttributeValue(name, fields[name] = value);
-        ImToolkit* toolkit = CreateLogSinkToolkit(element->SelectSingleNode("toolkit"));
-        auto* sink = dynamic_cast<ImSinkToolkit*>(toolkit);
-        if (sink == nullptr) {
-            SinkFactory().DeleteToolkit(toolkit);
-            continue;
-        }
+        const auto sink =
+            std::dynamic_pointer_cast<ImSinkToolkit>(CreateNestedToolkit(element->SelectSingleNode("toolkit")));
+        if (!sink) continue;
         mSinks.push_back({sink, std::move(fields)});
         try {
             sink->Connect(-1);

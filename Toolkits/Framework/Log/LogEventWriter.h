@@ -11,6 +11,7 @@
 #include <boost/smart_ptr/shared_ptr.hpp>
 #include <list>
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -39,7 +40,7 @@ public:
 
 private:
     struct SmSink {
-        ImSinkToolkit* toolkit;
+        std::shared_ptr<ImSinkToolkit> toolkit;
         Fields fields;
     };
 

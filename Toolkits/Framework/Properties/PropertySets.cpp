@@ -47,6 +47,11 @@ ImProperty* CmPropertySetFromData::GetProperty(const std::string& name) const {
     return CmPropertySet::GetProperty(name);
 }
 
+ImProperty* CmPropertySetOverData::GetProperty(const std::string& name) const {
+    if (ImProperty* property = CmPropertySet::GetProperty(name)) return property;
+    return const_cast<ImProperty*>(mData->GetProperty(name));
+}
+
 ImProperty* CmPropertySetWrapper::GetProperty(const std::string& name) const {
     if (ImProperty* property = mInner ? mInner->GetProperty(name) : nullptr) return property;
     return CmPropertySet::GetProperty(name);

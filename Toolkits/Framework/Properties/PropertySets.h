@@ -2,7 +2,7 @@
 //
 // A set owns its properties and whatever it is layered over. Names are compared byte by byte. A pointer from
 // GetProperty is valid until the property is replaced or the set is destroyed. Clones are deep, but the clone of a
-// layered set does not include that set's own entries.
+// CmPropertySetFromData or CmPropertySetWrapper does not include that set's own entries.
 //
 // Threads: fill a set on one thread; afterwards any number may read it. Failures: only std::bad_alloc.
 #pragma once
@@ -76,6 +76,19 @@ public:
 
 private:
     std::unique_ptr<ImData> mData;
+};
+
+// Looks in its own entries first, and then in a data object, which it shares with its clones.
+class CmPropertySetOverData : public CmPropertySet {
+public:
+    // The data must not be null.
+    explicit CmPropertySetOverData(std::shared_ptr<const ImData> data) : mData(std::move(data)) {}
+    bool HasProperty(const std::string& name) const override { return GetProperty(name) != nullptr; }
+    ImProperty* GetProperty(const std::string& name) const override;
+    ImPropertySet* Clone() const override { return new CmPropertySetOverData(*this); }
+
+private:
+    std::shared_ptr<const ImData> mData;
 };
 
 // Looks in another set first, and then in its own entries.

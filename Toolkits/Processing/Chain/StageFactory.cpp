@@ -4,7 +4,7 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+#include "Toolkits/Framework/Factory/NestedToolkit.h"
 #include "Toolkits/Processing/Audio/AudioDecoder.h"
 #include "Toolkits/Processing/Flow/SetProperty.h"
 #include "Toolkits/Processing/Flow/SkipToCatchUp.h"
@@ -32,16 +32,9 @@ CmSourcePtr Make(const CmStageElement& element) {
 }
 
 CmSourcePtr MakeNestedToolkit(const CmStageElement& element) {
-    const auto description = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
-    const auto root = description->GetDocumentElement();
-    if (std::string type; element->GetAttributeValue("type", type)) root->SetAttributeValue("type", type);
-    for (const CmStageElement& child : element->GetChildNodes()) root->AddChild(child);
-
-    // The factory owns the toolkit, and the result keeps the factory alive.
-    const auto factory = std::make_shared<CmToolkitFactory>();
-    auto* const source = dynamic_cast<ImSourceToolkit*>(factory->CreateToolkit(description->ToString("UTF-8")));
-    if (source == nullptr) throw CmConfigurationError<ImConfigurationError::Invalid>();
-    return CmSourcePtr(factory, source);
+    auto source = std::dynamic_pointer_cast<ImSourceToolkit>(CreateNestedToolkit(element));
+    if (!source) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    return source;
 }
 
 struct SmStageRow {

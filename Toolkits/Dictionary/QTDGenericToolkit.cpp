@@ -1,0 +1,39 @@
+#include "Toolkits/Dictionary/QTDGenericToolkit.h"
+
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Dictionary/ToolkitRegistry.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+void CmQTDGenericToolkit::Add(const std::string& name, const std::string& description) {
+    CmToolkitRegistry::Get().Add(name, description);
+}
+
+bool CmQTDGenericToolkit::Remove(const std::string& name) { return CmToolkitRegistry::Get().Remove(name); }
+
+std::unique_ptr<ImToolkit> CmQTDGenericToolkit::Lookup() const {
+    using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
+    std::string name;
+    try {
+        const auto configuration = NmXerces::CmXmlWrapper::LoadXml(mDescription)->SelectSingleNode("/toolkit/config");
+        if (!configuration) throw CmInvalidConfiguration();
+        const auto lookup = configuration->SelectSingleNode("lookup");
+        if (!lookup) return nullptr;
+        if (configuration->GetChildNodes().size() != 1 || !lookup->GetAttributeValue("name", name))
+            throw CmInvalidConfiguration();
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmInvalidConfiguration();
+    }
+    auto reference = CmToolkitRegistry::Get().CreateReference(name);
+    if (!reference) throw CmInvalidConfiguration();
+    return reference;
+}
+
+ImToolkit* CreateQTDToolkit(const std::string& description) {
+    auto dictionary = std::make_unique<CmQTDGenericToolkit>(description);
+    if (auto reference = dictionary->Lookup()) return reference.release();
+    return dictionary.release();
+}
+
+}  // namespace NmToolkit
