@@ -1,6 +1,7 @@
 #include "Database/Engine/EngineContext.h"
 
 #include "Database/Catalogue/TableDatabase.h"
+#include "Database/Engine/HeldImports.h"
 #include "Database/Errors/FatalError.h"
 
 namespace NmDatabase {
@@ -25,7 +26,9 @@ std::unique_ptr<CmTable> CmEngineContext::CreateTable(std::shared_ptr<CmTableBan
 }
 
 void CmEngineContext::WaitAndReserve(TableReservationsScope& scope, const std::string& name) {
-    scope.ReserveTable(name, SmWait::Yes, [&] { return repairInfo.IsStopRequested() && IsBeingImported(name); });
+    scope.ReserveTable(name, SmWait::Yes, [&] {
+        return (repairInfo.IsStopRequested() || CmHeldImportsScope::IsHeldByCaller(name)) && IsBeingImported(name);
+    });
 }
 
 bool CmEngineContext::IsBeingImported(const std::string& name) const {

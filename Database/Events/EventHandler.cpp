@@ -32,7 +32,7 @@ bool CmEventHandler::TryPopEvent(CmDatabaseEvent& event) {
 
 void CmEventHandler::WaitForEvent(CmDatabaseEvent& event, std::uint32_t timeoutMilliseconds) {
     if (IsTerminated()) {
-        mQueue.RemoveListener(this, SmRemoval::Silent);
+        mQueue.RemoveListener(this, SmListenerRemoval::Silent);
         event = MakeTerminateEvent();
         return;
     }

@@ -26,7 +26,7 @@ public:
     // NmError::CmIntegrityError if the handler is already listening.
     void StartListening(std::uint32_t capacity, std::set<std::int32_t> filter = {});
     bool IsListening() const { return mQueue.IsListenerRegistered(this); }
-    void StopListening() { mQueue.RemoveListener(this, SmRemoval::Notify); }
+    void StopListening() { mQueue.RemoveListener(this, SmListenerRemoval::Notify); }
 
     // Takes the oldest pending event. Returns false if there is none.
     [[nodiscard]] bool TryPopEvent(CmDatabaseEvent& event);

@@ -55,18 +55,18 @@ bool CmEventQueue::IsListenerRegistered(const ImEventListener* listener) const {
                        [&](const SmEntry& entry) { return entry.listener == listener; });
 }
 
-void CmEventQueue::RemoveListener(ImEventListener* listener, SmRemoval removal) {
+void CmEventQueue::RemoveListener(ImEventListener* listener, SmListenerRemoval removal) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (std::erase_if(mListeners, [&](const SmEntry& entry) { return entry.listener == listener; }) == 0) return;
     ++mRemovals;
-    if (removal == SmRemoval::Notify) listener->OnRemoved();
+    if (removal == SmListenerRemoval::Notify) listener->OnRemoved();
 }
 
 void CmEventQueue::RemoveOwnedListeners() {
     const CmScopedCriticalSectionLock lock(mLock);
     const std::vector<SmEntry> listeners = mListeners;
     for (const SmEntry& entry : listeners)
-        if (entry.ownership == SmListenerOwnership::Owned) RemoveListener(entry.listener, SmRemoval::Notify);
+        if (entry.ownership == SmListenerOwnership::Owned) RemoveListener(entry.listener, SmListenerRemoval::Notify);
 }
 
 void CmEventQueue::RemoveAllListeners() {

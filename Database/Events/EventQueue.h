@@ -20,7 +20,7 @@ namespace NmDatabase {
 // Says whether RemoveOwnedListeners removes the listener. The queue never deletes a listener.
 enum class SmListenerOwnership { NotOwned, Owned };
 // Says whether the listener's OnRemoved is called.
-enum class SmRemoval { Silent, Notify };
+enum class SmListenerRemoval { Silent, Notify };
 
 class CmEventQueue : public ImEventSink {
 public:
@@ -39,7 +39,7 @@ public:
     bool IsListenerRegistered(const ImEventListener* listener) const;
 
     // Does nothing if the listener is not registered.
-    void RemoveListener(ImEventListener* listener, SmRemoval removal);
+    void RemoveListener(ImEventListener* listener, SmListenerRemoval removal);
     // Notifies each listener that it removes.
     void RemoveOwnedListeners();
     // Notifies nobody.

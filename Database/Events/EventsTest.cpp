@@ -76,7 +76,7 @@ TEST_F(Events, ListenersMayFailOrRemoveOthersDuringDelivery) {
     Post(1);
     mFirst.action = [] { throw std::bad_alloc(); };
     EXPECT_THROW(Post(2), std::bad_alloc);
-    mFirst.action = [&] { mQueue.RemoveListener(&mSecond, SmRemoval::Notify); };
+    mFirst.action = [&] { mQueue.RemoveListener(&mSecond, SmListenerRemoval::Notify); };
     Post(3);
     EXPECT_THAT(mSecond.ids, ElementsAre(1));
     EXPECT_EQ(mSecond.removals, 1);

@@ -94,7 +94,7 @@ struct SmClientTableCodes {
         Open = 0,
         Delete = 1,
         ListTableNames = 3,
-        GetDescription = 4,
+        GetDescriptionOfTable = 4,
         GetDiskUsage = 5,
         GetArchiveSource = 6,
         GetMetaData = 7,
