@@ -50,6 +50,12 @@ int CmProcess::GetUpperFileHandlesLimit() {
     return limit.rlim_cur > INT_MAX ? INT_MAX : static_cast<int>(limit.rlim_cur);
 }
 
+int CmProcess::GetHardFileHandlesLimit() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    return limit.rlim_max > INT_MAX ? INT_MAX : static_cast<int>(limit.rlim_max);
+}
+
 void CmProcess::SetUpperFileHandlesLimit(int limit) {
     rlimit limits{};
     const bool known = ::getrlimit(RLIMIT_NOFILE, &limits) == 0;

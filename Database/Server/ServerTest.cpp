@@ -1,0 +1,229 @@
+#include "Database/Server/Server.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <sstream>
+
+#include "Database/Operations/ClientErrors.h"
+#include "Database/Operations/DirectRequestHandler.h"
+#include "Database/Operations/RequestError.h"
+#include "Database/Server/ServerConfiguration.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+#include "Testing/Program.h"
+#include "Testing/TemporaryFolder.h"
+
+namespace NmDatabase {
+namespace {
+
+using namespace NmTesting;
+using testing::HasSubstr;
+
+std::string Document(const std::string& sections) { return "<database_server>" + sections + "</database_server>"; }
+
+std::string ReadFile(const std::string& path) {
+    std::ostringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+TEST(ServerConfiguration, ReadsTheRootsOwnSectionsAndAddsUpRepeatedOnes) {
+    const auto configuration = CmServerConfiguration::ReadConfiguration(
+        Document("<banks><bank><path>/a</path></bank></banks><!-- note --><banks><bank><path>/b</path></bank></banks>"
+                 "<eye_candy><use_descriptive_folder_names>FALSE</use_descriptive_folder_names></eye_candy>"
+                 "<table_split><max_size_in_mb>1</max_size_in_mb></table_split><table_split/>"
+                 "<socket_communication><port_number>0</port_number></socket_communication>"));
+    EXPECT_THAT(configuration.bankPaths, testing::ElementsAre("/a", "/b"));
+    EXPECT_FALSE(configuration.useDescriptiveFolderNames);
+    EXPECT_EQ(configuration.tableSplit.maxSize, 0U);
+    EXPECT_EQ(configuration.socket.port, 0);
+}
+
+TEST(ServerConfiguration, RefusesABadDocument) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"", "Configuration Error detected"},
+        {"<database_server>", "Configuration Error detected"},
+        {"<database/>", "must be 'database_server'!"},
+        {Document("<other/>"), "Node 'other' is not allowed"},
+        {Document("<socket_communication/>"), "Invalid content of the 'socket_communication' element!"},
+        {Document("<logging><path>/a</path></logging>"), "The 'prefix' must be specified"},
+        {Document("<logging><prefix>a</prefix></logging>"), "The 'path' must be specified"},
+        {Document("<banks><other/></banks>"), "Only allowed node is: 'bank'!"},
+        {Document("<eye_candy><use_descriptive_folder_names> true</use_descriptive_folder_names></eye_candy>"),
+         "Error reading boolean"},
+        {Document("<certificate/>"), "ertificate"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.first);
+        try {
+            CmServerConfiguration::ReadConfiguration(each.first);
+            ADD_FAILURE();
+        } catch (const CmServerError& error) {
+            EXPECT_EQ(error.GetErrorCode(), CmServerError::Configuration);
+            EXPECT_THAT(error.GetDescription(), HasSubstr(each.second));
+        }
+    }
+}
+
+class CmServerTest : public testing::Test {
+protected:
+    void Start(const std::string& sections = {}, SmMaintenance maintenance = SmMaintenance::With) {
+        server.Start(Document("<logging><path>" + folder / "log" +
+                              "</path><prefix>Db</prefix></logging>"
+                              "<banks><bank><path>" +
+                              folder / "bank" + "</path></bank></banks>" + sections),
+                     maintenance);
+    }
+    std::string ReadLog() const {
+        std::set<std::string> files;
+        for (const auto& entry : std::filesystem::directory_iterator(folder / "log")) files.insert(entry.path());
+        std::string text;
+        for (const std::string& file : files) text += ReadFile(file);
+        return text;
+    }
+    void ExpectLogInOrder(std::initializer_list<const char*> lines) const {
+        const std::string log = ReadLog();
+        std::size_t position = 0;
+        for (const char* const line : lines) {
+            position = log.find(line, position);
+            ASSERT_NE(position++, std::string::npos) << line << " is missing in\n" << log;
+        }
+    }
+    SmCreateTable Table(const std::string& name) const {
+        return {.name = name, .bankDirectory = folder / "bank", .columns = SmColumnSet::Standard};
+    }
+
+    CmSkippedSyncs syncs;
+    const CmTemporaryFolder folder;
+    CmServer server;
+};
+
+TEST_F(CmServerTest, LogsItsStepsAndStartsAgain) {
+    EXPECT_EQ(CodeOf<CmServerError>([&] { server.Connect(); }), CmServerError::WrongState);
+    Start(
+        "<disk_utilization><reserve_file_handles_for_process>2147483647</reserve_file_handles_for_process></disk_utilization>");
+    EXPECT_EQ(CodeOf<CmServerError>([&] { Start(); }), CmServerError::WrongState);
+    const CmDirectConnection session = server.Connect();
+    session->OpenTable(SmCreateMode::Create, Table("Gate"));
+    server.Disconnect(server.Connect());
+    server.Stop();
+    server.Stop();
+    ExpectLogInOrder({"Starting version: ", "The system allows only", "Started server", "Remove event listeners",
+                      "Disconnect direct connections: 1 connections", "Bank availability monitor",
+                      "Archive schedule monitor", "Disk space usage monitor", "High priority", "Low priority",
+                      "Delete table", "Repair thread", "Close database", "Server stopped!"});
+
+    Start({}, SmMaintenance::Without);
+    EXPECT_TRUE(server.Connect()->TableExists("Gate", SmArchives::Exclude));
+    EXPECT_THROW(session->ListBanks(), CmRequestError);  // It belongs to the earlier run.
+    server.Disconnect(session);
+    EXPECT_FALSE(std::filesystem::exists(folder / "log/Db.prom"));
+}
+
+TEST_F(CmServerTest, StartsAfterAFailedStart) {
+    for (const char* const bad : {"<banks><bank><path>/proc/none</path></bank></banks>",
+                                  "<thread_pools><high_priority_archive_thread_pool_size>-1"
+                                  "</high_priority_archive_thread_pool_size></thread_pools>"}) {
+        EXPECT_EQ(CodeOf<CmServerError>([&] { Start(bad); }), CmServerError::Start) << bad;
+        EXPECT_THROW(server.Connect(), CmServerError);
+    }
+    Start();
+    EXPECT_EQ(server.Connect()->ListBanks().size(), 1U);
+    ExpectLogInOrder({"Error starting server", "Thread pool size must be greater than zero", "Started server"});
+}
+
+TEST_F(CmServerTest, StopEndsCallsThatWait) {
+    CmManualClock clock;
+    Start({}, SmMaintenance::Without);
+    const CmDirectConnection waiter = server.Connect();
+    const CmDirectConnection listener = server.Connect();
+    const CmDirectConnection importer = server.Connect();
+    importer->CloseTable(importer->OpenTable(SmCreateMode::Create, Table("Gate")));
+    importer->OpenTableDump(SmDumpAccess::Write, "Gate");
+
+    auto opening =
+        std::async(std::launch::async, [&] { waiter->OpenTable(SmCreateMode::OpenOrCreate, Table("Gate")); });
+    auto event = std::async(std::launch::async, [&] { return listener->GetEvent(UINT32_MAX); });
+    clock.AwaitWaiters(3);  // The two calls and the availability monitor.
+    auto stopping = std::async(std::launch::async, [&] { server.Stop(); });
+    while (stopping.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(50));
+    stopping.get();
+    EXPECT_THROW(opening.get(), CmClientTableError);
+    EXPECT_EQ(event.get().GetId(), SmEventId::TerminateEventQueue);
+
+    Start({}, SmMaintenance::Without);
+    EXPECT_FALSE(server.Connect()->TableExists("Gate", SmArchives::Include));
+}
+
+TEST_F(CmServerTest, GracePeriodEndsWithTheLastClientOrItsTime) {
+    const auto grace = [](const std::string& sleep) {
+        return "<server><client_shutdown_grace_period_milliseconds>1500</client_shutdown_grace_period_milliseconds>"
+               "<client_shutdown_grace_sleep_milliseconds>" +
+               sleep + "</client_shutdown_grace_sleep_milliseconds></server>";
+    };
+    {
+        const CmManualClock clock(SmSleeps::AdvanceTheClock);
+        Start(grace("0"), SmMaintenance::Without);
+        server.Connect();
+        server.Stop();
+    }
+    ExpectLogInOrder({"close: 1 still open", "close: 1 still open", "connections: 1 connections"});
+
+    CmManualClock clock;
+    Start(grace("500"), SmMaintenance::Without);
+    const CmDirectConnection session = server.Connect();
+    auto stopping = std::async(std::launch::async, [&] { server.Stop(); });
+    clock.AwaitWaiters(2);  // Stop and the availability monitor.
+    EXPECT_THROW(server.Connect(), CmServerError);
+    EXPECT_THROW(session->ListBanks(), CmRequestError);
+    server.Disconnect(session);
+    clock.AdvanceToNextDeadline();
+    stopping.get();
+    EXPECT_THAT(ReadLog(), HasSubstr("connections: 0 connections"));
+}
+
+TEST_F(CmServerTest, CountsCallsInAFileThatPrometheusReads) {
+    const std::string file = folder / "log/Db.prom";
+    CmManualClock clock;
+    Start(
+        "<performance_counters><performance_counter_method>windows</performance_counter_method></performance_counters>",
+        SmMaintenance::Without);
+    const CmDirectConnection session = server.Connect();
+    session->ListBanks();
+    clock.AdvanceToNextDeadline(2);  // The counters' timer and the availability monitor wait.
+    clock.AwaitWaiters(2);
+    EXPECT_THAT(ReadFile(file),
+                HasSubstr("ostrakit_database_calls_total{operation=\"NmDatabase::CmServerClient::ListBanks\"} 1\n"));
+
+    // Another server neither counts here nor ends the counting.
+    {
+        CmServer other;
+        other.StartWithDefaults(SmMaintenance::Without);
+        other.Connect()->ListBanks();
+    }
+    session->ListBanks();
+    EXPECT_THROW(session->CloseTable(0), NmError::CmError);
+    auto event = std::async(std::launch::async, [&] { session->GetEvent(150); });
+    clock.AdvanceToNextDeadline(3);
+    event.get();
+    server.Stop();
+
+    CmProgram parser({"/usr/bin/python3", "-c",
+                      "import sys\n"
+                      "from prometheus_client.parser import text_string_to_metric_families as parse\n"
+                      "for family in parse(open(sys.argv[1]).read()):\n"
+                      "    for sample in family.samples:\n"
+                      "        print(family.type, sample.labels['operation'].split(':')[-1], int(sample.value))\n",
+                      file});
+    EXPECT_EQ(parser.ReadAll(),
+              "counter GetEvent 1\ncounter ListBanks 2\ncounter CloseTable 1\n"
+              "gauge GetEvent 150\ngauge ListBanks 0\ngauge CloseTable 0\n");
+}
+
+}  // namespace
+}  // namespace NmDatabase
