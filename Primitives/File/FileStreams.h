@@ -41,7 +41,12 @@ public:
 
 class ImInputFileStream : public virtual NmCommon::ImInputStream, public virtual ImSeekableStream {};
 
-class ImOutputFileStream : public virtual NmCommon::ImOutputStream, public virtual ImSeekableStream {};
+class ImOutputFileStream : public virtual NmCommon::ImOutputStream, public virtual ImSeekableStream {
+public:
+    // Closes the file and throws if that fails, which releasing the stream does not. Network file systems may report a
+    // failed write only here. The stream is closed in either case, and a second call does nothing.
+    virtual void Close() = 0;
+};
 
 class ImFileStream : public virtual NmCommon::ImInputOutputStream,
                      public virtual ImInputFileStream,

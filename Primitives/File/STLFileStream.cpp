@@ -57,6 +57,11 @@ void CmSTLFileStream::Flush() {
     if (!mFile.flush()) NM_THROW(CmFileError, "Failed to flush buffers to file '" + mPath + "'!", CmFileError::Flush);
 }
 
+void CmSTLFileStream::Close() {
+    if (mFile.is_open() && mFile.rdbuf()->close() == nullptr)
+        NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile);
+}
+
 void CmSTLFileStream::Seek(std::int64_t offset, std::uint32_t origin) {
     RequireOpen("Failed to seek file position in '", CmFileError::Seek);
     const std::ios_base::seekdir from = origin == SmSeekOrigin::Current ? std::ios_base::cur

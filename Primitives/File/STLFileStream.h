@@ -1,5 +1,5 @@
 // A buffered file stream based on std::fstream, for many small reads and writes. Write errors are reported by Flush and
-// never on closing. Child processes inherit the open file.
+// Close. Child processes inherit the open file.
 #pragma once
 
 #include <fstream>
@@ -21,6 +21,7 @@ public:
     std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
     // Passes the buffer to the system, but does not wait for the disk.
     void Flush() override;
+    void Close() override;
     std::uint64_t GetSize() override;
     void Seek(std::int64_t offset, std::uint32_t origin) override;
     std::uint64_t GetStreamOffset() override;

@@ -30,6 +30,7 @@ public:
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
     std::size_t Write(const void* data, std::size_t count, std::uint32_t mode = OwnMode) override;
     void Flush() override { CmFileHelpersOS::Flush(mFile.Get(), mPath); }
+    void Close() override;
     std::uint64_t GetSize() override { return CmFileHelpersOS::GetSize(mFile.Get(), mPath); }
     void Seek(std::int64_t offset, std::uint32_t origin) override {
         CmFileHelpersOS::Seek(mFile.Get(), mPath, offset, origin);

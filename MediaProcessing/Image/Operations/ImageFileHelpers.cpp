@@ -1,7 +1,6 @@
 #include "MediaProcessing/Image/Operations/ImageFileHelpers.h"
 
 #include <cstdint>
-#include <fstream>
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
@@ -15,6 +14,7 @@ namespace {
 
 constexpr std::uint32_t FileHeaderSize = 14, InformationHeaderSize = 40;
 constexpr std::uint32_t PixelOffset = FileHeaderSize + InformationHeaderSize;
+constexpr std::size_t WriteSize = 128 * 1024;  // Rows are collected, because the stream has no buffer.
 
 // Both headers, as doc/bitmap-files.md lists them.
 std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t pixelBytes) {
@@ -48,18 +48,27 @@ void CmImageFileHelpers::SaveAsWindowsBitmap(const std::string& path, const CmIm
     const std::uint64_t rowLength = pixels.GetRowLength();
     const std::uint64_t fileRowLength = CmImageBufferHelpers::RoundUpToMultiple(rowLength, 4);
 
-    std::ofstream file;
-    NmFile::CmFile(path).OpenOutputStream(file, std::ios::binary | std::ios::trunc, 0);
-    if (!file) NM_THROW(CmFileError, "Cannot open bitmap file \"" + path + "\" for writing", CmFileError::TruncateFile);
-    file << MakeHeaders(static_cast<std::uint32_t>(pixels.width), static_cast<std::uint32_t>(pixels.height),
-                        static_cast<std::uint32_t>(fileRowLength * pixels.height));
-    for (std::uint64_t y = pixels.height; y-- > 0;) {
-        file.write(reinterpret_cast<const char*>(pixels.GetPixelAddress(0, y)),
-                   static_cast<std::streamsize>(rowLength));
-        file.write("\0\0\0", static_cast<std::streamsize>(fileRowLength - rowLength));
+    NmCountedPtr::CmCountedPtrTSFast<NmFile::ImOutputFileStream> file;
+    try {
+        file = NmFile::CmFile(path).OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace);
+    } catch (const CmFileError& cause) {
+        NM_THROW(CmFileError, "Cannot open bitmap file \"" + path + "\" for writing", CmFileError::TruncateFile, cause);
     }
-    file.close();
-    if (!file) NM_THROW(CmFileError, "Cannot write data to bitmap file \"" + path + "\"", CmFileError::WriteFile);
+    std::string bytes = MakeHeaders(static_cast<std::uint32_t>(pixels.width), static_cast<std::uint32_t>(pixels.height),
+                                    static_cast<std::uint32_t>(fileRowLength * pixels.height));
+    try {
+        for (std::uint64_t y = pixels.height; y-- > 0;) {
+            bytes.append(reinterpret_cast<const char*>(pixels.GetPixelAddress(0, y)), rowLength);
+            bytes.append(fileRowLength - rowLength, '\0');
+            if (bytes.size() < WriteSize) continue;
+            file->Write(bytes.data(), bytes.size());
+            bytes.clear();
+        }
+        file->Write(bytes.data(), bytes.size());
+        file->Close();
+    } catch (const CmFileError& cause) {
+        NM_THROW(CmFileError, "Cannot write data to bitmap file \"" + path + "\"", CmFileError::WriteFile, cause);
+    }
 }
 
 }  // namespace NmMediaProcessing

@@ -75,4 +75,12 @@ std::size_t CmSystemFileStream::Write(const void* data, std::size_t count, std::
     return count;
 }
 
+void CmSystemFileStream::Close() {
+    try {
+        if (mFile && CmFileCalls::Get().Close(mFile.Release()) != 0) NM_THROW(CmSystemError, "CloseHandle");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile, cause);
+    }
+}
+
 }  // namespace NmFile
