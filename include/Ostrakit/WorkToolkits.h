@@ -16,9 +16,9 @@ public:
     // Ends a running export early; call it from another thread. The output is finalized if keep is true, and is
     // discarded otherwise.
     virtual void Stop(bool keep) = 0;
-    // Computes the size of the output in bytes. This reads all the data that an export would read.
+    // Estimates the size of the output in bytes, and writes nothing. It may read only samples of the data.
     virtual std::uint32_t Estimate(std::uint64_t& size) = 0;
-    // Equivalent to Stop(false).
+    // Ends a running estimate. The toolkit's page says what Abort and Break do to an export, and what it then returns.
     virtual void Abort() = 0;
     // Returns the progress of the current or last export in percent. Any thread may call it.
     virtual std::uint64_t GetProgress(std::string* text) = 0;

@@ -1,10 +1,14 @@
 #include "Toolkits/Processing/Audio/AudioDecoder.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <algorithm>
 #include <utility>
 #include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Data/ExportPermission.h"
+#include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
 
@@ -65,6 +69,9 @@ CmDataPtr CmAudioDecoder::Transcode(const ImData& item) {
     if (packets.empty()) packets.emplace_back();  // This gives an item that has only properties.
 
     auto properties = std::make_unique<CmPropertySet>(CopyProperties(item));
+    // The decoded packets have no properties of their own, so the item takes over a packet's ban on exporting.
+    if (Delivers(PropertyKeys::ExportDisallowed) && IsExportDisallowed(item))
+        properties->SetProperty(PropertyKeys::ExportDisallowed, new CmBooleanProperty(true));
     if (IsLive()) return mFactory.CreateSingleMediaDataFromByteData(packets.front(), {}, std::move(properties));
     return mFactory.CreateMediaData(packets, {}, {}, std::move(properties));
 }

@@ -1,0 +1,75 @@
+// The inner playback sources of an exporter: creating, connecting, reading and interrupting them.
+//
+//     CmExportSource source(sources, description);
+//     if (!source.IsOpen() || !source.Connect({PropertyKeys::ExportDisallowed}, [&] { return stopped.load(); })) ...
+//     for (bool more = source.MoveTo(begin); more; more = source.MoveNext())
+//         if (const auto item = source.GetData()) ...
+//
+// Threads: use a source from one thread at a time. Any thread may call CmExportSourceFactory::BreakAll.
+// Failures: those of the inner toolkits, unchanged.
+#pragma once
+
+#include <Ostrakit/Toolkit.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Primitives/Lock/CriticalSection.h"
+#include "Toolkits/Framework/Factory/ToolkitFactory.h"
+
+namespace NmToolkit {
+
+// Knows all sources of one exporter, so that another thread can interrupt them. It must outlive them.
+class CmExportSourceFactory {
+public:
+    // Sends one Break to each source. That is not enough for a Connect, which CmExportSource interrupts by itself.
+    void BreakAll();
+
+private:
+    friend class CmExportSource;
+
+    // Returns null if the toolkit is not a playback source.
+    ImPlaybackSourceToolkit* Create(const std::string& description);
+    void Delete(ImPlaybackSourceToolkit* source);
+
+    CmToolkitFactory mFactory;
+    NmThread::CmCriticalSection mSection{"CmExportSourceFactory"};
+    std::vector<ImPlaybackSourceToolkit*> mSources NM_GUARDED_BY(mSection);
+};
+
+class CmExportSource {
+public:
+    // The source is not open if the description makes a toolkit that is not a playback source.
+    CmExportSource(CmExportSourceFactory& factory, const std::string& description)
+        : mFactory(factory), mSource(factory.Create(description)) {}
+    ~CmExportSource();
+    CmExportSource(const CmExportSource&) = delete;
+    CmExportSource& operator=(const CmExportSource&) = delete;
+
+    // The methods below require an open source.
+    bool IsOpen() const { return mSource != nullptr; }
+    ImPlaybackSourceToolkit& GetToolkit() { return *mSource; }
+
+    // Connects without a time limit, while the calling thread polls isCancelled. Once that returns true, the attempt
+    // is interrupted and Connect returns false. The source is then good for nothing but to be destroyed.
+    [[nodiscard]] bool Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled);
+
+    // These return false if there is no more data. MoveTo goes to the first data at or after the time.
+    [[nodiscard]] bool MoveTo(std::int64_t time);
+    [[nodiscard]] bool MoveNext();
+    // Returns null if there is no item at this position, for example because a stage could not encode it.
+    std::unique_ptr<ImData> GetData();
+
+private:
+    CmExportSourceFactory& mFactory;
+    ImPlaybackSourceToolkit* const mSource;
+};
+
+// Throws ImAuthorizationError::ExportNotAllowed if the item or any of its elements has "Export_Disallowed" set.
+void RequireExportAllowed(const ImData& item);
+
+}  // namespace NmToolkit
