@@ -4,6 +4,7 @@
 #include <optional>
 #include <random>
 
+#include "Database/Merge/MergeForTests.h"
 #include "Database/Merge/MergeTableReadCursor.h"
 #include "Database/Merge/MergeTableReadCursorContext.h"
 #include "Database/Operations/ClientErrors.h"
@@ -11,48 +12,13 @@
 namespace NmDatabase {
 namespace {
 
-using NmInterface::ImTableReadCursor;
-using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeStamp;
-using enum SmMoveMode;
-
-// A record is the list of its picture times, a sequence a list of records, and a table a list of sequences.
-using CmTimes = std::vector<std::int64_t>;
-using CmSequence = std::vector<CmTimes>;
-using CmTable = std::vector<CmSequence>;
-
-CmTimeSlice Slice(std::int64_t begin, std::int64_t end) { return {CmTimeStamp(begin), CmTimeStamp(end)}; }
-
-std::string Describe(const CmTimeSlice& slice) {
-    if (!slice.IsValid()) return "none";
-    return std::to_string(slice.GetBegin().GetAsMilliseconds()) + "-" +
-           std::to_string(slice.GetEnd().GetAsMilliseconds());
-}
-
-std::string Describe(const std::vector<CmTimeSlice>& slices) {
-    std::string text;
-    for (const CmTimeSlice& slice : slices) text += (text.empty() ? "" : " ") + Describe(slice);
-    return text;
-}
-
-// What a move mode means for a plain list of records. At equal distance a table takes the earlier record.
-std::optional<std::size_t> Select(const std::vector<CmTimeSlice>& slices, CmTimeStamp time, SmMoveMode mode) {
-    std::optional<std::size_t> found;
-    const auto distance = [&](const CmTimeSlice& s) { return std::max(s.GetBegin() - time, time - s.GetEnd()); };
-    for (std::size_t i = 0; i < slices.size(); ++i) {
-        const CmTimeStamp begin = slices[i].GetBegin(), end = slices[i].GetEnd();
-        if ((mode == Before && begin < time && end <= time) || (mode == AtOrBefore && begin <= time)) found = i;
-        if ((mode == After && begin > time) || (mode == AtOrAfter && (begin == time || end > time))) return i;
-        if (mode == Nearest && (!found || distance(slices[i]) < distance(slices[*found]))) found = i;
-    }
-    return found;
-}
+using namespace NmMergeTesting;
 
 class CmMemoryCursor : public ImTableReadCursor {
 public:
     static constexpr CmColumnId Media = 0, Sequence = 1, Motion = 2;
 
-    explicit CmMemoryCursor(const CmTable& table) {
+    explicit CmMemoryCursor(const CmTimeLine& table) {
         for (const CmSequence& sequence : table) {
             slices[Sequence].push_back(Slice(sequence.front().front(), sequence.back().back()));
             for (const CmTimes& record : sequence) {
@@ -118,17 +84,7 @@ private:
 };
 
 struct SmPair {
-    SmPair(const CmTable& a, const CmTable& b) : first(a), second(b) {}
-
-    std::vector<CmTimeSlice> Walk(CmColumnId column, SmMoveMode direction) {
-        std::vector<CmTimeSlice> walk;
-        const bool forward = direction == After;
-        for (bool found = forward ? merged.MoveFirst(column) : merged.MoveLast(column); found && walk.size() < 200;
-             found = forward ? merged.MoveNext(column) : merged.MovePrevious(column))
-            walk.push_back(merged.GetTimeSlice(column));
-        if (!forward) std::reverse(walk.begin(), walk.end());
-        return walk;
-    }
+    SmPair(const CmTimeLine& a, const CmTimeLine& b) : first(a), second(b) {}
 
     CmMemoryCursor first, second;
     CmMergeTableReadCursor merged{{&first, &second}};
@@ -136,16 +92,10 @@ struct SmPair {
     const CmColumnId sequence = merged.GetColumnId(CommitSequenceColumnName);
 };
 
-CmTimes Group(std::int64_t begin, std::int64_t end) {
-    CmTimes times;
-    for (std::int64_t time = begin; time <= end; time += 40) times.push_back(time);
-    return times;
-}
-
 TEST(MergeCursor, ServesEachStretchFromTheRightTable) {
     const struct {
         const char* name;
-        CmTable first, second;
+        CmTimeLine first, second;
         const char *media, *sequences;
     } cases[] = {
         {"BothEmpty", {}, {}, "", ""},
@@ -185,77 +135,8 @@ TEST(MergeCursor, ServesEachStretchFromTheRightTable) {
         SCOPED_TRACE(c.name);
         SmPair pair(c.first, c.second);
         for (const SmMoveMode direction : {After, Before}) {
-            EXPECT_EQ(Describe(pair.Walk(pair.media, direction)), c.media);
-            EXPECT_EQ(Describe(pair.Walk(pair.sequence, direction)), c.sequences);
-        }
-    }
-}
-
-CmTable MakeRandomTable(std::mt19937& random) {
-    const auto below = [&](unsigned limit) { return static_cast<std::int64_t>(random() % limit); };
-    const unsigned longestGroup = below(3) == 0 ? 1 : 6;
-    std::int64_t time = 1000 + 20 * below(20);
-    CmTable table(below(4));
-    for (CmSequence& sequence : table) {
-        sequence.resize(1 + below(4));
-        for (CmTimes& record : sequence) {
-            record = Group(time, time + 40 * below(longestGroup));
-            time = record.back() + 40;
-        }
-        time += 20 * below(20);
-    }
-    return table;
-}
-
-void CheckRecordsAndNeighbours(SmPair& pair, CmColumnId column, const std::vector<CmTimeSlice>& walk) {
-    for (std::size_t i = 0; i < walk.size(); ++i) {
-        ASSERT_TRUE(i == 0 ? pair.merged.MoveFirst(column) : pair.merged.MoveNext(column));
-        CmTimeSlice previous, next;
-        SmRecordRequest request{nullptr, &previous, &next};
-        pair.merged.GetRecords({&column, 1}, {&request, 1});
-        ASSERT_TRUE(request.record);
-        ASSERT_EQ(Describe(request.record->GetTimeSlice()), Describe(walk[i]));
-        ASSERT_EQ(pair.merged.GetNumberOfSubRecords(column), request.record->GetNumberOfSubRecords());
-        ASSERT_EQ(Describe(previous), Describe(i > 0 ? walk[i - 1] : CmTimeSlice()));
-        ASSERT_EQ(Describe(next), Describe(i + 1 < walk.size() ? walk[i + 1] : CmTimeSlice()));
-    }
-}
-
-void CheckMoveTo(SmPair& pair, CmColumnId column, const std::vector<CmTimeSlice>& walk, std::mt19937& random) {
-    for (int i = 0; i < 40; ++i) {
-        const CmTimeStamp time(960 + 10 * static_cast<std::int64_t>(random() % 250));
-        const auto mode = static_cast<SmMoveMode>(random() % 5);
-        const auto expected = Select(walk, time, mode);
-        const CmTimeSlice found =
-            pair.merged.MoveTo(column, time, mode) ? pair.merged.GetTimeSlice(column) : CmTimeSlice();
-        const bool isTie = mode == Nearest && expected && found.GetBegin() - time == time - walk[*expected].GetEnd();
-        ASSERT_EQ(Describe(found),
-                  Describe(expected ? walk[*expected + (isTie && found != walk[*expected])] : CmTimeSlice()))
-            << "column " << column << ", time " << time.GetAsMilliseconds() << ", mode " << static_cast<int>(mode)
-            << ", walk " << Describe(walk);
-        if (found.IsValid() && i % 2 == 0) {  // Lets the next move use the known neighbours.
-            CmTimeSlice previous, next;
-            SmRecordRequest request{nullptr, &previous, &next};
-            pair.merged.GetRecords({&column, 1}, {&request, 1});
-        }
-    }
-}
-
-void CheckPair(SmPair& pair, std::mt19937& random) {
-    for (const CmColumnId column : {pair.media, pair.sequence}) {
-        const std::vector<CmTimeSlice> walk = pair.Walk(column, After);
-        for (std::size_t i = 1; i < walk.size(); ++i)
-            ASSERT_LT(walk[i - 1].GetEnd(), walk[i].GetBegin()) << Describe(walk);
-        ASSERT_EQ(Describe(pair.Walk(column, Before)), Describe(walk)) << "column " << column;
-        ASSERT_NO_FATAL_FAILURE(CheckRecordsAndNeighbours(pair, column, walk)) << "column " << column;
-        ASSERT_NO_FATAL_FAILURE(CheckMoveTo(pair, column, walk, random));
-    }
-    const std::vector<CmTimeSlice> walk = pair.Walk(pair.media, After);
-    for (const CmMemoryCursor* own : {&pair.first, &pair.second}) {
-        const auto& others = (own == &pair.first ? pair.second : pair.first).slices[CmMemoryCursor::Sequence];
-        for (const CmTimeSlice& record : own->slices[CmMemoryCursor::Media]) {
-            if (std::any_of(others.begin(), others.end(), [&](const auto& s) { return s.Overlaps(record); })) continue;
-            ASSERT_EQ(std::count(walk.begin(), walk.end(), record), 1) << Describe(record) << " in " << Describe(walk);
+            EXPECT_EQ(Describe(Walk(pair.merged, pair.media, direction)), c.media);
+            EXPECT_EQ(Describe(Walk(pair.merged, pair.sequence, direction)), c.sequences);
         }
     }
 }
@@ -263,11 +144,12 @@ void CheckPair(SmPair& pair, std::mt19937& random) {
 TEST(MergeCursor, AnyTwoTablesReadAsOne) {
     for (unsigned seed = 0; seed < 3000; ++seed) {
         std::mt19937 random(seed);
-        const CmTable first = MakeRandomTable(random), second = MakeRandomTable(random);
+        const CmTimeLine first = MakeRandomTable(random), second = MakeRandomTable(random);
         SmPair pair(first, second);
         SCOPED_TRACE("first " + Describe(pair.first.slices[0]) + " in " + Describe(pair.first.slices[1]) + ", second " +
                      Describe(pair.second.slices[0]) + " in " + Describe(pair.second.slices[1]));
-        ASSERT_NO_FATAL_FAILURE(CheckPair(pair, random));
+        CmMemoryCursor firstAlone(first), secondAlone(second);
+        ASSERT_NO_FATAL_FAILURE(CheckMergedCursor(pair.merged, firstAlone, secondAlone, random));
     }
 }
 
@@ -317,7 +199,7 @@ public:
     ImTableReadCursor* OpenTableReadCursor(const std::string& name, bool) override {
         if (name == "missing") NM_THROW(NmError::CmError, "No such table.");
         ++mOpen;
-        return &mCursors.emplace_back(CmTable());
+        return &mCursors.emplace_back(CmTimeLine());
     }
     void CloseTableReadCursor(ImTableReadCursor*) override { --mOpen; }
 

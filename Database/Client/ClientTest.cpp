@@ -1,0 +1,176 @@
+#include "Database/Client/Client.h"
+
+#include <gmock/gmock.h>
+
+#include "Database/Client/ClientDumpHandle.h"
+#include "Database/Merge/MergeForTests.h"
+#include "Database/Operations/RequestError.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+#include "Testing/TemporaryFolder.h"
+
+namespace NmDatabase {
+namespace {
+
+using namespace NmMergeTesting;
+using namespace NmTesting;
+using NmError::CmError;
+
+class CmClientTest : public testing::Test {
+protected:
+    CmClientTest() {
+        server.Start(
+            "<database_server><table_split><live_table_minimum_disk_mb>0</live_table_minimum_disk_mb></table_split>"
+            "<disk_utilization><precreate_block_files>false</precreate_block_files></disk_utilization>"
+            "</database_server>",
+            SmMaintenance::Without);
+        client.Open();
+        connection = client.Connect(server);
+        connection->AddBank({bank, "", ""});
+        connection->SetStickers({});
+    }
+
+    CmClientTable* Create(const std::string& name) {
+        return connection->CreateTable({name, bank, "", "", SmColumnSet::Standard});
+    }
+    static void Write(CmClientTableWriteCursor& writer, const CmTimes& pictures) {
+        std::vector<SmRecordData> parts;
+        for (const std::int64_t time : pictures) parts.push_back({CmTimeStamp(time), CmTimeStamp(time), 0, 1, "x"});
+        CmRecord record = parts.size() == 1 ? CmRecord(parts[0]) : CmRecord(parts);
+        const SmRecordToWrite toWrite{&record};
+        const CmColumnId media = writer.GetColumnId(MediaColumnName);
+        writer.AddRecords({&media, 1}, {&toWrite, 1});
+    }
+    // Each new write cursor begins a sequence, and moves the earlier records into an archive. `split` asks for another
+    // archive after a record.
+    void Record(const std::string& name, const CmTimeLine& sequences, const std::function<bool()>& split = {}) {
+        CmClientTable* const table = Create(name);
+        for (const CmSequence& sequence : sequences) {
+            CmClientTableWriteCursor* const writer = table->OpenTableWriteCursor(SmWriteMode::Recording);
+            for (const CmTimes& record : sequence) {
+                Write(*writer, record);
+                if (split && split()) connection->CreateLocalArchive(name, "");
+            }
+            EXPECT_FALSE(table->CloseTableWriteCursor(writer));
+        }
+        EXPECT_FALSE(connection->CloseTable(table));
+    }
+    std::string Read(const std::list<std::string>& names, SmArchives archives = SmArchives::Include,
+                     const char* column = MediaColumnName) {
+        const auto cursor = connection->OpenTableReadCursor(names, archives);
+        return Describe(Walk(*cursor, cursor->GetColumnId(column), After));
+    }
+
+    CmSkippedSyncs syncs;
+    const CmTemporaryFolder folder{"/dev/shm"};
+    const std::string bank = folder / "bank";
+    CmServer server;
+    CmClient client;
+    CmClientConnection* connection = nullptr;
+};
+
+TEST(Client, ConnectsOnlyWhenItIsOpenAndTheServerRuns) {
+    CmServer server;
+    CmClient client;
+    const auto describeFailure = [&]() -> std::string {
+        try {
+            client.Connect(server);
+            return {};
+        } catch (const CmClientConnectionError& error) {
+            return error.GetMessage() + " / " + error.GetNestedError()->GetMessage();
+        }
+    };
+    EXPECT_EQ(describeFailure(), "Error connecting to server / Client has not been opened!");
+    client.Open();
+    EXPECT_THROW(client.Open(), CmClientError);
+    EXPECT_EQ(describeFailure(),
+              "Error opening connection to server! / Error connecting to server. It is not running!");
+}
+
+TEST_F(CmClientTest, ReadsATableWithOrWithoutItsArchives) {
+    Record("Gate", {{Group(1000, 1080)}, {Group(2000, 2080), Group(2120, 2200)}});
+    EXPECT_EQ(Read({"Gate"}), "1000-1080 2000-2080 2120-2200");
+    EXPECT_EQ(Read({"gate"}, SmArchives::Exclude), "2000-2080 2120-2200");
+
+    CmClientTable* const table = connection->OpenTable("Gate");
+    std::string ranges;
+    for (const SmTimeRange& range : table->GetTableTimeRangesOfCommittedRecords(Slice(0, 5000)))
+        ranges += Describe(range.slice) + (range.isLive ? " live" : " ");
+    EXPECT_EQ(ranges, "1000-1080 2000-2200 live");
+    const std::set<SmTimeRangeExt> extended = table->GetColumnTimeRangesExt(MediaColumnName);
+    ASSERT_EQ(extended.size(), 2U);
+    EXPECT_FALSE(extended.begin()->isLive);
+    EXPECT_TRUE(extended.rbegin()->isLive);
+}
+
+TEST_F(CmClientTest, FailuresLeaveNothingOpen) {
+    Record("Gate", {{Group(1000, 1080)}});
+    EXPECT_EQ(CodeOf<CmClientTableError>([&] { Read({"Gate", "None"}); }), CmClientTableError::Open);
+    EXPECT_EQ(Read({"Gate", "GATE"}), "1000-1080");
+
+    CmClientConnection* const other = client.Connect(server);
+    CmClientTable* const table = other->OpenTable("Gate");
+    EXPECT_FALSE(connection->CloseTable(table));  // It belongs to the other connection.
+    CmClientTableWriteCursor* const writer = table->OpenTableWriteCursor();
+    EXPECT_THROW(table->OpenTableWriteCursor(), CmClientTableWriteCursorError);
+    const CmColumnId media = writer->GetColumnId(MediaColumnName);
+    EXPECT_EQ(CodeOf<CmClientTableWriteCursorError>([&] {
+                  writer->AddRecords({&media, 1}, {});
+              }),
+              CmClientTableWriteCursorError::AddRecords);
+    table->OpenTableReadCursor(SmArchives::Include);
+
+    // Only a table that nobody has open can be overwritten.
+    const auto overwrite = [&] {
+        CmClientDumpHandle(connection->GetTransport().GetSession(), SmDumpAccess::Write, "Gate");
+    };
+    EXPECT_THROW(overwrite(), CmError);
+    client.Disconnect(other);
+    EXPECT_NO_THROW(overwrite());
+}
+
+TEST_F(CmClientTest, ClosingReturnsTheErrorOfALostWrite) {
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    CmClientTable* const table = Create("Gate");
+    Write(*table->OpenTableWriteCursor(SmWriteMode::Recording), Group(1000, 1080));
+    const CmFaultyFiles files(1, CmFaultyFiles::SmFault::AllAfter);
+    const std::unique_ptr<CmError> failure = connection->CloseTable(table);
+    EXPECT_NE(dynamic_cast<const CmClientTableWriteCursorError*>(failure.get()), nullptr);
+}
+
+TEST_F(CmClientTest, OutlivesTheServersStop) {
+    CmClientTable* const table = Create("Gate");
+    CmClientTableWriteCursor* const writer = table->OpenTableWriteCursor();
+    Write(*writer, Group(1000, 1080));
+    server.Stop();
+    EXPECT_THROW(Write(*writer, Group(2000, 2080)), CmClientTableWriteCursorError);
+    const std::unique_ptr<CmError> failure = table->CloseTableWriteCursor(writer);
+    EXPECT_NE(dynamic_cast<const CmRequestError*>(failure.get()), nullptr);
+
+    server.StartWithDefaults(SmMaintenance::Without);
+    client.Disconnect(connection);
+    connection = client.Connect(server);
+    connection->AddBank({bank, "", ""});
+    EXPECT_EQ(Read({"Gate"}), "1000-1080");
+}
+
+TEST_F(CmClientTest, AnImportIsKeptOnlyIfItIsCommitted) {
+    Record("Gate", {{Group(1000, 1080)}});
+    ImDirectRequestHandler& session = connection->GetTransport().GetSession();
+    for (const bool commit : {false, true}) {
+        connection->CloseTable(Create("Copy"));
+        {
+            const CmClientDumpHandle reader(session, SmDumpAccess::Read, "Gate");
+            CmClientDumpHandle writer(session, SmDumpAccess::Write, "Copy");
+            while (const auto chunk = session.GetNextChunkOfTableDump(reader.GetId()))
+                session.PutNextChunkOfTableDump(writer.GetId(), *chunk);
+            EXPECT_FALSE(commit && writer.CloseWriter("", SmImport::Commit));
+        }
+        ASSERT_EQ(connection->TableExists("Copy", SmArchives::Include), commit);
+    }
+    EXPECT_EQ(Read({"Copy"}), "1000-1080");
+}
+
+}  // namespace
+}  // namespace NmDatabase
