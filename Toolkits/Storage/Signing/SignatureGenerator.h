@@ -1,0 +1,31 @@
+// Signs a run of records with one signature each, chained from the first to the last (doc/database-export.md).
+//
+// The last signature is marked as the end of the chain, so each one is held back until the next record or Finish.
+//
+// Not thread-safe. Failures: NmError::CmError from signing, and those of the writer.
+#pragma once
+
+#include <optional>
+
+#include "Toolkits/Storage/Signing/SignatureChain.h"
+
+namespace NmToolkit {
+
+class CmSignatureGenerator {
+public:
+    CmSignatureGenerator(NmDatabase::CmCertificate certificate, CmSignatureWriter writer)
+        : mCertificate(std::move(certificate)), mWriter(std::move(writer)) {}
+
+    void Add(CmHashedRecord& record);
+    void Finish();
+
+private:
+    // Returns the link to the next signature.
+    std::string WritePending();
+
+    const NmDatabase::CmCertificate mCertificate;
+    const CmSignatureWriter mWriter;
+    std::optional<NmDatabase::CmSignature> mPending;
+};
+
+}  // namespace NmToolkit
