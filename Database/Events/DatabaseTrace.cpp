@@ -199,6 +199,10 @@ void TraceTableOpenStop(const void* table) { Trace(TableOpenStop, table); }
 void TraceTableCloseStart(const void* table, const char* tableName) { Trace(TableCloseStart, table, tableName); }
 void TraceTableCloseStop(const void* table) { Trace(TableCloseStop, table); }
 
+bool AreConnectionsTraced() {
+    return IsEnabled(AuthenticationSucceeded) || IsEnabled(AuthenticationFailed) || IsEnabled(ServeStart);
+}
+
 void TraceAuthenticationSucceeded(const void* handler, const SmConnectionDescription* connection) {
     TraceConnection(AuthenticationSucceeded, connection, handler);
 }

@@ -61,6 +61,8 @@ void TraceTableOpenStop(const void* table);
 void TraceTableCloseStart(const void* table, const char* tableName);
 void TraceTableCloseStop(const void* table);
 
+// Returns whether any of the following five would write an event.
+bool AreConnectionsTraced();
 // The connection may be null.
 void TraceAuthenticationSucceeded(const void* handler, const SmConnectionDescription* connection);
 void TraceAuthenticationFailed(const void* handler, const SmConnectionDescription* connection);

@@ -1,10 +1,12 @@
 #include "Primitives/Socket/ThreadSocketConnection.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cstring>
 
+#include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketServer.h"
 
 using NmError::CmError;
@@ -14,6 +16,8 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmSocket {
 
 static constexpr CmTimeSpan LongestWait = CmTimeSpan::FromSeconds(2);
+// From this size on, copying costs more than the system call that the buffer might save.
+static constexpr std::size_t BypassSize = 65536;
 
 void SmFinishedConnections::Add(CmStreamSocketConnection* connection) {
     bool first;
@@ -69,7 +73,7 @@ void CmThreadSocketConnection::SetWriteBufferSize(std::size_t size) { mWriteBuff
 std::size_t CmThreadSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {
     if (count == 0) return 0;
     if (mReadBuffer.GetHeld() == 0) {
-        if (mReadBuffer.capacity == 0) return mConnection->Read(buffer, count, mode);
+        if (mReadBuffer.capacity == 0 || count >= BypassSize) return mConnection->Read(buffer, count, mode);
         mReadBuffer.position = mReadBuffer.fill = 0;
         mReadBuffer.fill = mConnection->Read(mReadBuffer.data.get(), mReadBuffer.capacity, mode);
     }
@@ -83,9 +87,10 @@ std::size_t CmThreadSocketConnection::Write(const void* data, std::size_t count,
     const char* const bytes = static_cast<const char*>(data);
     std::size_t done = 0;
     while (done < count) {
-        if (mWriteBuffer.fill >= mWriteBuffer.capacity) {
-            if (!SendBuffered(mode)) break;
-            if (mWriteBuffer.capacity == 0) return done + mConnection->Write(bytes + done, count - done, mode);
+        if (mWriteBuffer.fill >= mWriteBuffer.capacity && !SendBuffered(mode)) break;
+        if (mWriteBuffer.fill == 0 && (mWriteBuffer.capacity == 0 || count - done >= BypassSize)) {
+            done += mConnection->Write(bytes + done, count - done, mode);
+            if (mWriteBuffer.capacity == 0) break;
         }
         const std::size_t fitting = std::min(count - done, mWriteBuffer.capacity - mWriteBuffer.fill);
         std::memcpy(mWriteBuffer.data.get() + mWriteBuffer.fill, bytes + done, fitting);
@@ -116,6 +121,10 @@ void CmThreadSocketConnection::WaitForActivity(bool& read, bool& write, bool& ex
         write = exception = false;
     else
         mConnection->Wait(read, write, exception, timeout);
+}
+
+bool CmThreadSocketConnection::HasPeerClosed() const {
+    return WaitForDescriptor(mConnection->GetDescriptor(), POLLRDHUP, NmThread::CmDeadline::After(CmTimeSpan())) != 0;
 }
 
 void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner) {

@@ -4,7 +4,7 @@
 //
 // The connection is also a buffered byte stream. It starts in non-blocking mode, where Read may return 0 and Write
 // accepts only what fits. In blocking mode, Write accepts everything. The write buffer is sent when it is full and by
-// Flush, which waits for the peer.
+// Flush, which waits for the peer. A read or write of 64 KiB or more bypasses an empty buffer.
 //
 // Threads: the hooks, Read, Write and Flush run on the serving thread. Any thread may set the wait flags and call Stop.
 // Failures: if a hook throws NmError::CmError, only that connection ends.
@@ -84,6 +84,9 @@ public:
     void SetMode(int mode) { mConnection->SetMode(mode); }
     void SetReceiveBufferSize(std::uint32_t bytes) { mConnection->SetReceiveBufferSize(bytes); }
     void SetSendBufferSize(std::uint32_t bytes) { mConnection->SetSendBufferSize(bytes); }
+    void SetTCPNoDelay(bool on) { mConnection->SetTCPNoDelay(on); }
+    // Returns whether the peer has ended its side of the connection, even if its last bytes are still unread.
+    bool HasPeerClosed() const;
     std::string GetRemoteHostname() const { return mConnection->GetRemoteHostname(); }
     std::string GetRemoteAddress() const { return mConnection->GetRemoteAddress(); }
     std::uint16_t GetRemotePort() const { return mConnection->GetRemotePort(); }
