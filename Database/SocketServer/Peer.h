@@ -1,0 +1,23 @@
+// What the request handlers know about the client at the other end of their streams.
+//
+// It is called on the thread that serves the client, and does not throw NmError::CmError.
+#pragma once
+
+#include "Database/Events/DatabaseTrace.h"
+
+namespace NmDatabase {
+
+class ImPeer {
+public:
+    virtual ~ImPeer() = default;
+    // Returns null if nothing is known. It may ask the name service, so call it only when the result is needed.
+    virtual const SmConnectionDescription* Describe() = 0;
+    virtual bool HasLeft() = 0;
+};
+
+// Returns the description if a trace session would record it, and null otherwise.
+inline const SmConnectionDescription* DescribeForTrace(ImPeer& peer) {
+    return AreConnectionsTraced() ? peer.Describe() : nullptr;
+}
+
+}  // namespace NmDatabase

@@ -1,0 +1,66 @@
+#include "Database/SocketServer/SecureRequestHandler.h"
+
+#include "Database/Packets/Requests.h"
+
+namespace NmDatabase {
+namespace {
+
+constexpr std::uint16_t AuthenticationFailureCode = 85;
+
+std::string DescribeClient(const SmConnectionDescription* client) {
+    if (client == nullptr) return " (No client information available)";
+    if (!client->served) return " (Direct connection)";
+    return " (CLIENT : " + client->remoteHostName + " ; " + client->remoteAddress + ":" +
+           std::to_string(client->remotePort) + ")";
+}
+
+}  // namespace
+
+void CmSecureRequestHandler::Process(NmCommon::ImInputStream& input, NmCommon::ImOutputStream& output) {
+    CmPacketReader reader(input, SmPacketKind::Request);
+    const SmRequestId id{reader.ReadHeader()};
+    WriteResponse(HandleRequest(id, reader), output);
+    output.Flush();
+}
+
+CmResponse CmSecureRequestHandler::HandleRequest(SmRequestId id, CmPacketReader& reader) {
+    if (id == SmRequestId::GetAuthenticationMethods || id == SmRequestId::Authenticate) {
+        SmInfoRequest request;
+        ReadBody(reader, request);
+        if (id == SmRequestId::Authenticate) return Authenticate(static_cast<std::uint16_t>(request.value));
+        return SmIntegerResponse{mEnabledMethods};
+    }
+    if (!mAuthenticated && id != SmRequestId::Version) {
+        CmRequestHandler::CheckRequestId(id);
+        PostClientEvent(SmEventId::UnauthorizedRequest, "Unauthorized access attempt");
+        NM_THROW(CmRequestError, "Request refused, access denied", CmRequestError::Receive);
+    }
+    return mInner.HandleRequest(id, reader, mPeer);
+}
+
+CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method) {
+    mAuthenticated = false;
+    if ((mEnabledMethods & method) != method) {
+        TraceUnsupportedAuthenticationMethod(this, method, mEnabledMethods, DescribeForTrace(mPeer));
+        PostClientEvent(SmEventId::AuthenticationFailed,
+                        "Client authentication failed : Unsupported authentication method : " + std::to_string(method));
+        return SmFailureResponse{AuthenticationFailureCode, "Unsupported authentication method."};
+    }
+    // The server has nothing that could check a token, so credentials are never looked at.
+    if (method != SmAuthenticationMethod::Anonymous) {
+        TraceAuthenticationFailed(this, DescribeForTrace(mPeer));
+        PostClientEvent(SmEventId::AuthenticationFailed,
+                        "Client authentication failed (request : " +
+                            std::to_string(static_cast<int>(SmRequestId::Authenticate)) + ")");
+        return SmFailureResponse{AuthenticationFailureCode, "Authentication failed"};
+    }
+    mAuthenticated = true;
+    TraceAuthenticationSucceeded(this, DescribeForTrace(mPeer));
+    return SmSuccessResponse{1};
+}
+
+void CmSecureRequestHandler::PostClientEvent(SmEventId id, const std::string& message) {
+    mEvents.PostEvent({id, SmSeverity::Info, message + DescribeClient(mPeer.Describe())});
+}
+
+}  // namespace NmDatabase

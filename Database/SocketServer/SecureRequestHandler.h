@@ -1,0 +1,44 @@
+// Serves the requests of one client on any pair of streams, and lets only an authenticated client reach its session.
+//
+// The id in a request's header decides whether it may pass, so the body of a refused request is never read.
+//
+// One thread at a time. Any exception means that the request has no response, and the connection must end. Malformed
+// and refused requests throw CmRequestError, and a failure to answer throws CmResponseError or the stream's error.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "Database/Events/EventSink.h"
+#include "Database/SocketServer/RequestHandler.h"
+
+namespace NmDatabase {
+
+// The bits of a set of methods.
+struct SmAuthenticationMethod {
+    enum : std::uint16_t { Anonymous = 1, Token = 4 };
+};
+
+class CmSecureRequestHandler {
+public:
+    // The sink and the peer must outlive the handler.
+    CmSecureRequestHandler(std::unique_ptr<ImDirectRequestHandler> session, std::uint16_t enabledMethods,
+                           ImEventSink& events, ImPeer& peer)
+        : mInner(std::move(session)), mEnabledMethods(enabledMethods), mEvents(events), mPeer(peer) {}
+
+    // Reads one request, writes its response and flushes the output. Both streams must block.
+    void Process(NmCommon::ImInputStream& input, NmCommon::ImOutputStream& output);
+
+private:
+    CmResponse HandleRequest(SmRequestId id, CmPacketReader& reader);
+    CmResponse Authenticate(std::uint16_t method);
+    void PostClientEvent(SmEventId id, const std::string& message);
+
+    CmRequestHandler mInner;
+    const std::uint16_t mEnabledMethods;
+    ImEventSink& mEvents;
+    ImPeer& mPeer;
+    bool mAuthenticated = false;
+};
+
+}  // namespace NmDatabase

@@ -1,0 +1,62 @@
+// Serves one TCP connection of the database, one request after the other.
+//
+// The socket server clones a prototype for each connection, and the clone gets a new session. That session is destroyed
+// as soon as serving ends, so that other clients do not wait for what it holds. No exception of any kind leaves the
+// worker's thread.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "Database/SocketServer/SecureRequestHandler.h"
+#include "Database/SocketServer/SocketServer.h"
+#include "Primitives/Socket/ThreadSocketConnection.h"
+
+namespace NmDatabase {
+
+class CmSocketWorker final : public NmSocket::CmThreadSocketConnection, private ImPeer {
+public:
+    // Creates a prototype, which has no session.
+    CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
+                   std::size_t readBufferSize, std::size_t writeBufferSize);
+
+    std::unique_ptr<CmThreadSocketConnection> Clone() override;
+
+private:
+    // The connection as a blocking stream that gives up when the server stops.
+    class StreamHelper : public NmCommon::ImInputOutputStream {
+    public:
+        explicit StreamHelper(CmSocketWorker& worker) : mWorker(worker) {}
+        std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
+        std::size_t Write(const void* data, std::size_t count, std::uint32_t mode) override;
+        void Flush() override { mWorker.Flush(); }
+
+    private:
+        CmSocketWorker& mWorker;
+    };
+    enum class SmDirection { Read, Write };
+
+    CmSocketWorker(const CmSocketWorker& prototype);
+
+    bool Serve() override;
+    void OnServeStart() override;
+    bool OnServeEnd() override;
+    void ReadyForRead() override;
+
+    const SmConnectionDescription* Describe() override;
+    bool HasLeft() override { return HasPeerClosed(); }
+
+    void ThrowIfServerIsStopping() const;
+    // May return before the connection is ready.
+    void WaitFor(SmDirection direction);
+
+    ImSessionFactory& mSessions;
+    ImEventSink& mEvents;
+    const std::uint16_t mAuthenticationMethods;
+    StreamHelper mStream{*this};
+    SmConnectionDescription mClient;  // Its host name is empty until it is needed.
+    std::optional<CmSecureRequestHandler> mHandler;
+};
+
+}  // namespace NmDatabase
