@@ -19,6 +19,8 @@ struct SmToolkitRow {
 constexpr SmToolkitRow toolkits[] = {
     {"audio", "aud", CreateAudioToolkit},
     {"generic", "qtd", CreateQTDToolkit},
+    {"export", "mkv", CreateMKVExportToolkit},
+    {"export", "qvsi", CreateQVStillImageExportToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},

@@ -12,7 +12,9 @@ ImToolkit* CreateAudioToolkit(const std::string& description);
 ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
+ImToolkit* CreateMKVExportToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
+ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
 ImToolkit* CreateQTDToolkit(const std::string& description);
 
 }  // namespace NmToolkit

@@ -1,0 +1,67 @@
+#include "Toolkits/Export/MatroskaExport/AudioSource.h"
+
+#include <algorithm>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Export/Matroska/AACBlocks.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+
+void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& entry) {
+    emitter.BeginTrackEntry();
+    emitter.WriteTrackNumber(entry.number);
+    emitter.WriteTrackUID("track-" + std::to_string(entry.identifier));
+    emitter.WriteTrackType(SmTrackType::Audio);
+    emitter.WriteFlagDefault(entry.isDefault ? 1 : 0);
+    emitter.WriteFlagLacing(0);
+    emitter.WriteCodecID(entry.codec == SmAudioCodec::MPEG4AAC   ? "A_AAC/MPEG4/LC"
+                         : entry.codec == SmAudioCodec::MPEG2AAC ? "A_AAC/MPEG2/LC"
+                                                                 : "A_PCM/INT/LIT");
+    emitter.BeginAudio();
+    emitter.WriteSamplingFrequency(static_cast<double>(entry.format.samplingRate));
+    emitter.WriteChannels(entry.format.channels);
+    emitter.WriteBitDepth(entry.format.bitsPerSample);
+    emitter.EndElement();
+    emitter.EndElement();
+}
+
+bool CmAudioSource::Probe(std::int64_t spanEnd) {
+    const SmOpenSource probe = mConsumer->OpenSource(mDescription, ImSourceConsumer::SmMask::NotRequested);
+    if (!probe.item) return false;
+    const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
+    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
+    const CmRawAudioByteDataAccess audio(bytes, nullptr);
+    if (!audio.IsValid() || audio.GetTimeStamp().GetAsMilliseconds() > spanEnd) return false;
+    mEntry.codec = audio.codec;
+    mEntry.format = {audio.numberOfChannels, audio.sampleRate, audio.bitsPerSample};
+    return mEntry.format.IsComplete();
+}
+
+bool CmAudioSource::IsCopied() const {
+    return mEntry.codec == SmAudioCodec::MPEG2AAC || mEntry.codec == SmAudioCodec::MPEG4AAC;
+}
+
+SmOpenSource CmAudioSource::Open() const {
+    const SmRawAudioFormat& format = mEntry.format;
+    const std::string decoder = "<audio_decoder channels = '" + std::to_string(format.channels) + "' sampling_rate='" +
+                                std::to_string(format.samplingRate) + "' bits_per_sample='" +
+                                std::to_string(format.bitsPerSample) + "'>" + mDescription + "</audio_decoder>";
+    return mConsumer->OpenSource(IsCopied() ? mDescription : DescribeChain(decoder),
+                                 ImSourceConsumer::SmMask::NotRequested);
+}
+
+void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const {
+    std::vector<SmBlock> blocks;
+    for (const ImMediaData* packet : GetMediaPackets(item)) {
+        const std::int64_t time = std::max<std::int64_t>(packet->GetBeginTimeStamp() - fileBegin, 0);
+        if (IsCopied())
+            AppendAACBlocks(GetPayload(*packet), time, blocks);
+        else
+            blocks.push_back({.time = time, .bytes = {{GetPayload(*packet)}}});
+    }
+    segment.WriteBlocks(mEntry.number, blocks);
+}
+
+}  // namespace NmToolkit

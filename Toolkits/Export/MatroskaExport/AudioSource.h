@@ -1,0 +1,56 @@
+// One microphone of a Matroska export. AAC is copied, and every other codec is decoded to PCM.
+//
+// Not thread-safe. Failures: those of the sources.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/PacketFormat.h"
+#include "MediaProcessing/RawAudio/RawAudioData.h"
+#include "Toolkits/Export/Matroska/MatroskaSegment.h"
+#include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
+
+namespace NmToolkit {
+
+struct SmAudioTrackEntry {
+    std::uint64_t number = 0;
+    std::uint64_t identifier = 0;  // Becomes part of the TrackUID.
+    bool isDefault = false;
+    std::uint32_t codec = NmMediaProcessing::SmAudioCodec::PCM;  // Anything but AAC is declared as PCM.
+    NmMediaProcessing::SmRawAudioFormat format;
+};
+void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& entry);
+
+class CmAudioSource {
+public:
+    static constexpr std::uint64_t FirstIdentifier = 3;
+
+    CmAudioSource(ImSourceConsumer& consumer, std::uint64_t identifier, std::string description)
+        : mConsumer(&consumer), mDescription(std::move(description)) {
+        mEntry.identifier = identifier;
+    }
+
+    // Opens the source to learn its format. Returns false if it has no sound up to the end of the span.
+    [[nodiscard]] bool Probe(std::int64_t spanEnd);
+    const NmMediaProcessing::SmRawAudioFormat& GetFormat() const { return mEntry.format; }
+
+    void SetTrackNumber(std::uint64_t number) { mEntry.number = number; }
+    void SetDefault(bool isDefault) { mEntry.isDefault = isDefault; }
+    void WriteTrackEntry(CmMatroskaEmitter& emitter) const { WriteAudioTrackEntry(emitter, mEntry); }
+
+    // Opens the source that delivers the items for WriteItem.
+    SmOpenSource Open() const;
+    // fileBegin is the instant of the file's time 0.
+    void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const;
+
+private:
+    bool IsCopied() const;
+
+    ImSourceConsumer* mConsumer;
+    std::string mDescription;
+    SmAudioTrackEntry mEntry;
+};
+
+}  // namespace NmToolkit

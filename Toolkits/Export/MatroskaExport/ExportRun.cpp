@@ -1,0 +1,159 @@
+#include "Toolkits/Export/MatroskaExport/ExportRun.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+namespace NmToolkit {
+namespace {
+
+constexpr std::int64_t Never = std::numeric_limits<std::int64_t>::max();
+constexpr std::int64_t SampleLength = 5000;
+// A file holds whole groups of pictures, so an estimate expects it to be half a second longer than the span.
+constexpr std::int64_t ExpectedOverhang = 500;
+
+std::int64_t GetItemTime(const SmOpenSource& open) { return open.item ? open.item->GetBeginTimeStamp() : Never; }
+
+}  // namespace
+
+void FindItem(SmOpenSource& open, bool isAtItem, const std::function<bool()>& keepSearching) {
+    for (; isAtItem; isAtItem = keepSearching() && open.source->MoveNext()) {
+        open.item = open.source->GetData();
+        if (open.item && !GetMediaPackets(*open.item).empty()) return;
+    }
+    open = {};
+}
+
+CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::vector<CmAudioSource>& audio,
+                         SmSpan span, SmMode mode, std::function<bool()> shouldContinue)
+    : mEmitter(emitter),
+      mSegment(emitter),
+      mVideoTrack(video),
+      mAudioTracks(audio),
+      mSpan(span),
+      mMode(mode),
+      mShouldContinue(std::move(shouldContinue)),
+      mFile(span) {
+    std::uint64_t number = video.WriteTrackEntries(emitter);
+    if (audio.size() > 1) mMixer.emplace(audio, number++).WriteTrackEntry(emitter);
+    for (CmAudioSource& source : audio) {
+        source.SetTrackNumber(number++);
+        source.SetDefault(!mMixer);
+        source.WriteTrackEntry(emitter);
+    }
+    mSegment.EndTracks();
+}
+
+bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
+    mVideo = mVideoTrack.Open(options);
+    if (!mVideo.item) return false;
+    mFile.begin = std::min(mSpan.begin, GetItemTime(mVideo));
+    AcceptItem(mVideo);
+    for (const CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
+
+    if (mMixer) mMixer->SetFileBegin(mFile.begin);
+    for (std::size_t index = 0; index < mAudio.size(); ++index) FeedMixer(index);
+    return true;
+}
+
+void CmExportRun::UpdateSources(const ConfigurationList& settings) {
+    if (mVideo.source) mVideo.source->GetToolkit().UpdateConfigurationList(settings);
+    for (const SmOpenSource& audio : mAudio)
+        if (audio.source) audio.source->GetToolkit().UpdateConfigurationList(settings);
+}
+
+bool CmExportRun::WriteNext() {
+    const auto audio = std::min_element(mAudio.begin(), mAudio.end(), [](const auto& first, const auto& second) {
+        return GetItemTime(first) < GetItemTime(second);
+    });
+    const std::int64_t audioTime = audio != mAudio.end() ? GetItemTime(*audio) : Never;
+    const std::int64_t mixerTime = mMixer ? mMixer->GetNextTime().value_or(Never) : Never;
+
+    if (mVideo.item && GetItemTime(mVideo) <= std::min(audioTime, mixerTime)) return WriteVideo();
+    if (audioTime < mixerTime) return WriteAudio(static_cast<std::size_t>(audio - mAudio.begin()));
+    // Once all items are written, the rest of the mix is left to EndClusters, which cuts it at the end of the file.
+    if (!mVideo.item && audioTime == Never) return false;
+    mMixer->WriteNext(mSegment);
+    return true;
+}
+
+bool CmExportRun::WriteVideo() {
+    const ImData& item = *mVideo.item;
+    if (!AddToSample(item, SmTrackType::Video)) return false;
+    mVideoTrack.WriteItem(mSegment, item, mFile.begin);
+    mVideoEnd = item.GetEndTimeStamp();
+    Advance(item);
+    FetchNext(mVideo);
+    return true;
+}
+
+bool CmExportRun::WriteAudio(std::size_t index) {
+    const ImData& item = *mAudio[index].item;
+    if (item.GetBeginTimeStamp() >= mFile.begin) {
+        if (!AddToSample(item, SmTrackType::Audio)) return false;
+        mAudioTracks[index].WriteItem(mSegment, item, mFile.begin);
+        Advance(item);
+    }
+    FetchNext(mAudio[index]);
+    FeedMixer(index);
+    return true;
+}
+
+void CmExportRun::FetchNext(SmOpenSource& open) {
+    open.item.reset();
+    FindItem(open, open.source->MoveNext(), mShouldContinue);
+    AcceptItem(open);
+}
+
+void CmExportRun::AcceptItem(SmOpenSource& open) const {
+    if (GetItemTime(open) > mSpan.end)
+        open = {};
+    else
+        RequireExportAllowed(*open.item);
+}
+
+void CmExportRun::FeedMixer(std::size_t index) {
+    if (mMixer) mMixer->Feed(GetItemTime(mAudio[index]) < mFile.end ? mAudio[index].item.get() : nullptr, index);
+}
+
+bool CmExportRun::AddToSample(const ImData& item, SmTrackType type) {
+    const std::int64_t time = item.GetBeginTimeStamp();
+    if (!mSample) mSample = {time, time};
+    // A sample ends where a group of pictures begins, so that it has the sound of all its pictures. Sound ends it only
+    // in a gap of the video.
+    std::int64_t limit = mSample->begin + SampleLength;
+    if (type == SmTrackType::Audio) limit = std::max(limit, mVideoEnd) + SampleLength;
+    const bool isComplete = mMode == SmMode::Estimate && time > limit;
+    mSample->end = std::max(mSample->end, isComplete ? time - 1 : item.GetEndTimeStamp());
+    return !isComplete;
+}
+
+void CmExportRun::Advance(const ImData& item) {
+    mFile.end = std::max(mFile.end, item.GetEndTimeStamp());
+    const double passed = static_cast<double>(item.GetEndTimeStamp() + 1 - mFile.begin);
+    const double length = static_cast<double>(std::max<std::int64_t>(mFile.end + 1 - mFile.begin, 1));
+    mProgress = std::max(mProgress, static_cast<std::uint64_t>(std::clamp(passed * 100 / length, 0.0, 100.0)));
+}
+
+void CmExportRun::EndClusters() {
+    mVideo = {};
+    mAudio.clear();
+    if (mMixer) mMixer->Flush(mSegment, mFile.end);
+}
+
+void CmExportRun::Finish() {
+    mSegment.Finish(mFile.end - mFile.begin);
+    mVideoTrack.RemoveUnusedEntry(mEmitter);
+}
+
+std::uint64_t CmExportRun::EstimateSize() const {
+    const auto getLength = [](std::int64_t begin, std::int64_t end) {
+        return static_cast<double>(std::max<std::int64_t>(end + 1 - begin, 1));
+    };
+    const SmSpan sample = mSample.value_or(mSpan);
+    const double bytesPerMillisecond =
+        static_cast<double>(mEmitter.GetPosition()) / getLength(sample.begin, sample.end);
+    return static_cast<std::uint64_t>(bytesPerMillisecond * getLength(sample.begin, mSpan.end + ExpectedOverhang));
+}
+
+}  // namespace NmToolkit

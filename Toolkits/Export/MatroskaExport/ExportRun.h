@@ -1,0 +1,82 @@
+// One export or estimate: reads all tracks, and writes their items in the order of their times.
+//
+// Every track holds one item that has not been written yet. Each step writes the earliest of these items, or the
+// mixer's next stretch if that is earlier, and replaces the item with the next one of its source. An item is tested for
+// "Export_Disallowed" when it is fetched, before the mixer or the file sees it.
+//
+// Not thread-safe. Failures: those of the sources and tracks, and ImAuthorizationError. The emitter reports failed
+// writes.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "Toolkits/Export/MatroskaExport/AudioTrackMixer.h"
+#include "Toolkits/Export/MatroskaExport/VideoTrack.h"
+
+namespace NmToolkit {
+
+// Advances until the source has an item with media, or has ended. `isAtItem` is the result of the preceding move.
+// Items that a stage could not produce are skipped, and keepSearching is asked after each of them.
+void FindItem(SmOpenSource& open, bool isAtItem, const std::function<bool()>& keepSearching);
+
+class CmExportRun {
+public:
+    // In milliseconds since 1970. Both ends belong to the span.
+    struct SmSpan {
+        std::int64_t begin = 0, end = 0;
+    };
+    enum class SmMode { Export, Estimate };
+
+    // Writes everything up to the first cluster. The run borrows the emitter and the tracks. shouldContinue is asked
+    // while the run skips over unusable items, and may throw.
+    CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::vector<CmAudioSource>& audio, SmSpan span,
+                SmMode mode, std::function<bool()> shouldContinue);
+
+    // Returns false if there is no video from the begin of the span on.
+    [[nodiscard]] bool OpenSources(const CmVideoTrack::SmOptions& options);
+    void UpdateSources(const ConfigurationList& settings);
+    // Returns false if everything has been written, or if an estimate has seen enough.
+    [[nodiscard]] bool WriteNext();
+    // Writes the rest of the mixed track and releases the sources.
+    void EndClusters();
+    bool HasClusters() const { return mSegment.HasClusters(); }
+    // Completes the file.
+    void Finish();
+
+    // Returns the percentage of the span that has been passed.
+    std::uint64_t GetProgress() const { return mProgress; }
+    // After Finish, extrapolates the size of the file to the whole span.
+    std::uint64_t EstimateSize() const;
+
+private:
+    [[nodiscard]] bool WriteVideo();
+    [[nodiscard]] bool WriteAudio(std::size_t index);
+    void FetchNext(SmOpenSource& open);
+    void AcceptItem(SmOpenSource& open) const;
+    void FeedMixer(std::size_t index);
+    // Returns false if the item is the first that an estimate does not need.
+    [[nodiscard]] bool AddToSample(const ImData& item, SmTrackType type);
+    void Advance(const ImData& item);
+
+    CmMatroskaEmitter& mEmitter;
+    CmMatroskaSegment mSegment;
+    CmVideoTrack& mVideoTrack;
+    const std::vector<CmAudioSource>& mAudioTracks;
+    const SmSpan mSpan;
+    const SmMode mMode;
+    const std::function<bool()> mShouldContinue;
+
+    SmOpenSource mVideo;
+    std::vector<SmOpenSource> mAudio;  // In the order of mAudioTracks.
+    std::optional<CmAudioTrackMixer> mMixer;
+
+    SmSpan mFile;                   // The span, extended to the whole groups that were written.
+    std::optional<SmSpan> mSample;  // The time that the written items account for.
+    std::int64_t mVideoEnd = 0;     // The time of the latest picture.
+    std::uint64_t mProgress = 0;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,187 @@
+#include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Export/MatroskaExport/OutputFile.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
+using SmMode = CmExportRun::SmMode;
+
+template <class Work>
+auto CmMKVExportToolkit::ClearingBreak(Work work) {
+    try {
+        return work();
+    } catch (const ImBreakError&) {
+        mBreakRequested = false;
+        throw;
+    }
+}
+
+std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
+    result = nullptr;
+    if (text != nullptr) text->clear();
+    ClearingBreak([&] { Prepare(); });
+
+    CmOutputFile file(mOutputPath);
+    CmMatroskaEmitter emitter(file.GetStream());
+    bool hasData = false;
+    try {
+        hasData = ClearingBreak([&] { return Run(emitter, SmMode::Export); }).has_value();
+    } catch (...) {
+        try {
+            file.Delete();
+        } catch (const NmError::CmError&) {  // The first error is the one to report.
+        }
+        throw;
+    }
+    emitter.Flush();
+    if (!file.Close() || emitter.HasFailed()) throw CmStreamError<ImStreamError::Write>();
+    if (mStopRequested && !mKeepOnStop) file.Delete();
+    return hasData ? StatusSuccess : StatusNone;
+}
+
+std::uint32_t CmMKVExportToolkit::Estimate(std::uint64_t& size) {
+    const std::optional<std::uint64_t> estimate = ClearingBreak([&] {
+        Prepare();
+        CmMatroskaEmitter counter(nullptr);
+        return Run(counter, SmMode::Estimate);
+    });
+    size = estimate.value_or(0);
+    return estimate ? StatusSuccess : StatusNone;
+}
+
+void CmMKVExportToolkit::Prepare() {
+    mConfigurationChanged = false;
+    ReportPendingBreak();
+    mProgress = 0;
+    if (!mConfigured) ReadConfiguration();
+
+    std::vector<CmAudioSource> audible;
+    for (CmAudioSource& source : mAudioSources)
+        if (source.Probe(mSpan.end)) audible.push_back(source);
+    mAudioSources = std::move(audible);
+}
+
+std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter, SmMode mode) {
+    const std::atomic<bool>& isStopped = mode == SmMode::Export ? mStopRequested : mAbortRequested;
+    const auto shouldContinue = [&] {
+        ReportPendingBreak();
+        return !isStopped && !emitter.HasFailed();
+    };
+    CmExportRun run(emitter, mVideoTrack, mAudioSources, mSpan, mode, shouldContinue);
+    if (!run.OpenSources(mVideoOptions)) return std::nullopt;
+
+    while (shouldContinue()) {
+        if (mConfigurationChanged.exchange(false)) run.UpdateSources(GetPendingConfiguration());
+        if (!run.WriteNext()) break;
+        mProgress = run.GetProgress();
+    }
+    ReportPendingBreak();
+    run.EndClusters();
+    mProgress = 100;
+    if (!run.HasClusters() && !isStopped) return std::nullopt;
+    run.Finish();
+    return run.EstimateSize();
+}
+
+void CmMKVExportToolkit::ReadConfiguration() {
+    const CmToolkitDescription description = NmXerces::CmXmlWrapper::LoadXml(mDescription);
+    const std::string filePath = "/toolkit/config/file";
+    const auto file = description->SelectSingleNode(filePath);
+    if (!file || !file->GetValue(mOutputPath) || mOutputPath.empty()) throw CmMissingValue(filePath);
+
+    const NmTimeStamp::CmTimeSlice span = ReadExportSpan(description);
+    mSpan = {span.GetBegin().GetAsMilliseconds(), span.GetEnd().GetAsMilliseconds()};
+    mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
+    mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
+    ReadTracks(*description);
+    mConfigured = true;
+}
+
+void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description) {
+    const std::string path = "/toolkit/config/track";
+    const auto tracks = description.SelectNodes(path);
+    if (tracks.empty()) throw CmMissingValue(path);
+
+    std::string videoSource;
+    mAudioSources.clear();
+    for (const auto& track : tracks) {
+        const auto toolkit = track->SelectSingleNode("toolkit");
+        if (!toolkit) throw CmMissingValue(path + "/toolkit");
+        std::string type = "video", source = toolkit->ToString("UTF-8");
+        track->GetAttributeValue("type", type);
+        if (type == "video")
+            videoSource = source;
+        else if (type == "audio")
+            mAudioSources.emplace_back(static_cast<ImSourceConsumer&>(*this),
+                                       CmAudioSource::FirstIdentifier + mAudioSources.size(), source);
+        else
+            throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path + "/toolkit/type", type);
+    }
+    mVideoTrack.SetConfiguration(videoSource);
+}
+
+SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMask mask) {
+    SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr};
+    if (!open.source->IsOpen()) return {};
+    try {
+        open.source->GetToolkit().UpdateConfigurationList(GetPendingConfiguration());
+    } catch (const ImToolkitError&) {  // An update may be meant for another track.
+    }
+
+    std::set<std::string> requested{PropertyKeys::ExportDisallowed};
+    if (mask == SmMask::Requested) requested.insert(PropertyKeys::PrivacyMask);
+    if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
+        throw CmBreakError<ImBreakError::Requested>();
+    FindItem(open, open.source->MoveTo(mSpan.begin), [this] {
+        ReportPendingBreak();
+        return !mStopRequested;
+    });
+    return open;
+}
+
+void CmMKVExportToolkit::Break() {
+    mBreakRequested = true;
+    mSources.BreakAll();
+}
+
+void CmMKVExportToolkit::ReportPendingBreak() {
+    if (mBreakRequested.exchange(false)) throw CmBreakError<ImBreakError::Requested>();
+}
+
+void CmMKVExportToolkit::Stop(bool keep) {
+    mKeepOnStop = keep;
+    mStopRequested = true;
+}
+
+std::uint64_t CmMKVExportToolkit::GetProgress(std::string* text) {
+    if (text != nullptr) text->clear();
+    return mProgress;
+}
+
+void CmMKVExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
+    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
+    for (const auto& setting : settings) {
+        const auto earlier = std::find_if(mPendingConfiguration.begin(), mPendingConfiguration.end(),
+                                          [&](const auto& pending) { return pending.first == setting.first; });
+        if (earlier != mPendingConfiguration.end()) *earlier = setting;
+        mPendingConfiguration.push_back(setting);
+    }
+    mConfigurationChanged = true;
+}
+
+ConfigurationList CmMKVExportToolkit::GetPendingConfiguration() {
+    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
+    return mPendingConfiguration;
+}
+
+ImToolkit* CreateMKVExportToolkit(const std::string& description) { return new CmMKVExportToolkit(description); }
+
+}  // namespace NmToolkit

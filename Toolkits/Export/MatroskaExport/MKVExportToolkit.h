@@ -1,0 +1,81 @@
+// Exports recorded video and sound into one Matroska file (provider "mkv"). See doc/toolkits/matroska-export.md.
+//
+// This class reads the description, opens the inner sources and the file, and passes on the requests of other threads.
+// CmExportRun does the writing.
+//
+// Threads: Export and Estimate run on the caller's thread, one at a time. Any thread may call the other methods.
+// Failures: toolkit errors, NmXerces::CmXmlError for a malformed description, and the errors of the audio mixer.
+#pragma once
+
+#include <Ostrakit/WorkToolkits.h>
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Primitives/Lock/CriticalSection.h"
+#include "Toolkits/Export/MatroskaExport/ExportRun.h"
+
+namespace NmXerces {
+class CmXmlDocumentWrapper;
+}
+
+namespace NmToolkit {
+
+class CmMKVExportToolkit final : public ImExportToolkit, private ImSourceConsumer {
+public:
+    // The description is read by the first Export or Estimate.
+    explicit CmMKVExportToolkit(std::string description) : mDescription(std::move(description)) {}
+
+    void Break() override;
+    std::uint32_t Export(ImData*& result, std::string* text) override;
+    void Stop(bool keep) override;
+    std::uint32_t Estimate(std::uint64_t& size) override;
+    void Abort() override { mAbortRequested = true; }
+    std::uint64_t GetProgress(std::string* text) override;
+    void UpdateConfigurationList(const ConfigurationList& settings) override;
+    void UpdateConfiguration(const std::string& name, const std::string& value) override {
+        UpdateConfigurationList({{name, value}});
+    }
+
+private:
+    SmOpenSource OpenSource(const std::string& description, SmMask mask) override;
+
+    void Prepare();
+    void ReadConfiguration();
+    void ReadTracks(NmXerces::CmXmlDocumentWrapper& description);
+    // Returns the estimated size of the file, or nothing if the span has no data.
+    std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
+    ConfigurationList GetPendingConfiguration();
+    void ReportPendingBreak();
+    // Runs the work, and makes sure that a break which a source reports counts as reported.
+    template <class Work>
+    auto ClearingBreak(Work work);
+
+    const std::string mDescription;
+    CmExportSourceFactory mSources;
+
+    // Only the thread that runs Export or Estimate uses these.
+    bool mConfigured = false;
+    std::string mOutputPath;
+    CmExportRun::SmSpan mSpan;
+    CmVideoTrack::SmOptions mVideoOptions;
+    CmVideoTrack mVideoTrack{*this};
+    std::vector<CmAudioSource> mAudioSources;
+
+    std::atomic<bool> mAbortRequested = false, mStopRequested = false;  // These are never cleared.
+    std::atomic<bool> mKeepOnStop = true;
+    std::atomic<bool> mBreakRequested = false;  // Cleared when the break is reported.
+    std::atomic<std::uint64_t> mProgress = 0;
+
+    NmThread::CmCriticalSection mConfigurationSection{"CmMKVExportToolkit"};
+    ConfigurationList mPendingConfiguration NM_GUARDED_BY(mConfigurationSection);  // All updates so far.
+    std::atomic<bool> mConfigurationChanged = false;
+};
+
+ImToolkit* CreateMKVExportToolkit(const std::string& description);
+
+}  // namespace NmToolkit

@@ -1,0 +1,505 @@
+// The files are read back with the programs of FFmpeg and MKVToolNix.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <future>
+#include <sstream>
+
+#include "Primitives/BitStream/ByteOrder.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+#include "Testing/Program.h"
+#include "Testing/TemporaryFolder.h"
+#include "Toolkits/Export/ExportsForTests.h"
+#include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Processing/Testing/TestChain.h"
+
+namespace {
+
+using namespace NmMediaProcessing;
+using namespace NmTesting;
+using namespace NmToolkit;
+using CmBytes = std::vector<std::uint8_t>;
+
+constexpr std::int64_t Begin = ClipBeginTime;
+constexpr int Width = 64, Height = 48;
+
+std::string RunProgram(const std::vector<std::string>& command) {
+    CmProgram program(command);
+    const std::string output = program.ReadAll();
+    EXPECT_EQ(program.Wait(), 0) << command[0] << ": " << output.substr(0, 2000);
+    return output;
+}
+
+// Ten groups of five pictures, two seconds in all.
+const CmClip& GetClip() {
+    static const CmClip clip = MakeVideoClip({.width = Width, .height = Height, .pictures = 50});
+    return clip;
+}
+
+const CmClip& GetSound(std::uint32_t codec = SmAudioCodec::G711) {
+    static const CmClip g711 = MakeAudioClip({.milliseconds = 2000});
+    static const CmClip aac =
+        MakeAudioClip({.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 16000, .milliseconds = 2000});
+    return codec == SmAudioCodec::G711 ? g711 : aac;
+}
+
+CmTimes TimesOf(const CmClip& clip) {
+    CmTimes times;
+    for (const SmClipPacket& packet : clip) times.push_back(packet.time - clip[0].time);
+    return times;
+}
+
+// Removes the packets from `begin` up to `end`, which count from the begin of the clips.
+CmClip WithGap(CmClip clip, std::int64_t begin, std::int64_t end) {
+    std::erase_if(clip, [&](const auto& packet) { return packet.time >= Begin + begin && packet.time < Begin + end; });
+    return clip;
+}
+
+class MatroskaExport : public testing::Test {
+protected:
+    ImExportToolkit& Create(std::int64_t begin, std::int64_t end, const std::string& settings = {}) {
+        toolkit.emplace(DescribeExport("mkv", "<file>" + file + "</file>" + DescribeSpan(begin, end) +
+                                                  DescribeTrack(camera.GetDescription()) + settings));
+        return *toolkit;
+    }
+    std::uint32_t Export(std::int64_t begin, std::int64_t end, const std::string& settings = {}) {
+        return RunExport(Create(begin, end, settings));
+    }
+    static std::string Audio(const CmSourceScript& source) { return DescribeTrack(source.GetDescription(), "audio"); }
+    bool FileExists() const { return std::filesystem::exists(file); }
+
+    void ExpectPlayable() const {
+        EXPECT_EQ(RunFfmpeg({"-i", file, "-f", "null", "-"}), "");
+        RunProgram({"mkvinfo", "-a", file});
+        RunProgram({"mkvmerge", "-o", folder / "copy.mkv", file});
+    }
+    std::string Probe(const std::string& entries, const std::string& streams = "") const {
+        return RunProgram(
+            {"ffprobe", "-v", "error", "-select_streams", streams, "-show_entries", entries, "-of", "csv=p=0", file});
+    }
+    CmTimes GetTimes(const std::string& stream) const {
+        std::istringstream lines(Probe("packet=pts", stream));
+        return {std::istream_iterator<std::int64_t>(lines), {}};
+    }
+    // Returns what ffmpeg writes for the options. The input options come first.
+    std::string Convert(std::vector<std::string> options, const std::vector<std::string>& outputOptions) const {
+        options.insert(options.end(), {"-i", file, "-y"});
+        options.insert(options.end(), outputOptions.begin(), outputOptions.end());
+        options.push_back(folder / "raw");
+        EXPECT_EQ(RunFfmpeg(options), "");
+        return ReadText(folder / "raw");
+    }
+    std::string Decode(const std::string& stream = "v:0", const std::vector<std::string>& inputOptions = {},
+                       const std::string& format = "yuv420p") const {
+        return Convert(inputOptions,
+                       {"-map", "0:" + stream, "-vsync", "passthrough", "-pix_fmt", format, "-f", "rawvideo"});
+    }
+    // Returns the times at which a player, which fills gaps with silence, begins to play something loud.
+    CmTimes FindClicks(const std::string& stream) const {
+        const std::string raw =
+            Convert({}, {"-map", "0:" + stream, "-af", "aresample=8000:async=1:min_hard_comp=0.01:first_pts=0", "-ac",
+                         "1", "-f", "s16le"});
+        CmTimes clicks;
+        for (std::int64_t i = 0; i < std::ssize(raw) / 2; ++i) {
+            std::int16_t sample;
+            std::memcpy(&sample, raw.data() + 2 * i, 2);
+            if (sample > 3000 && (clicks.empty() || i / 8 > clicks.back() + 500)) clicks.push_back(i / 8);
+        }
+        return clicks;
+    }
+
+    const CmTemporaryFolder folder;
+    std::string file = folder / "new/a.mkv";
+    CmSourceScript camera, microphone, secondMicrophone;
+    std::optional<CmMKVExportToolkit> toolkit;
+};
+
+std::string Join(const std::vector<CmBytes>& pictures, std::size_t first = 0) {
+    std::string all;
+    for (std::size_t i = first; i < pictures.size(); ++i) all.append(pictures[i].begin(), pictures[i].end());
+    return all;
+}
+
+// Video
+
+struct SmCopyCase {
+    const char* name;
+    SmVideoClipOptions clip;
+    const char* codecs;
+};
+class MatroskaCopy : public MatroskaExport, public testing::WithParamInterface<SmCopyCase> {};
+
+TEST_P(MatroskaCopy, KeepsAllPicturesAndTheirTimes) {
+    const CmClip clip = MakeVideoClip(GetParam().clip);
+    camera.AddRecords(clip);
+    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    EXPECT_EQ(toolkit->GetProgress(nullptr), 100u);
+    EXPECT_EQ(camera.CountToolkits(), 0);
+    ExpectPlayable();
+    EXPECT_EQ(Probe("stream=codec_name"), GetParam().codecs);
+    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
+    EXPECT_TRUE(Decode() == Join(DecodeWithFfmpeg(clip)));
+}
+
+INSTANTIATE_TEST_SUITE_P(, MatroskaCopy,
+                         testing::Values(SmCopyCase{"H264FullHD",
+                                                    {.width = 1920, .height = 1080, .pictures = 6, .groupLength = 3},
+                                                    "h264\nmjpeg\n"},
+                                         SmCopyCase{"H265", {.codec = SmVideoCodec::H265}, "hevc\nmjpeg\n"},
+                                         SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "mpeg4\nmjpeg\n"},
+                                         SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "mjpeg\n"}),
+                         NameOfRow);
+
+TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
+    const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H263});
+    camera.AddRecords(clip);
+    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    ExpectPlayable();
+    EXPECT_EQ(Probe("stream=codec_name,width,height"), "mjpeg,176,144\n");
+    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
+}
+
+TEST_F(MatroskaExport, ForcedTranscodingLeavesOneTrack) {
+    camera.AddRecords(GetClip());
+    ASSERT_EQ(Export(0, 1999, "<force_transcoding/>"), StatusSuccess);
+    ExpectPlayable();
+    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
+    EXPECT_EQ(GetTimes("v:0"), TimesOf(GetClip()));
+}
+
+TEST_F(MatroskaExport, SeeksInLongGroupsAndAcrossGaps) {
+    // Each group lasts 40 seconds, and the second one is missing.
+    const CmClip source = MakeVideoClip({.width = Width, .height = Height, .pictures = 80, .groupLength = 20});
+    CmClip clip;
+    for (std::int64_t i = 0; i < std::ssize(source); ++i)
+        clip.push_back(
+            MakeVideoPacket(SmVideoCodec::H264, source[i].GetPayload(), Begin + 2000 * i, Begin + 40'000 * (i / 20)));
+    clip = WithGap(clip, 40'000, 80'000);
+    camera.AddRecords(clip);
+    ASSERT_EQ(Export(0, 159'999), StatusSuccess);
+    ExpectPlayable();
+    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
+    const auto pictures = DecodeWithFfmpeg(clip);
+    for (const auto& [seconds, picture] : {std::pair{"36", 18}, {"50", 20}, {"116", 38}, {"122", 41}})
+        EXPECT_TRUE(Decode("v:0", {"-ss", seconds}) == Join(pictures, picture)) << seconds;
+}
+
+TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound());
+    ASSERT_EQ(Export(500, 800, Audio(microphone)), StatusSuccess);
+    // The groups are those that begin at 400, 600 and 800.
+    EXPECT_EQ(GetTimes("v:0").size(), 15u);
+    EXPECT_EQ(GetTimes("v:0").front(), 0);
+    EXPECT_EQ(GetTimes("a:0").back(), 400);
+    EXPECT_EQ(Probe("format=duration"), "0.560000\n");
+}
+
+TEST_F(MatroskaExport, ReturnsNoneWithoutDataInTheSpan) {
+    camera.AddRecords(WithGap(GetClip(), 400, 1600));
+    for (const std::int64_t begin : {800, 5000}) {
+        std::uint64_t size = 0;
+        EXPECT_EQ(Create(begin, begin + 200).Estimate(size), StatusNone);
+        EXPECT_EQ(RunExport(*toolkit), StatusNone);
+        EXPECT_LT(std::filesystem::file_size(file), 1000u);
+    }
+}
+
+TEST_F(MatroskaExport, StepsOverDamagedRecords) {
+    CmClip clip = GetClip(), sound = GetSound();
+    for (int i = 20; i < 25; ++i)
+        clip[i] = MakeVideoPacket(SmVideoCodec::H264, CmBytes(50, 0x55), TimeOf(i), TimeOf(20));
+    for (const int i : {0, 10}) sound[i].bytes[SmPacketOffset::AudioCodecParameter + 1] = 0x77;
+    camera.AddRecords(clip);
+    microphone.AddRecords(sound);
+    for (const std::string settings : {"", "<force_transcoding/>"}) {
+        ASSERT_EQ(Export(0, 1999, settings + Audio(microphone)), StatusSuccess);
+        EXPECT_EQ(GetTimes("v:0"), TimesOf(WithGap(clip, 800, 1000)));
+        EXPECT_EQ(GetTimes("a:0").size(), sound.size() - 2);
+    }
+}
+
+// Privacy
+
+TEST_F(MatroskaExport, DrawsMasksAndCopiesNoMaskedGroup) {
+    const CmClip clip = MakeVideoClip({.width = Width,
+                                       .height = Height,
+                                       .pictures = 20,
+                                       .source = "color=c=white",
+                                       .filters = "noise=alls=20:allf=t"});
+    camera.AddRecords(clip);
+    camera.SetMask(TimeOf(7), 1, PrivacyMaskFromString("2x2;10;00"));
+    camera.ClearMask(TimeOf(15));
+    ASSERT_EQ(Export(0, 799, "<removable_masks_lifted>true</removable_masks_lifted>"), StatusSuccess);
+
+    const std::string bytes = ReadText(file), drawn = Decode("v:1", {}, "gray");
+    ASSERT_EQ(drawn.size(), 10u * Width * Height);
+    for (int i = 0; i < 20; ++i) {
+        const auto tail = clip[i].GetPayload().last(16);
+        const bool isCopied = i < 5 || i >= 15;
+        EXPECT_EQ(bytes.find(std::string(tail.begin(), tail.end())) != std::string::npos, isCopied) << i;
+        if (isCopied) continue;
+        EXPECT_EQ(static_cast<std::uint8_t>(drawn[((i - 5) * Height + 10) * Width + 10]) < 50, i >= 7) << i;
+    }
+}
+
+TEST_F(MatroskaExport, LiftsRemovableMasksOnRequest) {
+    CmPrivacyMaskGridDefinition grid(2, 2);
+    grid.AddSolidMethod(1, /*removable=*/true, 0, 0, 0);
+    grid.SetCell(0, 0, 1);
+    camera.AddRecords(GetClip());
+    camera.SetMask(0, 1, grid);
+    ASSERT_EQ(Export(0, 399), StatusSuccess);
+    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
+    ASSERT_EQ(Export(0, 399, "<removable_masks_lifted>true</removable_masks_lifted>"), StatusSuccess);
+    EXPECT_EQ(GetTimes("v:0").size(), 10u);
+    EXPECT_EQ(Probe("stream=codec_name", "v:0"), "h264\n");
+}
+
+TEST_F(MatroskaExport, RefusesAForbiddenPacketOfAnyTrack) {
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound(), 5);
+    secondMicrophone.AddRecords(GetSound(SmAudioCodec::MPEG4AAC), 5);
+    // One packet in the middle of a record is forbidden.
+    for (const auto& [source, time] : {std::pair{&camera, 1080}, {&microphone, 1080}, {&secondMicrophone, 1088}}) {
+        source->SetProperty(Begin + time, PropertyKeys::ExportDisallowed, CmBooleanProperty(true));
+        source->ClearProperty(Begin + time + 1, PropertyKeys::ExportDisallowed);
+        for (const std::string transcoding : {"", "<force_transcoding/>"}) {
+            const std::string settings = transcoding + Audio(microphone) + Audio(secondMicrophone);
+            EXPECT_EQ(Export(0, 900, settings), StatusSuccess);
+            EXPECT_EQ(CodeOf<ImAuthorizationError>([&] { Export(0, 1999, settings); }),
+                      ImAuthorizationError::ExportNotAllowed);
+            EXPECT_FALSE(FileExists());
+        }
+        source->ClearProperty(Begin + time, PropertyKeys::ExportDisallowed);
+    }
+}
+
+// Sound
+
+TEST_F(MatroskaExport, KeepsSoundInStepOnAllTracks) {
+    // There is a click in every fourth second. The AAC encoder delays the sound by one frame of 23 ms.
+    const std::string clicks = "aevalsrc='0.8*sin(2*PI*700*t)*between(mod(t,4),1,1.05)'";
+    const CmClip g711 = MakeAudioClip({.milliseconds = 30'000, .source = clicks});
+    const CmClip aac = MakeAudioClip({.codec = SmAudioCodec::MPEG4AAC,
+                                      .sampleRate = 44100,
+                                      .milliseconds = 30'000,
+                                      .beginTime = Begin - 23,
+                                      .source = clicks});
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(WithGap(g711, 3000, 11'000), 25);
+    secondMicrophone.AddRecords(WithGap(aac, 7000, 15'000), 40);
+    ASSERT_EQ(Export(0, 30'000, Audio(microphone) + Audio(secondMicrophone)), StatusSuccess);
+    ExpectPlayable();
+    EXPECT_EQ(Probe("stream=codec_name,sample_rate:stream_disposition=default", "a"),
+              "pcm_s16le,44100,1\npcm_s16le,8000,0\naac,44100,0\n");
+
+    const std::pair<const char*, CmTimes> tracks[] = {
+        {"a:0", {1, 5, 13, 17, 21, 25, 29}}, {"a:1", {1, 13, 17, 21, 25, 29}}, {"a:2", {1, 5, 17, 21, 25, 29}}};
+    for (const auto& [track, seconds] : tracks) {
+        const CmTimes found = FindClicks(track);
+        ASSERT_EQ(found.size(), seconds.size()) << track;
+        for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], 1000 * seconds[i], 15) << track;
+    }
+    for (const std::int64_t time : GetTimes("a:0")) EXPECT_FALSE(time > 7100 && time < 10'900) << "in the common gap";
+
+    RunProgram({"mkvextract", file, "tracks", "4:" + folder / "a.aac"});
+    EXPECT_EQ(RunFfmpeg({"-i", folder / "a.aac", "-f", "null", "-"}), "");
+}
+
+TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
+    const CmClip sound =
+        MakeAudioClip({.milliseconds = 10'000, .source = "aevalsrc='0.8*sin(2*PI*700*t)*between(t,9,9.1)'"});
+    camera.AddRecords(GetClip());
+    secondMicrophone.AddRecords(MakeAudioClip({.sampleRate = 16000, .milliseconds = 100, .source = "anullsrc"}));
+    for (const std::int64_t packetInterval : {39, 41}) {
+        CmClip drifting = sound;
+        for (std::int64_t i = 0; i < std::ssize(drifting); ++i) {
+            drifting[i].time = Begin + i * packetInterval;
+            NmBitStream::Store<std::endian::big>(&drifting[i].bytes[SmPacketOffset::StreamTime], drifting[i].time);
+        }
+        CmSourceScript source;
+        source.AddRecords(drifting, 25);
+        ASSERT_EQ(Export(0, 11'000, Audio(source) + Audio(secondMicrophone)), StatusSuccess);
+        const CmTimes clicks = FindClicks("a:0");
+        ASSERT_EQ(clicks.size(), 1u);
+        EXPECT_NEAR(clicks[0], 9000 / 40 * packetInterval, 30);
+    }
+}
+
+TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound());
+    secondMicrophone.AddRecords(WithGap(GetSound(), 0, 1500));
+    ASSERT_EQ(Export(0, 999, Audio(secondMicrophone) + Audio(microphone)), StatusSuccess);
+    EXPECT_EQ(Probe("stream=codec_name:stream_disposition=default", "a"), "pcm_s16le,1\n");
+    for (const SmCall call : {SmCall::Move, SmCall::GetData}) {
+        microphone.Fail(call, {.times = 1});
+        EXPECT_THROW(Export(0, 999, Audio(microphone)), ImToolkitError);
+    }
+}
+
+// Estimates
+
+TEST_F(MatroskaExport, EstimatesSteadyRecordings) {
+    microphone.AddRecords(MakeAudioClip({.milliseconds = 60'000}), 25);
+    secondMicrophone.AddRecords(MakeAudioClip({.sampleRate = 16000, .milliseconds = 60'000}), 10);
+    const CmClip source = MakeVideoClip({.width = Width, .height = Height, .pictures = 10, .groupLength = 10});
+    struct SmCase {
+        std::int64_t interval, groupLength;
+        std::string settings;
+    };
+    const SmCase cases[] = {{100, 10, ""}, {2000, 1, ""}, {1000, 10, Audio(microphone) + Audio(secondMicrophone)}};
+    for (const SmCase& each : cases) {
+        CmSourceScript steady;
+        CmClip clip;
+        for (std::int64_t i = 0; i * each.interval < 60'000; ++i)
+            clip.push_back(MakeVideoPacket(SmVideoCodec::H264, source[i % each.groupLength].GetPayload(),
+                                           Begin + i * each.interval,
+                                           Begin + (i - i % each.groupLength) * each.interval));
+        steady.AddRecords(clip);
+        std::filesystem::remove_all(folder / "new");
+        std::uint64_t estimate = 0;
+        // A later video track replaces the fixture's.
+        ASSERT_EQ(Create(0, 59'999, DescribeTrack(steady.GetDescription()) + each.settings).Estimate(estimate),
+                  StatusSuccess);
+        EXPECT_TRUE(std::filesystem::is_empty(folder.GetPath()));
+        EXPECT_LT(steady.CountCalls(SmCall::GetData), 30);
+        ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
+        EXPECT_NEAR(static_cast<double>(estimate) / static_cast<double>(std::filesystem::file_size(file)), 1, 0.15)
+            << each.interval;
+    }
+}
+
+// Failures and requests
+
+TEST_F(MatroskaExport, ReportsInvalidDescriptions) {
+    const std::string start = "<file>a</file>" + DescribeSpan(0, 1);
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {"<file/>", {"/toolkit/config/file"}},
+        {start, {"/toolkit/config/track"}},
+        {start + "<track/>", {"/toolkit/config/track/toolkit"}},
+        {start + DescribeTrack("<toolkit/>", "Audio"), {"/toolkit/config/track/toolkit/type", "Audio"}}};
+    for (const auto& [settings, arguments] : cases) {
+        try {
+            RunExport(toolkit.emplace(DescribeExport("mkv", settings)));
+            ADD_FAILURE() << settings;
+        } catch (const ImInvalidArgumentError& error) {
+            EXPECT_EQ(error.GetArguments(), arguments);
+            EXPECT_EQ(error.GetErrorCode(), arguments.size() == 1 ? ImInvalidArgumentError::MissingValue
+                                                                  : ImInvalidArgumentError::InvalidValue);
+        }
+    }
+}
+
+TEST_F(MatroskaExport, ReportsWhicheverChangeOfTheDiskFails) {
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(
+        MakeAudioClip({.codec = SmAudioCodec::PCM, .sampleRate = 48000, .channels = 2, .milliseconds = 2000}), 20);
+    Create(0, 1999, "<force_transcoding/>" + Audio(microphone));
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    CmFaultyFiles files;
+    ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
+    const std::string whole = ReadText(file);
+
+    constexpr int makeDirectory = 1, open = 2;
+    for (int failAt = 1, count = files.GetChangeCount(); failAt <= count; ++failAt) {
+        SCOPED_TRACE(failAt);
+        std::filesystem::remove_all(folder / "new");
+        files.FailAt(failAt);
+        if (failAt == makeDirectory) {
+            EXPECT_EQ(CodeOf<ImFileError>([&] { RunExport(*toolkit); }), ImFileError::MakeDirectory);
+        } else if (failAt == open) {
+            EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
+            EXPECT_TRUE(ReadText(file) == whole);
+        } else {
+            EXPECT_EQ(CodeOf<ImStreamError>([&] { RunExport(*toolkit); }), ImStreamError::Write);
+            EXPECT_TRUE(FileExists());
+        }
+    }
+    const CmFaultyFiles brokenDisk(1, CmFaultyFiles::SmFault::AllAfter);
+    EXPECT_EQ(CodeOf<ImFileError>([&] { RunExport(*toolkit); }), ImFileError::OpenFile);
+    EXPECT_EQ(brokenDisk.GetChangeCount(), 6);
+}
+
+TEST_F(MatroskaExport, DeletesTheFileWhicheverMoveFails) {
+    camera.AddRecords(GetClip());
+    for (const std::string settings : {"", "<force_transcoding/>"}) {
+        const int before = camera.CountCalls(SmCall::Move);
+        ASSERT_EQ(Export(0, 399, settings), StatusSuccess);
+        std::filesystem::remove(file);
+        for (int failAt = camera.CountCalls(SmCall::Move) - before; failAt-- > 0;) {
+            camera.Fail(SmCall::Move, {.after = failAt, .times = 1});
+            EXPECT_THROW(Export(0, 399, settings), ImToolkitError) << failAt;
+            EXPECT_FALSE(FileExists());
+            EXPECT_EQ(camera.CountToolkits(), 0);
+        }
+    }
+}
+
+TEST_F(MatroskaExport, StopKeepsAPlayableFileOrNothing) {
+    camera.AddRecords(GetClip());
+    for (const bool keep : {true, false}) {
+        camera.OnCall([&](SmCall) {
+            if (toolkit->GetProgress(nullptr) >= 40) toolkit->Stop(keep);
+        });
+        EXPECT_EQ(Export(0, 1999), StatusSuccess);
+        ASSERT_EQ(FileExists(), keep);
+        if (!keep) continue;
+        ExpectPlayable();
+        const auto pictures = DecodeWithFfmpeg(WithGap(GetClip(), 1200, 2000));
+        EXPECT_TRUE(Decode("v:0", {"-ss", "0.48"}) == Join(pictures, 12));
+    }
+}
+
+TEST_F(MatroskaExport, AbortEndsOnlyEstimates) {
+    camera.AddRecords(GetClip());
+    Create(0, 1999).Abort();
+    std::uint64_t size = 0;
+    EXPECT_EQ(toolkit->Estimate(size), StatusSuccess);
+    EXPECT_LT(size, 1000u);
+    EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
+    EXPECT_EQ(GetTimes("v:0").size(), 50u);
+}
+
+TEST_F(MatroskaExport, BreakInterruptsEveryWaitAndIsReportedOnce) {
+    camera.AddRecords(GetClip());
+    for (const auto& [call, after] :
+         {std::pair{SmCall::Connect, 0}, {SmCall::Connect, 1}, {SmCall::Connect, 2}, {SmCall::GetData, 8}}) {
+        Create(0, 1999);
+        const int hangingCall = camera.CountCalls(call) + after + 1;
+        camera.Hang(call, {.after = after});
+        auto result = std::async(std::launch::async, [&] { return RunExport(*toolkit); });
+        camera.AwaitCalls(call, hangingCall);
+        toolkit->Break();
+        EXPECT_THROW(result.get(), ImBreakError);
+        EXPECT_FALSE(FileExists());
+        camera.Heal(call);
+        EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
+        std::filesystem::remove(file);
+    }
+    toolkit->Break();
+    EXPECT_THROW(RunExport(*toolkit), ImBreakError);
+}
+
+TEST_F(MatroskaExport, TakesUpdatesAndReportsProgressWhileItRuns) {
+    camera.AddRecords(GetClip());
+    Create(0, 1999).UpdateConfiguration("token", "first");
+    camera.Hang(SmCall::GetData, {.after = 8, .times = 1});
+    auto result = std::async(std::launch::async, [&] { return RunExport(*toolkit); });
+    camera.AwaitCalls(SmCall::GetData, 9);
+    const std::uint64_t progress = toolkit->GetProgress(nullptr);
+    EXPECT_TRUE(progress > 0 && progress < 100) << progress;
+    EXPECT_EQ(camera.GetConfigurationUpdates().back().second, "first");
+    toolkit->UpdateConfiguration("token", "second");
+    camera.Heal(SmCall::GetData);
+    EXPECT_EQ(result.get(), StatusSuccess);
+    EXPECT_EQ(camera.GetConfigurationUpdates().back().second, "second");
+}
+
+}  // namespace

@@ -1,0 +1,163 @@
+#include "Toolkits/Export/MatroskaExport/VideoTrack.h"
+
+#include <algorithm>
+#include <charconv>
+#include <iterator>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+
+constexpr std::uint64_t MainTrack = 1, CompanionTrack = 2;
+constexpr std::uint64_t DisplayUnitAspectRatio = 3;
+
+std::uint32_t GetCodec(const ImMediaData& packet) {
+    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
+    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/true, nullptr);
+    return video.IsValid() ? video.codec : SmVideoCodec::None;
+}
+
+std::unique_ptr<ImVideoStrategy> CreateStrategy(const ImMediaData& firstPacket) {
+    const CmByteSpan payload = GetPayload(firstPacket);
+    switch (GetCodec(firstPacket)) {
+        case SmVideoCodec::H265:
+            return std::make_unique<CmH265Strategy>(payload);
+        case SmVideoCodec::H264:
+            return std::make_unique<CmH264Strategy>(payload);
+        case SmVideoCodec::MPEG4:
+        case SmVideoCodec::MPEG4ASP:
+        case SmVideoCodec::MPEG4SP:
+            if (CmMPEG4Strategy::HasShortVideoHeader(payload)) break;
+            return std::make_unique<CmMPEG4Strategy>(payload);
+        default:
+            break;
+    }
+    return std::make_unique<CmJPEGStrategy>();
+}
+
+// Unlike a stream, this does not depend on the host's locale.
+std::string FormatRatio(double ratio) {
+    constexpr int significantDigits = 14;
+    char text[32];
+    return {text, std::to_chars(text, std::end(text), ratio, std::chars_format::general, significantDigits).ptr};
+}
+
+void BeginVideoEntry(CmMatroskaEmitter& emitter, std::uint64_t track) {
+    emitter.BeginTrackEntry();
+    emitter.WriteTrackNumber(track);
+    emitter.WriteTrackUID("track-" + std::to_string(track));
+    emitter.WriteTrackType(SmTrackType::Video);
+    emitter.WriteFlagLacing(0);
+}
+
+}  // namespace
+
+void CmVideoTrack::SetConfiguration(const std::string& description) {
+    mDescription = description;
+    mStrategy = std::make_unique<CmJPEGStrategy>();
+    mWidth = mHeight = 1;
+    mPixelAspectRatio = 1;
+    if (mDescription.empty()) return;
+    ChooseStrategy();
+    ProbeSize();
+}
+
+void CmVideoTrack::ChooseStrategy() {
+    const SmOpenSource probe = mConsumer.OpenSource(mDescription, ImSourceConsumer::SmMask::Requested);
+    if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr)
+        mStrategy = CreateStrategy(*GetMediaPackets(*probe.item).front());
+}
+
+void CmVideoTrack::ProbeSize() {
+    const SmOpenSource probe = mConsumer.OpenSource(
+        DescribeChain("<video_decoder>" + mDescription + "</video_decoder>"), ImSourceConsumer::SmMask::NotRequested);
+    const auto* image = dynamic_cast<const ImImage*>(probe.item.get());
+    if (image == nullptr || image->GetWidth() == 0 || image->GetHeight() == 0) return;
+    mWidth = image->GetWidth();
+    mHeight = image->GetHeight();
+    mPixelAspectRatio = image->GetPixelAspectRatio();
+}
+
+bool CmVideoTrack::HasCompanionTrack() const { return dynamic_cast<const CmJPEGStrategy*>(mStrategy.get()) == nullptr; }
+
+std::uint64_t CmVideoTrack::WriteTrackEntries(CmMatroskaEmitter& emitter) {
+    mMainTrackIsUsed = mCompanionTrackIsUsed = false;
+    if (mDescription.empty()) return MainTrack;
+
+    mMainEntry.begin = emitter.GetPosition();
+    BeginVideoEntry(emitter, MainTrack);
+    emitter.WriteMinCache(1);
+    emitter.WriteCodecID(mStrategy->GetCodecId());
+    if (!mStrategy->GetCodecPrivate().empty()) emitter.WriteCodecPrivate(mStrategy->GetCodecPrivate());
+    WriteVideoElement(emitter);
+    emitter.EndElement();
+    mMainEntry.end = emitter.GetPosition();
+    if (!HasCompanionTrack()) return MainTrack + 1;
+
+    BeginVideoEntry(emitter, CompanionTrack);
+    emitter.WriteCodecID(CmJPEGStrategy().GetCodecId());
+    mOverlayElement.begin = emitter.GetPosition();
+    emitter.WriteTrackOverlay(MainTrack);
+    mOverlayElement.end = emitter.GetPosition();
+    WriteVideoElement(emitter);
+    emitter.EndElement();
+    return CompanionTrack + 1;
+}
+
+void CmVideoTrack::WriteVideoElement(CmMatroskaEmitter& emitter) const {
+    emitter.BeginVideo();
+    emitter.WritePixelWidth(mWidth);
+    emitter.WritePixelHeight(mHeight);
+    emitter.WriteDisplayWidth(static_cast<std::uint64_t>(static_cast<double>(mWidth) * mPixelAspectRatio + 0.5));
+    emitter.WriteDisplayHeight(mHeight);
+    emitter.WriteDisplayUnit(DisplayUnitAspectRatio);
+    emitter.EndElement();
+}
+
+SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
+    if (mDescription.empty()) return {};
+    const std::string width = std::to_string(mWidth), height = std::to_string(mHeight);
+    const std::string decoder =
+        "<conditional_video_decoder pass_format='" + (options.forceTranscoding ? "none" : mStrategy->GetCodecName()) +
+        "' pass_width='" + width + "' pass_height='" + height + "' removable_masks_lifted='" +
+        (options.removableMasksLifted ? "true" : "false") + "'>" + mDescription + "</conditional_video_decoder>";
+    const std::string resize = "<image_filled_resize width='" + width + "' height='" + height +
+                               "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio) +
+                               "' non_bitmap_pass_through='true'>" + decoder + "</image_filled_resize>";
+    // The decoder stage requests the masks by itself.
+    return mConsumer.OpenSource(
+        DescribeChain("<jpeg_encoder non_bitmap_pass_through='true' quality='80'>" + resize + "</jpeg_encoder>"),
+        ImSourceConsumer::SmMask::NotRequested);
+}
+
+void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
+    const auto packets = GetMediaPackets(item);
+    const bool isForCompanion = HasCompanionTrack() && GetCodec(*packets.front()) == SmVideoCodec::JPEG;
+    const CmJPEGStrategy jpeg;
+    const ImVideoStrategy& strategy = isForCompanion ? static_cast<const ImVideoStrategy&>(jpeg) : *mStrategy;
+
+    std::vector<SmBlock> blocks;
+    blocks.reserve(packets.size());
+    for (const ImMediaData* packet : packets) {
+        const bool keyFrame = blocks.empty();
+        blocks.push_back({std::max<std::int64_t>(packet->GetBeginTimeStamp() - fileBegin, 0), keyFrame,
+                          strategy.PrepareFrame(GetPayload(*packet), keyFrame)});
+    }
+    segment.WriteBlocks(isForCompanion ? CompanionTrack : MainTrack, blocks);
+    (isForCompanion ? mCompanionTrackIsUsed : mMainTrackIsUsed) = true;
+}
+
+void CmVideoTrack::RemoveUnusedEntry(CmMatroskaEmitter& emitter) const {
+    if (mMainTrackIsUsed || !mCompanionTrackIsUsed) return;
+    const std::uint64_t end = emitter.GetPosition();
+    for (const SmFileRange& range : {mMainEntry, mOverlayElement}) {
+        emitter.SetPosition(range.begin);
+        emitter.WriteVoid(range.end - range.begin);
+    }
+    emitter.SetPosition(end);
+}
+
+}  // namespace NmToolkit

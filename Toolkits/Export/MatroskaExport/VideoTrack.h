@@ -1,0 +1,59 @@
+// The video of a Matroska export. Frames that can be copied go to track 1, in the recording's own codec. All others
+// are encoded as JPEG and go to track 2, unless track 1 is JPEG itself.
+//
+// Not thread-safe. Failures: those of the sources and of the strategies.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "Toolkits/Export/Matroska/MatroskaSegment.h"
+#include "Toolkits/Export/Matroska/VideoStrategies.h"
+#include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
+
+namespace NmToolkit {
+
+class CmVideoTrack {
+public:
+    struct SmOptions {
+        bool forceTranscoding = false;
+        bool removableMasksLifted = false;
+    };
+
+    explicit CmVideoTrack(ImSourceConsumer& consumer) : mConsumer(consumer) {}
+
+    // Opens the source to learn its codec and picture size. With an empty description there is no video.
+    void SetConfiguration(const std::string& description);
+
+    // Begins a file. The entries must be the file's first. Returns the next free track number.
+    std::uint64_t WriteTrackEntries(CmMatroskaEmitter& emitter);
+    // Opens the chain that delivers the items for WriteItem, with their privacy masks drawn.
+    SmOpenSource Open(const SmOptions& options);
+    // The item must have a packet. fileBegin is the instant of the file's time 0.
+    void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin);
+    // Removes track 1 if only track 2 has blocks, because some players show nothing if the first track is empty.
+    void RemoveUnusedEntry(CmMatroskaEmitter& emitter) const;
+
+private:
+    struct SmFileRange {
+        std::uint64_t begin = 0, end = 0;
+    };
+
+    void ChooseStrategy();
+    void ProbeSize();
+    void WriteVideoElement(CmMatroskaEmitter& emitter) const;
+    bool HasCompanionTrack() const;
+
+    ImSourceConsumer& mConsumer;
+    std::string mDescription;
+    std::unique_ptr<ImVideoStrategy> mStrategy = std::make_unique<CmJPEGStrategy>();
+    std::uint64_t mWidth = 1, mHeight = 1;
+    double mPixelAspectRatio = 1;
+
+    // These describe the current file.
+    SmFileRange mMainEntry, mOverlayElement;
+    bool mMainTrackIsUsed = false, mCompanionTrackIsUsed = false;
+};
+
+}  // namespace NmToolkit

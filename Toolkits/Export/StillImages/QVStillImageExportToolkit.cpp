@@ -1,0 +1,137 @@
+#include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+
+#include "Toolkits/Export/StillImages/CodecHelper.h"
+#include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
+#include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+struct CmQVStillImageExportToolkit::SmJob {
+    std::unique_ptr<ImCodecHelper> codec;
+    std::string chain;
+    std::int64_t begin, end;
+};
+
+std::uint32_t CmQVStillImageExportToolkit::Export(ImData*& result, std::string* /*text*/) {
+    result = nullptr;
+    const SmJob job = BeginJob();
+    bool hasWritten = false;
+    WithProgress([&] { hasWritten = ExportImages(job); });
+    if (!hasWritten) return StatusNone;
+    const SmState state = mState;
+    if (state == SmState::StopAndDiscard) job.codec->DeleteOutputDirectory();
+    return state == SmState::Running ? StatusSuccess : StatusEnded;
+}
+
+std::uint32_t CmQVStillImageExportToolkit::Estimate(std::uint64_t& size) {
+    const SmJob job = BeginJob();
+    std::optional<std::uint64_t> estimate;
+    WithProgress([&] { estimate = EstimateImages(job); });
+    if (estimate && mState == SmState::StopAndKeep) return StatusEnded;
+    size = estimate.value_or(0);
+    return estimate ? StatusSuccess : StatusNone;
+}
+
+void CmQVStillImageExportToolkit::Stop(bool keep) {
+    SmState running = SmState::Running;
+    mState.compare_exchange_strong(running, keep ? SmState::StopAndKeep : SmState::StopAndDiscard);
+}
+
+CmQVStillImageExportToolkit::SmJob CmQVStillImageExportToolkit::BeginJob() {
+    SmState idle = SmState::Idle;
+    mState.compare_exchange_strong(idle, SmState::Running);
+
+    const auto configuration = SmStillImageExportConfiguration::ReadConfiguration(mDescription);
+    auto codec = CreateCodecHelper(configuration.codecName, configuration.directory, configuration.timeZone);
+    if (!codec)
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(CodecNamePath, configuration.codecName);
+    std::string chain = codec->CreateSourceConfiguration(configuration.source, configuration.removableMasksLifted);
+    return {std::move(codec), std::move(chain), configuration.span.GetBegin().GetAsMilliseconds(),
+            configuration.span.GetEnd().GetAsMilliseconds()};
+}
+
+void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work) {
+    mProgress = 0;
+    try {
+        work();
+    } catch (const ImToolkitError&) {
+        mProgress = 100;
+        throw;
+    }
+    mProgress = 100;
+}
+
+void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin,
+                                               const std::function<bool()>& isCancelled,
+                                               const std::function<bool(ImData&)>& handle) {
+    CmExportSource source(mSources, job.chain);
+    if (!source.IsOpen())
+        throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
+    if (!source.Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return;
+
+    CmToolkitPrefetchThread reader(source, begin);
+    while (const std::shared_ptr<ImData> picture = reader.GetNext(isCancelled)) {
+        ForwardConfigurationUpdates(reader);
+        if (!handle(*picture)) return;
+    }
+}
+
+bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
+    bool hasWritten = false;
+    const auto isStopped = [this] { return mState != SmState::Running; };
+    ReadPictures(job, job.begin, isStopped, [&](ImData& picture) {
+        const std::int64_t time = picture.GetBeginTimeStamp();
+        if (time > job.end) return false;
+        RequireExportAllowed(picture);
+        job.codec->OutputDataToFile(picture);
+        hasWritten = true;
+        if (time > job.begin) mProgress = static_cast<std::uint64_t>((time - job.begin) * 100 / (job.end - job.begin));
+        return true;
+    });
+    return hasWritten;
+}
+
+std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const SmJob& job) {
+    // The first 10 seconds of every 30 are measured.
+    constexpr std::int64_t step = 30'000, sampleLength = 10'000;
+    const std::int64_t length = job.end - job.begin, windows = (length + step - 1) / step;
+    const auto isStopped = [this] { return mState == SmState::StopAndKeep; };
+
+    std::optional<std::uint64_t> bytes;
+    std::int64_t sampled = 0;
+    for (std::int64_t i = 0; i < windows && !isStopped(); ++i) {
+        const std::int64_t begin = job.begin + i * step, end = std::min(begin + sampleLength, job.end);
+        ReadPictures(job, begin, isStopped, [&](const ImData& picture) {
+            const std::int64_t time = picture.GetBeginTimeStamp();
+            if (time < job.end) bytes = bytes.value_or(0) + (time < end ? job.codec->GetSizeOfEncodedData(picture) : 0);
+            return time < end;
+        });
+        sampled += end - begin;
+        mProgress = static_cast<std::uint64_t>((i * 100 + 1) / windows);
+    }
+    if (!bytes) return std::nullopt;
+    return static_cast<std::uint64_t>(static_cast<double>(*bytes) *
+                                      (static_cast<double>(length) / static_cast<double>(sampled)));
+}
+
+void CmQVStillImageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
+    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
+    mPendingUpdates = settings;
+}
+
+void CmQVStillImageExportToolkit::ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader) {
+    const NmThread::CmScopedCriticalSectionLock lock(mConfigurationSection);
+    if (mPendingUpdates) reader.SetConfigurationUpdates(std::move(*mPendingUpdates));
+    mPendingUpdates.reset();
+}
+
+ImToolkit* CreateQVStillImageExportToolkit(const std::string& description) {
+    return new CmQVStillImageExportToolkit(description);
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,69 @@
+// Exports recorded video as one JPEG or bitmap file for each picture (provider "qvsi").
+// See doc/toolkits/still-image-export.md.
+//
+// Threads: Export and Estimate run on the caller's thread, one at a time, and read the source on a second thread. Any
+// thread may call the other methods. Failures: toolkit errors, and NmFile::CmFileError if a file cannot be written.
+#pragma once
+
+#include <Ostrakit/WorkToolkits.h>
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "Primitives/Lock/CriticalSection.h"
+#include "Toolkits/Export/Source/ExportSource.h"
+
+namespace NmToolkit {
+
+class CmToolkitPrefetchThread;
+
+class CmQVStillImageExportToolkit final : public ImExportToolkit {
+public:
+    // Each Export and Estimate reads the description anew.
+    explicit CmQVStillImageExportToolkit(std::string description) : mDescription(std::move(description)) {}
+
+    void Break() override {}
+    std::uint32_t Export(ImData*& result, std::string* text) override;
+    void Stop(bool keep) override;
+    std::uint32_t Estimate(std::uint64_t& size) override;
+    void Abort() override { mState = SmState::StopAndKeep; }
+    std::uint64_t GetProgress(std::string* /*text*/) override { return mProgress; }
+    void UpdateConfigurationList(const ConfigurationList& settings) override;
+    void UpdateConfiguration(const std::string& name, const std::string& value) override {
+        UpdateConfigurationList({{name, value}});
+    }
+
+private:
+    // The state never returns to Idle or Running.
+    enum class SmState { Idle, Running, StopAndKeep, StopAndDiscard };
+    struct SmJob;
+
+    SmJob BeginJob();
+    // Runs the work, and keeps the progress at 100 after it returns or throws a toolkit error.
+    void WithProgress(const std::function<void()>& work);
+    // Reads the pictures from that time on through a new source, until `handle` returns false or the run is cancelled.
+    void ReadPictures(const SmJob& job, std::int64_t begin, const std::function<bool()>& isCancelled,
+                      const std::function<bool(ImData&)>& handle);
+    // Returns whether a file was written.
+    bool ExportImages(const SmJob& job);
+    // Returns nothing if no picture was found.
+    std::optional<std::uint64_t> EstimateImages(const SmJob& job);
+    void ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader);
+
+    const std::string mDescription;
+    CmExportSourceFactory mSources;
+    std::atomic<SmState> mState = SmState::Idle;
+    std::atomic<std::uint64_t> mProgress = 0;
+
+    NmThread::CmCriticalSection mConfigurationSection{"CmQVStillImageExportToolkit"};
+    std::optional<ConfigurationList> mPendingUpdates NM_GUARDED_BY(mConfigurationSection);
+};
+
+ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
+
+}  // namespace NmToolkit
