@@ -12,8 +12,10 @@ constexpr std::size_t NotFound = static_cast<std::size_t>(-1);
 
 bool AnyColumn(const SmArchiveColumnRange&) { return true; }
 
-bool ContainsHalfOpen(const CmTimeSlice& slice, CmTimeStamp time) {
-    return slice.GetBegin() <= time && time < slice.GetEnd();
+// A piece excludes its end, where the next one begins. But a split can leave a piece without length at either end of a
+// record, and that piece must be found too.
+bool PieceHolds(const CmTimeSlice& piece, CmTimeStamp time) {
+    return piece.IsValid() && (time == piece.GetBegin() || (piece.GetBegin() < time && time < piece.GetEnd()));
 }
 
 // Returns the part of the column's edges that can belong to a record with the meta data.
@@ -151,12 +153,12 @@ CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp t
     // The archives before `begin` and from `end` on can extend the record.
     std::size_t begin = mArchives.size();
     std::size_t end = mArchives.size();
-    if (ContainsHalfOpen(liveRecord, time)) {
+    if (PieceHolds(liveRecord, time)) {
         if (metaData == liveMetaData) record = liveRecord;
     } else {
-        for (begin = CountBegunBy(time); begin > 0 && mGreatestEnds[begin - 1] > time && !record.IsValid();) {
+        for (begin = CountBegunBy(time); begin > 0 && mGreatestEnds[begin - 1] >= time && !record.IsValid();) {
             end = begin--;
-            if (const CmTimeSlice piece = GetPiece(*mArchives[begin], column, metaData); ContainsHalfOpen(piece, time))
+            if (const CmTimeSlice piece = GetPiece(*mArchives[begin], column, metaData); PieceHolds(piece, time))
                 record = piece;
         }
     }

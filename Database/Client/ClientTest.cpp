@@ -172,5 +172,33 @@ TEST_F(CmClientTest, AnImportIsKeptOnlyIfItIsCommitted) {
     EXPECT_EQ(Read({"Copy"}), "1000-1080");
 }
 
+TEST_F(CmClientTest, ASplitAfterTheFirstPictureLeavesItsSequenceWhole) {
+    Record("Gate", {{{1000}, {1040}, {1080}}}, [] { return true; });
+    EXPECT_EQ(Read({"Gate"}, SmArchives::Include, CommitSequenceColumnName), "1000-1080");
+}
+
+TEST_F(CmClientTest, AnyTwoTablesWithArchivesReadAsOne) {
+    const auto open = [&](const std::list<std::string>& names) {
+        return connection->OpenTableReadCursor(names, SmArchives::Include);
+    };
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        std::mt19937 random(seed);
+        const std::string first = "First" + std::to_string(seed), second = "Second" + std::to_string(seed);
+        std::string description = "seed " + std::to_string(seed);
+        for (const std::string& name : {first, second}) {
+            const CmTimeLine sequences = MakeRandomTable(random);
+            Record(name, sequences, [&] { return random() % 4 == 0; });
+            std::vector<CmTimeSlice> recorded;
+            for (const CmSequence& sequence : sequences)
+                for (const CmTimes& record : sequence) recorded.push_back(Slice(record.front(), record.back()));
+            ASSERT_EQ(Read({name}), Describe(recorded));
+            description +=
+                "; " + Describe(recorded) + " in " + Read({name}, SmArchives::Include, CommitSequenceColumnName);
+        }
+        SCOPED_TRACE(description);
+        CheckMergedCursor(*open({first, second}), *open({first}), *open({second}), random);
+    }
+}
+
 }  // namespace
 }  // namespace NmDatabase

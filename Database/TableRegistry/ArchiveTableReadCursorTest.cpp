@@ -86,7 +86,8 @@ public:
             if (each.firstMetaData == metaData) whole = whole.Unite(each.firstRecord);
             if (each.lastMetaData == metaData) whole = whole.Unite(each.lastRecord);
         }
-        return whole.Contains(time) && time != whole.GetEnd() ? whole : CmTimeSlice();
+        return whole.Contains(time) && (time != whole.GetEnd() || firstLive == CmTimeSlice(time, time)) ? whole
+                                                                                                        : CmTimeSlice();
     }
 
     // Runs once, when the next query has taken its view of the archives.

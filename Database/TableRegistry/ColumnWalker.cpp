@@ -143,11 +143,8 @@ CmTimeSlice CmColumnWalker::GetJoinedSlice() const {
     if (!mPiece.mayBeCut) return mPiece.slice;
     const CmTimeSlice firstLive = mTimeLine.live.GetColumnFirstTimeSlice(mName);
     const std::uint64_t firstLiveMetaData = mTimeLine.live.GetColumnMetaData(mName);
-    // Right after a split, the live table's piece has no length and so contains no time. The piece before it does.
-    const CmTimeStamp inside =
-        mPiece.slice.GetBegin() - NmTimeStamp::CmTimeSpan::FromTicks(mPiece.slice.IsEmpty() ? 1 : 0);
     const CmTimeSlice joined = mTimeLine.archives.GetRecordTimeSliceInArchives(
-        mTimeLine.liveName, mName, inside, mPiece.metaData, firstLive, firstLiveMetaData);
+        mTimeLine.liveName, mName, mPiece.slice.GetBegin(), mPiece.metaData, firstLive, firstLiveMetaData);
     return joined.Overlaps(mPiece.slice) ? joined.Unite(mPiece.slice) : mPiece.slice;
 }
 
