@@ -42,7 +42,7 @@ std::string GetTableName(const SmCall& call) {
     return call.name != nullptr ? *call.name : "Unknown";
 }
 
-std::string GetPrefix(const SmOperation& operation, const SmFailureEvent& event, const SmCall& call) {
+std::string GetPrefix(const SmSessionOperation& operation, const SmFailureEvent& event, const SmCall& call) {
     if (event.prefix != StandardPrefix) return Expand(event.prefix, call);
     if (operation.fields != SmEventFields::TableName) return DescribeRequestFailure(*event.id);
     if (call.time == nullptr) return DescribeRequestFailure(*event.id, GetTableName(call));
@@ -80,7 +80,7 @@ CmServerClient::CmCallScope::~CmCallScope() {
 }
 
 void CmServerClient::PostFailureEvent(const SmCallSite& site, const SmCall& call, const CmError& cause) {
-    const SmOperation& operation = site.GetOperation();
+    const SmSessionOperation& operation = site.GetOperation();
     const SmFailureEvent& tableEvent = call.event != nullptr ? *call.event : operation.tableEvent;
     const bool ofTable = call.table != nullptr && tableEvent.id;
     const SmFailureEvent& event = ofTable || call.event != nullptr ? tableEvent : operation.event;
@@ -96,7 +96,7 @@ void CmServerClient::PostFailureEvent(const SmCallSite& site, const SmCall& call
 }
 
 void CmServerClient::Fail(const SmCallSite& site, const SmCall& call, const CmError& cause) {
-    const SmOperation& operation = site.GetOperation();
+    const SmSessionOperation& operation = site.GetOperation();
     PostFailureEvent(site, call, cause);
     // A full disk is still there.
     if (operation.checksBanks && dynamic_cast<const CmWriteCursorNoDiskSpaceError*>(&cause) == nullptr)

@@ -19,7 +19,7 @@
 namespace NmDatabase {
 
 struct SmCallSite {
-    const SmOperation& GetOperation() const { return SessionOperations[row]; }
+    const SmSessionOperation& GetOperation() const { return SessionOperations[row]; }
     // In the form of NM_LOCATION.
     std::string GetLocation() const;
 

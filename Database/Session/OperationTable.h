@@ -51,7 +51,7 @@ private:
 // What an event that the session posts itself says besides its message.
 enum class SmEventFields { None, Directory, DirectoryAndBankId, TableName };
 
-struct SmOperation {
+struct SmSessionOperation {
     const char* name;  // As in traces, counters and error locations.
     SmFailureError error{};
     SmFailureEvent event{};
@@ -61,7 +61,7 @@ struct SmOperation {
     bool passesWriteCursorError = false;
 };
 
-inline constexpr SmOperation SessionOperations[] = {
+inline constexpr SmSessionOperation SessionOperations[] = {
     // Events.
     {.name = "NmDatabase::CmServerClient::ServerStopping", .checksBanks = false},
     {.name = "NmDatabase::CmServerClient::StartListeningForEvents", .checksBanks = false},
