@@ -18,12 +18,14 @@ struct SmToolkitRow {
 };
 constexpr SmToolkitRow toolkits[] = {
     {"audio", "aud", CreateAudioToolkit},
+    {"generic", "chrec", CreateChRecCompositeToolkit},
     {"generic", "qtd", CreateQTDToolkit},
     {"export", "mkv", CreateMKVExportToolkit},
     {"export", "qvsi", CreateQVStillImageExportToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},
+    {"source", "zfork", CreateZFORKToolkit},
     {"source", "zkr", CreateProcessingSourceToolkit},
 };
 

@@ -9,6 +9,7 @@
 namespace NmToolkit {
 
 ImToolkit* CreateAudioToolkit(const std::string& description);
+ImToolkit* CreateChRecCompositeToolkit(const std::string& description);
 ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
@@ -16,5 +17,6 @@ ImToolkit* CreateMKVExportToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
 ImToolkit* CreateQTDToolkit(const std::string& description);
+ImToolkit* CreateZFORKToolkit(const std::string& description);
 
 }  // namespace NmToolkit

@@ -1,0 +1,115 @@
+// The recent items of a fork, which any number of readers follow, each at its own position.
+//
+// The writer never waits for a reader: old items are trimmed, and a reader that has fallen behind misses them. Media
+// and other items have different limits, so they are kept in two lanes. Every item keeps the index that it got on
+// arrival, and a reader takes the lower index of its two next items. A step therefore costs the same for any queue
+// length.
+//
+// Thread-safe. The lock is never held while an item is examined, cloned or deleted.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <atomic>
+#include <boost/container/small_vector.hpp>
+#include <cstdint>
+#include <deque>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "Primitives/Thread/ConditionVariable.h"
+
+namespace NmToolkit {
+
+class CmForkQueue {
+public:
+    struct SmSettings {
+        std::uint64_t maximumLength = 3;  // In media items.
+        bool bufferCurrentGOP = false;
+    };
+
+    // A place between two items.
+    struct SmPosition {
+        std::uint64_t index = 0;  // The index of the item before it. The first item has the index 1.
+        std::uint64_t media = 0;  // The number of media items before it.
+        std::uint64_t other = 0;  // The number of other items before it.
+    };
+
+    // One reader's options and state. Only the queue touches the state, under its lock.
+    class CmReader {
+    public:
+        bool includeBufferedGOP = false;
+        bool skipToMostRecentGOP = false;
+
+    private:
+        friend class CmForkQueue;
+
+        SmPosition mPosition;
+        std::uint64_t mPreambleEnd = 0;  // The index of the newest item when the reader joined.
+        std::uint64_t mFailures = 0;     // The queue's failure count when the reader joined.
+        NmThread::CmConditionVariable mWakeUp;
+    };
+
+    enum class SmJoin { AsFirstReader, BesideOthers };
+
+    // Items that have left the queue. The caller deletes them when it holds no lock.
+    using CmDropped = boost::container::small_vector<std::shared_ptr<ImData>, 2>;
+
+    explicit CmForkQueue(const SmSettings& settings) : mSettings(settings) {}
+
+    void Push(std::unique_ptr<ImData> item);
+    [[nodiscard]] CmDropped Clear();
+    // Clears the queue and ends the stream of all readers that have joined. The first of them to read gets the error,
+    // and the others get ImStreamError::Read.
+    [[nodiscard]] CmDropped Fail(std::exception_ptr error);
+
+    // Sets the reader's position to the end of the queue, or to the buffered group if it asks for that.
+    void Join(CmReader& reader, SmJoin how);
+    // Returns the reader's next item, or null on timeout. Throws ImBreakError if `cancel` is set.
+    std::unique_ptr<ImData> Read(CmReader& reader, const NmThread::CmDeadline& deadline,
+                                 const std::atomic<bool>& cancel);
+    // Makes a waiting reader look at its cancel flag.
+    void Wake(CmReader& reader);
+
+private:
+    using CmWakeUps = NmThread::CmConditionVariable::CmWakeUps;
+
+    struct SmEntry {
+        std::uint64_t index;
+        bool startsGroup;
+        std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
+    };
+
+    struct SmLane {
+        std::uint64_t GetEnd() const { return dropped + entries.size(); }
+        // Moves `next` past the entries that are gone and returns its entry, or null at the end.
+        const SmEntry* Find(std::uint64_t& next) const;
+        void DropOldest(CmDropped& into);
+
+        std::deque<SmEntry> entries;
+        std::uint64_t dropped = 0;
+    };
+
+    SmPosition GetEnd() const NM_REQUIRES(mLock) {
+        return {mMedia.GetEnd() + mOther.GetEnd(), mMedia.GetEnd(), mOther.GetEnd()};
+    }
+    SmPosition FindOldestGroup() const NM_REQUIRES(mLock);
+    void Trim(std::uint64_t limit, CmDropped& dropped) NM_REQUIRES(mLock);
+    CmDropped DropAll() NM_REQUIRES(mLock);
+    void WakeAll(CmWakeUps& wakeUps) NM_REQUIRES(mLock);
+    const SmEntry* Advance(CmReader& reader) NM_REQUIRES(mLock);
+    void ThrowIfFailed(const CmReader& reader) NM_REQUIRES(mLock);
+
+    const SmSettings mSettings;
+    NmThread::CmPlainLock mLock;
+    SmLane mMedia NM_GUARDED_BY(mLock);
+    SmLane mOther NM_GUARDED_BY(mLock);
+    std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
+    std::vector<CmReader*> mWaiting NM_GUARDED_BY(mLock);
+    std::uint64_t mFailures NM_GUARDED_BY(mLock) = 0;
+    std::exception_ptr mLastFailure NM_GUARDED_BY(mLock);  // Null once a reader has taken it.
+};
+
+}  // namespace NmToolkit

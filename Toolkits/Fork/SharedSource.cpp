@@ -1,0 +1,261 @@
+#include "Toolkits/Fork/SharedSource.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "Toolkits/Framework/Break/RepeatedBreak.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+namespace {
+
+using CmLock = NmThread::CmScopedMutexLock;
+using NmThread::CmDeadline;
+
+// Updates that are not urgent wait at most this many milliseconds.
+constexpr std::int64_t ReadTimeout = 100;
+
+// Later branches share the first one's connection. Without these, a viewer would show private areas and a recorder
+// would see no motion.
+constexpr const char* AlwaysRequested[] = {PropertyKeys::HasMotion, PropertyKeys::PrivacyMask};
+
+std::exception_ptr Attempt(const std::function<void()>& work) {
+    try {
+        work();
+        return nullptr;
+    } catch (...) {
+        return std::current_exception();
+    }
+}
+
+void ThrowIfBroken(const SmBranchState& branch) {
+    if (branch.breakRequested) throw CmBreakError<ImBreakError::Requested>();
+}
+
+}  // namespace
+
+CmDeadline GetForkDeadline(std::int64_t timeout) {
+    return CmDeadline::After(
+        NmTimeStamp::CmTimeSpan::FromMilliseconds(std::clamp<std::int64_t>(timeout, -1, UINT32_MAX)));
+}
+
+CmSharedSource::CmSharedSource(std::shared_ptr<ImLiveSourceToolkit> source, CmForkQueue& queue)
+    : mSource(std::move(source)), mQueue(queue) {}
+
+CmSharedSource::~CmSharedSource() {
+    mStopReading = true;
+    BreakAndJoin(*mSource, mReader);
+}
+
+void CmSharedSource::SetState(SmState state) {
+    mState = state;
+    mStateChanged.Broadcast();
+}
+
+void CmSharedSource::EndCycle() {
+    ++mCycle;
+    mConnectedBranches = mStartedBranches = 0;
+    mHasStartFailed = false;
+    mPendingSelection.reset();
+}
+
+std::exception_ptr CmSharedSource::CallSource(SmState state, const SmBranchState& branch,
+                                              const std::function<void()>& calls) {
+    SetState(state);
+    mCaller = &branch;
+    const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
+    const std::exception_ptr error = Attempt(calls);
+    {
+        const CmLock lock(mMutex);
+        mCaller = nullptr;
+    }
+    mBreaker.Join();
+    return error;
+}
+
+void CmSharedSource::BreakBranch(const SmBranchState& branch) {
+    {
+        const CmLock lock(mMutex);
+        mStateChanged.Broadcast();
+        if (mCaller != &branch || mBreaker.IsRunning(/*startedOnly=*/true)) return;
+        if (!Attempt([&] { mBreaker.Run(this); })) return;
+    }
+    mSource->Break();  // Without a thread, a single Break is the best that can be done.
+}
+
+bool CmSharedSource::RunBreaker(void* self) {
+    auto& shared = *static_cast<CmSharedSource*>(self);
+    return !Attempt([&] { BreakUntil(*shared.mSource, [&] { return shared.mCaller == nullptr; }); });
+}
+
+std::set<std::string> CmSharedSource::Connect(SmBranchState& branch, const std::set<std::string>& requested,
+                                              std::int64_t timeout) {
+    const CmDeadline deadline = GetForkDeadline(timeout);
+    const CmLock lock(mMutex);
+    ThrowIfBroken(branch);
+    while (mState == SmState::Connecting || mState == SmState::Disconnecting) {
+        if (!mStateChanged.WaitUntil(mMutex, deadline)) throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
+        ThrowIfBroken(branch);
+        if (!deadline.IsNever()) timeout = deadline.GetRemaining().GetMilliseconds();
+    }
+    if (mState == SmState::Idle) ConnectSource(branch, requested, timeout);
+
+    std::set<std::string> granted = mGranted;
+    for (const char* name : AlwaysRequested)
+        if (!requested.contains(name)) granted.erase(name);
+    ++mConnectedBranches;
+    branch.cycle = mCycle;
+    return granted;
+}
+
+void CmSharedSource::ConnectSource(const SmBranchState& branch, std::set<std::string> requested, std::int64_t timeout) {
+    requested.insert(std::begin(AlwaysRequested), std::end(AlwaysRequested));
+    std::set<std::string> granted;
+    const std::exception_ptr error = CallSource(SmState::Connecting, branch, [&] {
+        ApplyPendingUpdates();
+        mSource->Connect(requested, granted, static_cast<std::uint64_t>(timeout));
+    });
+    SetState(error ? SmState::Idle : SmState::Connected);
+    if (error) std::rethrow_exception(error);
+    mGranted = std::move(granted);
+}
+
+void CmSharedSource::Disconnect(SmBranchState& branch) {
+    const CmLock lock(mMutex);
+    if (branch.cycle != mCycle) return;
+    // After a failed start, a branch that is connected but idle must not keep the others from a new connection.
+    if (--mConnectedBranches > 0 && !mHasStartFailed) return;
+    EndCycle();
+    const std::exception_ptr error = CallSource(SmState::Disconnecting, branch, [&] {
+        ApplyPendingUpdates();
+        mSource->Disconnect();
+    });
+    SetState(SmState::Idle);
+    if (error) std::rethrow_exception(error);
+}
+
+void CmSharedSource::StartLiveStream(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) {
+    const CmLock lock(mMutex);
+    for (;; mStateChanged.Wait(mMutex)) {
+        ThrowIfBroken(branch);
+        if (branch.cycle != mCycle) throw CmStreamError<ImStreamError::StartLive>();
+        if (mState == SmState::Connected || mState == SmState::Reading) break;
+    }
+    if (mState == SmState::Connected)
+        StartSource(branch, std::move(selection));
+    else
+        mQueue.Join(branch.reader, CmForkQueue::SmJoin::BesideOthers);
+    ++mStartedBranches;
+}
+
+void CmSharedSource::StartSource(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) {
+    mHasStartFailed = false;
+    std::exception_ptr error = CallSource(SmState::Starting, branch, [&] {
+        mReader.Join();  // The reader of a failed cycle has ended by itself.
+        ApplyPendingUpdates();
+        mSource->StartLiveStream(std::move(selection));
+    });
+    if (!error) {
+        mQueue.Join(branch.reader, CmForkQueue::SmJoin::AsFirstReader);
+        mStopReading = false;
+        error = Attempt([&] { mReader.Run(this); });
+        if (error) CallSource(SmState::Stopping, branch, [&] { StopSource(); });
+    }
+    mHasStartFailed = error && !branch.breakRequested;
+    SetState(error ? SmState::Connected : SmState::Reading);
+    if (error) std::rethrow_exception(error);
+}
+
+void CmSharedSource::StopLiveStream(SmBranchState& branch) {
+    const CmLock lock(mMutex);
+    if (branch.cycle != mCycle || --mStartedBranches > 0) return;
+    mStopReading = true;
+    mPendingSelection.reset();
+    CallSource(SmState::Stopping, branch, [&] {
+        BreakAndJoin(*mSource, mReader);
+        const auto dropped = mQueue.Clear();
+        ApplyPendingUpdates();
+        StopSource();
+    });
+    SetState(SmState::Connected);
+}
+
+void CmSharedSource::StopSource() {
+    mSource->Break();  // After a Break, a source does not wait for a server that may never answer.
+    mSource->StopLiveStream();
+}
+
+void CmSharedSource::UpdateLiveStreamSelection(const SmBranchState& branch,
+                                               std::shared_ptr<ImLiveStreamSelection> selection) {
+    const CmLock lock(mMutex);
+    if (branch.cycle != mCycle) return;
+    mPendingSelection = std::move(selection);
+    mHasPendingUpdates = true;
+}
+
+void CmSharedSource::UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) {
+    {
+        const CmLock lock(mMutex);
+        for (const auto& [name, value] : settings) mPendingSettings[name] = value;
+        mHasPendingUpdates = true;
+    }
+    if (urgency == SmUrgency::Urgent) mSource->Break();
+}
+
+void CmSharedSource::ApplyPendingUpdates() {
+    if (!mHasPendingUpdates) return;
+    ConfigurationList settings;
+    std::optional<std::shared_ptr<ImLiveStreamSelection>> selection;
+    {
+        const CmLock lock(mMutex);
+        settings.assign(mPendingSettings.begin(), mPendingSettings.end());
+        mPendingSettings.clear();
+        selection.swap(mPendingSelection);
+        mHasPendingUpdates = false;
+    }
+    // The branches that asked have long returned, so there is nobody to report a failure to.
+    if (!settings.empty()) Attempt([&] { mSource->UpdateConfigurationList(settings); });
+    if (selection) Attempt([&] { mSource->UpdateLiveStreamSelection(*selection); });
+}
+
+bool CmSharedSource::RunReader(void* self) {
+    NmThread::CmThread::SetThreadName("fork");
+    auto& shared = *static_cast<CmSharedSource*>(self);
+    if (std::exception_ptr error = Attempt([&] { shared.Read(); })) shared.Fail(std::move(error));
+    return true;
+}
+
+void CmSharedSource::Read() {
+    while (!mStopReading) {
+        try {
+            ApplyPendingUpdates();
+            ImData* data = nullptr;
+            if (mSource->GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr)
+                mQueue.Push(std::unique_ptr<ImData>(data));
+        } catch (const ImBreakError&) {  // It announces a stop or an urgent update.
+        } catch (const ImToolkitError&) {
+            throw;
+        } catch (const std::exception& error) {
+            throw CmStreamError<ImStreamError::Read>(std::string("Unexpected exception: ") + error.what());
+        }
+    }
+}
+
+void CmSharedSource::Fail(std::exception_ptr error) {
+    CmForkQueue::CmDropped dropped;
+    {
+        const CmLock lock(mMutex);
+        if (mStopReading) return;  // The last branch has taken the turn and is waiting for this thread.
+        EndCycle();
+        SetState(SmState::Disconnecting);
+        dropped = mQueue.Fail(std::move(error));
+    }
+    Attempt([&] { StopSource(); });
+    Attempt([&] { mSource->Disconnect(); });
+    const CmLock lock(mMutex);
+    SetState(SmState::Idle);
+}
+
+}  // namespace NmToolkit

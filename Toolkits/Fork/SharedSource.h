@@ -1,0 +1,98 @@
+// Shares the connection and the live stream of one source among a fork's branches, and reads it into the fork's queue.
+//
+//     Idle -> Connecting -> Connected -> Starting -> Reading -> Stopping -> Connected -> Disconnecting -> Idle
+//
+// The thread that enters Connecting, Starting, Stopping or Disconnecting has the turn: it alone calls the source,
+// without the lock, and it alone leaves that state. While Reading, the reader thread has the turn. So only Break ever
+// reaches the source beside another call. A branch that needs the turn waits where its deadline and its Break still
+// reach it. Only the first branch to connect or start and the last to stop or disconnect need the turn; the others are
+// counted.
+//
+// A connection cycle ends when the last branch disconnects or when reading fails. Both counts then return to zero, and
+// the branches of that cycle no longer count, whenever they get round to stopping and disconnecting.
+//
+// Thread-safe. The lock is taken before the queue's. See ImZFORKOutputSource for the meaning of the methods.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "Primitives/Thread/ConditionVariable.h"
+#include "Primitives/Thread/Thread.h"
+#include "Toolkits/Fork/ForkInterfaces.h"
+#include "Toolkits/Fork/ForkQueue.h"
+
+namespace NmToolkit {
+
+class CmSharedSource {
+public:
+    // The queue must outlive this object.
+    CmSharedSource(std::shared_ptr<ImLiveSourceToolkit> source, CmForkQueue& queue);
+    ~CmSharedSource();
+
+    std::set<std::string> Connect(SmBranchState& branch, const std::set<std::string>& requested, std::int64_t timeout);
+    void Disconnect(SmBranchState& branch);
+    void StartLiveStream(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection);
+    void UpdateLiveStreamSelection(const SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection);
+    void StopLiveStream(SmBranchState& branch);
+    void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency);
+    void BreakBranch(const SmBranchState& branch);
+
+private:
+    enum class SmState { Idle, Connecting, Connected, Starting, Reading, Stopping, Disconnecting };
+
+    // Enters the state and runs `calls` without the lock, passing on the branch's Break meanwhile. Returns what they
+    // threw. The caller still has the turn afterwards, and ends it with SetState.
+    std::exception_ptr CallSource(SmState state, const SmBranchState& branch, const std::function<void()>& calls)
+        NM_REQUIRES(mMutex);
+    void SetState(SmState state) NM_REQUIRES(mMutex);
+    void EndCycle() NM_REQUIRES(mMutex);
+    void ConnectSource(const SmBranchState& branch, std::set<std::string> requested, std::int64_t timeout)
+        NM_REQUIRES(mMutex);
+    void StartSource(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) NM_REQUIRES(mMutex);
+
+    // These need the turn.
+    void ApplyPendingUpdates() NM_EXCLUDES(mMutex);
+    void StopSource() NM_EXCLUDES(mMutex);
+    void Fail(std::exception_ptr error) NM_EXCLUDES(mMutex);
+
+    static bool RunReader(void* self);
+    void Read();
+    static bool RunBreaker(void* self);
+
+    const std::shared_ptr<ImLiveSourceToolkit> mSource;
+    CmForkQueue& mQueue;
+
+    NmThread::CmMutex mMutex;
+    NmThread::CmConditionVariable mStateChanged;
+    SmState mState NM_GUARDED_BY(mMutex) = SmState::Idle;
+    std::uint64_t mCycle NM_GUARDED_BY(mMutex) = 1;
+    std::uint64_t mConnectedBranches NM_GUARDED_BY(mMutex) = 0;
+    std::uint64_t mStartedBranches NM_GUARDED_BY(mMutex) = 0;
+    std::set<std::string> mGranted NM_GUARDED_BY(mMutex);
+    bool mHasStartFailed NM_GUARDED_BY(mMutex) = false;  // The connection may be dead without anybody reading it.
+
+    std::map<std::string, std::string> mPendingSettings NM_GUARDED_BY(mMutex);
+    std::optional<std::shared_ptr<ImLiveStreamSelection>> mPendingSelection NM_GUARDED_BY(mMutex);
+    std::atomic<bool> mHasPendingUpdates{false};  // Written under the lock. It saves the reader from taking the lock.
+
+    std::atomic<bool> mStopReading{false};
+    NmThread::CmThread mReader{RunReader};
+
+    // A source forgets a Break that comes just before a call, and a branch's Break must not block. So the Break of the
+    // branch that has the turn starts this thread, which repeats it until the call has returned.
+    std::atomic<const SmBranchState*> mCaller{nullptr};  // Written under the lock.
+    NmThread::CmThread mBreaker{RunBreaker};
+};
+
+// A negative timeout gives no limit.
+NmThread::CmDeadline GetForkDeadline(std::int64_t timeout);
+
+}  // namespace NmToolkit

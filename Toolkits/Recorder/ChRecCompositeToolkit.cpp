@@ -1,0 +1,189 @@
+#include "Toolkits/Recorder/ChRecCompositeToolkit.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <set>
+#include <utility>
+
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Break/RepeatedBreak.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Factory/NestedToolkit.h"
+#include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
+#include "Toolkits/Recorder/RecorderStatistics.h"
+
+namespace NmToolkit {
+namespace {
+
+using CmNode = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
+using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
+using NmThread::CmDeadline;
+
+constexpr std::int64_t NoLimit = -1;
+constexpr std::int64_t ReadTimeout = 35'000;
+constexpr auto RetryPause = NmTimeStamp::CmTimeSpan::FromSeconds(5);
+
+// Returns false if the work throws. No exception of a source or a sink may end the recording thread.
+template <class Work>
+bool Attempt(Work work) {
+    try {
+        work();
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+SmRecordingRules ReadRules(const CmNode& element) {
+    SmRecordingRules rules;
+    if (!element) return rules;
+    element->GetAttributeValue("pre_buffer", rules.preBuffer);
+    element->GetAttributeValue("post_buffer", rules.postBuffer);
+    const bool always = element->SelectSingleNode("on_always") != nullptr;
+    const bool onMotion = element->SelectSingleNode("on_has_motion") != nullptr;
+    if (always == onMotion)
+        throw CmInvalidConfiguration(
+            "Exactly one of <on_always/> or <on_has_motion/> MUST be specified inside a <conditional_recording> tag");
+    rules.mode = always ? SmRecordingMode::Always : SmRecordingMode::OnMotion;
+    return rules;
+}
+
+}  // namespace
+
+ImToolkit* CreateChRecCompositeToolkit(const std::string& description) {
+    CmNode configuration;
+    try {
+        configuration = NmXerces::CmXmlWrapper::LoadXml(description)->SelectSingleNode("/toolkit/config");
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmInvalidConfiguration();
+    }
+    return new CmChRecCompositeToolkit(configuration);
+}
+
+CmChRecCompositeToolkit::CmChRecCompositeToolkit(const CmNode& configuration)
+    : mEarliestRetry(CmDeadline::After(RetryPause)) {
+    if (!configuration) return;
+    try {
+        ReadConfiguration(configuration);
+    } catch (const NmError::CmError&) {  // Only the queue comes after the source and the sink, and it is optional.
+    }
+    if (!mSource || !mSink)
+        throw CmInvalidConfiguration("Error reading configuration for <source> and/or <sink> toolkit.");
+    mBuffer.emplace(mRules);
+    Run(nullptr);
+}
+
+void CmChRecCompositeToolkit::ReadConfiguration(const CmNode& configuration) {
+    mLog.ReadLogSinks(configuration);
+    if (const CmNode logging = configuration->SelectSingleNode("statistical_logging"))
+        logging->GetAttributeValue("interval", mStatisticsInterval);
+    const auto source = CreateNestedToolkit(configuration->SelectSingleNode("source/toolkit"));
+    const auto sink = CreateNestedToolkit(configuration->SelectSingleNode("sink/toolkit"));
+    mRules = ReadRules(configuration->SelectSingleNode("conditional_recording"));
+    mSource = std::dynamic_pointer_cast<ImLiveSourceToolkit>(source);
+    mSink = std::dynamic_pointer_cast<ImSinkToolkit>(sink);
+
+    std::uint64_t queueSize = 0;
+    if (const CmNode queue = configuration->SelectSingleNode("threaded_queue"))
+        queue->GetAttributeValue("max_size", queueSize);
+    if (queueSize != 0 && mSource) mBufferedSource = std::make_unique<CmBufferedLiveSourceToolkit>(queueSize, *mSource);
+}
+
+CmChRecCompositeToolkit::~CmChRecCompositeToolkit() {
+    mStop.Set();
+    BreakUntil(
+        [&] {
+            Attempt([&] { GetReadSource().Break(); });
+            Attempt([&] { mSink->Break(); });
+        },
+        [&] { return !IsRunning(/*startedOnly=*/false); });
+    Join();
+}
+
+bool CmChRecCompositeToolkit::ThreadFunction(void*) {
+    SetThreadName("recorder");
+    while (!mStop.IsSet())
+        if (!Connect() || !Attempt([&] { RecordUntilDisconnected(); })) WaitBeforeRetry();
+    return true;
+}
+
+bool CmChRecCompositeToolkit::Connect() {
+    ImLiveSourceToolkit& source = GetReadSource();
+    const auto connectSink = [&] {
+        mSink->Connect(NoLimit);
+        mSinkNeedsConnection = false;
+        WriteBufferedData();  // What a write fault has left behind need not wait for the source.
+    };
+    const auto connectSource = [&] {
+        std::set<std::string> requested, provided;
+        if (mRules.mode == SmRecordingMode::OnMotion) requested.insert(PropertyKeys::HasMotion);
+        source.Connect(requested, provided, static_cast<std::uint64_t>(NoLimit));
+    };
+    if (mSinkNeedsConnection && !Attempt(connectSink)) return false;
+    if (mStop.IsSet() || !Attempt(connectSource)) return false;
+    if (!mStop.IsSet() && Attempt([&] { source.StartLiveStream(nullptr); })) return true;
+    Attempt([&] { source.Disconnect(); });
+    return false;
+}
+
+void CmChRecCompositeToolkit::RecordUntilDisconnected() {
+    CmRecorderStatistics statistics(mLog, mStatisticsInterval);
+    SmLoggedState logged;
+    const bool hasFailed = !Attempt([&] { Receive(statistics, logged); });
+
+    // The open group must not wait for a key frame that may never come.
+    Attempt([&] {
+        mBuffer->FlushGroup();
+        if (!mSinkNeedsConnection) WriteBufferedData();
+    });
+    Attempt([&] { GetReadSource().Disconnect(); });
+    if (hasFailed) WaitBeforeRetry();
+    if (mStop.IsSet() && !mSinkNeedsConnection) Attempt([&] { mSink->Disconnect(); });
+
+    statistics.ReportStatistics();
+    if (logged.isConnected) WriteRecorderEvent(mLog, "Disconnected", "Disconnected");
+}
+
+void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLoggedState& logged) {
+    while (!mStop.IsSet()) {
+        ImData* data = nullptr;
+        if (GetReadSource().GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr) {
+            const SmItemReceipt receipt = mBuffer->HandleData(std::unique_ptr<ImData>(data));
+            LogChanges(receipt, logged);
+            statistics.Count(receipt);
+        } else {
+            mBuffer->FlushGroup();
+        }
+        WriteBufferedData();
+        if (!mStop.IsSet() && statistics.IsReportDue()) statistics.ReportStatistics();
+    }
+}
+
+void CmChRecCompositeToolkit::LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged) {
+    if (!std::exchange(logged.isConnected, true)) WriteRecorderEvent(mLog, "Connected", "Connected");
+    if (mRules.mode != SmRecordingMode::OnMotion || logged.hasMotion == receipt.hasMotion) return;
+    logged.hasMotion = receipt.hasMotion;
+    if (receipt.hasMotion)
+        WriteRecorderEvent(mLog, "MotionStarted", "Motion started");
+    else
+        WriteRecorderEvent(mLog, "MotionEnded", "Motion ended");
+}
+
+// After a failure the sink is disconnected, and the next cycle connects it again.
+void CmChRecCompositeToolkit::WriteBufferedData() {
+    try {
+        mBuffer->WriteBufferedData([this](const ImData& entry) { mSink->PutData(&entry); });
+    } catch (...) {
+        mSinkNeedsConnection = true;
+        WriteRecorderEvent(mLog, "WriteFault", "Failed to write data");
+        Attempt([&] { mSink->Disconnect(); });
+        throw;
+    }
+}
+
+void CmChRecCompositeToolkit::WaitBeforeRetry() {
+    mStop.WaitUntil(mEarliestRetry);
+    mEarliestRetry = CmDeadline::After(RetryPause);
+}
+
+}  // namespace NmToolkit

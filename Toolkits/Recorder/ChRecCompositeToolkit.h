@@ -1,0 +1,70 @@
+// The channel recorder: it reads a live source and writes everything, or the stretches around motion, to a sink. See
+// doc/toolkits/recorder.md.
+//
+// The recording thread runs from construction to destruction, and only it uses the source, the sink and the buffer.
+// After any exception it writes what is due, disconnects, pauses and connects again.
+//
+// Threads: the host can only delete the recorder. Failures: only the constructor throws.
+#pragma once
+
+#include <Ostrakit/WorkToolkits.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/Thread.h"
+#include "Toolkits/Framework/Log/LogEventWriter.h"
+#include "Toolkits/Recorder/RecordingBuffer.h"
+
+namespace NmToolkit {
+
+class CmRecorderStatistics;
+
+class CmChRecCompositeToolkit : public ImCompositeToolkit, private NmThread::CmThread {
+public:
+    // Takes the "config" element. If it is null, the recorder is idle. Throws ImConfigurationError, or what creating a
+    // nested toolkit throws.
+    explicit CmChRecCompositeToolkit(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
+    ~CmChRecCompositeToolkit() override;
+
+    void Break() override {}
+    ImToolkit* GetInnerToolkit() override { return this; }
+
+private:
+    // What the log has been told during one connection.
+    struct SmLoggedState {
+        bool isConnected = false;
+        bool hasMotion = false;
+    };
+
+    void ReadConfiguration(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
+    ImLiveSourceToolkit& GetReadSource() const { return mBufferedSource ? *mBufferedSource : *mSource; }
+
+    bool ThreadFunction(void*) override;
+    // Returns whether the live stream has started.
+    bool Connect();
+    void RecordUntilDisconnected();
+    void Receive(CmRecorderStatistics& statistics, SmLoggedState& logged);
+    void LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged);
+    void WriteBufferedData();
+    void WaitBeforeRetry();
+
+    CmLogEventWriter mLog{"chrec"};
+    std::shared_ptr<ImSinkToolkit> mSink;
+    std::shared_ptr<ImLiveSourceToolkit> mSource;
+    std::unique_ptr<ImLiveSourceToolkit> mBufferedSource;  // Null without "threaded_queue".
+    SmRecordingRules mRules;
+    std::int64_t mStatisticsInterval = 0;
+
+    std::optional<CmRecordingBuffer> mBuffer;  // Empty if the recorder is idle.
+    bool mSinkNeedsConnection = true;
+    NmThread::CmDeadline mEarliestRetry;
+    NmThread::CmCondition mStop{/*initiallySet=*/false, /*autoReset=*/false};
+};
+
+ImToolkit* CreateChRecCompositeToolkit(const std::string& description);
+
+}  // namespace NmToolkit

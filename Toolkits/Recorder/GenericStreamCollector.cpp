@@ -1,0 +1,24 @@
+#include "Toolkits/Recorder/GenericStreamCollector.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+
+CmGenericStreamCollector::CmGenericStreamCollector()
+    : mTracker({MaximumFrames, MaximumBytes, NmTimeStamp::CmTimeSpan::FromMilliseconds(MaximumMilliseconds)}) {}
+
+CmGenericStreamCollector::SmResult CmGenericStreamCollector::Collect(const std::uint8_t* packet, std::uint64_t length) {
+    mTracker.ClearFlags();
+    const std::uint64_t framesBefore = mTracker.GetFrameCount();
+    SmResult result;
+    result.accepted = mTracker.HandleData(CmGenericByteData(packet, length, SmAttach::OneThread));
+    result.groupBoundary = mTracker.WasGroupClosed();
+    result.wholeBlock = mTracker.WasBlockTaken();
+    if (result.accepted)
+        result.framesAdded = result.groupBoundary ? 1 : mTracker.GetFrameCount() - framesBefore;
+    else
+        result.errorCode = mTracker.GetLastError()->GetErrorCode();
+    return result;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,38 @@
+// Tells the recorder where the groups of pictures in its video begin, and which packets belong to no usable group.
+//
+// It keeps no pointer to a packet. Not thread-safe. A refusal is part of the result; the tracker's integrity errors
+// propagate.
+#pragma once
+
+#include <cstdint>
+
+#include "MediaProcessing/StreamCollector/VideoGOPTracker.h"
+
+namespace NmToolkit {
+
+class CmGenericStreamCollector {
+public:
+    // A group that exceeds one of these is cut off, and its other pictures are refused.
+    static constexpr std::uint64_t MaximumFrames = 1000;
+    static constexpr std::uint64_t MaximumBytes = 2'500'000;
+    static constexpr std::int64_t MaximumMilliseconds = 10'000;
+
+    struct SmResult {
+        bool groupBoundary = false;  // A group that had pictures was closed.
+        bool accepted = false;
+        bool wholeBlock = false;  // The packet is a complete group.
+        std::uint64_t framesAdded = 0;
+        std::uint32_t errorCode = 0;  // One of SmVideoStreamCollectorErrorCode if the packet was refused.
+    };
+
+    CmGenericStreamCollector();
+
+    SmResult Collect(const std::uint8_t* packet, std::uint64_t length);
+    // Forgets the open group and the times seen so far, so that any key frame is accepted next.
+    void Reset() { mTracker.Reset(); }
+
+private:
+    NmMediaProcessing::CmVideoGOPTracker mTracker;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,252 @@
+#include "Toolkits/Recorder/RecordingBuffer.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Data/MediaDataVector.h"
+#include "Toolkits/Framework/Data/SharedData.h"
+#include "Toolkits/Framework/Properties/Properties.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+using SmKind = SmItemReceipt::SmKind;
+
+constexpr std::int64_t LongestGroup = CmGenericStreamCollector::MaximumMilliseconds;
+
+std::int64_t AddSaturating(std::int64_t time, std::int64_t span) {
+    std::int64_t sum;
+    if (__builtin_add_overflow(time, span, &sum)) return span > 0 ? INT64_MAX : INT64_MIN;
+    return sum;
+}
+
+bool HasMotion(const ImData& item) {
+    const auto* const motion = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::HasMotion));
+    return motion != nullptr && motion->GetValue();
+}
+
+SmItemReceipt Examine(const ImData& item) {
+    SmItemReceipt receipt{.hasMotion = HasMotion(item)};
+    if (dynamic_cast<const ImMediaData*>(&item) == nullptr) {
+        if (dynamic_cast<const ImOutOfBandData*>(&item) != nullptr)
+            receipt.kind = dynamic_cast<const ImEventData*>(&item) != nullptr ? SmKind::Event : SmKind::OutOfBand;
+        return receipt;
+    }
+    // Asking a vector for its bytes could copy all its payloads.
+    if (dynamic_cast<const ImMediaDataVector*>(&item) != nullptr) return receipt;
+    const SmStreamPacketHeader header(item.GetDataPointer(), item.GetDataSize());
+    receipt.packetLength = header.packetLength;
+    if (header.IsVideo()) {
+        receipt.kind = SmKind::Video;
+        receipt.sequenceNumber =
+            CmGenericVideoStreamDataPacket(header.packet, header.packetLength, SmAttach::OneThread).GetSequenceNumber();
+    } else if (header.dataType == SmPacketType::AudioStream) {
+        receipt.kind = SmKind::Audio;
+    }
+    return receipt;
+}
+
+}  // namespace
+
+SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
+    SmItemReceipt receipt = Examine(*item);
+    if (receipt.hasMotion) mLastMotionTime = std::max(mLastMotionTime.value_or(INT64_MIN), item->GetBeginTimeStamp());
+    switch (receipt.kind) {
+        case SmKind::Video:
+            receipt.isRejected = !JoinGroup(*item);
+            if (!receipt.isRejected) Append(std::move(item), receipt);
+            break;
+        case SmKind::Audio:
+        case SmKind::Event:
+            FlushGroup();
+            Append(std::move(item), receipt);
+            FlushGroup();
+            break;
+        case SmKind::OutOfBand:
+            break;
+        case SmKind::Unusable:
+            receipt.isRejected = true;
+            break;
+    }
+    return receipt;
+}
+
+bool CmRecordingBuffer::JoinGroup(const ImData& picture) {
+    auto result = Collect(picture);
+    if (!result.accepted) {
+        // A key frame is also refused after the camera's clock was set back. A collector that starts afresh accepts it.
+        CloseGroup();
+        result = Collect(picture);
+    }
+    if (!result.accepted) {
+        CloseGroup();
+        return false;
+    }
+    if (result.groupBoundary || !mOpenGroup) {
+        FlushGroup();
+        mOpenGroup = std::make_shared<SmGroup>(SmGroup{.begin = picture.GetBeginTimeStamp()});
+    }
+    return true;
+}
+
+CmGenericStreamCollector::SmResult CmRecordingBuffer::Collect(const ImData& picture) {
+    try {
+        return mCollector.Collect(picture.GetDataPointer(), picture.GetDataSize());
+    } catch (const std::exception&) {
+        return {};  // It counts as a refusal.
+    }
+}
+
+void CmRecordingBuffer::Append(std::unique_ptr<ImData> item, const SmItemReceipt& receipt) {
+    const std::int64_t begin = item->GetBeginTimeStamp(), end = item->GetEndTimeStamp();
+    mCurrent.items.push_back(std::move(item));
+    if (mCurrent.items.size() == 1) {
+        mCurrent.begin = begin;
+        mCurrent.isEvent = receipt.kind == SmKind::Event;
+        if (receipt.kind == SmKind::Video) mCurrent.group = mOpenGroup;
+    }
+    mCurrent.end = end;
+    mCurrent.hasMotion |= receipt.hasMotion;
+    mCurrent.wasDue = IsDue(mCurrent);
+    if (mCurrent.group) mCurrent.group->end = end;
+
+    mConfirmedTime = std::min(std::exchange(mLatestTime, end), end);
+    if (!mCurrent.isEvent) {
+        mLatestMediaTime = end;
+        mIsLatestMediaVideo = receipt.kind == SmKind::Video;
+    }
+}
+
+void CmRecordingBuffer::FlushGroup() {
+    if (mCurrent.items.empty()) return;
+    const std::uint64_t number = mFrontNumber + mEntries.size();
+    const SmEntry& entry = mEntries.emplace_back(std::move(mCurrent));
+    mCurrent = {};
+    if (entry.wasDue) mLastDueNumber = number;
+    if (!entry.group) return;
+    entry.group->lastPart = number;
+    if (entry.wasDue) entry.group->lastDuePart = number;
+}
+
+// Pictures are then refused until the next key frame.
+void CmRecordingBuffer::CloseGroup() {
+    FlushGroup();
+    mCollector.Reset();
+    mOpenGroup.reset();
+}
+
+bool CmRecordingBuffer::IsDue(const SmEntry& entry) const {
+    return mRules.mode == SmRecordingMode::Always ||
+           (mLastMotionTime && entry.begin <= AddSaturating(*mLastMotionTime, mRules.postBuffer));
+}
+
+// Returns whether the collector would refuse any further picture of the group by now.
+bool CmRecordingBuffer::HasExpired(const SmGroup& group) const {
+    return mConfirmedTime > AddSaturating(group.begin, LongestGroup);
+}
+
+bool CmRecordingBuffer::MustKeepFront() const {
+    const SmEntry& front = mEntries.front();
+    return front.wasDue || (front.group && front.group->lastDuePart >= mFrontNumber);
+}
+
+// Returns whether the entry is a part of a dropped group or lies between its parts.
+bool CmRecordingBuffer::IsFrontAbandoned() const {
+    const SmEntry& front = mEntries.front();
+    return front.group ? front.group->isDropped : mFrontNumber < mLastDroppedPart && !front.wasDue;
+}
+
+bool CmRecordingBuffer::IsFrontOld() const {
+    const SmEntry& front = mEntries.front();
+    if (MustKeepFront() || (front.group && front.group == mOpenGroup && !HasExpired(*front.group))) return false;
+    const std::int64_t now = std::min(mEntries.back().end, mConfirmedTime);
+    return now > AddSaturating(front.group ? front.group->end : front.end, mRules.preBuffer);
+}
+
+// After the camera's clock was set back, or if an item was stamped far ahead, an entry would not become old for a long
+// time and would hold up all others.
+bool CmRecordingBuffer::IsFrontAhead() const {
+    const SmEntry& front = mEntries.front();
+    if (MustKeepFront() || IsDue(front)) return false;
+    std::int64_t limit =
+        AddSaturating(mLatestMediaTime.value_or(mLatestTime), std::max<std::int64_t>(mRules.preBuffer, 0));
+    // Audio that lags behind the video is no sign of that.
+    if (front.group && !mIsLatestMediaVideo) limit = AddSaturating(limit, LongestGroup);
+    return front.begin > limit;
+}
+
+void CmRecordingBuffer::WriteBufferedData(const CmWriter& write) {
+    while (!mEntries.empty() && (IsFrontAbandoned() || IsFrontOld() || IsFrontAhead())) Drop(TakeFront());
+    while (!mEntries.empty()) {
+        if (IsFrontAbandoned() || IsFrontAhead())
+            Drop(TakeFront());
+        else if (mFrontNumber <= mLastDueNumber || mCurrent.wasDue || IsDue(mEntries.front()))
+            WriteFront(write);
+        else
+            break;
+    }
+}
+
+CmRecordingBuffer::SmEntry CmRecordingBuffer::TakeFront() {
+    SmEntry front = std::move(mEntries.front());
+    mEntries.pop_front();
+    ++mFrontNumber;
+    return front;
+}
+
+void CmRecordingBuffer::Drop(const SmEntry& entry) {
+    mIsSequenceOpen = false;
+    if (!entry.group) return;
+    if (entry.group == mOpenGroup) CloseGroup();
+    entry.group->isDropped = true;
+    mLastDroppedPart = entry.group->lastPart;
+}
+
+void CmRecordingBuffer::WriteFront(const CmWriter& write) {
+    AdvanceSequence();
+    const SmEntry entry = TakeFront();
+    try {
+        if (entry.isEvent)
+            write(*entry.items.front());
+        else
+            write(*MakeVector(entry));
+    } catch (...) {
+        Drop(entry);
+        throw;
+    }
+    if (entry.group) mLastWrittenGroup = entry.group;
+}
+
+void CmRecordingBuffer::AdvanceSequence() {
+    if (mIsSequenceOpen) return;
+    // If more pictures of a partly written group can follow, the new sequence waits for the next group.
+    if (const auto& group = mLastWrittenGroup; group && !group->isDropped) {
+        if (group == mOpenGroup && HasExpired(*group)) CloseGroup();
+        if (group == mOpenGroup || group->lastPart >= mFrontNumber) return;
+    }
+    mIsSequenceOpen = true;
+    ++mSequenceNumber;
+}
+
+std::unique_ptr<ImData> CmRecordingBuffer::MakeVector(const SmEntry& entry) const {
+    std::vector<std::unique_ptr<ImMediaData>> elements;
+    elements.reserve(entry.items.size());
+    for (const std::shared_ptr<ImData>& item : entry.items) {
+        auto properties = std::make_shared<CmPropertySetOverData>(item);
+        properties->SetProperty(PropertyKeys::SequenceNumber, new CmInt64Property(mSequenceNumber));
+        elements.emplace_back(static_cast<ImMediaData*>(AddPropertiesToData(item, std::move(properties)).release()));
+    }
+    auto properties = std::make_unique<CmPropertySet>();
+    properties->SetProperty(PropertyKeys::HasMotion, new CmBooleanProperty(entry.hasMotion));
+    // Sharing the vector keeps the sink's Clone from cloning every element.
+    return ShareData(std::make_shared<CmMediaDataVector>(std::move(elements), NmTimeStamp::CmTimeStamp(entry.begin),
+                                                         NmTimeStamp::CmTimeStamp(entry.end), std::move(properties)));
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,155 @@
+#include "Toolkits/Recorder/RecordingBuffer.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <sstream>
+
+#include "Toolkits/Fork/ItemsForTests.h"
+
+using namespace NmTesting;
+using namespace NmToolkit;
+
+namespace {
+
+constexpr auto Always = SmRecordingMode::Always, OnMotion = SmRecordingMode::OnMotion;
+
+// In `steps`, K is a key frame, d a dependent picture, a audio and e an event, each with its time; '!' means motion.
+// "T" is a read timeout, and "F" makes the next write fail. `expected` shows each vector as its sequence number and its
+// times.
+struct SmBufferCase {
+    const char* name;
+    SmRecordingRules rules;
+    const char* steps;
+    const char* expected;
+};
+void PrintTo(const SmBufferCase& c, std::ostream* out) { *out << c.steps; }
+class CmRecordingRules : public testing::TestWithParam<SmBufferCase> {};
+
+std::string Show(const ImData& entry) {
+    const auto* const vector = dynamic_cast<const ImMediaDataVector*>(&entry);
+    if (vector == nullptr) return "e" + std::to_string(entry.GetBeginTimeStamp());
+    const auto elements = vector->GetMediaDataVector();
+    EXPECT_EQ(entry.GetBeginTimeStamp(), elements.front()->GetBeginTimeStamp());
+    EXPECT_EQ(entry.GetEndTimeStamp(), elements.back()->GetEndTimeStamp());
+    const auto& sequence =
+        dynamic_cast<const ImInt64Property&>(*elements[0]->GetProperty(PropertyKeys::SequenceNumber));
+    std::string text = std::to_string(sequence.GetValue());
+    for (const ImMediaData* element : elements)
+        text += (element == elements[0] ? ":" : ",") + std::to_string(element->GetBeginTimeStamp());
+    return text +
+           (dynamic_cast<const ImBooleanProperty&>(*entry.GetProperty(PropertyKeys::HasMotion)).GetValue() ? "!" : "");
+}
+
+TEST_P(CmRecordingRules, Write) {
+    CmRecordingBuffer buffer(GetParam().rules);
+    std::istringstream steps(GetParam().steps);
+    std::string written;
+    std::int64_t keyFrameTime = 0;
+    bool fails = false;
+    for (std::string step; steps >> step;) {
+        if (step == "T") buffer.FlushGroup();
+        if (step == "F") fails = true;
+        if (step.size() > 1) {
+            const std::int64_t time = std::stoll(step.substr(1));
+            const SmMotion motion = step.ends_with('!') ? SmMotion::Yes : SmMotion::No;
+            if (step[0] == 'K') keyFrameTime = time;
+            buffer.HandleData(step[0] == 'a'   ? MakeSound(time, motion)
+                              : step[0] == 'e' ? MakeEvent(time, motion)
+                                               : MakePicture(time, keyFrameTime, motion));
+        }
+        try {
+            buffer.WriteBufferedData([&](const ImData& entry) {
+                if (std::exchange(fails, false)) throw std::runtime_error("full");
+                written += (written.empty() ? "" : " ") + Show(entry);
+            });
+        } catch (const std::runtime_error&) {
+        }
+    }
+    EXPECT_EQ(written, GetParam().expected);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmRecordingRules,
+    testing::ValuesIn(std::vector<SmBufferCase>{
+        {"AGroupIsWrittenWhenTheNextBegins", {}, "d5 K10 d20 K30 d40", "1:10,20"},
+        {"AudioAndEventsCutAGroup", {}, "K10 d20 a25 d30 e35 d40 T d50 T", "1:10,20 1:25 1:30 e35 1:40 1:50"},
+        {"ALateEventDropsNothingThatIsDue", {}, "K10 d20 e9000 a9001", "1:10,20 e9000 1:9001"},
+        {"NegativeBuffersInAlwaysMode", {Always, -5, -5}, "K10 d20 K30 T", "1:10,20 1:30"},
+        {"NothingWithoutMotion", {OnMotion}, "K10 d20 a25 K30 T", ""},
+        {"PreBufferAndPostBuffer", {OnMotion, 10, 10}, "K10 K20 K30 K40 K50! K60 K70 T", "1:30 1:40 1:50! 1:60"},
+        {"ADropBeginsANewSequence",
+         {OnMotion, 10, 0},
+         "K10! K20 K30! K40 K50 K60 K70! T",
+         "1:10! 1:20 1:30! 2:50 2:60 2:70!"},
+        {"PartsStayUntilTheLastIsOld",
+         {OnMotion, 25, 0},
+         "K10 a11 d20 a21 d30 K40 a41 d50! T",
+         "1:10 1:11 1:20 1:21 1:30 1:40 1:41 1:50!"},
+        {"PartsAreDroppedWithWhatLiesBetween", {OnMotion, 5, 0}, "K10 e39 d20 K30 d40 K50! T", "1:30,40 1:50!"},
+        {"AnOpenGroupStays", {OnMotion, 0, 0}, "K10 a20 a5000 a9000 d9010! T", "1:10 1:20 1:5000 1:9000 1:9010!"},
+        {"ButOnlyForTenSeconds", {OnMotion, 0, 0}, "K10 a11000 a11001 a11002 d20! K11003! T", "1:11002 1:11003!"},
+        {"ANegativePreBufferKeepsTheMotion", {OnMotion, -100, 0}, "K10 K20 a25 d30! K40 T", "1:20 1:25 1:30!"},
+        {"LengthsSaturate", {OnMotion, INT64_MAX, INT64_MAX}, "K10 K20 K30! K99999 T", "1:10 1:20 1:30! 1:99999"},
+        {"AfterTheClockWasSetBack", {OnMotion, 10, 0}, "K90000 K90010 K10 K20! T", "1:10 1:20!"},
+        {"OneItemFarAheadCostsNoPicture", {OnMotion, 50, 0}, "K10 K20 e90000 d30! T", "1:10 1:20 1:30!"},
+        {"ASequenceDoesNotBeginInsideAGroup", {OnMotion, 5, 50}, "K10! e90000 d20 K30 T", "1:10! 1:20 2:30"},
+        {"AudioAheadHoldsUpNoPicture", {OnMotion, 50, 10}, "K10! a40 d20 T", "1:10! 1:40 1:20"},
+        {"NorOneOfThePreBuffer", {OnMotion, 20, 0}, "K10 a35 d20 K30! d90 d100 T", "1:10 1:35 1:20 1:30,90,100!"},
+        {"AGroupIsCutOffAfterTenSeconds", {}, "K10 d10010 d10011 d10012 K10013 T", "1:10,10010 1:10013"},
+        {"AFailedWriteLosesItsGroupOnly", {OnMotion}, "K10 a15 d20 K30 F K40! T", "2:30 2:40!"}}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(RecordingBuffer, CutsOffAGroupAtItsLimitsAndRejectsWhatIsNoSinglePacket) {
+    CmRecordingBuffer buffer({});
+    const auto isRejected = [&](CmItem item) { return buffer.HandleData(std::move(item)).isRejected; };
+    for (int time = 1; time <= 1002; ++time) ASSERT_EQ(isRejected(MakePicture(time, 1)), time > 1000);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(isRejected(MakePicture(2000 + i, 2000, SmMotion::No, 0, 1'250'000)), i == 2);
+    EXPECT_TRUE(isRejected(MakeItem(MakeMetadataPacket("text", 3000))));
+    const auto picture = MakePicture(3000, 3000);
+    const std::vector<CmMediaDataFactory::ByteRange> packets{{picture->GetDataPointer(), picture->GetDataSize()}};
+    EXPECT_TRUE(isRejected(CmMediaDataFactory().CreateMediaData(packets, {}, {}, nullptr)));
+}
+
+TEST(RecordingBuffer, LosesNoPictureAroundMotionAndHoldsLittleMore) {
+    constexpr std::int64_t Step = 40, Pictures = 400;
+    std::minstd_rand random(1);
+    for (int round = 0; round < 200; ++round) {
+        SCOPED_TRACE(round);
+        const auto any = [&](std::int64_t limit) { return static_cast<std::int64_t>(random() % limit); };
+        const std::int64_t preBuffer = any(4) * any(600), postBuffer = any(4) * any(600), groupLength = 1 + any(30);
+        CmRecordingBuffer buffer({OnMotion, preBuffer, postBuffer});
+        std::vector<std::int64_t> motions, written;
+        const auto write = [&](const ImData& entry) {
+            if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&entry))
+                for (const ImMediaData* element : vector->GetMediaDataVector())
+                    if (element->GetBeginTimeStamp() % Step == 0) written.push_back(element->GetBeginTimeStamp());
+        };
+        for (std::int64_t i = 0; i < Pictures; ++i) {
+            const std::int64_t time = (i + 1) * Step;
+            const bool moves = any(100) == 0;
+            if (moves) motions.push_back(time);
+            buffer.HandleData(MakePicture(time, time - i % groupLength * Step, moves ? SmMotion::Yes : SmMotion::No));
+            buffer.WriteBufferedData(write);
+            if (any(3) != 0) continue;
+            const std::int64_t skewed = time + (any(7) - 3) * Step + 1;
+            buffer.HandleData(any(2) == 0 ? MakeSound(skewed) : MakeEvent(skewed));
+            buffer.WriteBufferedData(write);
+        }
+        buffer.FlushGroup();
+        buffer.WriteBufferedData(write);
+
+        ASSERT_EQ(std::adjacent_find(written.begin(), written.end(), std::greater_equal()), written.end());
+        for (std::int64_t time = Step; time <= Pictures * Step; time += Step) {
+            const auto isWithin = [&](std::int64_t margin) {
+                return std::any_of(motions.begin(), motions.end(), [&](std::int64_t motion) {
+                    return time >= motion - preBuffer - margin && time <= motion + postBuffer + margin;
+                });
+            };
+            const bool isWritten = std::binary_search(written.begin(), written.end(), time);
+            ASSERT_TRUE(isWritten ? isWithin((2 * groupLength + 8) * Step) : !isWithin(0)) << time << ' ' << isWritten;
+        }
+    }
+}
+
+}  // namespace
