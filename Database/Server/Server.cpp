@@ -16,6 +16,8 @@ void CmServer::StartWithDefaults(SmMaintenance maintenance) { mImpl->Start({}, m
 
 void CmServer::Stop() { mImpl->Stop(); }
 
+std::uint16_t CmServer::GetPort() const { return mImpl->GetPort(); }
+
 CmDirectConnection CmServer::Connect() { return mImpl->Connect(); }
 
 void CmServer::Disconnect(const CmDirectConnection& connection) { mImpl->Disconnect(connection); }

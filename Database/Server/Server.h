@@ -6,6 +6,7 @@
 // Thread-safe. Failures throw CmServerError.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -37,6 +38,8 @@ public:
     // Waits for calls that are under way and closes the sessions, which refuse all further calls. The server has
     // stopped even if this throws. Does nothing unless the server is running.
     void Stop();
+    // Returns the TCP port that is open, or 0. If the configuration names port 0, the system has chosen it.
+    std::uint16_t GetPort() const;
 
     // Stop does not know of the session's clones, so destroy those first.
     CmDirectConnection Connect();

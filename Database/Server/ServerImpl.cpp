@@ -8,6 +8,7 @@
 #include "Database/Events/DatabaseTrace.h"
 #include "Database/Server/PerformanceCounters.h"
 #include "Database/Session/ServerClient.h"
+#include "Database/SocketServer/SocketServer.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Primitives/Process/Process.h"
 
@@ -55,9 +56,11 @@ std::unique_ptr<CmError> CatchFailure(const std::function<void()>& work) {
 }  // namespace
 
 // Everything that exists only from a start to the next stop.
-struct CmServerImpl::SmRun {
-    SmRun(const CmServerConfiguration& settings, SmMaintenance mode, CmEventQueue& events, SmRepairInfo& repairInfo)
-        : configuration(settings),
+struct CmServerImpl::SmRun final : ImSessionFactory {
+    SmRun(CmServerImpl& owner, const CmServerConfiguration& settings, SmMaintenance mode, CmEventQueue& events,
+          SmRepairInfo& repairInfo)
+        : server(owner),
+          configuration(settings),
           maintenance(mode),
           archiveMap(events),
           availabilityMonitor(repairInfo, NmTimeStamp::CmTimeSpan::FromSeconds(BankAvailabilityPeriodSeconds), events),
@@ -66,8 +69,15 @@ struct CmServerImpl::SmRun {
           scheduleMonitor(events),
           deletePool(events),
           lowPriorityPool(events),
-          highPriorityPool(events) {}
+          highPriorityPool(events),
+          socketServer(*this, events) {}
 
+    std::unique_ptr<ImDirectRequestHandler> CreateSession() override {
+        return std::make_unique<CmServerClient>(server.GetSessionServices(*this));
+    }
+    bool IsStopping() const override { return server.IsStopping(); }
+
+    CmServerImpl& server;
     const CmServerConfiguration configuration;
     const SmMaintenance maintenance;
     std::optional<CmFilePerformanceCounterManager> counters;
@@ -81,6 +91,7 @@ struct CmServerImpl::SmRun {
     CmArchiveThreadPool highPriorityPool;
     CmArchiveTaskManager taskManager{lowPriorityPool, highPriorityPool, deletePool};
     std::optional<CmDatabase> database;
+    CmSocketServer socketServer;
 };
 
 CmServerImpl::CmServerImpl() {
@@ -109,7 +120,7 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
     refuseUnlessCreated();
     if (configuration.server.installCrashHandlers) InstallAbortHandlers();
 
-    mRun = std::make_unique<SmRun>(configuration, maintenance, mEvents, mRepairInfo);
+    mRun = std::make_unique<SmRun>(*this, configuration, maintenance, mEvents, mRepairInfo);
     SmRun& run = *mRun;
     const std::unique_ptr<CmError> failure = CatchFailure([&] {
         const SmLoggingSettings& logging = configuration.logging;
@@ -158,6 +169,8 @@ void CmServerImpl::StartWorkers(SmRun& run) {
         run.scheduleMonitor.Start(database);
     }
     run.availabilityMonitor.Start(database);
+    // Last, because the first request of a peer may need any of the others.
+    run.socketServer.Start(configuration.socket);
 }
 
 void CmServerImpl::RaiseFileHandlesLimit(std::uint32_t wanted) {
@@ -167,6 +180,11 @@ void CmServerImpl::RaiseFileHandlesLimit(std::uint32_t wanted) {
     if (static_cast<std::uint32_t>(allowed) < wanted)
         mLogger.LogInfo("The system allows only " + std::to_string(allowed) + " open files instead of " +
                         std::to_string(wanted));
+}
+
+std::uint16_t CmServerImpl::GetPort() const {
+    const CmScopedCriticalSectionLock lock(mSessionLock);
+    return mRun ? mRun->socketServer.GetPort() : 0;
 }
 
 // --- Sessions in this process ---
@@ -251,6 +269,7 @@ void CmServerImpl::WaitForDirectConnections() {
 
 std::vector<CmServerImpl::SmStopStep> CmServerImpl::GetStopSteps(SmRun& run) {
     std::vector<SmStopStep> steps;
+    steps.push_back({"Socket master thread", [&] { run.socketServer.Stop(); }});
     steps.push_back({"Bank availability monitor", [&] { run.availabilityMonitor.Stop(); }});
     if (run.maintenance == SmMaintenance::With) {
         steps.push_back({"Archive schedule monitor", [&] { run.scheduleMonitor.Stop(); }});

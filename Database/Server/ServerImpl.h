@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -35,6 +36,7 @@ public:
 
     void Start(const CmServerConfiguration& configuration, SmMaintenance maintenance);
     void Stop();
+    std::uint16_t GetPort() const;
     CmDirectConnection Connect();
     void Disconnect(const CmDirectConnection& connection);
     std::size_t GetDirectConnectionCount() const;
