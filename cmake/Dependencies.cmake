@@ -10,6 +10,7 @@ endif()
 
 # The peers of the benchmarks (tools/packages-measure). A benchmark whose peer is missing is left out.
 find_library(HTTP_PARSER http_parser)
+pkg_check_modules(curl QUIET IMPORTED_TARGET libcurl)
 pkg_check_modules(AVFILTER QUIET IMPORTED_TARGET libavfilter libavutil)
 find_package(EXPAT QUIET)
 pkg_check_modules(ROCKSDB QUIET IMPORTED_TARGET rocksdb)

@@ -73,6 +73,16 @@ void CmStreamSocketClient::SetWinSSLOptions(bool verifyHostName, bool verifyChai
 
 CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, const std::string& host, CmTimeSpan timeout,
                                                         CmSocketCancelObject* cancel) {
+    return ConnectWithin(port, host, {timeout, std::nullopt}, cancel);
+}
+
+CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, const std::string& host,
+                                                        const CmDeadline& deadline, CmSocketCancelObject* cancel) {
+    return ConnectWithin(port, host, {CmTimeSpan(), deadline}, cancel);
+}
+
+CmStreamSocketConnection* CmStreamSocketClient::ConnectWithin(std::uint16_t port, const std::string& host,
+                                                              const SmLimit& limit, CmSocketCancelObject* cancel) {
     NmThread::WriteDebugLine("CmStreamSocketClient connecting to : " + host + "on port:" + std::to_string(port));
     NmThread::WriteDebugLine(mUseWinSSL ? "CmStreamSocketClient using WinSSL"
                                         : "CmStreamSocketClient NOT using WinSSL");
@@ -80,7 +90,7 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
     CmSocketCancelObject nobody;
     try {
         CmStreamSocketConnection connection;
-        if (!ConnectToAny(port, hostText, timeout, cancel != nullptr ? *cancel : nobody, connection)) return nullptr;
+        if (!ConnectToAny(port, hostText, limit, cancel != nullptr ? *cancel : nobody, connection)) return nullptr;
         connection.SetMode(CmStreamSocketConnection::Blocking);
         connection.SetLingerValue(true, CmTimeSpan::FromSeconds(5));
         return &mConnections.emplace_back(connection);
@@ -92,7 +102,7 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
     }
 }
 
-bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& host, CmTimeSpan timeout,
+bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit,
                                         CmSocketCancelObject& cancel, CmStreamSocketConnection& connection) {
     if (cancel.HandleCancelSignal()) return false;
     SmAddressList addresses;
@@ -105,7 +115,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
     }
     for (const addrinfo* each = addresses.get(); each != nullptr; each = each->ai_next) {
         try {
-            const SmAttempt attempt = DoConnect(*each, connection, host, timeout, cancel);
+            const SmAttempt attempt = DoConnect(*each, connection, host, limit, cancel);
             if (attempt != SmAttempt::TimedOut) return attempt == SmAttempt::Connected;
         } catch (const CmError& error) {
             const auto* socketError = dynamic_cast<const CmSocketError*>(&error);
@@ -118,7 +128,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& address,
                                                                 CmStreamSocketConnection& connection,
-                                                                const std::string& host, CmTimeSpan timeout,
+                                                                const std::string& host, const SmLimit& limit,
                                                                 CmSocketCancelObject& cancel) {
     if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
     const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol);
@@ -132,18 +142,20 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& 
         const CmSystemError cause(NM_LOCATION, "");
         NM_THROW(CmError, "Error initialing connection on socket!", cause);
     }
-    const SmAttempt attempt = WaitUntilReady(descriptor, POLLOUT, CmDeadline::After(timeout), cancel);
+    const SmAttempt attempt =
+        WaitUntilReady(descriptor, POLLOUT, limit.deadline.value_or(CmDeadline::After(limit.timeout)), cancel);
     if (attempt != SmAttempt::Connected) return attempt;
     CheckConnected(descriptor);
-    return mUseWinSSL ? ShakeHands(connection, host, timeout, cancel) : SmAttempt::Connected;
+    return mUseWinSSL ? ShakeHands(connection, host, limit, cancel) : SmAttempt::Connected;
 }
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketConnection& connection,
-                                                                 const std::string& host, CmTimeSpan timeout,
+                                                                 const std::string& host, const SmLimit& limit,
                                                                  CmSocketCancelObject& cancel) {
-    const CmDeadline deadline = CmDeadline::After(std::max(timeout, CmTimeSpan::FromSeconds(5)));
+    const CmDeadline deadline =
+        limit.deadline.value_or(CmDeadline::After(std::max(limit.timeout, CmTimeSpan::FromSeconds(5))));
     connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName,
-                                  timeout.GetMilliseconds());
+                                  limit.timeout.GetMilliseconds());
     for (;;) {
         const SmHandshake next = connection.ContinueSSLHandshake();
         if (next == SmHandshake::Done) return SmAttempt::Connected;

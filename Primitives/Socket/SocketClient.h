@@ -1,7 +1,7 @@
 // Creates TCP connections, optionally over TLS, and owns them until they are disconnected.
 //
 // Connect returns null if it is cancelled or times out, and throws on other failures. It tries each address of the host
-// in turn, with the full timeout for each.
+// in turn, either with the full timeout for each or with one deadline for all.
 //
 // Threads: not thread-safe, but other threads can end a Connect through the cancel object. Failures: CmSocketError.
 #pragma once
@@ -9,6 +9,7 @@
 #include <concepts>
 #include <cstdint>
 #include <list>
+#include <optional>
 #include <string>
 
 #include "Primitives/Socket/SocketAddress.h"
@@ -34,6 +35,9 @@ public:
     // seconds, and is owned by the client.
     CmStreamSocketConnection* Connect(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
                                       CmSocketCancelObject* cancel = nullptr);
+    // One deadline covers all addresses and the TLS handshake. Only the name lookup can exceed it.
+    CmStreamSocketConnection* Connect(std::uint16_t port, const std::string& host, const NmThread::CmDeadline& deadline,
+                                      CmSocketCancelObject* cancel = nullptr);
     // Closes and destroys the connection. Does nothing if it does not belong to this client.
     void Disconnect(CmStreamSocketConnection& connection);
 
@@ -57,13 +61,19 @@ public:
 
 private:
     enum class SmAttempt { Connected, TimedOut, Cancelled };
+    struct SmLimit {
+        NmTimeStamp::CmTimeSpan timeout;  // For each step, unless there is a deadline.
+        std::optional<NmThread::CmDeadline> deadline;
+    };
 
+    CmStreamSocketConnection* ConnectWithin(std::uint16_t port, const std::string& host, const SmLimit& limit,
+                                            CmSocketCancelObject* cancel);
     // Returns false if it is cancelled or times out.
-    bool ConnectToAny(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
-                      CmSocketCancelObject& cancel, CmStreamSocketConnection& connection);
+    bool ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit, CmSocketCancelObject& cancel,
+                      CmStreamSocketConnection& connection);
     SmAttempt DoConnect(const addrinfo& address, CmStreamSocketConnection& connection, const std::string& host,
-                        NmTimeStamp::CmTimeSpan timeout, CmSocketCancelObject& cancel);
-    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
+                        const SmLimit& limit, CmSocketCancelObject& cancel);
+    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host, const SmLimit& limit,
                          CmSocketCancelObject& cancel);
     static SmAttempt WaitUntilReady(int descriptor, short activity, const NmThread::CmDeadline& deadline,
                                     CmSocketCancelObject& cancel);

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "Primitives/Socket/ConnectedPairForTests.h"
+#include "Testing/ManualClock.h"
 
 using namespace NmSocket;
 using NmTimeStamp::CmTimeSpan;
@@ -105,6 +106,22 @@ TEST(SocketClient, TimeoutYieldsNoConnection) {
     CmStreamSocketClient client;
     EXPECT_EQ(client.Connect(silent.Get(), "127.0.0.1", CmTimeSpan::FromMilliseconds(20)), nullptr);
     EXPECT_EQ(client.Connect(silent.Get(), "127.0.0.1", CmTimeSpan()), nullptr);
+}
+
+TEST(SocketClient, DeadlineCoversTheHandshake) {
+    const NmTesting::CmListener listener;
+    NmTesting::CmManualClock clock;
+    CmStreamSocketClient client;
+    client.EnableWinSSL();
+    const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromSeconds(1));
+    auto codes = std::async(std::launch::async, [&] {
+        return CodesOf([&] { client.Connect(listener.GetPort(), "127.0.0.1", deadline); });
+    });
+    const NmTesting::CmDescriptor peer = listener.Accept();
+    char byte;
+    ASSERT_EQ(recv(peer.Get(), &byte, 1, 0), 1);
+    clock.Advance(CmTimeSpan::FromSeconds(1));
+    EXPECT_EQ(codes.get(), SmCodes{CmSocketError::Tls});
 }
 
 TEST(SocketClient, EarlierCancellationEndsOneConnect) {

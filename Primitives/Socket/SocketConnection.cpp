@@ -169,6 +169,10 @@ ssize_t CmStreamSocketConnection::SendPlain(int descriptor, const void* data, st
 }
 
 bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, CmTimeSpan timeout) {
+    return Wait(read, write, exception, CmDeadline::After(timeout));
+}
+
+bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, const CmDeadline& deadline) {
     const SmUse use(*mSocket);
     if (use.Get() == InvalidDescriptor)
         NM_THROW(CmSocketError, "Cannot wait for activity on a closed stream socket!", CmSocketError::Wait);
@@ -182,7 +186,6 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, Cm
         // With TLS, a silent socket may have left a whole record with the session, and one that is readable may hold
         // only part of a record: then the wait goes on.
         const bool secure = read && mSession != nullptr;
-        const CmDeadline deadline = CmDeadline::After(timeout);
         bool readable = secure && mSession->HasBufferedData();
         short activity = 0;
         if (!readable || wanted != POLLIN) {

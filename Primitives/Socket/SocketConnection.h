@@ -23,6 +23,7 @@
 #include "Primitives/Common/Streams.h"
 #include "Primitives/Socket/Socket.h"
 #include "Primitives/Socket/Tls/WinSSL.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmSocket {
@@ -48,6 +49,7 @@ public:
     // On entry, each flag selects an event to wait for. On return, it says whether that event occurred. Returns true if
     // any did. A negative timeout means no limit. If only `exception` is requested, a closed connection also sets it.
     bool Wait(bool& read, bool& write, bool& exception, NmTimeStamp::CmTimeSpan timeout);
+    bool Wait(bool& read, bool& write, bool& exception, const NmThread::CmDeadline& deadline);
 
     // NonBlocking selects the non-blocking mode. Blocking and OwnMode select the blocking mode.
     void SetMode(int mode);

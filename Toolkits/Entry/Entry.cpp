@@ -25,6 +25,7 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},
+    {"source", "tav", CreateMobileServerSourceToolkit},
     {"source", "zfork", CreateZFORKToolkit},
     {"source", "zkr", CreateProcessingSourceToolkit},
 };

@@ -14,6 +14,7 @@ ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description);
 ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
 ImToolkit* CreateMKVExportToolkit(const std::string& description);
+ImToolkit* CreateMobileServerSourceToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
 ImToolkit* CreateQTDToolkit(const std::string& description);

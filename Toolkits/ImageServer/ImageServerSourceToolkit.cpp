@@ -59,8 +59,8 @@ void CmImageServerSourceToolkit::Connect(const std::set<std::string>& requested,
         const Lock lock(mLock);
         mLastWantedProperties = 0;
         for (const std::string& name : requested) {
-            const std::uint32_t flag = GetImageServerPropertyFlag(name);
-            if (flag != SmImageServerProperty::None) provided.insert(name);
+            const std::uint32_t flag = GetSourcePropertyFlag(name);
+            if (flag != SmSourceProperty::None) provided.insert(name);
             mLastWantedProperties |= flag;
         }
         mWantedProperties |= mLastWantedProperties;
@@ -103,12 +103,12 @@ std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolk
                                  .cameraId = mSettings.params.GetDeviceId(),
                                  .params = GetAuthorizedParams()};
     const std::uint32_t wanted = mWantedProperties;
-    auto connection = CreateConnection(mSettings.mediaType, (wanted & SmImageServerProperty::PrivacyMask) != 0);
+    auto connection = CreateConnection(mSettings.mediaType, (wanted & SmSourceProperty::PrivacyMask) != 0);
     connection->SetSignalling(&mSignalling);
     connection->SetTimeouts(mTimeouts);
-    connection->SetIncludeHasMotionFlags((wanted & SmImageServerProperty::HasMotion) != 0);
-    connection->SetIncludeSequenceNumber((wanted & SmImageServerProperty::SequenceNumber) != 0);
-    connection->SetIncludeSignatures((wanted & SmImageServerProperty::RecordedSignatures) != 0);
+    connection->SetIncludeHasMotionFlags((wanted & SmSourceProperty::HasMotion) != 0);
+    connection->SetIncludeSequenceNumber((wanted & SmSourceProperty::SequenceNumber) != 0);
+    connection->SetIncludeSignatures((wanted & SmSourceProperty::RecordedSignatures) != 0);
     if (mSettings.timeRestriction) connection->SetTimeRestriction(*mSettings.timeRestriction);
 
     mSignalling.StartConnect();

@@ -93,7 +93,7 @@ private:
     NmThread::CmCriticalSection mLock{"CmImageServerSourceToolkit"};
     SmImageServerSettings mSettings NM_GUARDED_BY(mLock);
     SmState mState NM_GUARDED_BY(mLock) = SmState::Idle;
-    // Sets of SmImageServerProperty flags. The server is asked for those of all Connect calls, and the data carries
+    // Sets of SmSourceProperty flags. The server is asked for those of all Connect calls, and the data carries
     // those of the last one.
     std::uint32_t mWantedProperties NM_GUARDED_BY(mLock) = 0;
     std::uint32_t mLastWantedProperties NM_GUARDED_BY(mLock) = 0;

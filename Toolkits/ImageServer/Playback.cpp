@@ -216,7 +216,7 @@ void CmImageServerSourceToolkit::BuildMediaData(SmPosition& position, const std:
 
     // Signatures cover a video block as it was received, so it has to travel along when it is split.
     const bool isSigned =
-        (mWantedProperties & SmImageServerProperty::RecordedSignatures) != 0 && !response.signatures.IsEmpty();
+        (mWantedProperties & SmSourceProperty::RecordedSignatures) != 0 && !response.signatures.IsEmpty();
     mFactory.SetOriginalDataPropertyName(isSigned ? PropertyKeys::OriginalDataForSigning : "");
     try {
         position.data =

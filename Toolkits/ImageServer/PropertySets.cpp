@@ -9,30 +9,15 @@ namespace NmToolkit {
 namespace {
 
 using NmImageServer::CmMediaResponse;
-using Property = SmImageServerProperty;
+using Property = SmSourceProperty;
 
 constexpr char MotionFlag = '1';
-
-template <class T>
-ImProperty* PointerTo(std::optional<T>& property) {
-    return property ? &*property : nullptr;
-}
 
 std::int64_t GetSequenceNumber(const CmMediaResponse& response) {
     return NmImageServer::ReadLeadingInteger(response.sequenceId, 0);
 }
 
 }  // namespace
-
-SmImageServerProperty::Flag GetImageServerPropertyFlag(std::string_view key) {
-    if (key == PropertyKeys::NextBeginTime) return Property::NextBeginTime;
-    if (key == PropertyKeys::PreviousBeginTime) return Property::PreviousBeginTime;
-    if (key == PropertyKeys::SequenceNumber) return Property::SequenceNumber;
-    if (key == PropertyKeys::RecordedSignatures) return Property::RecordedSignatures;
-    if (key == PropertyKeys::HasMotion) return Property::HasMotion;
-    if (key == PropertyKeys::PrivacyMask) return Property::PrivacyMask;
-    return Property::None;
-}
 
 CmImageServerPropertySet::CmImageServerPropertySet(std::uint32_t requestedFlags, const CmMediaResponse& response) {
     const auto isRequested = [&](Property::Flag flag) { return (requestedFlags & flag) != 0; };
@@ -50,26 +35,6 @@ CmImageServerPropertySet::CmImageServerPropertySet(std::uint32_t requestedFlags,
         mPrivacyMask = response.privacyMask.GetProperty();
 }
 
-ImProperty* CmImageServerPropertySet::GetProperty(const std::string& name) const {
-    switch (GetImageServerPropertyFlag(name)) {
-        case Property::NextBeginTime:
-            return PointerTo(mNextBeginTime);
-        case Property::PreviousBeginTime:
-            return PointerTo(mPreviousBeginTime);
-        case Property::SequenceNumber:
-            return PointerTo(mSequenceNumber);
-        case Property::RecordedSignatures:
-            return PointerTo(mSignatures);
-        case Property::HasMotion:
-            return PointerTo(mHasMotion);
-        case Property::PrivacyMask:
-            return const_cast<CmPrivacyMaskProperty*>(mPrivacyMask.get());
-        case Property::None:
-            break;
-    }
-    return nullptr;
-}
-
 CmSlimImageServerPropertySet::CmSlimImageServerPropertySet(std::uint32_t requestedFlags,
                                                            const CmMediaResponse& response, std::size_t packetIndex) {
     if ((requestedFlags & Property::HasMotion) != 0 && packetIndex < response.motionFlags.size())
@@ -78,8 +43,8 @@ CmSlimImageServerPropertySet::CmSlimImageServerPropertySet(std::uint32_t request
 }
 
 ImProperty* CmSlimImageServerPropertySet::GetProperty(const std::string& name) const {
-    if (name == PropertyKeys::HasMotion) return PointerTo(mHasMotion);
-    return name == PropertyKeys::SequenceNumber ? PointerTo(mSequenceNumber) : nullptr;
+    if (name == PropertyKeys::HasMotion) return mHasMotion ? &*mHasMotion : nullptr;
+    return name == PropertyKeys::SequenceNumber && mSequenceNumber ? &*mSequenceNumber : nullptr;
 }
 
 }  // namespace NmToolkit

@@ -28,7 +28,9 @@
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Usage.h"
 
+using namespace NmMeasure;
 using namespace NmTesting;
 using namespace NmToolkit;
 
@@ -199,23 +201,6 @@ private:
     std::deque<std::unique_ptr<char[]>> mMessages;
     std::jthread mThread;
 };
-
-rusage GetUsage() {
-    rusage usage{};
-    getrusage(RUSAGE_SELF, &usage);
-    return usage;
-}
-
-double GetResidentKibibytes() {
-    double total = 0, resident = 0;
-    std::ifstream("/proc/self/statm") >> total >> resident;
-    return resident * static_cast<double>(getpagesize()) / 1024;
-}
-
-double CountDescriptors() {
-    using Iterator = std::filesystem::directory_iterator;
-    return static_cast<double>(std::distance(Iterator("/proc/self/fd"), Iterator()));
-}
 
 // Returns the processor time, in seconds, that all receivers need for their paced pictures.
 template <class Receiver>

@@ -1,0 +1,345 @@
+#include "Toolkits/MobileServer/MobileServerSourceToolkit.h"
+
+#include "Toolkits/Entry/ToolkitCreators.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/SourcePropertySet.h"
+#include "Toolkits/MobileServer/LiveInfoStatusPackage.h"
+#include "Toolkits/MobileServerClient/Redirection.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMobileServerCommunication;
+using NmError::CmError;
+using NmThread::CmDeadline;
+using NmTimeStamp::CmTimeSpan;
+using CmBroken = CmBreakError<ImBreakError::Requested>;
+using CmConnectFailed = CmNotConnectedError<ImNotConnectedError::ConnectFailed>;
+using CmNotConnected = CmNotConnectedError<ImNotConnectedError::NotConnected>;
+using CmUnexpected = CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>;
+
+constexpr int MostRedirections = 2;
+
+// A value too large for a deadline means no limit. That includes every value with the top bit set.
+CmTimeSpan ToSpan(std::uint64_t milliseconds) {
+    return milliseconds < UINT32_MAX ? CmTimeSpan::FromMilliseconds(static_cast<std::int64_t>(milliseconds))
+                                     : NoTimeout;
+}
+
+[[noreturn]] void ThrowConnectError(const CmError& error) {
+    const auto* connectionError = dynamic_cast<const CmMobileServerConnectionError*>(&error);
+    if (connectionError == nullptr) throw CmUnexpected(error.GetDescription());
+    if (connectionError->GetErrorCode() != CmMobileServerConnectionError::Login)
+        throw CmConnectFailed("Failed to connect: " + error.GetMessage());
+    // The message of a failed log-in contains the user name, so these have no details.
+    if (NmError::FindCause<CmLoginRefusedError>(error))
+        throw CmAuthorizationError<ImAuthorizationError::InvalidCredentials>();
+    throw CmConnectFailed();
+}
+
+// Only the outermost message is passed on, because the inner ones can quote whatever the server said.
+template <std::uint32_t Code>
+[[noreturn]] void ThrowStreamError(const std::string& prefix, const CmError& error) {
+    if (dynamic_cast<const CmMobileServerStreamError*>(&error)) throw CmStreamError<Code>(prefix + error.GetMessage());
+    throw CmUnexpected(error.GetDescription());
+}
+
+}  // namespace
+
+ImToolkit* CreateMobileServerSourceToolkit(const std::string& description) {
+    return new CmMobileServerSourceToolkit(description);
+}
+
+void CmMobileServerSourceToolkit::Break() {
+    const Lock lock(mLock);
+    mOptions.canceller->Cancel();
+    if (mHandler) mHandler->Break();
+}
+
+void CmMobileServerSourceToolkit::ThrowIfBroken() const {
+    if (mOptions.canceller->IsCancelled()) throw CmBroken();
+}
+
+void CmMobileServerSourceToolkit::CheckConnected() const {
+    if (mState == SmState::Disconnected) throw CmNotConnected();
+}
+
+// Connecting
+
+void CmMobileServerSourceToolkit::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                                          std::uint64_t timeout) {
+    for (const std::string& name : requested) {
+        const SmSourceProperty::Flag flag = GetSourcePropertyFlag(name);
+        mRequestedProperties |= flag;
+        if (flag != SmSourceProperty::None) provided.insert(name);
+    }
+    ConnectSimple(timeout);
+}
+
+void CmMobileServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
+    mOptions.canceller->Reset();
+    if (mState == SmState::Live) GetHandler().TakeBreak();
+    if (mState != SmState::Disconnected) return;
+    try {
+        mConfiguration = CmConfigurationParser::Parse(mDescription);
+    } catch (const CmError& error) {
+        throw CmUnexpected(error.GetDescription());
+    }
+    if (!ParseServerAddress(mConfiguration.serverUri, mServer))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/server_uri",
+                                                                           mConfiguration.serverUri);
+    if (mConfiguration.useExisting)
+        OpenConnection([&] { Join(ToSpan(timeout)); });
+    else
+        OpenConnection([&] { CreateSession(timeout == 0 ? NoTimeout : ToSpan(timeout)); });
+}
+
+void CmMobileServerSourceToolkit::Join(CmTimeSpan timeout) {
+    mConnection->UseExistingConnection(mConfiguration.connectionId,
+                                       mConfiguration.keepAlive ? SmKeepAlive::Yes : SmKeepAlive::No,
+                                       mConfiguration.keepAliveTimeout, timeout);
+}
+
+void CmMobileServerSourceToolkit::CreateSession(CmTimeSpan timeout) {
+    const CmDeadline deadline = CmDeadline::After(timeout);
+    mConnection->Connect(timeout);
+    mConnection->Login(mConfiguration.userName, mConfiguration.password, SmPasswordKind::Permanent,
+                       deadline.IsNever() ? NoTimeout : deadline.GetRemaining());
+}
+
+void CmMobileServerSourceToolkit::Reconnect(const StartResult& redirection) {
+    mServer.host = redirection.Host;
+    mServer.port = redirection.Port;
+    OpenConnection([&] {
+        mConnection->Connect(mOptions.timeouts.request);
+        mConnection->Login(redirection.RedirectingHost + "," + mConfiguration.connectionId,
+                           CreateLoginToken(mConfiguration.sharedKey), SmPasswordKind::OneTime,
+                           mOptions.timeouts.request);
+    });
+}
+
+void CmMobileServerSourceToolkit::OpenConnection(const std::function<void()>& logIn) {
+    CloseConnection();
+    try {
+        mConnection.emplace(mServer, mOptions);
+        mConnection->SetCommunicationRequestUri(mConfiguration.communicationRequestUri);
+        mConnection->SetMediaRequestUri(mConfiguration.mediaRequestUri);
+        logIn();
+        mStream = mConnection->OpenClientNativeStream(mConfiguration.deviceId);
+        ThrowIfBroken();
+        mState = SmState::Connected;
+    } catch (const CmError& error) {
+        Disconnect();
+        ThrowIfBroken();
+        ThrowConnectError(error);
+    } catch (...) {
+        Disconnect();
+        throw;
+    }
+}
+
+void CmMobileServerSourceToolkit::StartFollowingRedirections(const std::function<void(StartResult&)>& start) {
+    for (int redirections = 0;; ++redirections) {
+        StartResult result;
+        start(result);
+        if (result.Status != SmStreamStatus::Redirected) return;
+        if (redirections == MostRedirections) {
+            // The stream now points at a server on which we have no session, and must not present this one there.
+            mConnection->CloseClientStream(mStream);
+            mStream = mConnection->OpenClientNativeStream(mConfiguration.deviceId);
+            throw CmConnectFailed();
+        }
+        Reconnect(result);
+    }
+}
+
+void CmMobileServerSourceToolkit::StopStream() {
+    if (mState == SmState::Playback) {
+        mStream->StopPlayback();
+        DropRecord();
+    } else if (mState == SmState::Live) {
+        mStream->StopLive();
+        mPendingLiveData.reset();
+        const Lock lock(mLock);
+        mHandler.reset();
+    } else {
+        return;
+    }
+    mState = SmState::Connected;
+}
+
+void CmMobileServerSourceToolkit::CloseConnection() {
+    StopStream();
+    mStream = nullptr;
+    mConnection.reset();
+    mState = SmState::Disconnected;
+}
+
+void CmMobileServerSourceToolkit::Disconnect() {
+    CloseConnection();
+    mRequestedProperties = 0;
+}
+
+// Live
+
+CmLiveMediaResponseHandler& CmMobileServerSourceToolkit::GetHandler() {
+    const Lock lock(mLock);
+    return *mHandler;  // Only the calling thread can replace it.
+}
+
+void CmMobileServerSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) {
+    CheckConnected();
+    mOptions.canceller->Reset();
+    StopStream();
+    auto handler = std::make_unique<CmLiveMediaResponseHandler>(mConfiguration.maxQueueSize);
+    try {
+        StartFollowingRedirections([&](StartResult& result) { mStream->StartLivePush(result, *handler); });
+    } catch (const CmError& error) {
+        ThrowIfBroken();
+        ThrowStreamError<ImStreamError::StartLive>("Failed to start live stream: ", error);
+    }
+    {
+        const Lock lock(mLock);
+        if (!mOptions.canceller->IsCancelled()) {
+            mHandler = std::move(handler);
+            mState = SmState::Live;
+            return;
+        }
+    }
+    mStream->StopLive();  // The break came too late to fail the start, but it may have hit the socket.
+    throw CmBroken();
+}
+
+void CmMobileServerSourceToolkit::StopLiveStream() {
+    if (mState == SmState::Live) StopStream();
+}
+
+std::uint32_t CmMobileServerSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
+    using SmWait = CmLiveMediaResponseHandler::SmWait;
+    CheckConnected();
+    if (mState != SmState::Live) throw CmInvalidOperationError<ImInvalidOperationError::InPlaybackMode>("GetLiveData");
+    CmLiveMediaResponseHandler& handler = GetHandler();
+    if (handler.TakeBreak()) throw CmBroken();
+
+    const CmDeadline deadline = CmDeadline::After(ToSpan(static_cast<std::uint64_t>(timeout)));
+    std::unique_ptr<ImData> result = std::move(mPendingLiveData);
+    while (!result) {
+        std::unique_ptr<Response> response;
+        const SmWait wait = handler.WaitForResponse(response, deadline);
+        if (wait == SmWait::Closed) throw CmNotConnected();
+        if (wait == SmWait::Broken) throw CmBroken();
+        if (wait == SmWait::Received) result = HandleLiveMediadata(*response);
+        if (!result && deadline.IsOver()) return StatusNone;
+    }
+    data = result.release();
+    return StatusSuccess;
+}
+
+std::unique_ptr<ImData> CmMobileServerSourceToolkit::HandleLiveMediadata(const Response& response) {
+    std::unique_ptr<ImData> picture;
+    if (!CmMediaDataBuilder::IsEmptyResponse(response)) {
+        try {
+            picture = mBuilder.BuildPicture(response, mRequestedProperties);
+        } catch (const CmError& error) {
+            throw CmUnexpected(error.GetDescription());
+        }
+        if (!picture) throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Unable to create media data");
+    }
+    const SmLiveEventsHeader* events = response.GetLiveEventsHeader();
+    if (events == nullptr) return picture;
+    mPendingLiveData = std::move(picture);
+    return std::make_unique<CmLiveInfoStatusPackage>(response.GetMainHeader()->TimeStamp.GetAsMilliseconds(),
+                                                     events->Flags1);
+}
+
+// Playback
+
+void CmMobileServerSourceToolkit::CheckPlayback(const char* operation) const {
+    CheckConnected();
+    if (mState == SmState::Live) throw CmInvalidOperationError<ImInvalidOperationError::InLiveMode>(operation);
+}
+
+void CmMobileServerSourceToolkit::StartPlaybackStream() {
+    StartFollowingRedirections([&](StartResult& result) {
+        if (mRequestedProperties & (SmSourceProperty::HasMotion | SmSourceProperty::SequenceNumber))
+            mStream->SetRequestMotionAndSequenceId(true);
+        if (mRequestedProperties & (SmSourceProperty::PreviousBeginTime | SmSourceProperty::NextBeginTime))
+            mStream->SetRequestPrevNextSyncTime(true);
+        if (mRequestedProperties & SmSourceProperty::RecordedSignatures) mStream->SetRequestSignatures(true);
+        mStream->StartPlayback(result);
+    });
+    mState = SmState::Playback;
+}
+
+std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std::string& where,
+                                                const std::function<void()>& move) {
+    CheckPlayback(operation);
+    mOptions.canceller->Reset();
+    try {
+        if (mState == SmState::Connected) StartPlaybackStream();
+        move();
+        auto response = mStream->GetData();
+        if (CmMediaDataBuilder::IsEmptyResponse(*response)) return StatusNone;
+        DropRecord();
+        mCurrentResponse = std::move(response);
+        return StatusSuccess;
+    } catch (const CmError& error) {
+        ThrowIfBroken();
+        ThrowStreamError<ImStreamError::Position>("Failed to move " + where + ": ", error);
+    }
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MoveFirst() {
+    return Move("MoveFirst", "first", [&] { mStream->MoveFirst(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MoveLast() {
+    return Move("MoveLast", "last", [&] { mStream->MoveLast(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MoveNext() {
+    return Move("MoveNext", "next", [&] { mStream->MoveNext(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MovePrevious() {
+    return Move("MovePrevious", "previous", [&] { mStream->MovePrevious(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MoveNextSequence() {
+    return Move("MoveNextSequence", "to next sequence", [&] { mStream->MoveNextSequence(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MovePreviousSequence() {
+    return Move("MovePreviousSequence", "to previous sequence", [&] { mStream->MovePrevSequence(SmBlocking::Yes); });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode mode) {
+    return Move("MoveTo", "to time " + std::to_string(time), [&] {
+        const NmTimeStamp::CmTimeStamp stamp(time);
+        // The two enums have the same values. An unknown mode fetches the record at the cursor again.
+        if (mode <= MoveToMode::TimeOrAfter) mStream->MoveTo(stamp, static_cast<SmSeekKind>(mode), SmBlocking::Yes);
+    });
+}
+
+std::uint32_t CmMobileServerSourceToolkit::GetData(ImData*& data) {
+    CheckPlayback("GetData");
+    // Building empties the response, so it is dropped even if that fails.
+    if (const auto response = std::move(mCurrentResponse)) {
+        try {
+            mCurrentData = mBuilder.BuildRecord(*response, mRequestedProperties);
+        } catch (const CmError& error) {
+            throw CmUnexpected(error.GetDescription());
+        }
+        data = nullptr;
+    }
+    if (!mCurrentData) return StatusNone;
+    data = mCurrentData->Clone();
+    return StatusSuccess;
+}
+
+void CmMobileServerSourceToolkit::DropRecord() {
+    mCurrentResponse.reset();
+    mCurrentData.reset();
+}
+
+}  // namespace NmToolkit

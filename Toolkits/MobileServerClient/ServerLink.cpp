@@ -1,0 +1,27 @@
+#include "Toolkits/MobileServerClient/ServerLink.h"
+
+namespace NmMobileServerCommunication {
+
+CmServerLink::CmServerLink(const SmServerAddress& address, const std::string& communicationUri,
+                           const SmTimeouts& timeouts, CmCanceller& canceller, const NmThread::CmDeadline& deadline)
+    : mFarewellTimeout(timeouts.farewell),
+      mSocket(CmChannelFactory::CreateSocketChannel(address.host, address.port)),
+      mCommands(CmChannelFactory::CreateCommandChannel(*mSocket, timeouts.idle)) {
+    mCommands->SetRequestUri(communicationUri);
+    const CmCanceller::CmRegistration registration(canceller, *mSocket);
+    if (address.isSecure)
+        mSocket->OpenSecure(address.secureSettings, deadline);
+    else
+        mSocket->Open(deadline);
+}
+
+void CmServerLink::SayFarewell(const CmCommandRequest& request) noexcept {
+    try {
+        mSocket->ClearCancel();
+        mCommands->SendCommandRequest(request, NmThread::CmDeadline::After(mFarewellTimeout));
+    } catch (const std::exception&) {
+        // The server's own time-out will end the stream or the session.
+    }
+}
+
+}  // namespace NmMobileServerCommunication
