@@ -19,6 +19,7 @@ struct SmToolkitRow {
 constexpr SmToolkitRow toolkits[] = {
     {"audio", "aud", CreateAudioToolkit},
     {"generic", "chrec", CreateChRecCompositeToolkit},
+    {"export", "qvks", CreateQVKStorageExportToolkit},
     {"generic", "qtd", CreateQTDToolkit},
     {"export", "mkv", CreateMKVExportToolkit},
     {"export", "qvsi", CreateQVStillImageExportToolkit},
@@ -27,6 +28,7 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "is", CreateImageServerSourceToolkit},
     {"source", "tav", CreateMobileServerSourceToolkit},
     {"source", "zfork", CreateZFORKToolkit},
+    {"source", "qvks", CreateQVKStorageToolkit},
     {"source", "zkr", CreateProcessingSourceToolkit},
 };
 

@@ -31,6 +31,12 @@ INSTANTIATE_TEST_SUITE_P(
                           "<toolkit type='source'><provider>\n ImageFolder\t</provider></toolkit>", true},
         SmDescriptionCase{"ProcessingChain", "<toolkit type='source'><provider>zkr</provider></toolkit>", true},
         SmDescriptionCase{"Dictionary", "<toolkit type='generic'><provider>qtd</provider><config/></toolkit>", true},
+        SmDescriptionCase{"StorageSource", "<toolkit type='source'><provider>qvks</provider></toolkit>", true},
+        SmDescriptionCase{"StorageExport", "<toolkit type='export'><provider>qvks</provider></toolkit>", true},
+        SmDescriptionCase{"StorageServerThatCannotStart",
+                          "<toolkit type='source'><provider>qvks</provider><config><database_server><banks><bank>"
+                          "<path>/dev/null/bank</path></bank></banks></database_server></config></toolkit>",
+                          false},
         SmDescriptionCase{"TypeIsNot", "<toolkit type='Source'><provider>imagefolder</provider></toolkit>", false},
         SmDescriptionCase{"OneLetterMore", "<toolkit type='source'><provider>imagefolders</provider></toolkit>", false},
         SmDescriptionCase{"NotBuilt", "<toolkit type='renderer'><provider>vr</provider></toolkit>", false},

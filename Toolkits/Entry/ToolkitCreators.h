@@ -19,5 +19,7 @@ ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
 ImToolkit* CreateQTDToolkit(const std::string& description);
 ImToolkit* CreateZFORKToolkit(const std::string& description);
+ImToolkit* CreateQVKStorageExportToolkit(const std::string& description);
+ImToolkit* CreateQVKStorageToolkit(const std::string& description);
 
 }  // namespace NmToolkit

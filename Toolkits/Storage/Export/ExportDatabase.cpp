@@ -1,0 +1,111 @@
+#include "Toolkits/Storage/Export/ExportDatabase.h"
+
+#include <cryptopp/osrng.h>
+
+#include <string_view>
+
+#include "Primitives/Xerces/Xerces.h"
+
+using namespace NmDatabase;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmToolkit {
+namespace {
+
+constexpr char CertificateFileName[] = "Public Key Certificate.xml";
+
+std::string CreateTableKey(const SmEncryptionSettings& encryption) {
+    constexpr std::string_view alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    // The strength of DES does not count its parity bits.
+    std::string key(encryption.strength / 8 + (encryption.algorithm == "DES" ? 1 : 0), '\0');
+    CryptoPP::AutoSeededRandomPool random;
+    for (char& each : key) each = alphabet[random.GenerateWord32(0, alphabet.size() - 1)];
+    return key;
+}
+
+CmRecord MakeMarker(const CmTimeSlice& slice) {
+    CmRecord marker;
+    marker.SetTimeSlice(slice);
+    marker.SetFlags(static_cast<std::uint64_t>(slice.GetBegin().GetAsMilliseconds()));
+    return marker;
+}
+
+}  // namespace
+
+CmExportDatabase::CmExportDatabase(const SmStorageExportSettings& settings) : mSettings(settings) {
+    mConnection->SetStickers({});  // Until this is done, the server deletes nothing.
+    mConnection.AddBank({.path = settings.bankPath, .alternateId = {}, .password = settings.bankPassword});
+    if (mConnection->TableExists(settings.tableName, SmArchives::Include))
+        NM_THROW(NmError::CmError, "The bank already has a table named '" + settings.tableName + "'!");
+    CreateTable();
+    mCursor = mTable->OpenTableWriteCursor(SmWriteMode::Direct);
+}
+
+void CmExportDatabase::CreateTable() {
+    const std::string& name = mSettings.tableName;
+    mTable = mConnection->CreateTable(
+        {.name = name, .bankDirectory = mSettings.bankPath, .description = mSettings.tableDescription});
+    if (const auto& encryption = mSettings.encryption) {
+        mConnection->SetMasterPasswordOfBank(mSettings.bankPath, encryption->password);
+        mConnection->EncryptTable(name, CreateTableKey(*encryption), encryption->algorithm, /*sizeToEncrypt=*/0);
+    }
+    for (const auto& [key, value] : mSettings.metaData) mTable->SetMetaData(key, value);
+
+    for (const char* column : {MediaColumnName, CommitSequenceColumnName, MotionColumnName})
+        mTable->CreateColumn(column);
+    const bool recorded = mSettings.signing.recorded != SmSignatureMode::None;
+    const bool exported = mSettings.signing.exported != SmSignatureMode::None;
+    if (recorded) mTable->CreateColumn(SignatureColumnName);
+    if (exported) mTable->CreateColumn(ExportedSignatureColumnName);
+    if (recorded || exported) {
+        mConnection->CreateLocalArchive(name, {});
+        mConnection->SignTable(name, SmSignTable::Yes);
+    }
+}
+
+void CmExportDatabase::AddRecord(const std::string& column, const SmRecordToWrite& record) {
+    auto id = mColumnIds.find(column);
+    if (id == mColumnIds.end()) id = mColumnIds.emplace(column, mCursor->GetColumnId(column)).first;
+    mCursor->AddRecords({&id->second, 1}, {&record, 1});
+}
+
+void CmExportDatabase::AddMediaRecord(CmRecord& record) { AddRecord(MediaColumnName, {&record}); }
+
+void CmExportDatabase::AddSignature(const std::string& column, const CmSignature& signature) {
+    AddRecord(column, {signature.SerializeToRecord().get()});
+    if (mColumnsWithCertificate.insert(column).second) WritePublicKeyCertificate(column, signature);
+}
+
+void CmExportDatabase::WritePublicKeyCertificate(const std::string& column, const CmSignature& signature) const {
+    const NmFile::CmDirectory folder = NmFile::CmDirectory(mSettings.bankPath) + mSettings.tableName + column;
+    NmXerces::CmXmlWrapper::LoadXml(signature.GetCertificate()->WriteXMLString("\t\t"))
+        ->Save(NmFile::CmFile(folder.GetPath(), CertificateFileName), "UTF-8");
+}
+
+void CmExportDatabase::WriteMotionStart(CmTimeStamp time) {
+    CmRecord marker = MakeMarker({time, time});
+    AddRecord(MotionColumnName, {.record = &marker, .state = true});
+}
+
+void CmExportDatabase::WriteMotionEnd(CmTimeStamp time) {
+    CmRecord marker = MakeMarker({time, time});
+    AddRecord(MotionColumnName, {.record = &marker, .state = false});
+}
+
+void CmExportDatabase::WriteRecordingSequence(const CmTimeSlice& sequence) {
+    CmRecord marker = MakeMarker(sequence);
+    AddRecord(CommitSequenceColumnName, {&marker});
+}
+
+void CmExportDatabase::Close(SmTableFate fate) {
+    const auto cursorFailure = mTable->CloseTableWriteCursor(mCursor);
+    const auto tableFailure = mConnection->CloseTable(mTable);
+    if (fate == SmTableFate::Delete)
+        mConnection->DeleteTable(mSettings.tableName, SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);
+    else if (cursorFailure || tableFailure)
+        NM_THROW(NmError::CmError, "Error closing the exported table!", cursorFailure ? *cursorFailure : *tableFailure);
+    mConnection.Close();
+}
+
+}  // namespace NmToolkit

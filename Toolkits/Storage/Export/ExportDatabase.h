@@ -1,0 +1,49 @@
+// The new table of one export, in a database server of its own. doc/database-export.md describes what it holds.
+//
+// The caller holds the bank's lock for the object's lifetime. Without Close, the destructor keeps the table and reports
+// nothing.
+//
+// Not thread-safe. Failures: NmError::CmError.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "Database/Signing/Signature.h"
+#include "Toolkits/Storage/Export/ExportSettings.h"
+#include "Toolkits/Storage/Export/SequenceTracker.h"
+#include "Toolkits/Storage/Server/StorageConnection.h"
+
+namespace NmToolkit {
+
+enum class SmTableFate { Keep, Delete };
+
+class CmExportDatabase final : public ImMarkerWriter {
+public:
+    // If the bank has a table of that name, this throws before it changes anything. The settings are borrowed.
+    explicit CmExportDatabase(const SmStorageExportSettings& settings);
+
+    void AddMediaRecord(NmDatabase::CmRecord& record);
+    // The first signature of a column also gives that column its certificate file.
+    void AddSignature(const std::string& column, const NmDatabase::CmSignature& signature);
+    void WriteMotionStart(NmTimeStamp::CmTimeStamp time) override;
+    void WriteMotionEnd(NmTimeStamp::CmTimeStamp time) override;
+    void WriteRecordingSequence(const NmTimeStamp::CmTimeSlice& sequence) override;
+
+    // If this returns for a table that is kept, every record has been stored.
+    void Close(SmTableFate fate);
+
+private:
+    void CreateTable();
+    void AddRecord(const std::string& column, const NmDatabase::SmRecordToWrite& record);
+    void WritePublicKeyCertificate(const std::string& column, const NmDatabase::CmSignature& signature) const;
+
+    const SmStorageExportSettings& mSettings;
+    CmStorageConnection mConnection;
+    NmDatabase::CmClientTable* mTable = nullptr;              // Owned by the connection.
+    NmDatabase::CmClientTableWriteCursor* mCursor = nullptr;  // Owned by the table.
+    std::map<std::string, NmDatabase::CmColumnId> mColumnIds;
+    std::set<std::string> mColumnsWithCertificate;
+};
+
+}  // namespace NmToolkit

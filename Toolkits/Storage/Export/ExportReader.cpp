@@ -1,0 +1,123 @@
+#include "Toolkits/Storage/Export/ExportReader.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <utility>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+using NmDatabase::CmRecord;
+using NmDatabase::SmRecordData;
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmToolkit {
+namespace {
+
+using CmReadError = CmStreamError<ImStreamError::Read>;
+
+SmRecordData Describe(const ImData& data) {
+    return {CmTimeStamp(data.GetBeginTimeStamp()), CmTimeStamp(data.GetEndTimeStamp()), 0, data.GetDataSize(),
+            data.GetDataPointer()};
+}
+
+SmExportItem MakeItem(std::unique_ptr<ImData> data) {
+    SmExportItem item;
+    item.isTranscoded = data->GetProperty(PropertyKeys::Transcoded) != nullptr;
+    // A source adds the original only to signed data. That of a transcoded item would be the picture without its mask.
+    const auto* const original =
+        dynamic_cast<const ImDataProperty*>(data->GetProperty(PropertyKeys::OriginalDataForSigning));
+    const bool usesOriginal = original != nullptr && original->GetValue() != nullptr && !item.isTranscoded;
+    const ImData& stored = usesOriginal ? *original->GetValue() : *data;
+
+    if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(&stored)) {
+        item.hasSubRecords = true;
+        for (const ImMediaData* element : vector->GetMediaDataVector()) item.parts.push_back(Describe(*element));
+    } else {
+        item.parts.push_back(Describe(stored));
+    }
+    item.data = std::move(data);
+    return item;
+}
+
+[[noreturn]] void ThrowOutOfOrder(CmTimeStamp time) {
+    throw CmReadError("Received a data record that begins before the previous one has ended: " +
+                      time.GetAsRFC3339String(true));
+}
+
+}  // namespace
+
+CmRecord SmExportItem::MakeRecord() const { return hasSubRecords ? CmRecord(parts) : CmRecord(parts.front()); }
+
+const std::vector<std::uint8_t>* SmExportItem::GetBytes(const std::string& property) const {
+    const auto* const bytes = dynamic_cast<const ImByteArrayProperty*>(data->GetProperty(property));
+    return bytes != nullptr ? &bytes->GetValue() : nullptr;
+}
+
+CmExportReader::CmExportReader(CmExportSourceFactory& factory, const std::string& description,
+                               const SmRunControl& control, std::string duplicateMessage)
+    : mSource(factory, description), mControl(control), mDuplicateMessage(std::move(duplicateMessage)) {
+    if (!mSource.IsOpen())
+        throw CmConfigurationError<ImConfigurationError::Invalid>(
+            "Could not create source toolkit from configuration!");
+}
+
+template <class Call>
+bool CmExportReader::CallSource(const Call& call) {
+    try {
+        if (mControl.isCancelled()) return false;
+        if (const auto settings = mControl.takePendingSettings())
+            mSource.GetToolkit().UpdateConfigurationList(*settings);
+        return call();
+    } catch (const ImToolkitError&) {
+        if (mControl.isCancelled()) return false;
+        throw;
+    }
+}
+
+bool CmExportReader::Connect(const std::set<std::string>& properties) {
+    return mSource.Connect(properties, mControl.isCancelled);
+}
+
+bool CmExportReader::MoveTo(std::int64_t time) {
+    mHasFetched = false;
+    mPreviousItem = {};
+    return CallSource([&] { return mSource.MoveTo(time); });
+}
+
+std::unique_ptr<ImData> CmExportReader::Fetch() {
+    if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource.MoveNext(); })) return nullptr;
+    std::unique_ptr<ImData> data;
+    CallSource([&] {
+        data = mSource.GetData();
+        if (!data) throw CmReadError("From underlying source toolkit could not be retrieved!");
+        return true;
+    });
+    return data;
+}
+
+std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
+    while (std::unique_ptr<ImData> data = Fetch()) {
+        if (data->GetBeginTimeStamp() > lastTime) break;
+        SmExportItem item = MakeItem(std::move(data));
+        if (item.parts.empty()) continue;
+        CheckOrder(item);
+        return item;
+    }
+    return std::nullopt;
+}
+
+// A table drops whatever goes back in time, without failing.
+void CmExportReader::CheckOrder(const SmExportItem& item) {
+    const CmTimeSlice slice(item.parts.front().begin, item.parts.back().end);
+    if (mPreviousItem.IsValid()) {
+        if (slice.GetBegin() == mPreviousItem.GetBegin())
+            throw CmReadError(mDuplicateMessage + slice.GetBegin().GetAsRFC3339String(true));
+        if (slice.GetBegin() < mPreviousItem.GetEnd()) ThrowOutOfOrder(slice.GetBegin());
+    }
+    for (std::size_t i = 1; i < item.parts.size(); ++i)
+        if (item.parts[i].begin < item.parts[i - 1].end) ThrowOutOfOrder(item.parts[i].begin);
+    mPreviousItem = slice;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,68 @@
+// The loop over the inner source that an export and an estimate share: it connects, passes on pending settings, fetches
+// the items of a stretch of time, and checks that a table can store them in that order.
+//
+// Not thread-safe. Failures: those of the source, and ImStreamError::Read for a missing item or one out of order. Once
+// the run is cancelled, a failure of the source only ends the reading, because it is the result of the Break.
+#pragma once
+
+#include <Ostrakit/Toolkit.h>
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Database/Record/Record.h"
+#include "Toolkits/Export/Source/ExportSource.h"
+
+namespace NmToolkit {
+
+struct SmExportItem {
+    std::unique_ptr<ImData> data;
+    // The bytes to store, which the data owns: one entry for each element of a vector, or one for the whole item.
+    std::vector<NmDatabase::SmRecordData> parts;
+    bool hasSubRecords = false;
+    bool isTranscoded = false;
+
+    NmDatabase::CmRecord MakeRecord() const;
+    // Returns null if the item has no such property.
+    const std::vector<std::uint8_t>* GetBytes(const std::string& property) const;
+};
+
+// What the toolkit tells a run, and what the run reports back. All are called on the run's thread.
+struct SmRunControl {
+    std::function<bool()> isCancelled;
+    std::function<std::optional<ConfigurationList>()> takePendingSettings;
+    std::function<void(std::int64_t percent)> setProgress;
+};
+
+class CmExportReader {
+public:
+    // Throws ImConfigurationError if the description is not that of a playback source. `duplicateMessage` begins the
+    // details of the error for two items with the same time.
+    CmExportReader(CmExportSourceFactory& factory, const std::string& description, const SmRunControl& control,
+                   std::string duplicateMessage);
+
+    // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
+    [[nodiscard]] bool Connect(const std::set<std::string>& properties);
+    [[nodiscard]] bool MoveTo(std::int64_t time);
+    // Returns the item that MoveTo found, and then those after it. Returns nothing at the end of the source, for an
+    // item that begins after `lastTime`, and if the run was cancelled.
+    std::optional<SmExportItem> Read(std::int64_t lastTime);
+
+private:
+    template <class Call>
+    bool CallSource(const Call& call);
+    std::unique_ptr<ImData> Fetch();
+    void CheckOrder(const SmExportItem& item);
+
+    CmExportSource mSource;
+    const SmRunControl& mControl;
+    const std::string mDuplicateMessage;
+    bool mHasFetched = false;  // Since the last MoveTo.
+    NmTimeStamp::CmTimeSlice mPreviousItem;
+};
+
+}  // namespace NmToolkit

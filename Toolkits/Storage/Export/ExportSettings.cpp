@@ -1,0 +1,164 @@
+#include "Toolkits/Storage/Export/ExportSettings.h"
+
+#include "Primitives/Common/Fips.h"
+#include "Primitives/Common/Strings.h"
+#include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+using NmCommon::EqualsNoCase;
+using NmXerces::CmXmlDocumentWrapper;
+using NmXerces::CmXmlNodeWrapper;
+using NmXerces::CmXmlWrapper;
+
+namespace NmToolkit {
+namespace {
+
+using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
+using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
+
+constexpr char Utf8[] = "UTF-8";
+constexpr std::uint16_t DefaultDesStrength = 56, DefaultAesStrength = 256, MinimumStrength = 8;
+
+std::string ReadRequiredText(CmXmlDocumentWrapper& document, const std::string& path, const char* details) {
+    const auto node = document.SelectSingleNode(path);
+    std::string text;
+    if (!node || !node->GetValue(text)) throw CmMissingValue(path, details);
+    return text;
+}
+
+std::string ReadMetaDataValue(const CmXmlNodeWrapper& entry) {
+    std::string value;
+    for (const auto& child : entry.GetChildNodes()) value += child->ToString(Utf8);
+    if (value.empty() && !entry.GetValue(value))
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>("/toolkit/config/table/meta_data",
+                                                                          "Could not parse value of meta_data node!");
+    return value;
+}
+
+void ReadTable(CmXmlDocumentWrapper& document, SmStorageExportSettings& settings) {
+    settings.tableName =
+        ReadRequiredText(document, "/toolkit/config/table/name", "A table name node must be present and have a value!");
+    const auto table = document.SelectSingleNode("/toolkit/config/table");
+    std::string reexport;
+    settings.reexportEnabled =
+        !(table->GetAttributeValue("reexport_enabled", reexport) && EqualsNoCase(reexport, "false"));
+    if (const auto description = table->SelectSingleNode("description"))
+        description->GetValue(settings.tableDescription);
+    for (const auto& entry : table->SelectNodes("meta_data/entry")) {
+        std::string key;
+        if (!entry->GetAttributeValue("key", key))
+            throw CmMissingValue("/toolkit/config/table/meta_data/key",
+                                 "A key attribute must be present on a meta_data node!");
+        settings.metaData[key] = ReadMetaDataValue(*entry);
+    }
+}
+
+std::optional<SmEncryptionSettings> ReadEncryption(CmXmlDocumentWrapper& document) {
+    const std::string path = "/toolkit/config/encryption";
+    const auto node = document.SelectSingleNode(path);
+    if (!node) return std::nullopt;
+
+    SmEncryptionSettings settings;
+    if (!node->GetAttributeValue("algorithm", settings.algorithm)) settings.algorithm = "AES";
+    const bool isDes = settings.algorithm == "DES";
+    if (!isDes && settings.algorithm != "AES")
+        throw CmInvalidValue(path + "/algorithm", settings.algorithm, "The algorithm must be AES or DES.");
+    if (isDes && NmCommon::IsFipsModeEnabled())
+        NM_THROW(NmError::CmError, "Database can not be encrypted using the DES algorithm on a FIPS enabled machine.");
+    if (!node->GetAttributeValue("strength", settings.strength))
+        settings.strength = isDes ? DefaultDesStrength : DefaultAesStrength;
+    if (settings.strength < MinimumStrength)
+        throw CmInvalidValue(path + "/strength", std::to_string(settings.strength), "The strength is too low.");
+    settings.password =
+        ReadRequiredText(document, path + "/password",
+                         "When export encryption is chosen a password node must be present and have a value!");
+    return settings;
+}
+
+SmSigningSettings ReadSigning(const CmXmlNodeWrapper& node) {
+    SmSigningSettings settings;
+    std::string mode;
+    if (node.GetAttributeValue("recorded_signatures", mode) && EqualsNoCase(mode, "include"))
+        settings.recorded = SmSignatureMode::Include;
+    if (!node.GetAttributeValue("exported_signatures", mode)) return settings;
+
+    if (EqualsNoCase(mode, "include")) settings.exported = SmSignatureMode::Include;
+    if (EqualsNoCase(mode, "generate")) settings.exported = SmSignatureMode::Generate;
+    if (const auto certificate = node.SelectSingleNode("./certificate"))
+        settings.certificate.ReadXMLString(certificate->ToString(Utf8));
+    else
+        settings.certificate.GenerateSorvaneCertificate("Sorvane Client Certificate");
+    return settings;
+}
+
+SmStorageExportSettings ReadSettings(const CmToolkitDescription& document) {
+    SmStorageExportSettings settings;
+    settings.span = ReadExportSpan(document);
+    settings.removableMasksLifted = ReadRemovableMasksLifted(document);
+
+    const std::string sourcePath = "/toolkit/config/track/toolkit";
+    const auto source = document->SelectSingleNode(sourcePath);
+    if (!source) throw CmMissingValue(sourcePath, "An export toolkit must have an internal source toolkit!");
+    settings.source = source->ToString(Utf8);
+
+    settings.bankPath =
+        ReadRequiredText(*document, "/toolkit/config/bank_path", "A bank_path node must be present and have a value!");
+    if (const auto authorization = document->SelectSingleNode("/toolkit/config/authorization"))
+        settings.bankPassword = ReadAuthorizationConfiguration(authorization->ToString(Utf8)).password;
+    ReadTable(*document, settings);
+    settings.encryption = ReadEncryption(*document);
+    if (const auto signing = document->SelectSingleNode("/toolkit/config/signing"))
+        settings.signing = ReadSigning(*signing);
+    return settings;
+}
+
+// Fills an empty <toolkit> document and returns its <config>.
+boost::shared_ptr<CmXmlNodeWrapper> DescribeSource(CmXmlDocumentWrapper& document, const std::string& provider) {
+    const auto root = document.GetDocumentElement();
+    root->SetAttributeValue("type", "source");
+    root->AddChild("provider")->SetValue(provider);
+    return root->AddChild("config");
+}
+
+}  // namespace
+
+SmStorageExportSettings ReadStorageExportSettings(const std::string& description) {
+    try {
+        return ReadSettings(CmXmlWrapper::LoadXml(description));
+    } catch (const NmXerces::CmXmlError& error) {
+        throw CmMissingValue("/toolkit", "Could not parse configuration: " + error.GetDescription());
+    }
+}
+
+std::string BuildConditionalDecoderConfigXml(const SmStorageExportSettings& settings) {
+    try {
+        const auto document = CmXmlWrapper::CreateDocument("toolkit");
+        const auto encoder = DescribeSource(*document, "zkr")->AddChild("jpeg_encoder");
+        encoder->SetAttributeValue("non_bitmap_pass_through", "true");
+        encoder->SetAttributeValue("normalize", "true");
+        const auto decoder = encoder->AddChild("conditional_video_decoder");
+        decoder->SetAttributeValue("removable_masks_lifted", settings.removableMasksLifted ? "true" : "false");
+        decoder->AddChild(CmXmlWrapper::LoadXml(settings.source)->GetDocumentElement());
+        return document->ToString(Utf8);
+    } catch (const NmError::CmError&) {
+        throw CmConfigurationError<ImConfigurationError::Invalid>(
+            "Failed to inject the conditional video decoder configuration xml!");
+    }
+}
+
+std::string BuildStorageSourceConfigXml(const SmStorageExportSettings& settings) {
+    const auto document = CmXmlWrapper::CreateDocument("toolkit");
+    const auto table = DescribeSource(*document, "qvks")->AddChild("table");
+    table->AddChild("name")->SetValue(settings.tableName);
+    const auto bank = table->AddChild("bank");
+    bank->AddChild("path")->SetValue(settings.bankPath);
+    if (settings.encryption) {
+        const auto authorization = bank->AddChild("authorization");
+        authorization->SetAttributeValue("method", "anonymous");
+        authorization->AddChild("password")->SetValue(settings.encryption->password);
+    }
+    return document->ToString(Utf8);
+}
+
+}  // namespace NmToolkit

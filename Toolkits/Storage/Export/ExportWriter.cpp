@@ -1,0 +1,82 @@
+#include "Toolkits/Storage/Export/ExportWriter.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Storage/Server/RecordFlags.h"
+
+using namespace NmDatabase;
+
+namespace NmToolkit {
+
+using namespace PropertyKeys;
+
+CmExportWriter::CmExportWriter(const SmStorageExportSettings& settings)
+    : mRecordFlags(settings.reexportEnabled ? std::uint64_t{SmMediaRecordFlags::Exported}
+                                            : SmMediaRecordFlags::Exported | SmMediaRecordFlags::ExportDisallowed),
+      mDatabase(settings) {
+    const SmSigningSettings& signing = settings.signing;
+    if (signing.recorded == SmSignatureMode::Include)
+        mRecordedChain.emplace(CmSignatureChain::SmKind::Recorded, WriteTo(SignatureColumnName));
+    if (signing.exported == SmSignatureMode::Include)
+        mExportedChain.emplace(CmSignatureChain::SmKind::Exported, WriteTo(ExportedSignatureColumnName));
+    if (signing.exported == SmSignatureMode::Generate) {
+        mExportedChain.emplace(CmSignatureChain::SmKind::Exported, nullptr);
+        mGenerator.emplace(signing.certificate, WriteTo(ExportedSignatureColumnName));
+    }
+}
+
+CmSignatureWriter CmExportWriter::WriteTo(const char* column) {
+    return [this, column](const CmSignature& signature) { mDatabase.AddSignature(column, signature); };
+}
+
+std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSettings& signing) {
+    std::set<std::string> names{SequenceNumber, HasMotion, PrivacyMask, ExportDisallowed, Transcoded};
+    if (signing.recorded != SmSignatureMode::None) names.insert(RecordedSignatures);
+    if (signing.exported != SmSignatureMode::None) names.insert(ExportedSignatures);
+    return names;
+}
+
+void CmExportWriter::Write(const SmExportItem& item) {
+    RequireExportAllowed(*item.data);
+    CmRecord record = item.MakeRecord();
+    record.SetFlags(mRecordFlags);
+    mDatabase.AddMediaRecord(record);
+    mSequences.Track(*item.data);
+
+    CmHashedRecord hashed(record);
+    if (mRecordedChain) Verify(*mRecordedChain, item, RecordedSignatures, hashed);
+    if (mExportedChain) Verify(*mExportedChain, item, ExportedSignatures, hashed);
+    if (mGenerator) mGenerator->Add(hashed);
+}
+
+void CmExportWriter::Verify(CmSignatureChain& chain, const SmExportItem& item, const char* property,
+                            CmHashedRecord& record) {
+    const std::vector<std::uint8_t>* const signature = item.GetBytes(property);
+    if (item.isTranscoded) {
+        chain.PassTranscoded();
+        mSignaturesRemoved = mSignaturesRemoved || signature != nullptr;
+    } else if (signature != nullptr) {
+        chain.Verify(record, *signature);
+    } else {
+        chain.PassUnsigned(record.GetBeginTime());
+    }
+}
+
+void CmExportWriter::Close(SmTableFate fate) {
+    if (fate == SmTableFate::Keep) {
+        mSequences.EndSequence();
+        if (mGenerator) mGenerator->Finish();
+    }
+    mDatabase.Close(fate);
+}
+
+std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties() const {
+    auto properties = std::make_unique<CmExportPropertySet>();
+    if (mSignaturesRemoved) properties->AddProperty(SignaturesRemoved, new CmBooleanProperty(true));
+    if (mRecordedChain && mRecordedChain->IsAbandoned())
+        properties->AddProperty(SignaturesFromPrebuffer, new CmBooleanProperty(true));
+    return properties;
+}
+
+}  // namespace NmToolkit

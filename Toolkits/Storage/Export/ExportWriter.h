@@ -1,0 +1,44 @@
+// Writes the items of one export into a new table, with their sequences, motion and signatures.
+//
+// A record is stored before it is verified, so a failed export ends with the record that did not verify.
+//
+// Not thread-safe. Failures: ImAuthorizationError, ImSigningError, NmError::CmError from the database, and those of
+// CmSignatureChain.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "Toolkits/Framework/Properties/PropertySets.h"
+#include "Toolkits/Storage/Export/ExportDatabase.h"
+#include "Toolkits/Storage/Export/ExportReader.h"
+#include "Toolkits/Storage/Signing/SignatureGenerator.h"
+
+namespace NmToolkit {
+
+class CmExportWriter {
+public:
+    // Creates the table. The settings are borrowed.
+    explicit CmExportWriter(const SmStorageExportSettings& settings);
+
+    // The properties that Write needs from the source.
+    static std::set<std::string> GetRequiredProperties(const SmSigningSettings& signing);
+
+    void Write(const SmExportItem& item);
+    void Close(SmTableFate fate);
+    // Returns what the host should know about the signatures.
+    std::unique_ptr<ImPropertySet> GetResultProperties() const;
+
+private:
+    CmSignatureWriter WriteTo(const char* column);
+    void Verify(CmSignatureChain& chain, const SmExportItem& item, const char* property, CmHashedRecord& record);
+
+    const std::uint64_t mRecordFlags;
+    CmExportDatabase mDatabase;
+    CmSequenceTracker mSequences{mDatabase};
+    std::optional<CmSignatureChain> mRecordedChain, mExportedChain;
+    std::optional<CmSignatureGenerator> mGenerator;
+    bool mSignaturesRemoved = false;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,137 @@
+#include "Toolkits/Storage/Export/StorageExportToolkit.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Toolkits/Framework/Data/ExportData.h"
+#include "Toolkits/Storage/Export/BankLock.h"
+#include "Toolkits/Storage/Export/ExportWriter.h"
+#include "Toolkits/Storage/Export/SizeEstimate.h"
+
+using NmThread::CmScopedCriticalSectionLock;
+
+namespace NmToolkit {
+namespace {
+
+constexpr std::int64_t Complete = 100;
+
+// Returns whether there was anything to copy.
+bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const NmTimeStamp::CmTimeSlice& span,
+              const SmRunControl& control) {
+    const std::int64_t begin = span.GetBegin().GetAsMilliseconds(), end = span.GetEnd().GetAsMilliseconds();
+    if (!reader.MoveTo(begin)) return false;
+    bool copied = false;
+    while (const std::optional<SmExportItem> item = reader.Read(end)) {
+        writer.Write(*item);
+        copied = true;
+        control.setProgress(end == begin ? Complete
+                                         : (item->data->GetBeginTimeStamp() - begin) * Complete / (end - begin));
+    }
+    return copied;
+}
+
+}  // namespace
+
+const SmStorageExportSettings& CmQVKStorageExportToolkit::GetSettings() {
+    if (!mSettings) mSettings = ReadStorageExportSettings(mDescription);
+    return *mSettings;
+}
+
+SmRunControl CmQVKStorageExportToolkit::MakeControl(std::function<bool()> isCancelled) {
+    return {std::move(isCancelled), [this] { return TakePendingSettings(); },
+            [this](std::int64_t percent) { mProgress = std::clamp<std::int64_t>(percent, 0, Complete); }};
+}
+
+// Keeps the progress of a run, and lets only toolkit errors out of it.
+template <class Work>
+std::uint32_t CmQVKStorageExportToolkit::Run(const Work& work) {
+    struct SmCompletion {
+        ~SmCompletion() { progress = Complete; }
+        std::atomic<std::uint64_t>& progress;
+    } completion{mProgress};
+    mProgress = 0;
+    try {
+        return work();
+    } catch (const ImToolkitError&) {
+        throw;
+    } catch (const NmError::CmError& error) {
+        throw CmStreamError<ImStreamError::Write>(error.GetDescription());
+    } catch (const std::exception& error) {
+        throw CmStreamError<ImStreamError::Write>(error.what());
+    }
+}
+
+std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* text) {
+    result = nullptr;
+    const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
+    CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(GetSettings()), control,
+                          "Received two consecutive data records with same time stamp: ");
+    return Run([&] { return RunExport(reader, control, result, text); });
+}
+
+std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const SmRunControl& control, ImData*& result,
+                                                   std::string* text) {
+    const SmStorageExportSettings& settings = GetSettings();
+    CmBankLock bankLock(settings.bankPath);
+    if (!reader.Connect(CmExportWriter::GetRequiredProperties(settings.signing)) ||
+        !bankLock.Acquire(control.isCancelled))
+        return StatusEnded;
+
+    CmExportWriter writer(settings);
+    const bool copied = CopySpan(reader, writer, settings.span, control);
+    const SmStop stop = mStop;
+    writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);
+    if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
+    if (stop != SmStop::No) return StatusEnded;
+
+    if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);
+    result = new CmToolkitExportData(writer.GetResultProperties());
+    return copied ? StatusSuccess : StatusNone;
+}
+
+void CmQVKStorageExportToolkit::Stop(bool keep) {
+    mStop = keep ? SmStop::KeepTable : SmStop::DeleteTable;
+    mExportSources.BreakAll();
+}
+
+std::uint32_t CmQVKStorageExportToolkit::Estimate(std::uint64_t& size) {
+    mAborted = false;
+    const SmStorageExportSettings& settings = GetSettings();
+    const SmRunControl control = MakeControl([this] { return mAborted.load(); });
+    CmExportReader reader(mEstimateSources, settings.source, control,
+                          "Estimation received two consecutive data records with same time stamp: ");
+    return Run([&] {
+        size = EstimateExportSize(reader, settings, control);
+        return mAborted ? StatusEnded : StatusSuccess;
+    });
+}
+
+void CmQVKStorageExportToolkit::Abort() {
+    mAborted = true;
+    mEstimateSources.BreakAll();
+}
+
+std::uint64_t CmQVKStorageExportToolkit::GetProgress(std::string* text) {
+    if (text != nullptr) text->clear();
+    return mProgress;
+}
+
+void CmQVKStorageExportToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
+    const CmScopedCriticalSectionLock lock(mPendingLock);
+    mPendingSettings = settings;
+}
+
+void CmQVKStorageExportToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
+    UpdateConfigurationList({{name, value}});
+}
+
+std::optional<ConfigurationList> CmQVKStorageExportToolkit::TakePendingSettings() {
+    const CmScopedCriticalSectionLock lock(mPendingLock);
+    return std::exchange(mPendingSettings, std::nullopt);
+}
+
+ImToolkit* CreateQVKStorageExportToolkit(const std::string& description) {
+    return new CmQVKStorageExportToolkit(description);
+}
+
+}  // namespace NmToolkit

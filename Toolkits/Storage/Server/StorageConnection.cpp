@@ -1,0 +1,49 @@
+#include "Toolkits/Storage/Server/StorageConnection.h"
+
+#include <utility>
+
+#include "Database/Server/Server.h"
+
+using namespace NmDatabase;
+
+namespace NmToolkit {
+
+CmStorageConnection::CmStorageConnection(CmServer* sharedServer) {
+    if (sharedServer == nullptr) {
+        mOwnServer = std::make_unique<CmServer>();
+        mOwnServer->StartWithDefaults(SmMaintenance::Without);
+    }
+    mClient.Open();
+    mConnection = mClient.Connect(mOwnServer ? *mOwnServer : *sharedServer);
+}
+
+CmStorageConnection::~CmStorageConnection() {
+    try {
+        Close();
+    } catch (const std::exception&) {  // Callers who need to know have called Close.
+    }
+}
+
+void CmStorageConnection::AddBank(const SmBankInfo& bank) {
+    mConnection->AddBank(bank);
+    mBanks.push_back(bank.path);
+}
+
+void CmStorageConnection::RemoveBanks() {
+    for (; !mBanks.empty(); mBanks.pop_back()) {
+        try {
+            mConnection->RemoveBank(mBanks.back(), SmBankFiles::Keep);
+        } catch (const NmError::CmError&) {  // The other banks must still go.
+        }
+    }
+}
+
+void CmStorageConnection::Close() {
+    if (mConnection == nullptr) return;
+    if (!mOwnServer) RemoveBanks();
+    mClient.Disconnect(std::exchange(mConnection, nullptr));
+    mClient.Close();
+    if (mOwnServer) mOwnServer->Stop();
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,26 @@
+#include "Toolkits/Storage/Server/StorageServerToolkit.h"
+
+#include "Database/Server/Server.h"
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmToolkit {
+
+using NmXerces::CmXmlWrapper;
+
+CmQVKStorageServerToolkit::CmQVKStorageServerToolkit(const std::string& description) {
+    const auto element = CmXmlWrapper::LoadXml(description)->SelectSingleNode("/toolkit/config/database_server");
+    if (!element) return;
+    const auto configuration = CmXmlWrapper::CreateDocument("database_server");
+    for (const auto& child : element->GetChildNodes()) configuration->GetDocumentElement()->AddChild(child);
+    mServer = std::make_unique<NmDatabase::CmServer>();
+    mServer->Start(configuration->ToString("UTF-8"), NmDatabase::SmMaintenance::With);
+}
+
+CmQVKStorageServerToolkit::~CmQVKStorageServerToolkit() {
+    try {
+        if (mServer) mServer->Stop();
+    } catch (const std::exception&) {  // The server has logged it, and has stopped all the same.
+    }
+}
+
+}  // namespace NmToolkit

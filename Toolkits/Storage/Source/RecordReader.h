@@ -1,0 +1,60 @@
+// Turns the records under a table read cursor into data objects with the requested properties.
+//
+// The moves follow the primary column. Read fetches its record, and in the same call those records of other columns
+// that the properties are made from. Only motion can need further moves, after which the position is restored.
+//
+// Not thread-safe. Failures: NmError::CmError, and the toolkit errors named at Read.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Database/Table/ImTableReadCursor.h"
+#include "Toolkits/Framework/Properties/PropertySets.h"
+#include "Toolkits/Storage/Source/SourceSettings.h"
+
+namespace NmToolkit {
+
+struct SmStorageProperty;
+struct SmFetchedRecords;
+
+class CmRecordReader {
+public:
+    using CmCursor = NmDatabase::NmInterface::ImTableReadCursor;
+
+    // A requested property is supported if the cursor has the column that it is read from.
+    CmRecordReader(std::unique_ptr<CmCursor> cursor, const SmStorageSourceSettings& settings,
+                   const std::set<std::string>& requested);
+
+    std::set<std::string> GetSupportedProperties() const;
+    CmCursor& GetCursor() { return *mCursor; }
+    NmDatabase::CmColumnId GetPrimaryColumnId() const { return mColumnIds.front(); }
+    NmDatabase::CmColumnId GetSequenceColumnId() const { return mSequenceColumnId; }
+
+    // Never returns null. Throws ImStreamError::Position if the search for motion fails, and ImToolkitIntegrityError
+    // for a malformed motion level grid.
+    std::unique_ptr<ImData> Read();
+
+private:
+    void Support(const SmStorageProperty& property);
+    std::unique_ptr<ImData> MakeMedia(SmFetchedRecords& fetched);
+    std::vector<NmTimeStamp::CmTimeSlice> FindMotion(const SmFetchedRecords& fetched);
+    // Describes the whole media record if the part is null.
+    std::unique_ptr<ImPropertySet> MakeProperties(const SmFetchedRecords& fetched,
+                                                  const NmDatabase::CmRecord* part) const;
+
+    const std::unique_ptr<CmCursor> mCursor;
+    // The columns that Read fetches, the primary one first, and their ids in the cursor.
+    std::vector<SmStorageColumn> mColumns;
+    std::vector<NmDatabase::CmColumnId> mColumnIds;
+    NmDatabase::CmColumnId mSequenceColumnId;
+    std::vector<const SmStorageProperty*> mProperties;
+    bool mNeedsNeighbours = false;
+    bool mHasPartProperties = false;
+};
+
+}  // namespace NmToolkit

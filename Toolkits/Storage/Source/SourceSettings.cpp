@@ -1,0 +1,57 @@
+#include "Toolkits/Storage/Source/SourceSettings.h"
+
+#include "Primitives/Common/Strings.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+using NmCommon::EqualsNoCase;
+using NmXerces::CmXmlNodeWrapper;
+
+namespace NmToolkit {
+namespace {
+
+using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
+
+std::string GetAttribute(const CmXmlNodeWrapper& node, const std::string& name) {
+    std::string value;
+    node.GetAttributeValue(name, value);
+    return value;
+}
+
+SmStorageColumn ToColumn(const std::string& name) {
+    if (EqualsNoCase(name, "Recording_Sequence")) return SmStorageColumn::Sequence;
+    if (EqualsNoCase(name, "Motion_Sequence")) return SmStorageColumn::Motion;
+    if (EqualsNoCase(name, "Motion_Level_Grid")) return SmStorageColumn::MotionLevelGrid;
+    return SmStorageColumn::Media;
+}
+
+}  // namespace
+
+SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,
+                                                  const std::string& tablePath) {
+    const auto table = description.SelectSingleNode(tablePath);
+    if (!table) throw CmMissingValue("/toolkit/config/table");
+
+    SmStorageSourceSettings settings;
+    settings.includeArchives = !EqualsNoCase(GetAttribute(*table, "include_archives"), "no");
+    settings.primaryColumn = ToColumn(GetAttribute(*table, "column"));
+
+    for (const auto& name : table->SelectNodes("name"))
+        if (!name->GetValue(settings.tableNames.emplace_back())) throw CmMissingValue("/toolkit/config/table/name");
+    if (settings.tableNames.empty()) throw CmMissingValue("/toolkit/config/table/name");
+    const bool canMerge =
+        settings.primaryColumn == SmStorageColumn::Media || settings.primaryColumn == SmStorageColumn::Sequence;
+    if (settings.tableNames.size() > 1 && !canMerge) throw CmMissingValue("/toolkit/config/table[column]");
+
+    for (const auto& bank : table->SelectNodes("bank")) {
+        for (const auto& path : bank->SelectNodes("path")) {
+            SmStorageBankEntry& entry = settings.banks.emplace_back();
+            if (!path->GetValue(entry.path)) throw CmMissingValue(tablePath + "/bank/path");
+            if (const auto authorization = bank->SelectSingleNode("authorization"))
+                entry.password = ReadAuthorizationConfiguration(authorization->ToString("UTF-8")).password;
+        }
+    }
+    return settings;
+}
+
+}  // namespace NmToolkit

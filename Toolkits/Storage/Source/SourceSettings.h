@@ -1,0 +1,30 @@
+// The settings of a storage source, which are those of its <table> element. See doc/toolkits/storage.md.
+//
+// Failures: ImInvalidArgumentError, and NmXerces::CmXmlError from the document.
+#pragma once
+
+#include <list>
+#include <string>
+#include <vector>
+
+#include "Primitives/Xerces/Xerces.h"
+
+namespace NmToolkit {
+
+enum class SmStorageColumn { Media, Sequence, Motion, RecordedSignatures, ExportedSignatures, MotionLevelGrid };
+
+struct SmStorageBankEntry {
+    std::string path, password;
+};
+
+struct SmStorageSourceSettings {
+    std::list<std::string> tableNames;
+    bool includeArchives = true;
+    SmStorageColumn primaryColumn = SmStorageColumn::Media;  // The column that the moves follow.
+    std::vector<SmStorageBankEntry> banks;
+};
+
+SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,
+                                                  const std::string& tablePath);
+
+}  // namespace NmToolkit

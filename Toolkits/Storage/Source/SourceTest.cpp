@@ -1,0 +1,258 @@
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "Database/Signing/Signature.h"
+#include "Testing/Errors.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ToolkitPage.h"
+#include "Toolkits/Framework/Playback/PlaybackCache.h"
+#include "Toolkits/Storage/Testing/TestStorage.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using namespace PropertyKeys;
+using testing::ElementsAre;
+
+const std::string Gate = "<name>gate</name>";
+
+class StorageSource : public testing::Test {
+protected:
+    // Two sequences: the pictures 0 to 9 in an archive, and 100 to 109 in the table.
+    void RecordTwoSequences() {
+        CmTestRecording(mServer, "gate").Add(MakePictures(0, 10));
+        CmStorageConnection(mServer.GetServer())->CreateLocalArchive("gate", {});
+        CmTestRecording(mServer, "gate").Add(MakePictures(100, 110));
+    }
+
+    CmSkippedSyncs mSkippedSyncs;
+    CmTestServer mServer;
+};
+
+TEST_F(StorageSource, PlaysEveryKindOfMediaByteForByte) {
+    const struct {
+        const char* table;
+        CmClip clip;
+        std::size_t packetsPerRecord;
+    } cases[] = {
+        {"groups", MakeVideoClip(), 5},
+        {"pictures", MakeVideoClip({.codec = NmMediaProcessing::SmVideoCodec::JPEG, .pictures = 4}), 0},
+        {"audio", MakeAudioClip(), 10},
+        {"metadata", {MakeMetadataPacket("<a/>", TimeOf(0)), MakeMetadataPacket("<b/>", TimeOf(1))}, 1},
+    };
+    for (const auto& c : cases) {
+        CmTestRecording(mServer, c.table).Add(c.clip, c.packetsPerRecord);
+        EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(std::string("<name>") + c.table + "</name>")).PlayAll(), c.clip);
+    }
+}
+
+TEST_F(StorageSource, MovesAcrossArchivesInEveryMode) {
+    using enum MoveToMode;
+    RecordTwoSequences();
+    CmTestPlayer player(mServer.DescribeSource(Gate), {HasMotion, SequenceNumber});
+    EXPECT_EQ(player.PlayAll(), Join(MakePictures(0, 10), MakePictures(100, 110)));
+    const struct {
+        int picture;
+        MoveToMode mode;
+        int found;
+    } cases[] = {{7, Time, 5},        {80, Time, 100},       {7, TimeBefore, 0},  {100, TimeBefore, 5},
+                 {0, TimeBefore, -1}, {50, TimeOrBefore, 5}, {5, TimeAfter, 100}, {105, TimeAfter, -1},
+                 {7, TimeOrAfter, 5}, {50, TimeOrAfter, 100}};
+    for (const auto& c : cases) EXPECT_EQ(player.At(player->MoveTo(TimeOf(c.picture), c.mode)), c.found) << c.picture;
+    EXPECT_EQ(player.At(player->MoveFirst()), 0);
+    EXPECT_EQ(player.At(player->MoveNextSequence()), 100);
+    EXPECT_EQ(player.At(player->MovePreviousSequence()), 0);
+    EXPECT_EQ(player.At(player->MoveLast()), 105);
+    EXPECT_EQ(player.At(player->MovePrevious()), 100);
+    EXPECT_EQ(player.At(player->MovePrevious()), 5);
+
+    EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(Gate, "include_archives='NO'")).PlayAll(), MakePictures(100, 110));
+    EXPECT_EQ(ListPeriods(mServer.DescribeSource(Gate), "Recording_Sequence"), "0-9 100-109");
+}
+
+TEST_F(StorageSource, DeliversNeighboursSequencesAndSignatures) {
+    CmTestRecording(mServer, "gate", CmTestRecording::Signed).Add(MakePictures(0, 15));
+    const std::set<std::string> supported{NextBeginTime,  NextEndTime,      PreviousBeginTime,  PreviousEndTime,
+                                          SequenceNumber, ExportDisallowed, RecordedSignatures, "Motion_Sequence"};
+    std::set<std::string> requested = supported;
+    requested.insert({ExportedSignatures, PrivacyMask});
+    CmTestPlayer player(mServer.DescribeSource(Gate), requested);
+    EXPECT_EQ(player.provided, supported);
+
+    const auto items = player.Walk();
+    ASSERT_EQ(items.size(), 3u);
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*items[1], PreviousBeginTime), TimeOf(0));
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*items[1], PreviousEndTime), TimeOf(4));
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*items[1], NextBeginTime), TimeOf(10));
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*items[1], NextEndTime), TimeOf(14));
+    EXPECT_EQ(items[0]->GetProperty(PreviousBeginTime), nullptr);
+    EXPECT_EQ(items[2]->GetProperty(NextEndTime), nullptr);
+    EXPECT_EQ(ValueOf<ImInt64Property>(*items[2], SequenceNumber), TimeOf(0));
+    EXPECT_EQ(ValueOf<ImBooleanProperty>(*items[2], ExportDisallowed), false);
+    CmSignature signature;
+    signature.DeserializeFromByteArray(ValueOf<ImByteArrayProperty>(*items[2], RecordedSignatures).value());
+    EXPECT_EQ(signature.GetHashes().size(), 15u);
+}
+
+TEST_F(StorageSource, ReportsMotionPictureByPicture) {
+    CmTestRecording(mServer, "gate")
+        .Add(MakePictures(0, 30))
+        .AddMotion(TimeOf(1), TimeOf(1) + 1)
+        .AddMotion(TimeOf(3), TimeOf(5))
+        .AddMotion(TimeOf(11), TimeOf(12))  // Nearer to the begin of its group than the motion before it.
+        .AddMotion(TimeOf(19), TimeOf(20));
+    for (const char* attributes : {"", "include_archives='no'"}) {
+        CmTestPlayer player(mServer.DescribeSource(Gate, attributes), {HasMotion});
+        EXPECT_THAT(player.FindMotion(), ElementsAre(1, 3, 4, 5, 11, 12, 19, 20)) << attributes;
+        std::vector<bool> groups;
+        for (const auto& item : player.Walk()) groups.push_back(ValueOf<ImBooleanProperty>(*item, HasMotion).value());
+        EXPECT_THAT(groups, ElementsAre(true, true, true, true, true, false)) << attributes;
+    }
+    EXPECT_EQ(ListPeriods(mServer.DescribeSource(Gate), "Motion_Sequence"), "1-1 3-5 11-12 19-20");
+    EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(Gate, "column='Motion_Sequence'"), {HasMotion}).Walk().size(), 4u);
+}
+
+TEST_F(StorageSource, DeliversMotionLevelGrids) {
+    const std::vector<std::uint8_t> grid{0x30, 0x75, 0x6C, 0x6D, 2, 0, 0, 0, 1, 0, 0, 0, 64, 0, 0,
+                                         0,    32,   0,    0,    0, 0, 0, 0, 0, 1, 0, 0, 0,  5, 9};
+    CmTestRecording(mServer, "gate")
+        .Add(MakePictures(0, 10))
+        .AddRecord(MotionLevelGridColumnName, TimeOf(0), grid)
+        .AddRecord(MotionLevelGridColumnName, TimeOf(5), std::span(grid).first(6));
+    EXPECT_EQ(ValueOf<ImByteArrayProperty>(*CmTestPlayer(mServer.DescribeSource(Gate), {MotionLevelGrid}).Walk().at(0),
+                                           MotionLevelGrid),
+              grid);
+
+    CmTestPlayer player(mServer.DescribeSource(Gate, "column='motion_level_grid'"));
+    ASSERT_EQ(player->MoveFirst(), StatusSuccess);
+    EXPECT_THAT(dynamic_cast<ImMotionLevelGridData&>(*player.Get()).GetMotionLevels(), ElementsAre(5, 9));
+    ASSERT_EQ(player->MoveNext(), StatusSuccess);
+    EXPECT_THROW(player.Get(), ImToolkitIntegrityError);
+}
+
+TEST_F(StorageSource, PlaysTwoTablesAsOne) {
+    RecordTwoSequences();
+    CmTestRecording(mServer, "edge").Add(MakePictures(5, 30));
+    const std::string description = mServer.DescribeSource(Gate + "<name>edge</name>");
+    CmTestPlayer player(description, {HasMotion, MotionLevelGrid, NextBeginTime, RecordedSignatures, SequenceNumber});
+    EXPECT_THAT(player.provided, ElementsAre(NextBeginTime, SequenceNumber));
+    EXPECT_EQ(player.PlayAll(), Join(MakePictures(0, 30), MakePictures(100, 110)));
+    EXPECT_EQ(player.At(player->MoveTo(TimeOf(27), MoveToMode::Time)), 25);
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*player.Get(), NextBeginTime), TimeOf(100));
+    EXPECT_EQ(ListPeriods(description, "Recording_Sequence"), "0-9 10-29 100-109");
+}
+
+TEST_F(StorageSource, FollowsATableThatIsBeingRecorded) {
+    CmTestRecording recording(mServer, "gate");
+    recording.Add(MakePictures(0, 5));
+    CmTestPlayer player(mServer.DescribeSource(Gate), {HasMotion, SequenceNumber, NextBeginTime});
+    ASSERT_EQ(player.At(player->MoveFirst()), 0);
+    for (int picture = 5; picture < 100; picture += 5) {
+        const std::jthread recorder([&] { recording.Add(MakePictures(picture, picture + 5)); });
+        while (player->MoveNext() != StatusSuccess) std::this_thread::yield();
+        ASSERT_EQ(player.At(StatusSuccess), picture);
+    }
+    EXPECT_EQ(player.PlayAll(), MakePictures(0, 100));
+}
+
+TEST_F(StorageSource, ServesThePlaybackCache) {
+    RecordTwoSequences();
+    const auto source = Create<ImPlaybackSourceToolkit>(mServer.DescribeSource(Gate));
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    cache.SetPlaybackRate(1);
+    std::vector<std::int64_t> times;
+    for (auto status = cache.MoveFirst(); status == StatusSuccess; status = cache.MoveNext()) {
+        ImData* data = nullptr;
+        ASSERT_EQ(cache.GetData(data), StatusSuccess);
+        times.push_back(std::unique_ptr<ImData>(data)->GetBeginTimeStamp());
+    }
+    EXPECT_THAT(times, ElementsAre(TimeOf(0), TimeOf(5), TimeOf(100), TimeOf(105)));
+}
+
+TEST_F(StorageSource, ReportsARecordThatIsNoPacketAndMovesPastIt) {
+    const std::uint8_t junk[] = {1, 2, 3};
+    CmTestRecording(mServer, "gate")
+        .Add(MakePictures(0, 5))
+        .AddRecord(MediaColumnName, TimeOf(5), junk)
+        .Add(MakePictures(10, 15));
+    CmTestPlayer player(mServer.DescribeSource(Gate));
+    ASSERT_EQ(player->MoveTo(TimeOf(5), MoveToMode::Time), StatusSuccess);
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { player.Get(); }), ImStreamError::Read);
+    EXPECT_EQ(player.At(player->MoveNext()), 10);
+}
+
+TEST_F(StorageSource, PlaysAMissingTableAsEmptyAndLeavesNothingBehind) {
+    const CmTemporaryFolder temporary;
+    const char* const previous = std::getenv("TMPDIR");
+    const std::string restored = previous != nullptr ? previous : "/tmp";
+    ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
+    {
+        CmTestPlayer player(mServer.DescribeSource(Gate));
+        EXPECT_FALSE(std::filesystem::is_empty(temporary.GetPath()));
+        EXPECT_EQ(player->MoveFirst(), StatusNone);
+        EXPECT_EQ(CodeOf<ImStreamError>([&] { player.Get(); }), ImStreamError::Read);
+        player->Disconnect();
+        EXPECT_EQ(CodeOf<ImNotConnectedError>([&] { player->MoveFirst(); }), ImNotConnectedError::NotConnected);
+        EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(Gate + "<name>b</name><name>c</name>")), ImNotConnectedError);
+    }
+    ::setenv("TMPDIR", restored.c_str(), 1);
+    EXPECT_TRUE(std::filesystem::is_empty(temporary.GetPath()));
+    EXPECT_FALSE(CmStorageConnection(mServer.GetServer())->TableExists("gate", SmArchives::Include));
+}
+
+TEST_F(StorageSource, RemovesExactlyItsOwnBanksFromASharedServer) {
+    RecordTwoSequences();
+    const CmTemporaryFolder other;
+    CmStorageConnection().AddBank({.path = other.GetPath(), .alternateId = {}, .password = {}});
+    const auto bank = [](const std::string& path) { return "<bank><path>" + path + "</path></bank>"; };
+    const std::string first = Gate + bank(other.GetPath());
+    EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(first + bank(other / "missing"))), ImNotConnectedError);
+    EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(first + bank(mServer.GetBank()))), ImNotConnectedError);
+    EXPECT_EQ(CmTestPlayer(mServer.DescribeSource(first)).PlayAll().size(), 20u);
+}
+
+TEST_F(StorageSource, ReportsBadDescriptionsAtConnect) {
+    const auto shared = [](const std::string& server) {
+        return "<toolkit type='source'><provider>qvks</provider><config><get_source><toolkit type='source'>"
+               "<provider>qvks</provider><config>" +
+               server + "</config></toolkit><table>" + Gate + "</table></get_source></config></toolkit>";
+    };
+    const std::pair<std::string, const char*> cases[] = {
+        {"<toolkit type='source'><provider>qvks</provider></toolkit>", "argument '/toolkit/config/table'"},
+        {mServer.DescribeSource(""), "argument '/toolkit/config/table/name'"},
+        {mServer.DescribeSource(Gate + "<name>b</name>", "column='Motion_Sequence'"), "table[column]"},
+        {mServer.DescribeSource(Gate + "<bank><path/></bank>"), "/toolkit/config/get_source/table/bank/path"},
+        {mServer.DescribeSource(Gate, "include_archives='no'"), "Not all of the tables can be opened."},
+        {DescribeBankSource("/no\"where", "gate"), "Specified database bank directory '/no\"where' does not exist"},
+        {shared(""), "Could not parse toolkit configuration xml!"},
+        {shared("<database_server><banks><bank><path>/dev/null/a</path></bank></banks></database_server>"),
+         "Could not parse toolkit configuration xml!"},
+        {shared("<remote_database_server/>"), "Unable to connect to toolkit!"},
+    };
+    for (const auto& c : cases) {
+        const auto source = Create<ImSourceToolkit>(c.first);
+        EXPECT_THAT([&] { source->ConnectSimple(0); },
+                    testing::Throws<ImToolkitError>(
+                        testing::Property(&ImToolkitError::GetDescription, testing::HasSubstr(c.second))));
+    }
+}
+
+TEST_F(StorageSource, ThePagesExamplesWork) {
+    const CmTemporaryFolder folder;
+    const auto read = [&](int index) {
+        return Replace(ReadDescriptionFromPage("storage.md", index), "/srv/video", folder.GetPath());
+    };
+    // A fixed port could be taken.
+    Create<ImCompositeToolkit>(
+        Replace(read(0), "<socket_communication><port_number>15000</port_number></socket_communication>", ""));
+    EXPECT_TRUE(std::filesystem::is_directory(folder / "bank"));
+    RecordTwoSequences();
+    EXPECT_EQ(CmTestPlayer(read(1)).PlayAll().size(), 20u);
+}
+
+}  // namespace
+}  // namespace NmToolkit

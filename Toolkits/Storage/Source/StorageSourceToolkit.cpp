@@ -1,0 +1,212 @@
+#include "Toolkits/Storage/Source/StorageSourceToolkit.h"
+
+#include <optional>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Storage/Server/StorageConnection.h"
+#include "Toolkits/Storage/Server/StorageServerToolkit.h"
+#include "Toolkits/Storage/Source/PlaceholderBank.h"
+#include "Toolkits/Storage/Source/RecordReader.h"
+
+using namespace NmDatabase;
+using NmError::CmError;
+using NmThread::CmScopedCriticalSectionLock;
+using NmXerces::CmXmlWrapper;
+
+namespace NmToolkit {
+
+// Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
+class CmQVKStorageSourceToolkit::CmPlayback {
+public:
+    CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
+        : mSettings(std::move(settings)), mRequested(requested), mConnection(sharedServer) {
+        AddBanks();
+        ProvideMissingTables();
+        mReader = OpenCursor();
+    }
+
+    CmRecordReader& GetReader() { return *mReader; }
+
+    // A cursor stays unusable after its table has been moved or repaired. If no new one opens, the old one is kept.
+    void ReopenCursor() {
+        try {
+            const auto time = mReader->GetCursor().GetCurrentTimeStamp();
+            std::unique_ptr<CmRecordReader> reader = OpenCursor();
+            reader->GetCursor().MoveTo(reader->GetPrimaryColumnId(), time, SmMoveMode::Nearest);
+            mReader = std::move(reader);
+        } catch (const CmError&) {  // The caller reports the error that led here.
+        }
+    }
+
+private:
+    void AddBanks() {
+        for (const SmStorageBankEntry& bank : mSettings.banks) {
+            if (NmFile::CmDirectory(bank.path).GetState() != NmFile::SmDirectoryState::Directory)
+                NM_THROW(CmError, "Specified database bank directory '" + bank.path + "' does not exist");
+            mConnection.AddBank({.path = bank.path, .alternateId = {}, .password = bank.password, .readOnly = true});
+        }
+    }
+
+    void ProvideMissingTables() {
+        std::vector<std::string> missing;
+        for (const std::string& name : mSettings.tableNames)
+            if (!mConnection->TableExists(name, SmArchives::Include)) missing.push_back(name);
+        if (missing.empty()) return;
+        if (!mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
+
+        // Archives are attached to their live table when their bank is added, so the placeholder has to come first.
+        mConnection.RemoveBanks();
+        mPlaceholder.emplace(missing, mSettings.primaryColumn);
+        mConnection.AddBank({.path = mPlaceholder->GetPath(), .alternateId = {}, .password = {}});
+        AddBanks();
+    }
+
+    std::unique_ptr<CmRecordReader> OpenCursor() {
+        const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
+        return std::make_unique<CmRecordReader>(mConnection->OpenTableReadCursor(mSettings.tableNames, archives),
+                                                mSettings, mRequested);
+    }
+
+    const SmStorageSourceSettings mSettings;
+    const std::set<std::string> mRequested;
+    std::optional<CmPlaceholderBank> mPlaceholder;  // Its folder must outlive the connection.
+    CmStorageConnection mConnection;
+    std::unique_ptr<CmRecordReader> mReader;
+};
+
+CmQVKStorageSourceToolkit::CmQVKStorageSourceToolkit(std::string description) : mDescription(std::move(description)) {}
+
+CmQVKStorageSourceToolkit::~CmQVKStorageSourceToolkit() = default;
+
+// --- Connecting ---
+
+void CmQVKStorageSourceToolkit::CreateSharedServer(const std::string& description) {
+    ImToolkit* toolkit = nullptr;
+    try {
+        toolkit = mFactory.CreateToolkit(description);
+    } catch (const ImFileError&) {
+        throw CmConfigurationError<ImConfigurationError::Invalid>();
+    }
+    if (auto* const composite = dynamic_cast<ImCompositeToolkit*>(toolkit))
+        mSharedServer = dynamic_cast<CmQVKStorageServerToolkit*>(composite->GetInnerToolkit());
+    if (mSharedServer != nullptr) return;
+    mFactory.DeleteToolkit(toolkit);
+    throw CmConfigurationError<ImConfigurationError::Invalid>();
+}
+
+SmStorageSourceSettings CmQVKStorageSourceToolkit::ReadConfiguration() {
+    using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
+    if (mDescription.empty()) throw CmMissingValue("Configuration");
+    try {
+        const auto document = CmXmlWrapper::LoadXml(mDescription);
+        const auto server = document->SelectSingleNode("/toolkit/config/get_source/toolkit");
+        if (server && mSharedServer == nullptr) CreateSharedServer(server->ToString("UTF-8"));
+        return ReadStorageSourceSettings(*document,
+                                         server ? "/toolkit/config/get_source/table" : "/toolkit/config/table");
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmMissingValue("/toolkit/config/table/name");
+    }
+}
+
+void CmQVKStorageSourceToolkit::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
+                                        std::uint64_t) {
+    using CmConnectError = CmNotConnectedError<ImNotConnectedError::ConnectFailed>;
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mPlayback) return;
+    const std::set<std::string> names = requested;  // The caller may pass the same set twice.
+    provided.clear();
+    SmStorageSourceSettings settings = ReadConfiguration();
+    CmServer* const server = mSharedServer != nullptr ? mSharedServer->GetServer() : nullptr;
+    if (mSharedServer != nullptr && server == nullptr) throw CmConnectError("The server toolkit runs no server.");
+    try {
+        mPlayback = std::make_unique<CmPlayback>(server, std::move(settings), names);
+    } catch (const std::exception& error) {
+        throw CmConnectError(error.what());
+    }
+    provided = mPlayback->GetReader().GetSupportedProperties();
+}
+
+void CmQVKStorageSourceToolkit::ConnectSimple(std::uint64_t timeout) {
+    std::set<std::string> provided;
+    Connect({}, provided, timeout);
+}
+
+void CmQVKStorageSourceToolkit::Disconnect() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mPlayback.reset();
+}
+
+// --- Playback ---
+
+CmQVKStorageSourceToolkit::CmPlayback& CmQVKStorageSourceToolkit::GetPlayback() {
+    if (!mPlayback) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+    return *mPlayback;
+}
+
+template <class Step>
+std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmRecordReader& reader = GetPlayback().GetReader();
+    try {
+        return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
+    } catch (const CmError&) {
+        throw CmStreamError<ImStreamError::Position>();
+    }
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MoveFirst() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MoveFirst(reader.GetPrimaryColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MoveLast() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MoveLast(reader.GetPrimaryColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MoveNext() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MoveNext(reader.GetPrimaryColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MovePrevious() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MovePrevious(reader.GetPrimaryColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MoveNextSequence() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MoveNext(reader.GetSequenceColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MovePreviousSequence() {
+    return Move([](auto& cursor, auto& reader) { return cursor.MovePrevious(reader.GetSequenceColumnId()); });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::MoveTo(std::int64_t time, MoveToMode mode) {
+    return Move([&](auto& cursor, auto& reader) {
+        return cursor.MoveTo(reader.GetPrimaryColumnId(), NmTimeStamp::CmTimeStamp(time),
+                             static_cast<SmMoveMode>(mode));
+    });
+}
+
+std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmPlayback& playback = GetPlayback();
+    try {
+        data = playback.GetReader().Read().release();
+        return StatusSuccess;
+    } catch (const CmError& error) {
+        playback.ReopenCursor();
+        throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ":" + error.GetDescription());
+    }
+}
+
+ImToolkit* CreateQVKStorageToolkit(const std::string& description) {
+    try {
+        const auto document = CmXmlWrapper::LoadXml(description);
+        if (document->SelectSingleNode("/toolkit/config/database_server") ||
+            document->SelectSingleNode("/toolkit/config/remote_database_server"))
+            return new CmQVKStorageServerToolkit(description);
+        return new CmQVKStorageSourceToolkit(description);
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmConfigurationError<ImConfigurationError::Invalid>();
+    }
+}
+
+}  // namespace NmToolkit
