@@ -282,8 +282,10 @@ TEST_F(StorageExport, SucceedsOnlyWithAWholeTableWhicheverWriteFails) {
     mCamera.SetProperty(TimeOf(7), HasMotion, CmBooleanProperty(true));
     Export({Camera(), Encrypt, "template", "<table><name>earlier</name></table>"});
     const auto toolkit = Make({Camera(), Authorize("secret") + Encrypt + Generate});
-    const auto source = [&](const char* table) {
-        return DescribeBankSource(mFolder / "case", table, Authorize("secret"));
+    const CmTestServer server;  // A server for each player would spend most of the time on making keys.
+    const auto source = [&](const std::string& table) {
+        return server.DescribeSource("<name>" + table + "</name><bank><path>" + mFolder / "case" + "</path>" +
+                                     Authorize("secret") + "</bank>");
     };
     for (int failAt = 1, done = 0; !done; ++failAt) {
         SCOPED_TRACE(failAt);
