@@ -154,6 +154,22 @@ TEST_F(StorageExport, SpansAndCopiesVerifyButAChangedPictureDoesNot) {
     EXPECT_THROW(Export({span.text, "<signing exported_signatures='generate'/>", "b"}), ImSigningError);
 }
 
+TEST_F(StorageExport, KeepsASignedVideoBlockAsItWasSigned) {
+    mCamera.AddRecords(MakeVideoClip({.pictures = 10}));
+    const CmTestServer server;
+    {
+        CmTestRecording recording(server, "gate", CmTestRecording::Signed);
+        for (const auto& group : CmTestPlayer(Camera()).Walk())
+            recording.AddRecord(MediaColumnName, group->GetBeginTimeStamp(),
+                                {group->GetDataPointer(), group->GetDataSize()});
+    }
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    const SmOutcome outcome = Export({source, Generate});
+    EXPECT_EQ(CmTestPlayer(source).PlayAll().size(), 10u);
+    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(source).PlayAll());
+    EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+}
+
 TEST_F(StorageExport, SaysWhenTheRecordingIsNotSignedForGoodYet) {
     const CmTestServer server;
     CmTestRecording recording(server, "gate", CmTestRecording::Signed);
