@@ -7,6 +7,7 @@
 #include "MediaProcessing/HardwareLoadBalancer/DecodingHardwareLoadBalancer.h"
 #include "MediaProcessing/MediaSDKCodec/QuickSyncVideoDecoder.h"
 #include "MediaProcessing/NvidiaSDKCodec/NvdecVideoDecoder.h"
+#include "MediaProcessing/NvidiaSDKCodec/NvidiaInformation.h"
 #include "MediaProcessing/SoftwareCodec/VideoDecoderBaseUMC.h"
 #include "MediaProcessing/SoftwareCodec/VideoDecoderJPEG.h"
 #include "MediaProcessing/SoftwareCodec/VideoDecoderMxPEG.h"
@@ -31,7 +32,8 @@ void IntroduceHardwareToBalancer() {
     static std::once_flag once;
     std::call_once(once, [] {
         NmDecodingHardwareLoadBalancer::CmDecodingHardwareLoadBalancer::SetHardware(
-            {.probeIntel = ProbeIntelGraphics, .nvidia = nullptr});
+            {.probeIntel = ProbeIntelGraphics,
+             .nvidia = std::make_shared<NmHardwareInformation::CmNvidiaInformation>()});
     });
 }
 

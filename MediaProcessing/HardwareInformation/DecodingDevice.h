@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "MediaProcessing/HardwareInformation/DecodingCodec.h"
-#include "Platform/Graphics/Graphics.h"
+#include "Platform/Nvidia/CudaDriver.h"
 
 namespace NmHardwareInformation {
 
@@ -40,18 +40,12 @@ struct SmDecodingDevice {
 
 // One NVIDIA card as its drivers know it.
 struct SmNvidiaHardwareDevice {
-    struct SmProperties {
-        NmPlatform::SmAdapterLuid luid;
-        std::int32_t clockRate = 0;
-        std::int32_t major = 0, minor = 0;  // The compute capability.
-    };
-
     virtual ~SmNvidiaHardwareDevice() = default;
 
     void* NvmlDevice = nullptr;
     std::int32_t CudaDevice = 0;
     void* CudaContext = nullptr;
-    SmProperties Properties;
+    NmPlatform::SmCardProperties Properties;
     std::uint32_t MemoryTotalMB = 0;  // 0 until it is known.
     std::int32_t DeviceIndex = -1;
     std::int32_t DX11Index = NoAdapter;

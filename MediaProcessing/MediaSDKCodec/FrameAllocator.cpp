@@ -2,6 +2,8 @@
 
 #include <new>
 
+#include "Primitives/Error/Error.h"
+
 namespace NmMediaProcessing {
 namespace {
 
@@ -12,6 +14,8 @@ mfxStatus Redirect(mfxHDL self, Arguments... arguments) {
         return (static_cast<CmFrameAllocationRedirector*>(self)->*Operation)(arguments...);
     } catch (const std::bad_alloc&) {
         return MFX_ERR_MEMORY_ALLOC;
+    } catch (const NmError::CmError&) {
+        return MFX_ERR_DEVICE_FAILED;
     }
 }
 

@@ -30,6 +30,7 @@ public:
     }
     // The graphics adapter that the session runs on, or -1.
     std::int32_t GetAdapterIndex() const { return mAdapterIndex; }
+    bool CanDecodeIntoTextures() const { return mRuntime.SetDevice != nullptr && mAdapterIndex >= 0; }
 
 private:
     void FindAdapter();

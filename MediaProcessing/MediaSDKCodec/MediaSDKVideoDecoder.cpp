@@ -6,6 +6,7 @@
 
 #include "MediaProcessing/MediaSDKCodec/SystemMemoryFrameAllocator.h"
 #include "MediaProcessing/MediaSDKCodec/TestPictures.h"
+#include "MediaProcessing/MediaSDKCodec/VideoMemoryFrameAllocator.h"
 #include "Primitives/Clock/Clock.h"
 #include "Primitives/Error/Error.h"
 
@@ -79,7 +80,9 @@ void CmMediaSDKVideoDecoder::CreateMFXVideoDecoderInternal() {
     const bool lowDelay = mCodec == SmDecodingCodec::JPEG || mConfiguration.lowDelay ||
                           mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
     mVideoParams.AsyncDepth = lowDelay ? 1 : picturesInFlight;
-    mVideoParams.IOPattern = MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
+    const bool inVideoMemory = mConfiguration.surfaceOutput && mSession->CanDecodeIntoTextures() &&
+                               GetRequestedKind(mImplementation) != SmDecoderImplementation::SoftwareIntel;
+    mVideoParams.IOPattern = inVideoMemory ? MFX_IOPATTERN_OUT_VIDEO_MEMORY : MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
     mVideoParams.mfx.CodecId = ToCodecId(mCodec);
     if (mImplementation != MFX_IMPL_SOFTWARE) return;
     mVideoParams.mfx.NumThread = mConfiguration.numberOfThreads < 0
@@ -95,13 +98,32 @@ bool CmMediaSDKVideoDecoder::InitializeDecoding(mfxBitstream stream) {
         !IsAccepted(mSession->Call(&Runtime::QueryIOSurf, &mVideoParams, &request)))
         return false;
 
-    auto allocator = std::make_unique<CmSystemMemoryFrameAllocator>();
+    const bool hasFrames =
+        mVideoParams.IOPattern == MFX_IOPATTERN_OUT_VIDEO_MEMORY ? UseVideoMemory() : UseSystemMemory(request);
+    mInitialised = hasFrames && IsAccepted(mSession->Call(&Runtime::InitDecoder, &mVideoParams));
+    return mInitialised;
+}
+
+bool CmMediaSDKVideoDecoder::UseSystemMemory(mfxFrameAllocRequest request) {
+    mFrameAllocator = std::make_unique<CmSystemMemoryFrameAllocator>();
     request.Type |= MFX_MEMTYPE_SYSTEM_MEMORY | MFX_MEMTYPE_FROM_DECODE;
     mfxFrameAllocResponse response{};
-    if (allocator->Alloc(allocator->pthis, &request, &response) != MFX_ERR_NONE ||
-        !IsAccepted(mSession->Call(&Runtime::InitDecoder, &mVideoParams)))
+    return mFrameAllocator->Alloc(mFrameAllocator->pthis, &request, &response) == MFX_ERR_NONE;
+}
+
+// The session allocates the frames itself. It keeps the allocator and the device even if its initialisation fails.
+bool CmMediaSDKVideoDecoder::UseVideoMemory() {
+    if (mTexturePool) return true;
+    if (mFrameAllocator) return false;
+    const DX11DeviceInfoPtr device =
+        NmHardwareInformation::CmDX11Information::GetInstance().CreateDeviceByDX11Index(mSession->GetAdapterIndex());
+    auto allocator = std::make_unique<CmVideoMemoryFrameAllocator>();
+    if (allocator->Init(device) != MFX_ERR_NONE ||
+        mSession->Call(&Runtime::SetFrameAllocator, allocator.get()) != MFX_ERR_NONE)
         return false;
     mFrameAllocator = std::move(allocator);
+    if (mSession->Call(&Runtime::SetDevice, device->Device.get()) != MFX_ERR_NONE) return false;
+    mTexturePool = CmDxSurfacePool::Create(std::make_shared<CmDxSurfaceFactory>(device));
     return true;
 }
 
@@ -124,7 +146,7 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
         status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
         return false;
     }
-    if (!mFrameAllocator && !InitializeDecoding(ToBitstream(chunk))) return false;
+    if (!mInitialised && !InitializeDecoding(ToBitstream(chunk))) return false;
     if (!DecodeChunk(chunk, input, output, status)) return false;
     if (!onlyKeys || status.inputUntouched) return true;
 
@@ -151,7 +173,7 @@ bool CmMediaSDKVideoDecoder::DecodeChunk(Bytes chunk, const SmFrameInfo& input, 
 
 bool CmMediaSDKVideoDecoder::Drain(std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status) {
     mProgress.Reset();
-    if (!mFrameAllocator) return true;
+    if (!mInitialised) return true;
     while (!status.pictureReady) {
         const SmOutput decoded = Submit(nullptr);
         const bool succeeded = Complete(decoded, output, status);
@@ -213,6 +235,41 @@ bool CmMediaSDKVideoDecoder::Complete(const SmOutput& decoded, std::shared_ptr<C
 
 std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverFrame(const mfxFrameSurface1& frame,
                                                                   const NmPlatform::SmUnitLabel& label) {
+    mfxHDLPair handle{};
+    const bool inVideoMemory = mFrameAllocator->GetFrameHDL(frame.Data.MemId, &handle.first) == MFX_ERR_NONE;
+    const mfxFrameInfo& info = frame.Info;
+    DxSurfacePtr surface = inVideoMemory
+                               ? DeliverTexture(*static_cast<const NmPlatform::ImTexture*>(handle.first), info)
+                               : DeliverImage(frame);
+    const bool hasRatio = info.AspectRatioW != 0 && info.AspectRatioH != 0;
+    surface->SetPixelAspectRatio(hasRatio ? static_cast<double>(info.AspectRatioW) / info.AspectRatioH : 1.0);
+    surface->SetAspectFactor(surface->GetPixelAspectRatio());
+    surface->SetMarkerFlag(frame.Data.Corrupted != 0);
+    surface->SetTimeStamp(CmTimeStamp::FromTicks(label.time));
+    surface->SetEndTime(surface->GetTimeStamp());
+    surface->SetKeyFrame(label.key);
+    return surface;
+}
+
+std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverTexture(const NmPlatform::ImTexture& texture,
+                                                                    const mfxFrameInfo& info) {
+    DxSurfacePtr surface;
+    mTexturePool->AcquireSurface(
+        surface, info.CropW, info.CropH, SmTextureFormat::NV12,
+        mConfiguration.luminanceOnly ? SmSubColorFormat::BT601 : SmSubColorFormat::NotApplicable,
+        SmTextureKind::ShaderResource);
+    surface->CopyFromTexture(texture);
+    if (const std::uint32_t divisor = mConfiguration.GetScaleDivisor(); mConfiguration.luminanceOnly || divisor != 1) {
+        const SmSurfaceSize size = surface->GetTextureSize();
+        mGpuTransformers.SetTargetSize({std::max(size.width / divisor, 1u), std::max(size.height / divisor, 1u)});
+        mGpuTransformers.SetOutputFormat(mConfiguration.luminanceOnly ? SmTextureFormat::Gray : SmTextureFormat::BGRA);
+        mGpuTransformers.Normalize(surface);
+    }
+    surface->SetImageSize({info.CropW, info.CropH});
+    return surface;
+}
+
+std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverImage(const mfxFrameSurface1& frame) {
     const SmColorFormat format = mConfiguration.luminanceOnly ? SmColorFormat::Gray : SmColorFormat::YCbCr420_Planar;
     CmImage image;
     if (mConfiguration.GetScaleDivisor() == 1) {
@@ -222,21 +279,13 @@ std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverFrame(const mfxFrame
         CopyFrame(frame, format, whole);
         mScaler.ToImage(GetWriteablePlanes(whole), format, mConfiguration.GetScaleDivisor(), image);
     }
-
-    const mfxFrameInfo& info = frame.Info;
-    CmStandardImageAttributes& attributes = image.GetAttributes();
-    attributes.subColorFormat = mCodec == SmDecodingCodec::JPEG ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
-    attributes.skip = frame.Data.Corrupted != 0;
-    if (info.AspectRatioW != 0 && info.AspectRatioH != 0)
-        attributes.pixelAspectRatio = static_cast<double>(info.AspectRatioW) / info.AspectRatioH;
-    attributes.secondScaleFactor = attributes.pixelAspectRatio;
-    attributes.timeStamp = CmTimeStamp::FromTicks(label.time);
-    attributes.isKeyFrame = label.key;
+    image.GetAttributes().subColorFormat =
+        mCodec == SmDecodingCodec::JPEG ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
     return mSurfaces.MakeSurface(image, mConfiguration);
 }
 
 void CmMediaSDKVideoDecoder::Reset() {
-    if (mFrameAllocator) mSession->Call(&Runtime::ResetDecoder, &mVideoParams);
+    if (mInitialised) mSession->Call(&Runtime::ResetDecoder, &mVideoParams);
     mTimes.Clear();
     mProgress.Reset();
 }

@@ -12,8 +12,10 @@
 #include <span>
 #include <string>
 
+#include "MediaProcessing/DxSurface/DxSurfacePool.h"
 #include "MediaProcessing/MediaSDKCodec/FrameAllocator.h"
 #include "MediaProcessing/MediaSDKCodec/MediaSDKSession.h"
+#include "MediaProcessing/Transformation/DxNormalTransformers.h"
 #include "MediaProcessing/VideoDecoderBase/BalancedStream.h"
 #include "MediaProcessing/VideoDecoderBase/ChunkProgress.h"
 #include "MediaProcessing/VideoDecoderBase/ImageSurfaceOutput.h"
@@ -56,12 +58,16 @@ private:
 
     void CreateMFXVideoDecoderInternal();
     bool InitializeDecoding(mfxBitstream stream);
+    bool UseSystemMemory(mfxFrameAllocRequest request);
+    bool UseVideoMemory();
     bool DecodeChunk(Bytes chunk, const SmFrameInfo& input, std::shared_ptr<CmDxSurface>& output,
                      SmVideoDecodingResult& status);
     bool Drain(std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status);
     SmOutput Submit(mfxBitstream* stream);
     bool Complete(const SmOutput& decoded, std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status);
     std::shared_ptr<CmDxSurface> DeliverFrame(const mfxFrameSurface1& frame, const NmPlatform::SmUnitLabel& label);
+    std::shared_ptr<CmDxSurface> DeliverTexture(const NmPlatform::ImTexture& texture, const mfxFrameInfo& info);
+    std::shared_ptr<CmDxSurface> DeliverImage(const mfxFrameSurface1& frame);
 
     SmVideoDecoderConfiguration mConfiguration;
     const mfxIMPL mImplementation;
@@ -70,10 +76,11 @@ private:
     std::string mDeviceText;
 
     // The frames must outlive the session.
-    std::unique_ptr<CmBaseFrameAllocator> mFrameAllocator;  // Null until the stream is initialised.
+    std::unique_ptr<CmBaseFrameAllocator> mFrameAllocator;
     std::optional<CmMediaSDKSession> mSession;
     mfxVideoParam mVideoParams{};
 
+    bool mInitialised = false;
     bool mKeyFrameSeen = false;
     CmResolutionChecker mResolutionChecker;
     CmChunkProgress mProgress;
@@ -82,6 +89,8 @@ private:
 
     CmPlaneScaler mScaler;
     CmImageSurfaceOutput mSurfaces;
+    std::shared_ptr<CmDxSurfacePool> mTexturePool;  // Only for video memory.
+    CmDxNormalTransformers mGpuTransformers;
 };
 
 }  // namespace NmMediaProcessing

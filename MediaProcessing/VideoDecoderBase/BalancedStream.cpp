@@ -23,6 +23,7 @@ void CmBalancedStream::Measure(Bytes chunk) {
 std::string CmBalancedStream::Register(const SmVideoDecoderConfiguration& configuration, Bytes chunk,
                                        SmFallbackPolicy& policy) {
     Measure(chunk);
+    mRecord.configurationValue = configuration.reserved7;
     return Balancer::IntializeLoadBalancing(configuration, mRecord, policy);
 }
 

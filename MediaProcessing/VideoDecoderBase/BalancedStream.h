@@ -35,6 +35,9 @@ public:
     bool MayDecodeInSoftware(const SmVideoDecoderConfiguration& configuration, Bytes chunk, bool mayMove,
                              SmVideoDecodingResult& status);
 
+    // Names the device once the stream is registered.
+    const NmDecodingHardwareLoadBalancer::SmLoadBalancingInfo& GetRecord() const { return mRecord; }
+
 private:
     void Measure(Bytes chunk);
 

@@ -27,6 +27,14 @@ public:
         const std::lock_guard lock(mMutex);
         return mCalls[call].count;
     }
+    // The counts of all calls that have been made.
+    std::map<std::string, std::uint64_t> GetCounts() {
+        const std::lock_guard lock(mMutex);
+        std::map<std::string, std::uint64_t> counts;
+        for (const auto& [name, call] : mCalls)
+            if (call.count != 0) counts[name] = call.count;
+        return counts;
+    }
     // Forgets all counts and orders.
     void Reset() {
         const std::lock_guard lock(mMutex);

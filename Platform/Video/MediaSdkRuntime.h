@@ -18,6 +18,8 @@
 
 namespace NmPlatform {
 
+class ImGraphicsDevice;
+
 struct SmMediaSdkRuntime {
     decltype(&MFXInitEx) InitEx;
     decltype(&MFXClose) Close;
@@ -37,6 +39,9 @@ struct SmMediaSdkRuntime {
     // Our addition: the TimeStamp values that the last DecodeFrameAsync found to give no picture. The dispatcher cannot
     // tell, and returns none.
     std::span<const SmLostUnit> (*GetLostUnits)(mfxSession session);
+    // Only a runtime that can decode into the textures of Platform/Graphics has these two. The dispatcher cannot.
+    decltype(&MFXVideoCORE_SetFrameAllocator) SetFrameAllocator = nullptr;
+    mfxStatus (*SetDevice)(mfxSession session, ImGraphicsDevice* device) = nullptr;
 };
 
 // Returns the table that serves sessions of this implementation.
