@@ -352,10 +352,9 @@ TEST(SecretsDeathTest, AppearInNoErrorAndNoOutput) {
         a.SetStreamOffer({{"VideoChannel0", b.GetUri()}}, 30);
         report([&] { source.StartLiveStream(nullptr); });
         std::fflush(nullptr);
-        _exit(0);
     };
     const auto hasNo = [](const char* pattern) { return testing::Not(testing::ContainsRegex(pattern)); };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0),
+    EXPECT_EXIT((run(), _exit(0)), testing::ExitedWithCode(0),
                 testing::AllOf(testing::HasSubstr("connecting to"), testing::ContainsRegex("(reported: .*){4}"),
                                hasNo("the-(user|password|shared-key)"), hasNo("[0-9a-fA-F]{8}-[0-9a-fA-F]{4}")));
 }
