@@ -18,6 +18,9 @@ pkg_check_modules(GSTREAMER QUIET IMPORTED_TARGET gstreamer-1.0)
 pkg_check_modules(GSTREAMER_APP QUIET IMPORTED_TARGET gstreamer-app-1.0)
 pkg_check_modules(swresample QUIET IMPORTED_TARGET libswresample)
 
+# Only the example camera-wall uses it.
+pkg_check_modules(SDL2 QUIET IMPORTED_TARGET sdl2)
+
 # What the library and its tests need.
 find_package(absl REQUIRED)
 find_package(Boost REQUIRED COMPONENTS serialization)

@@ -23,6 +23,7 @@ constexpr SmToolkitRow toolkits[] = {
     {"generic", "qtd", CreateQTDToolkit},
     {"export", "mkv", CreateMKVExportToolkit},
     {"export", "qvsi", CreateQVStillImageExportToolkit},
+    {"renderer", "vr", CreateVideoRendererToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},

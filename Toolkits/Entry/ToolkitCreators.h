@@ -17,6 +17,7 @@ ImToolkit* CreateMKVExportToolkit(const std::string& description);
 ImToolkit* CreateMobileServerSourceToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
+ImToolkit* CreateVideoRendererToolkit(const std::string& description);
 ImToolkit* CreateQTDToolkit(const std::string& description);
 ImToolkit* CreateZFORKToolkit(const std::string& description);
 ImToolkit* CreateQVKStorageExportToolkit(const std::string& description);

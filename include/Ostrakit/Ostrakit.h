@@ -13,6 +13,7 @@
 
 #include <Ostrakit/AudioToolkit.h>
 #include <Ostrakit/PropertyKeys.h>
+#include <Ostrakit/RendererToolkit.h>
 #include <Ostrakit/Toolkit.h>
 #include <Ostrakit/WorkToolkits.h>
 

@@ -1,0 +1,219 @@
+#include "Toolkits/Renderer/Queues/ImageQueueLive.h"
+
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+using NmThread::CmScopedCriticalSectionLock;
+
+constexpr double BufferingSpeed = 0.9;
+constexpr std::size_t StagingCapacity = 4;
+
+}  // namespace
+
+CmImageQueueLive::CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
+    : CmImageQueue(settings, observer), mDecoder(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this)) {}
+
+void CmImageQueueLive::DiscardImages() {
+    mPending.clear();
+    mCopied.clear();
+    CmImageQueue::DiscardImages();
+}
+
+void CmImageQueueLive::ResetDecoder() {
+    mDecoder.reset(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this));
+    DiscardImages();
+    mMasks.Clear();
+    mHasDecodedPicture = false;
+    mLastAcceptedTime.reset();
+
+    const CmScopedCriticalSectionLock lock(mLock);
+    mIsClockSet = false;
+    mOwesPlaceholder = true;
+    SetBuffering(false);
+    ReportQueueSize();
+}
+
+void CmImageQueueLive::ReconfigureDecoder(const SmImageRenderingParameters& previous) {
+    if (mParameters.latency > previous.latency) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        SetBuffering(true);
+    }
+    const SmVideoDecoderConfiguration configuration = GetDecoderConfiguration();
+    const SmVideoDecoderConfiguration& current = mDecoder->GetConfiguration();
+    const bool isResized =
+        configuration.targetWidth != current.targetWidth || configuration.targetHeight != current.targetHeight;
+    if (mParameters.decodingHardware != previous.decodingHardware ||
+        mParameters.numberOfThreads != previous.numberOfThreads || (isResized && mDecoder->IsNvdecDecoder()))
+        ResetDecoder();
+    else
+        mDecoder->SetConfiguration(configuration);
+}
+
+void CmImageQueueLive::SetBuffering(bool isBuffering) {
+    mIsBuffering = isBuffering;
+    mClock.SetSpeed(isBuffering ? BufferingSpeed : 1);
+}
+
+// After a failure, data is dropped until the render thread has taken the end-of-data image.
+bool CmImageQueueLive::IsAcceptingData() {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mStatus != SmDataStatus::Ended) return true;
+        if (!mEndReported) return false;
+        mStatus = SmDataStatus::NoData;
+        mEndReported = false;
+    }
+    mDecoder->Reset();
+    mMasks.Clear();
+    return true;
+}
+
+void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
+    if (mMaximumFrameRate == ImRendererToolkit::LiveOff || !IsAcceptingData()) return;
+    const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
+    if (!packet.IsVideoPacket()) return;
+    const bool isKeyFrame = packet.IsKeyFrame();
+    const std::int64_t time = packet.GetEndTimeStamp().GetAsMilliseconds();
+    mObserver.GetDiagnostics().AddFrame(isKeyFrame, data->GetDataSize(), time);
+
+    CmPropertySet properties;
+    if (const ImPrivacyMaskProperty* mask = GetPrivacyMaskProperty(*data))
+        properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+    if (!mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time)) return;
+
+    // A decoder may hold its first picture until more packets come. Flushing shows it at once, but the packet must
+    // then be fed again for the pictures that depend on it.
+    if (isKeyFrame && !mHasDecodedPicture) {
+        mMasks.Add(time, properties);
+        Decode(packet);
+        Decode(CmGenericByteData());
+    }
+    mMasks.Add(time, std::move(properties));
+    Decode(packet);
+}
+
+void CmImageQueueLive::Decode(const CmGenericByteData& packet) {
+    try {
+        mDecoder->Decode(packet);
+    } catch (const NmError::CmError& error) {
+        mDecoder->Reset();
+        mMasks.Clear();
+        OnException(error);
+    }
+}
+
+void CmImageQueueLive::OnDecodingFailed() {
+    const std::uint32_t codec = mDecoder->GetCodec();
+    const CmScopedCriticalSectionLock lock(mLock);
+    mStatus = SmDataStatus::Ended;
+    mCodec = codec;
+}
+
+void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
+    const std::int64_t time = surface->GetTimeStamp().GetAsMilliseconds();
+    const std::int64_t packetTime = surface->GetPacketTime().GetAsMilliseconds();
+    const std::optional<CmPropertySet> properties = mMasks.Take(packetTime, time);
+    SmCodedPicture coded = mGroups.Take(packetTime, time);
+    mHasDecodedPicture = true;
+    if (!IsWanted(time)) return;
+
+    // A picture whose mask is unknown must not be shown.
+    if (properties && mPending.size() < StagingCapacity) {
+        coded.mask = GetDrawableMask(GetPrivacyMaskProperty(*properties));
+        mPending.push_back(PrepareImage(surface, std::move(coded), *mDecoder));
+        mLastAcceptedTime = time;
+    } else {
+        ReportOverflow(1);
+    }
+    ProcessStaging();
+}
+
+bool CmImageQueueLive::IsWanted(std::int64_t time) {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mStatus == SmDataStatus::Ended) return false;
+        mStatus = SmDataStatus::Data;
+        if (mIsClockSet && !mIsBuffering && time - GetLatency() > mClock.GetTime()) {
+            mClock.Set(time - GetLatency());
+            ReportOverflow(1);
+            return false;
+        }
+    }
+    // An earlier time means that the camera's clock was set back.
+    if (mMaximumFrameRate <= 0 || !mLastAcceptedTime || time < *mLastAcceptedTime) return true;
+    return time - *mLastAcceptedTime >= std::max(1000 / mMaximumFrameRate, 1);
+}
+
+void CmImageQueueLive::ProcessStaging() {
+    while (!mPending.empty() && mPending.front().details.surface->IsSyncPointReached()) {
+        SmQueuedImage image = std::move(mPending.front());
+        mPending.pop_front();
+        if (mCopied.size() == StagingCapacity) {
+            ReportOverflow(1);
+            continue;
+        }
+        MoveToRenderDevice(image);
+        mCopied.push_back(std::move(image));
+    }
+    for (; !mCopied.empty() && mCopied.front().details.surface->IsSyncPointReached(); mCopied.pop_front())
+        Enqueue(std::move(mCopied.front()));
+}
+
+void CmImageQueueLive::Enqueue(SmQueuedImage image) {
+    const std::int64_t time = image.details.time, latency = GetLatency();
+    image.details.status = ImageStatus::LiveOrBlank;
+
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mImages.empty()) {
+        mImages.back().details.nextFrameTime = time;
+        image.details.previousFrameTime = mImages.back().details.time;
+    }
+    mCodec = image.details.codec;
+    mOwesPlaceholder = false;
+    mImages.push_back(std::move(image));
+    if ((!mIsBuffering && GetSpan(1) > latency + latency / 4) || mImages.size() > GetCapacity()) {
+        mImages.pop_front();
+        ReportOverflow(1);
+    } else {
+        ReportQueueSize();
+    }
+
+    if (!std::exchange(mIsClockSet, true)) {
+        mClock.Set(time);
+        SetBuffering(latency > 0);
+    }
+    if (mIsBuffering && GetSpan() >= latency) SetBuffering(false);
+}
+
+bool CmImageQueueLive::GetNextImage(CmImageDetails& image) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mImages.empty()) {
+        ReportUnderflow();
+        const bool hasEnded = mStatus == SmDataStatus::Ended;
+        if (hasEnded ? std::exchange(mEndReported, true) : !mOwesPlaceholder) return false;
+        mOwesPlaceholder = false;
+        image = MakeBlank(hasEnded ? ImageStatus::EndOfData : ImageStatus::NoPictureYet, 0);
+        MarkAsShown({image});
+        return true;
+    }
+
+    if (!DropExpired(mClock.GetTime(), SmDirection::Forward)) return false;
+    MarkAsShown(mImages.front());
+    image = std::move(mImages.front().details);
+    mImages.pop_front();
+    ReportQueueSize();
+    // A change of resolution usually comes with a pause in the stream, which has used up the buffer.
+    if (mShownSize && *mShownSize != image.imageSize) SetBuffering(true);
+    mShownSize = image.imageSize;
+    return true;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,66 @@
+// Decodes a live stream and plays it out against a clock that trails the camera by the latency.
+//
+// The clock starts at the first picture. While the queue holds less than the latency, it runs at 90 % so that a buffer
+// builds up. A picture that is further ahead than the latency moves the clock and is dropped before any work is spent
+// on it. A packet that cannot be decoded gives one end-of-data image, and decoding resumes at a key frame.
+//
+// Threads: as CmImageQueue. Failures: PutData throws CmVideoProcessingError if the decoder or the graphics device
+// throws, and ImInvalidArgumentError for a mask property of another type.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
+#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
+#include "Toolkits/Renderer/Common/Timer.h"
+#include "Toolkits/Renderer/Queues/ImageQueue.h"
+
+namespace NmToolkit {
+
+class CmImageQueueLive final : public CmImageQueue, private NmMediaProcessing::ImSurfaceConsumer {
+public:
+    CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
+
+    bool IsLive() const override { return true; }
+    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
+
+    // Anything but a video packet is ignored.
+    void PutData(std::shared_ptr<const ImData> data);
+    // Queues the pictures that the graphics device has finished in the meantime.
+    void ProcessStaging();
+    // With 0 nothing is decoded. A negative rate means no limit.
+    void SetMaximumFrameRate(int rate) { mMaximumFrameRate = rate; }
+
+private:
+    void ResetDecoder() override;
+    void ReconfigureDecoder(const SmImageRenderingParameters& previous) override;
+    void DiscardImages() override;
+    void OnSurface(const DxSurfacePtr& surface) override;
+    void OnDecodingFailed() override;
+
+    bool IsAcceptingData();
+    void Decode(const NmMediaProcessing::CmGenericByteData& packet);
+    bool IsWanted(std::int64_t time);
+    void Enqueue(SmQueuedImage image);
+    void SetBuffering(bool isBuffering) NM_REQUIRES(mLock);
+
+    std::unique_ptr<NmMediaProcessing::CmSequentialVideoDecoder> mDecoder;
+    CmGOPBuffer mGroups;
+    CmPacketPropertiesQueue mMasks;
+    int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
+    bool mHasDecodedPicture = false;
+    std::optional<std::int64_t> mLastAcceptedTime;
+    // Pictures that the graphics device is still preparing, and still copying to the render device.
+    std::deque<SmQueuedImage> mPending, mCopied;
+
+    CmTimer mClock NM_GUARDED_BY(mLock);
+    bool mIsClockSet NM_GUARDED_BY(mLock) = false;
+    bool mIsBuffering NM_GUARDED_BY(mLock) = false;
+    bool mOwesPlaceholder NM_GUARDED_BY(mLock) = true;  // Until there is a picture, or the placeholder has been taken.
+    std::optional<SmPixelSize> mShownSize NM_GUARDED_BY(mLock);
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,59 @@
+// Shows one recorded picture, and moves through the recording on command. It holds at most one image, which is due at
+// once.
+//
+// Threads and failures: as CmImageQueue. A move that throws has changed nothing and can be repeated.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "Toolkits/Renderer/Queues/ImageQueueRandomAccess.h"
+
+namespace NmToolkit {
+
+class CmImageQueuePause final : public CmImageQueueRandomAccess {
+public:
+    // After live video, a blank replaces the last live picture until the first move has found its own.
+    enum class SmFollows { Live, Other };
+
+    CmImageQueuePause(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer,
+                      std::int64_t position, SmFollows follows);
+
+    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
+
+    void MoveFirst();
+    void MoveLast();
+    void MoveNext();
+    void MovePrevious();
+    void MoveNextSequence();
+    void MovePreviousSequence();
+    // A time of 0 repeats the last request.
+    void MoveTo(std::int64_t time);
+    // The time that the next step starts from. After MoveTo it may lie between two pictures.
+    std::int64_t GetPosition() const;
+
+    // Draws the picture again if the parameters or the view have changed.
+    void Step();
+
+private:
+    void Refresh(std::int64_t begin, std::int64_t end) override;
+    void Redraw();
+    void ShowCurrentRecord();
+    // These two return false if there is no picture to show.
+    bool ShowFrame(const SmRecordedFrame& frame, std::uint32_t status = ImageStatus::Ordinary);
+    bool ShowStep(const SmRecordedFrame& frame);
+    void ShowBlank(std::uint32_t status);
+    void Put(SmQueuedImage image);
+    std::uint32_t Classify(std::int64_t frameTime, std::int64_t requestedTime);
+
+    std::int64_t mRequestedTime;
+    bool mIsAtRequestedTime = false;  // The last move was MoveTo.
+    std::optional<std::int64_t> mShownTime;
+    std::uint32_t mShownStatus = ImageStatus::NoPictureYet;
+    bool mShowsPicture = false;  // No blank has replaced the picture of mShownTime.
+
+    bool mOwesPlaceholder NM_GUARDED_BY(mLock);
+    std::int64_t mBlankTime NM_GUARDED_BY(mLock);  // A copy of mRequestedTime for the render thread.
+};
+
+}  // namespace NmToolkit

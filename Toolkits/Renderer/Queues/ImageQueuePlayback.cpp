@@ -1,0 +1,212 @@
+#include "Toolkits/Renderer/Queues/ImageQueuePlayback.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace NmToolkit {
+namespace {
+
+using NmThread::CmScopedCriticalSectionLock;
+
+// In milliseconds.
+constexpr std::int64_t LeastDecodeAhead = 50;
+constexpr std::int64_t ShortWait = 10, WaitAtEnd = 1000;
+constexpr std::int64_t PrefetchTrial = 2000;
+constexpr std::int64_t ToleratedClockError = 20, ToleratedJumpBack = 1000;
+
+}  // namespace
+
+CmImageQueuePlayback::CmImageQueuePlayback(ImPlaybackCache& cache, const SmImageQueueSettings& settings,
+                                           ImImageQueueObserver& observer)
+    : CmImageQueueRandomAccess(cache, settings, observer) {}
+
+bool CmImageQueuePlayback::GetNextImage(CmImageDetails& image) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mDirection && !mShowFrontAtOnce) return false;
+    if (mImages.empty()) {
+        ReportUnderflow();
+        if (mStatus != SmDataStatus::Ended || std::exchange(mEndReported, true)) return false;
+        image = MakeBlank(ImageStatus::EndOfData, mClock.GetTime());
+        MarkAsShown({image});
+    } else {
+        const bool isDue = mDirection && DropExpired(mClock.GetTime(), *mDirection);
+        if (!isDue && !mShowFrontAtOnce) return false;
+        image = mImages.front().details;
+        MarkAsShown(mImages.front());
+        if (isDue) {
+            mImages.pop_front();
+            ReportQueueSize();
+        }
+    }
+    mShownTime = image.time;
+    mShownStatus = image.status;
+    mShowFrontAtOnce = false;
+    return true;
+}
+
+std::int64_t CmImageQueuePlayback::GetClockTime() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mClock.GetTime();
+}
+
+std::int64_t CmImageQueuePlayback::GetPosition() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mShownTime && mShownStatus == ImageStatus::Ordinary ? *mShownTime : mClock.GetTime();
+}
+
+void CmImageQueuePlayback::SetSpeed(double speed) {
+    mSpeed = std::isfinite(speed) ? speed : 0;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mClock.SetSpeed(mSpeed);
+        mDirection.reset();
+        if (mSpeed != 0) mDirection = mSpeed > 0 ? SmDirection::Forward : SmDirection::Backward;
+        if (IsBeyond(0, GetSpan())) mImages.clear();  // They are ordered for the other direction.
+    }
+    if (!mIsPrefetching) return;
+    if (mProvider.GetCache().GetPlaybackRate() == 0) mPrefetchStart = GetSteadyTime();
+    mProvider.GetCache().SetPlaybackRate(mSpeed);
+}
+
+void CmImageQueuePlayback::Synchronize(std::int64_t position, std::int64_t delay) {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        const std::int64_t target = AdvanceMediaTime(position, delay, mSpeed), jump = target - mClock.GetTime();
+        if (mImages.empty() || static_cast<double>(std::abs(jump)) >= std::abs(mSpeed) * ToleratedClockError) {
+            mClock.Set(target, mSpeed);
+            if (mSpeed == 0 || (IsBeyond(0, jump) && std::abs(jump) > ToleratedJumpBack)) mImages.clear();
+        }
+    }
+    if (mProvider.HasGapAt(GetClockTime())) JumpOverGap();
+}
+
+std::int64_t CmImageQueuePlayback::DecodeStep() {
+    const std::int64_t now = GetClockTime();
+    const SmFetch fetch = PlanFetch(now);
+    ControlPrefetching(fetch);
+    std::int64_t wait = IsFull() ? ShortWait : Fetch(fetch);
+
+    std::uint32_t tag, shownStatus;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        tag = mSynchronizationTag;
+        shownStatus = mShownStatus;
+    }
+    // A new tag announces a new request, which makes a redraw pointless.
+    if (mRedraw == SmRedraw::Required || (mRedraw == SmRedraw::Wanted && mSpeed == 0 && tag == mTagOfLastStep)) {
+        Redraw();
+        wait = 0;
+    }
+    mRedraw = SmRedraw::No;
+    mTagOfLastStep = tag;
+
+    if (shownStatus == ImageStatus::Ordinary && mProvider.HasGapAt(now)) JumpOverGap();
+    return wait;
+}
+
+CmImageQueuePlayback::SmFetch CmImageQueuePlayback::PlanFetch(std::int64_t now) {
+    std::optional<std::int64_t> newest;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (!mImages.empty()) newest = mImages.back().details.time;
+        if (newest && IsBeyond(now, *newest)) {
+            ReportOverflow(mImages.size() - 1);
+            mImages.erase(mImages.begin(), mImages.end() - 1);
+        }
+    }
+    const bool isForward = mSpeed >= 0;
+    const TimeMatch ahead = isForward ? TimeMatch::AtOrAfter : TimeMatch::AtOrBefore;
+    const TimeMatch behind = isForward ? TimeMatch::AtOrBefore : TimeMatch::AtOrAfter;
+    const TimeMatch following = isForward ? TimeMatch::After : TimeMatch::Before;
+
+    if (!newest) return mProvider.HasGapAt(now) ? SmFetch{now, behind, ahead} : SmFetch{now, ahead, behind};
+    if (!IsBeyond(now, *newest)) return {.position = *newest, .match = following, .isRestart = false};
+    // The queue is late. Skip to the clock, unless the following picture is still to come.
+    const std::optional<std::int64_t> next = mProvider.FindFrameTime(*newest, following);
+    return {next && IsBeyond(*next, now) ? *next : now, behind};
+}
+
+// Prefetching reads every record, which only slows a playback that has to skip them.
+void CmImageQueuePlayback::ControlPrefetching(const SmFetch& fetch) {
+    ImPlaybackCache& cache = mProvider.GetCache();
+    if (mIsPrefetching) {
+        if (!fetch.isRestart || cache.GetPlaybackRate() == 0 || GetSteadyTime() - mPrefetchStart <= PrefetchTrial)
+            return;
+    } else {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mImages.size() <= 1) return;
+    }
+    mIsPrefetching = !mIsPrefetching;
+    mPrefetchStart = GetSteadyTime();
+    cache.SetPlaybackRate(mIsPrefetching ? mSpeed : 0);
+}
+
+bool CmImageQueuePlayback::IsFull() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::abs(GetSpan()) >= std::max(LeastDecodeAhead, GetLatency()) || mImages.size() >= GetCapacity();
+}
+
+std::int64_t CmImageQueuePlayback::Fetch(const SmFetch& fetch) {
+    if (mSpeed == 0 && !fetch.isRestart) return WaitUntilWoken;
+    const SmRecordedFrame frame = FetchFrame(fetch.position, fetch.match, fetch.otherwise);
+    if (frame) {
+        const std::uint32_t status = Put(frame, fetch.position, SmShow::WhenDue);
+        if (mSpeed == 0) return WaitUntilWoken;
+        return status == (mSpeed > 0 ? ImageStatus::Last : ImageStatus::First) ? WaitAtEnd : 0;
+    }
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mImages.empty() && mImages.back().details.surface) return ShortWait;
+    if (GetLatency() > 0) mImages = {{MakeBlank(ImageStatus::LiveOrBlank, mClock.GetTime())}};
+    return WaitAtEnd;
+}
+
+std::uint32_t CmImageQueuePlayback::Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show) {
+    SmQueuedImage image = PrepareFrame(frame);
+    const std::uint32_t status = image.details.status = Classify(image.details, position);
+    mObserver.GetDiagnostics().AddFrame(frame.surface->IsKeyFrame(), 0, image.details.time);
+
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (show == SmShow::AtOnce) mShowFrontAtOnce = true;
+    if (show == SmShow::AtOnce || (!mImages.empty() && !IsBeyond(image.details.time, mImages.back().details.time)))
+        mImages.clear();
+    mImages.push_back(std::move(image));
+    ReportQueueSize();
+    return status;
+}
+
+std::uint32_t CmImageQueuePlayback::Classify(const CmImageDetails& image, std::int64_t position) {
+    const std::int64_t now = GetClockTime();
+    if (image.nextFrameTime == image.time && (mSpeed > 0 || now > image.time)) return ImageStatus::Last;
+    if (image.previousFrameTime == image.time && (mSpeed < 0 || now < image.time)) return ImageStatus::First;
+    return position != image.time && mProvider.HasGapAt(position) ? ImageStatus::NextToGap : ImageStatus::Ordinary;
+}
+
+void CmImageQueuePlayback::Redraw() {
+    std::optional<std::int64_t> shownTime;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        shownTime = mShownTime;
+    }
+    const std::int64_t time = shownTime.value_or(GetClockTime());
+    if (const SmRecordedFrame frame = FetchFrame(time, TimeMatch::AtOrAfter)) {
+        Put(frame, time, SmShow::AtOnce);
+    } else if (shownTime) {
+        // The old picture must not stay on the screen: it may lack a mask.
+        const CmScopedCriticalSectionLock lock(mLock);
+        mImages = {{MakeBlank(ImageStatus::LiveOrBlank, time)}};
+        mShowFrontAtOnce = true;
+    }
+}
+
+void CmImageQueuePlayback::JumpOverGap() {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (!mImages.empty() && mImages.front().details.status == ImageStatus::NextToGap) return;
+    }
+    const std::int64_t now = GetClockTime();
+    if (const SmRecordedFrame frame = FetchFrame(now, TimeMatch::Before, TimeMatch::After))
+        Put(frame, now, SmShow::AtOnce);
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,70 @@
+// Plays a recording against a clock at any speed, forwards or backwards.
+//
+// Each step decodes one picture, until the queue reaches the latency ahead of the clock. If decoding falls behind, the
+// next step continues at the clock's time, so pictures are dropped but the playback is never late. The clock also runs
+// through gaps in the recording, which keeps cameras in step; the picture before the gap stays on the screen.
+//
+// Threads and failures: as CmImageQueue.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "Toolkits/Renderer/Common/Timer.h"
+#include "Toolkits/Renderer/Queues/ImageQueueRandomAccess.h"
+
+namespace NmToolkit {
+
+class CmImageQueuePlayback final : public CmImageQueueRandomAccess {
+public:
+    CmImageQueuePlayback(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
+
+    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
+
+    // Returns how long the caller may wait before the next step.
+    std::int64_t DecodeStep();
+    // At speed 0 the playback stands, and only redraws produce images. A speed that is not finite counts as 0.
+    void SetSpeed(double speed);
+    // Sets the clock as if the playback had been at `position` `delay` milliseconds ago. Small differences are ignored.
+    void Synchronize(std::int64_t position, std::int64_t delay);
+    // The time of the shown picture, or that of the clock at the ends of the recording and in gaps.
+    std::int64_t GetPosition();
+
+private:
+    struct SmFetch {
+        std::int64_t position;
+        TimeMatch match;
+        std::optional<TimeMatch> otherwise = std::nullopt;
+        bool isRestart = true;  // It does not continue from the newest image.
+    };
+    enum class SmShow { WhenDue, AtOnce };
+
+    void Refresh(std::int64_t, std::int64_t) override { mRedraw = SmRedraw::Required; }
+    SmFetch PlanFetch(std::int64_t now);
+    void ControlPrefetching(const SmFetch& fetch);
+    std::int64_t Fetch(const SmFetch& fetch);
+    // Returns the status of the new image.
+    std::uint32_t Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show);
+    std::uint32_t Classify(const CmImageDetails& image, std::int64_t position);
+    void Redraw();
+    void JumpOverGap();
+    bool IsFull();
+    std::int64_t GetClockTime();
+    // Returns whether `time` comes after `other` in the playing direction.
+    bool IsBeyond(std::int64_t time, std::int64_t other) const {
+        return mSpeed > 0 ? time > other : mSpeed < 0 && time < other;
+    }
+
+    double mSpeed = 0;
+    bool mIsPrefetching = true;
+    std::int64_t mPrefetchStart = GetSteadyTime();
+    std::optional<std::uint32_t> mTagOfLastStep;
+
+    CmTimer mClock NM_GUARDED_BY(mLock);
+    std::optional<SmDirection> mDirection NM_GUARDED_BY(mLock);  // The sign of mSpeed, for the render thread.
+    bool mShowFrontAtOnce NM_GUARDED_BY(mLock) = false;
+    std::optional<std::int64_t> mShownTime NM_GUARDED_BY(mLock);
+    std::uint32_t mShownStatus NM_GUARDED_BY(mLock) = ImageStatus::NoPictureYet;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,211 @@
+#include <Ostrakit/PropertyKeys.h>
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Platform/Testing/TestGraphics.h"
+#include "Testing/ManualClock.h"
+#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+#include "Toolkits/Renderer/Queues/ImageQueueLive.h"
+#include "Toolkits/Renderer/Queues/QueuesForTests.h"
+
+namespace {
+
+using namespace NmMediaProcessing;
+using namespace NmTesting;
+using namespace NmToolkit;
+
+struct SmTargetCase {
+    const char* name;
+    SmPixelSize video, window;
+    bool keepsAspectRatio, hasSquarePixels;
+    SmPixelSize target;
+};
+void PrintTo(const SmTargetCase& c, std::ostream* out) { *out << c.name; }
+class CmTargetSize : public testing::TestWithParam<SmTargetCase> {};
+
+TEST_P(CmTargetSize, FitsTheWindow) {
+    const SmTargetCase& c = GetParam();
+    SmImageRenderingParameters parameters = MakeWindow(c.window.width, c.window.height);
+    parameters.keepAspectRatio = c.keepsAspectRatio;
+    EXPECT_EQ(ComputeTargetSize(c.video, c.hasSquarePixels, parameters), c.target);
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmTargetSize,
+    testing::Values(SmTargetCase{"OddSidesRoundUp", {1920, 1080}, {641, 361}, false, true, {642, 362}},
+                    SmTargetCase{"AspectRatioIsKept", {1920, 1080}, {480, 480}, true, true, {480, 270}},
+                    SmTargetCase{"SquarePixelsAreNotEnlarged", {320, 240}, {1920, 1080}, true, true, {320, 240}},
+                    SmTargetCase{"OtherPixelsAre", {320, 240}, {1920, 1080}, true, false, {1440, 1080}},
+                    SmTargetCase{"NegativeWindow", {321, 241}, {-1, 10}, true, true, {321, 241}},
+                    SmTargetCase{"NoSideVanishes", {4000, 2}, {100, 100}, true, true, {100, 2}},
+                    SmTargetCase{"HugeWindow", {320, 240}, {INT32_MAX, INT32_MAX}, false, false, {8190, 8190}}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+const CmClip& GetClip() {
+    static const CmClip clip = MakeNumberedClip({.pictures = 100});
+    return clip;
+}
+
+class CmLiveQueue : public testing::Test {
+protected:
+    void Open(const SmImageRenderingParameters& parameters) {
+        mQueue.emplace(SmImageQueueSettings{parameters}, mObserver);
+    }
+
+    std::weak_ptr<const ImData> Put(const SmClipPacket& packet, const ImProperty* mask = nullptr) {
+        auto properties = std::make_unique<CmPropertySet>();
+        if (mask != nullptr) properties->SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+        const std::shared_ptr<const ImData> data = CmMediaDataFactory().CreateSingleMediaData(
+            packet.bytes.data(), packet.bytes.size(), ToTimeStamp(packet.time), std::move(properties));
+        mQueue->PutData(data);
+        return data;
+    }
+    void Advance(std::int64_t milliseconds = FrameInterval) {
+        mClock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(milliseconds));
+    }
+    // Feeds pictures at their own pace, and returns the numbers of those that were shown.
+    std::vector<int> Play(int first, int end) {
+        std::vector<int> shown;
+        for (int i = first; i < end; ++i, Advance()) {
+            Put(GetClip()[i]);
+            const auto image = TakeImage(*mQueue);
+            if (!image || !image->surface) continue;
+            shown.push_back(static_cast<int>((image->time - ClipBeginTime) / FrameInterval));
+            EXPECT_EQ(ReadSurface(image->surface).GetNumber(), shown.back() % 24);
+        }
+        return shown;
+    }
+    DxSurfacePtr Snapshot() { return mQueue->GetShownPicture().DecodeSnapshot(MakeWindow()); }
+
+    NmPlatform::CmTestGraphics& mGraphics = NmPlatform::CmTestGraphics::Install();
+    CmManualClock mClock;
+    SmTestQueueObserver mObserver;
+    std::optional<CmImageQueueLive> mQueue{std::in_place, SmImageQueueSettings{MakeWindow()}, mObserver};
+    const CmPrivacyMaskProperty mMask{1, MakeGreenMask()};
+};
+using Numbers = std::vector<int>;
+
+TEST_F(CmLiveQueue, ShowsEachPictureAtOnceFromTheFirstKeyFrame) {
+    EXPECT_EQ(TakeImage(*mQueue)->status, ImageStatus::NoPictureYet);
+    EXPECT_EQ(Snapshot(), nullptr);
+    EXPECT_EQ(Play(3, 9), Numbers({5, 6, 7, 8}));
+    const SmTestPicture snapshot = ReadSurface(Snapshot());
+    EXPECT_EQ(snapshot.width, 176);
+    EXPECT_EQ(snapshot.GetNumber(), 8);
+
+    mQueue->UpdateRenderingParameters(MakeWindow(44, 100));
+    Put(GetClip()[9]);
+    const auto image = TakeImage(*mQueue);
+    EXPECT_EQ(image->GetTextureSize(), SmPixelSize(44, 36));
+    EXPECT_EQ(image->imageSize, SmPixelSize(176, 144));
+}
+
+TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
+    mQueue->SetMaximumFrameRate(5);
+    EXPECT_EQ(Play(50, 62), Numbers({50, 55, 60}));
+    EXPECT_EQ(Play(0, 7), Numbers({0, 5}));
+}
+
+TEST_F(CmLiveQueue, BuildsUpItsLatencyAndDropsAPictureThatIsAhead) {
+    SmImageRenderingParameters parameters = MakeWindow();
+    parameters.latency = 200;
+    Open(parameters);
+    const Numbers shown = Play(0, 80);
+    EXPECT_EQ(shown.back() + 1, std::ssize(shown)) << "No picture is lost while the buffer builds up.";
+    EXPECT_NEAR(shown.back(), 79 - 200 / FrameInterval, 1);
+
+    const int overflows = mObserver.GetCount(DiagnosticsKeys::Overflows);
+    Put(GetClip()[95]);
+    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), overflows + 1);
+    EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(79));
+}
+
+TEST_F(CmLiveQueue, StaysSmallWhenNobodyDrawsAndTimeStandsStill) {
+    std::vector<std::weak_ptr<const ImData>> packets;
+    for (int i = 0; i < 200; ++i) packets.push_back(Put(GetClip()[0]));
+    EXPECT_LT(std::count_if(packets.begin(), packets.end(), [](const auto& each) { return !each.expired(); }), 12);
+    EXPECT_LT(mGraphics.GetLiveTextureCount(), 16u);
+}
+
+TEST_F(CmLiveQueue, HoldsFourPicturesForABusyDevice) {
+    SmImageRenderingParameters parameters = MakeWindow();
+    parameters.latency = 1000;
+    Open(parameters);
+    mGraphics.HoldFences();
+    EXPECT_EQ(Play(0, 4), Numbers());
+    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 1) << "The first key frame is decoded twice.";
+    mGraphics.ReleaseFences();
+    mQueue->ProcessStaging();
+    EXPECT_EQ(TakeImage(*mQueue)->time, ClipBeginTime);
+}
+
+TEST_F(CmLiveQueue, ReportsDamageOnceAndResumesAtAKeyFrame) {
+    const CmClip clip = MakeNumberedClip({.codec = SmVideoCodec::JPEG, .pictures = 3});
+    const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    Put(clip[0]);
+    EXPECT_TRUE(TakeImage(*mQueue)->surface);
+    Advance(1000);
+    Put(MakeVideoPacket(SmVideoCodec::JPEG, garbage, TimeOfPicture(1), TimeOfPicture(1)));
+    EXPECT_EQ(TakeImage(*mQueue)->status, ImageStatus::EndOfData);
+    EXPECT_FALSE(TakeImage(*mQueue));
+    Put(clip[2]);
+    EXPECT_EQ(ReadSurface(TakeImage(*mQueue)->surface).GetNumber(), 2);
+
+    EXPECT_THROW(Put(MakeVideoPacket(SmVideoCodec::VC1, garbage, TimeOfPicture(3), TimeOfPicture(3))),
+                 CmVideoProcessingError);
+}
+
+TEST_F(CmLiveQueue, MasksEachPictureAndSnapshotLikeItsOwnPacket) {
+    // Picture 3 is coded in packet 1, and the pictures 1 and 2 in the packets 2 and 3.
+    const CmClip clip = MakeNumberedClip({.pictures = 10, .groupLength = 10, .bPictures = 2});
+    for (const auto& [maskedPacket, expected] : {std::pair{0, std::set{0}}, {1, {1, 3}}, {3, {2, 3}}}) {
+        SmImageRenderingParameters parameters = MakeWindow();
+        parameters.latency = 2000;
+        Open(parameters);
+        for (int i = 0; i < 10; ++i) Put(clip[i], i == maskedPacket ? &mMask : nullptr);
+        std::set<int> masked;
+        for (int number = 0; number < 6; ++number, Advance(45)) {
+            const auto image = TakeImage(*mQueue);
+            ASSERT_EQ(ReadSurface(image->surface).GetNumber(), number);
+            ASSERT_EQ(ReadSurface(Snapshot()).GetNumber(), number);
+            EXPECT_EQ(GetRightSide(Snapshot()), GetRightSide(image->surface));
+            if (GetRightSide(image->surface) == "green green") masked.insert(number);
+        }
+        EXPECT_EQ(masked, expected) << maskedPacket;
+    }
+}
+
+TEST_F(CmLiveQueue, DropsQueuedPicturesWhenMasksAreNoLongerLifted) {
+    SmImageRenderingParameters lifted = MakeWindow();
+    lifted.removableMasksLifted = true;
+    Open(lifted);
+    Put(GetClip()[0], &mMask);
+    EXPECT_EQ(GetRightSide(TakeImage(*mQueue)->surface), "green blue");
+    Advance(1000);
+    Put(GetClip()[1], &mMask);
+    mQueue->UpdateRenderingParameters(MakeWindow());
+    EXPECT_FALSE(TakeImage(*mQueue));
+}
+
+TEST_F(CmLiveQueue, ShowsNoPictureIfItsMaskCannotBeDrawn) {
+    Play(0, 1);
+    mGraphics.Calls().Fail("Draw", NmPlatform::SmGraphicsStatus::OutOfMemory);
+    EXPECT_THROW(Put(GetClip()[1], &mMask), CmVideoProcessingError);
+    EXPECT_FALSE(TakeImage(*mQueue));
+}
+
+TEST_F(CmLiveQueue, FitsAndMasksATurnedPictureAtItsUprightSize) {
+    SmClipPacket packet = GetClip()[0];
+    CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size()).SetOrientationFlags(false, false, true);
+    Put(packet, &mMask);
+    const auto image = TakeImage(*mQueue);
+    EXPECT_EQ(image->imageSize, SmPixelSize(144, 176));
+    EXPECT_EQ(image->GetTextureSize(), SmPixelSize(60, 72));
+    for (const DxSurfacePtr& surface : {image->surface, Snapshot()}) {
+        EXPECT_EQ(GetRightSide(surface), "green green");
+        EXPECT_EQ(ReadSurface(surface).GetColor(0.25, 0.25), "red");
+    }
+}
+
+}  // namespace

@@ -1,0 +1,107 @@
+#include "Toolkits/Renderer/Queues/VideoDataProvider.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Toolkits/Renderer/Common/Timer.h"
+#include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
+
+namespace NmToolkit {
+
+using namespace NmMediaProcessing;
+
+CmVideoDataProvider::CmVideoDataProvider(ImPlaybackCache& cache)
+    : mCache(cache), mDataAccess(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
+    mCache.SetPlaybackRate(0);
+    mDecoder->SetDataAccess(&mDataAccess);
+}
+
+CmVideoDataProvider::~CmVideoDataProvider() = default;
+
+void CmVideoDataProvider::SetDecoderConfiguration(const SmVideoDecoderConfiguration& configuration) {
+    if (configuration != mDecoder->GetConfiguration()) mDecoder->SetConfiguration(configuration);
+}
+
+void CmVideoDataProvider::RecreateDecoder() {
+    auto decoder = std::make_unique<CmRandomAccessVideoDecoder>();
+    decoder->SetConfiguration(mDecoder->GetConfiguration());
+    decoder->SetDataAccess(&mDataAccess);
+    mDecoder = std::move(decoder);
+}
+
+void CmVideoDataProvider::CheckCodecChange() {
+    const std::uint32_t codec = mDecoder->GetCodec(), previous = std::exchange(mLastCodec, codec);
+    if (previous != SmVideoCodec::None && previous != codec) RecreateDecoder();
+}
+
+void CmVideoDataProvider::Invalidate(std::int64_t time1, std::int64_t time2) {
+    mCache.InvalidateTimeRange(time1, time2);
+    Reset();
+}
+
+void CmVideoDataProvider::Reset() {
+    mDataAccess.Reset();  // This also clears the cache.
+    mDecoder->Reset();
+    mLastGroup.reset();
+}
+
+SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match) {
+    SmRecordedFrame frame;
+    frame.result = mDecoder->GetSurface(ToTimeStamp(time), match, frame.surface);
+    if (!frame) return frame;
+    frame.coded = Locate(frame.surface->GetPacketTime().GetAsMilliseconds());
+    frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();
+    frame.coded.mask = SelectMask(*frame.surface);
+    return frame;
+}
+
+// A picture has the mask of the packet in which it was coded. If that has none, it has the mask of the packet whose
+// time it bears, which is another one in streams with B pictures.
+CmSharedMaskGrid CmVideoDataProvider::SelectMask(const CmDxSurface& surface) {
+    auto mask = mDataAccess.SelectPrivacyMask(surface.GetPacketTime());
+    if ((!mask || mask->IsEmpty(/*removableLifted=*/false)) && surface.GetTimeStamp() != surface.GetPacketTime())
+        mask = mDataAccess.SelectPrivacyMask(surface.GetTimeStamp());
+    return GetDrawableMask(mask.get());
+}
+
+SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {
+    std::optional<std::size_t> index = mLastGroup ? mLastGroup->Find(packetTime) : std::nullopt;
+    if (!index) {
+        const auto record =
+            mCache.MoveTo(packetTime, MoveToMode::TimeOrBefore) == StatusSuccess ? GetCurrentRecord() : nullptr;
+        if (!record) return {};
+        mLastGroup = std::make_shared<CmGOP>(record);
+        index = mLastGroup->Find(packetTime);
+    }
+    return index ? SmCodedPicture{mLastGroup, *index} : SmCodedPicture();
+}
+
+std::optional<std::int64_t> CmVideoDataProvider::FindFrameTime(std::int64_t time, TimeMatch match) {
+    NmTimeStamp::CmTimeStamp found;
+    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/false, found)) return std::nullopt;
+    return found.GetAsMilliseconds();
+}
+
+std::shared_ptr<const ImData> CmVideoDataProvider::GetCurrentRecord() {
+    ImData* data = nullptr;
+    mCache.GetData(data);
+    return std::unique_ptr<const ImData>(data);
+}
+
+std::optional<CmVideoDataProvider::SmRecordTimes> CmVideoDataProvider::GetCurrentTimes() {
+    const auto record = GetCurrentRecord();
+    if (!record) return std::nullopt;
+    return SmRecordTimes{record->GetBeginTimeStamp(), record->GetEndTimeStamp()};
+}
+
+bool CmVideoDataProvider::HasGapAt(std::int64_t time) {
+    constexpr std::int64_t framesInGap = 4, shortestThreshold = 2000, longestThreshold = 59'000;
+    const auto before = FindFrameTime(time, TimeMatch::AtOrBefore);
+    const auto after = before ? FindFrameTime(time, TimeMatch::AtOrAfter) : std::nullopt;
+    if (!after || *after - *before <= shortestThreshold) return false;
+    const std::int64_t interval =
+        mCache.GetFrameInterval(ToTimeStamp(time)).GetTicks() / NmTimeStamp::CmTimeSpan::TicksPerMillisecond;
+    return *after - *before > std::min(interval * framesInGap, longestThreshold);
+}
+
+}  // namespace NmToolkit

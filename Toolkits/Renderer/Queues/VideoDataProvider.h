@@ -1,0 +1,69 @@
+// Random access to a source's recording: decoded pictures with their masks, the times of pictures, and gaps.
+//
+// Times are milliseconds since 1970. Threads: only the source's thread. Failures: errors of the source and of the
+// decoder pass through. The destructor does not call the source.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
+#include "Toolkits/Framework/Playback/ImPlaybackCache.h"
+#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Renderer/Queues/GOPBuffer.h"
+
+namespace NmToolkit {
+
+struct SmRecordedFrame {
+    explicit operator bool() const { return result == NmMediaProcessing::SmPictureSearch::Found; }
+
+    NmMediaProcessing::SmPictureSearch result = NmMediaProcessing::SmPictureSearch::NoMatch;
+    NmMediaProcessing::DxSurfacePtr surface = {};
+    SmCodedPicture coded = {};  // Has the picture's time and mask.
+};
+
+class CmVideoDataProvider {
+public:
+    using TimeMatch = NmMediaProcessing::TimeMatch;
+
+    struct SmRecordTimes {
+        std::int64_t begin, end;
+    };
+
+    // Stops the cache's prefetching. The cache must outlive the provider.
+    explicit CmVideoDataProvider(ImPlaybackCache& cache);
+    ~CmVideoDataProvider();
+
+    // For the moves between records, and the rate of prefetching.
+    ImPlaybackCache& GetCache() const { return mCache; }
+    const NmMediaProcessing::CmGenericVideoDecoder& GetDecoder() const { return *mDecoder; }
+
+    void SetDecoderConfiguration(const NmMediaProcessing::SmVideoDecoderConfiguration& configuration);
+    void RecreateDecoder();
+    // Recreates the decoder if the codec has changed since the last call, so that the hardware is chosen again.
+    void CheckCodecChange();
+    // These forget what was read of a range of the recording, or of all of it.
+    void Invalidate(std::int64_t time1, std::int64_t time2);
+    void Reset();
+
+    SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match);
+    std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
+    // The times of the first and last picture of the record that the cache's last move reached.
+    std::optional<SmRecordTimes> GetCurrentTimes();
+    // Returns whether the pictures around the time are much further apart than usual.
+    bool HasGapAt(std::int64_t time);
+
+private:
+    std::shared_ptr<const ImData> GetCurrentRecord();
+    CmSharedMaskGrid SelectMask(const NmMediaProcessing::CmDxSurface& surface);
+    SmCodedPicture Locate(std::int64_t packetTime);
+
+    ImPlaybackCache& mCache;
+    CmVideoDataAccessAdapter mDataAccess;
+    std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
+    std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
+    std::shared_ptr<const CmGOP> mLastGroup;
+};
+
+}  // namespace NmToolkit

@@ -1,0 +1,205 @@
+// The part of CmSourceRenderer that runs on its own thread: the loop, the connection states and the changes of mode.
+#include <Ostrakit/PropertyKeys.h>
+#include <Ostrakit/ToolkitError.h>
+
+#include <utility>
+
+#include "MediaProcessing/Error/MediaProcessingError.h"
+#include "Toolkits/Renderer/Source/SourceRenderer.h"
+
+namespace NmToolkit {
+namespace {
+
+using NmThread::CmScopedCriticalSectionLock;
+using SmWakeOn = CmCommandBuffer::SmWakeOn;
+
+// In milliseconds.
+constexpr std::uint64_t ConnectTimeout = 10'000;
+constexpr std::int64_t ReconnectDelay = 5000;
+constexpr std::int64_t PauseAfterError = 10, PauseAfterVideoError = 1000;
+
+constexpr int MostVideoErrors = 31;
+
+}  // namespace
+
+bool CmSourceRenderer::ThreadFunction(void*) {
+    SetThreadName("Source " + std::to_string(mSourceId));
+    while (!mCommands->IsStopped()) {
+        try {
+            Tick();
+        } catch (const ImBreakError&) {  // A newer request has cancelled a command.
+        } catch (...) {
+            mCommands->Wait(PauseAfterError, SmWakeOn::StopOnly);
+            IgnoreFailure([&] { ChangeState(State::ConnectionLost); });
+        }
+    }
+    IgnoreFailure([&] { Disconnect(); });
+    return true;
+}
+
+void CmSourceRenderer::Tick() {
+    const bool hasWindow = mWindow.width != 0 && mWindow.height != 0;
+    const SmWait wait = hasWindow ? ExecuteState() : SmWait{WaitUntilWoken};
+    if (std::exchange(mHaveFlagsChanged, false)) NotifyState();
+    mCommands->Wait(wait.milliseconds, wait.wakeOn);
+    mCommands->ExecuteNext();
+}
+
+CmSourceRenderer::SmWait CmSourceRenderer::ExecuteState() {
+    switch (mState) {
+        case State::Connecting:
+        case State::Reconnecting:
+            StepConnecting();
+            return {};
+        case State::Connected:
+            return {StepConnected()};
+        case State::ConnectionFailed:
+        case State::ConnectionLost:
+            return StepAfterFailure();
+        default:
+            return {WaitUntilWoken};
+    }
+}
+
+void CmSourceRenderer::StepConnecting() {
+    SetAuthorized(true);
+    try {
+        if (std::exchange(mMustDisconnect, false)) mSource->Disconnect();
+        std::set<std::string> provided;
+        mSource->Connect({PropertyKeys::PrivacyMask}, provided, ConnectTimeout);
+    } catch (const ImBreakError&) {
+        return;  // The host has changed the mode, which is no reason to wait before the next attempt.
+    } catch (const ImAuthorizationError&) {
+        SetAuthorized(false);
+        return ChangeState(State::ConnectionFailed);
+    } catch (const ImToolkitError&) {
+        return ChangeState(State::ConnectionFailed);
+    }
+    ChangeState(State::Connected);
+    if (!mCommands->IsStopped()) mCommands->ReplayLastCommand();
+}
+
+std::int64_t CmSourceRenderer::StepConnected() {
+    const auto mode = mMode;
+    if (const auto zoom = GetRequestedSettings().zoomController; zoom && zoom->TakeChange())
+        mode->GetQueue().OnDigitalZoomChanged();
+    try {
+        const std::int64_t wait = mode->Tick();
+        mVideoErrors = 0;
+        return wait;
+    } catch (const NmMediaProcessing::CmVideoProcessingError&) {
+        if (++mVideoErrors > MostVideoErrors) {
+            mVideoErrors = 0;
+            throw;
+        }
+    }
+    mCommands->Wait(PauseAfterVideoError, SmWakeOn::StopOnly);
+    mode->GetQueue().Clear();
+    return 0;
+}
+
+CmSourceRenderer::SmWait CmSourceRenderer::StepAfterFailure() {
+    if (!std::exchange(mMustDisconnect, false)) {
+        ChangeState(State::Reconnecting);
+        return {};
+    }
+    mSource->Disconnect();
+    return {ReconnectDelay, SmWakeOn::ConnectionCommand};
+}
+
+void CmSourceRenderer::ChangeState(int state) {
+    const bool hasFailed = state == State::ConnectionFailed || state == State::ConnectionLost;
+    if (state == State::Connected)
+        SetMode(std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(), GetTimeOfDay(),
+                                                            CmImageQueuePause::SmFollows::Other));
+    else
+        SetMode(nullptr);
+    if (hasFailed) mMustDisconnect = true;
+    if (hasFailed || state == State::Disconnected) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mOwesPlaceholder = true;
+    }
+    mState = state;
+    NotifyState();
+}
+
+void CmSourceRenderer::Connect() {
+    // A disconnect discards waiting commands, which may have included a new window size.
+    mWindow = GetWindowSize(GetRequestedSettings().parameters);
+    if (const auto mode = mMode) mode->Leave();
+    ChangeState(State::Connecting);
+}
+
+void CmSourceRenderer::Disconnect() {
+    if (mState == State::Disconnected) return;
+    SetMode(nullptr);
+    mMustDisconnect = false;
+    IgnoreFailure([&] { mSource->Disconnect(); });
+    ChangeState(State::Disconnected);
+}
+
+void CmSourceRenderer::SetAuthorized(bool isAuthorized) {
+    SetFlag(Flag::NotAuthorized, !isAuthorized);
+    NotifyState();
+}
+
+void CmSourceRenderer::OnDigitalZoomApplied(bool isApplied) {
+    if (SetFlag(Flag::ZoomNotApplied, !isApplied)) mHaveFlagsChanged = true;
+}
+
+void CmSourceRenderer::ReportOutOfBandData(std::unique_ptr<ImOutOfBandData> data) {
+    std::shared_ptr<ImRendererToolkit::ImOutOfBandHandler> handler;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        handler = mOutOfBandHandler;
+    }
+    if (handler) IgnoreFailure([&] { handler->OnOutOfBandData(mSourceId, data.release()); });
+}
+
+void CmSourceRenderer::SetMode(std::shared_ptr<CmSourceRendererMode> mode) {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mQueue = mode ? &mode->GetQueue() : nullptr;
+    }
+    mMode = std::move(mode);
+}
+
+// Returns false if the source is not connected, which may have come to light just now.
+bool CmSourceRenderer::LeaveMode() {
+    const auto mode = mMode;
+    if (!mode) return false;
+    mode->Leave();
+    if (mode->GetQueue().IsLive()) ReportOutOfBandData(nullptr);
+    return mMode != nullptr;
+}
+
+std::shared_ptr<CmSourceRendererPauseMode> CmSourceRenderer::GetPauseMode() {
+    if (auto current = std::dynamic_pointer_cast<CmSourceRendererPauseMode>(mMode)) return current;
+    const auto playback = std::dynamic_pointer_cast<CmSourceRendererPlaybackMode>(mMode);
+    const std::int64_t position = playback ? playback->GetQueue().GetPosition() : GetTimeOfDay();
+    if (!LeaveMode()) return nullptr;
+    const auto follows = playback ? CmImageQueuePause::SmFollows::Other : CmImageQueuePause::SmFollows::Live;
+    const auto mode =
+        std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(), position, follows);
+    SetMode(mode);
+    return mode;
+}
+
+std::shared_ptr<CmSourceRendererPlaybackMode> CmSourceRenderer::GetPlaybackMode() {
+    if (auto current = std::dynamic_pointer_cast<CmSourceRendererPlaybackMode>(mMode)) return current;
+    if (!LeaveMode()) return nullptr;
+    const auto mode = std::make_shared<CmSourceRendererPlaybackMode>(*this, *mSource, GetRequestedSettings());
+    SetMode(mode);
+    return mode;
+}
+
+std::shared_ptr<CmSourceRendererLiveMode> CmSourceRenderer::GetLiveMode() {
+    if (auto current = std::dynamic_pointer_cast<CmSourceRendererLiveMode>(mMode)) return current;
+    if (!LeaveMode()) return nullptr;
+    ImLiveSourceToolkit* const live = (mFlags & Flag::NoLive) == 0 ? mSource.get() : nullptr;
+    const auto mode = std::make_shared<CmSourceRendererLiveMode>(*this, live, GetRequestedSettings());
+    SetMode(mode);
+    return mode;
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,224 @@
+// What a wall of cameras costs beside decoding alone, and beside libavfilter's scale and xstack. A wall runs at the
+// cameras' pace, so this compares processor time. The peers are paced too, because a core that has slept is slower.
+#include <Ostrakit/Ostrakit.h>
+
+#include <condition_variable>
+#include <cstdlib>
+#include <ctime>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavfilter/avfilter.h>
+#include <libavfilter/buffersink.h>
+#include <libavfilter/buffersrc.h>
+}
+
+#include "Testing/RecordedSource.h"
+#include "Toolkits/Framework/Playback/PlaybackCache.h"
+#include "Toolkits/Renderer/Queues/ImageQueuePause.h"
+#include "Toolkits/Renderer/Queues/QueuesForTests.h"
+#include "Toolkits/Renderer/Toolkit/VideoRendererToolkit.h"
+#include "benchmarks/Compare.h"
+
+using namespace NmTesting;
+using namespace NmToolkit;
+
+ImToolkit* CreateInstance(const char* description) { return CreateScriptedSource(description); }
+void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
+
+namespace {
+
+void Require(bool condition) {
+    if (!condition) std::abort();
+}
+
+CmClip MakeClip(int width, int height, int pictures, int groupLength) {
+    return MakeVideoClip({.width = width,
+                          .height = height,
+                          .pictures = pictures,
+                          .groupLength = groupLength,
+                          .filters = "noise=alls=6:allf=t"});
+}
+
+struct SmWall {
+    const CmClip& clip;
+    int width, height, columns;
+    SmPixelSize window;
+    int GetCount() const { return columns * columns; }
+};
+
+// Returns the processor time for one picture in nanoseconds. The first round only warms up.
+double MeasureRounds(const SmWall& wall, const std::function<void(const SmClipPacket&)>& round) {
+    round(wall.clip.front());
+    const std::clock_t start = std::clock();
+    auto due = std::chrono::steady_clock::now();
+    for (std::size_t i = 1; i < wall.clip.size(); ++i) {
+        std::this_thread::sleep_until(due += std::chrono::milliseconds(FrameInterval + 1));
+        round(wall.clip[i]);
+    }
+    return 1e9 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC /
+           static_cast<double>((wall.clip.size() - 1) * wall.GetCount());
+}
+
+class CmTimeKeeper : public ImRendererToolkit::ImRenderingHandler {
+public:
+    void OnRendering(const ImRendererToolkit::RenderingInformationMap& sources) override {
+        const std::lock_guard lock(mMutex);
+        for (const auto& [id, each] : sources)
+            mShown[dynamic_cast<const ImRendererToolkit::ImImageRenderingInformation&>(*each).GetImageTime()].insert(
+                id);
+        mChanged.notify_one();
+    }
+    void Await(std::int64_t time, int sources) {
+        std::unique_lock lock(mMutex);
+        Require(mChanged.wait_for(lock, std::chrono::minutes(1), [&] { return std::ssize(mShown[time]) == sources; }));
+    }
+
+private:
+    std::mutex mMutex;
+    std::condition_variable mChanged;
+    std::map<std::int64_t, std::set<int>> mShown;
+};
+
+// Each round waits for all tiles, so no picture is dropped.
+double MeasureRenderer(const SmWall& wall, bool isBlurred) {
+    NmMediaProcessing::CmPrivacyMaskGridDefinition quarter(8, 8);
+    quarter.AddBlurryMethod(1, false, 50);
+    for (int cell = 0; cell < 16; ++cell) quarter.SetCell(cell / 4, cell % 4, 1);
+
+    std::vector<CmSourceScript> cameras(wall.GetCount());
+    CmVideoRendererToolkit renderer("<toolkit/>");
+    renderer.Start();
+    auto* const handler = new CmTimeKeeper;
+    renderer.SetRenderingHandler(handler);
+    const auto parameters =
+        std::make_shared<SmImageRenderingParameters>(MakeWindow(wall.window.width, wall.window.height));
+    parameters->keepAspectRatio = false;
+    for (CmSourceScript& camera : cameras) {
+        if (isBlurred) camera.SetMask(0, 1, quarter);
+        const int id = renderer.AddSources({{camera.GetDescription(), parameters}}).front();
+        renderer.ConnectSources({id});
+        renderer.DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+    }
+    return MeasureRounds(wall, [&](const SmClipPacket& packet) {
+        for (CmSourceScript& camera : cameras) camera.PushLive(packet);
+        handler->Await(packet.time, wall.GetCount());
+    });
+}
+
+class CmLibavcodec {
+public:
+    CmLibavcodec() { Require(avcodec_open2(mContext, nullptr, nullptr) == 0); }
+    ~CmLibavcodec() {
+        avcodec_free_context(&mContext);
+        av_packet_free(&mPacket);
+        av_frame_free(&mFrame);
+    }
+    AVFrame* Decode(const SmClipPacket& packet) {
+        mPacket->data = const_cast<std::uint8_t*>(packet.GetPayload().data());
+        mPacket->size = static_cast<int>(packet.GetPayload().size());
+        mPacket->pts = packet.time;
+        Require(avcodec_send_packet(mContext, mPacket) == 0 && avcodec_receive_frame(mContext, mFrame) == 0);
+        return mFrame;
+    }
+
+private:
+    AVCodecContext* mContext = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_H264));
+    AVPacket* mPacket = av_packet_alloc();
+    AVFrame* mFrame = av_frame_alloc();
+};
+
+double MeasureDecoding(const SmWall& wall) {
+    std::vector<CmLibavcodec> decoders(wall.GetCount());
+    return MeasureRounds(wall, [&](const SmClipPacket& packet) {
+        for (CmLibavcodec& decoder : decoders) decoder.Decode(packet);
+    });
+}
+
+double MeasureFilters(const SmWall& wall) {
+    using std::to_string;
+    std::string text, tiles;
+    for (int i = 0; i < wall.GetCount(); ++i) {
+        const std::string tile = "[t" + to_string(i) + "]";
+        text += "buffer@" + to_string(i) + "=video_size=" + to_string(wall.width) + "x" + to_string(wall.height) +
+                ":pix_fmt=yuv420p:time_base=1/1000,scale=" + to_string(wall.window.width) + ":" +
+                to_string(wall.window.height) + ",format=bgra" + tile + ";";
+        tiles += tile;
+    }
+    text += tiles + "xstack=grid=" + to_string(wall.columns) + "x" + to_string(wall.columns) + ",buffersink@wall";
+    AVFilterGraph* graph = avfilter_graph_alloc();
+    graph->nb_threads = 1;
+    Require(avfilter_graph_parse_ptr(graph, text.c_str(), nullptr, nullptr, nullptr) >= 0 &&
+            avfilter_graph_config(graph, nullptr) >= 0);
+
+    std::vector<CmLibavcodec> decoders(wall.GetCount());
+    AVFrame* result = av_frame_alloc();
+    const double time = MeasureRounds(wall, [&](const SmClipPacket& packet) {
+        for (int i = 0; i < wall.GetCount(); ++i)
+            Require(av_buffersrc_add_frame(avfilter_graph_get_filter(graph, ("buffer@" + to_string(i)).c_str()),
+                                           decoders[i].Decode(packet)) >= 0);
+        while (av_buffersink_get_frame(avfilter_graph_get_filter(graph, "buffersink@wall"), result) >= 0)
+            av_frame_unref(result);
+    });
+    av_frame_free(&result);
+    avfilter_graph_free(&graph);
+    return time;
+}
+
+void Print(const char* name, double own, const char* peerName, double other) {
+    std::printf("%-44s %12.1f ns   %-32s %12.1f ns   ratio %5.2f\n", name, own, peerName, other, own / other);
+    std::fflush(stdout);
+}
+
+void MeasureWall(const char* name, const SmWall& wall, const char* blurredName = nullptr) {
+    std::vector<double> own, decoding, filters, blurred;
+    for (int round = 0; round < 3; ++round) {
+        own.push_back(MeasureRenderer(wall, /*isBlurred=*/false));
+        decoding.push_back(MeasureDecoding(wall));
+        filters.push_back(MeasureFilters(wall));
+        if (blurredName != nullptr) blurred.push_back(MeasureRenderer(wall, /*isBlurred=*/true));
+    }
+    using NmMeasure::Median;
+    Print(name, Median(own), "libavcodec", Median(decoding));
+    Print(name, Median(own), "with scale and xstack", Median(filters));
+    if (blurredName != nullptr) Print(blurredName, Median(blurred), "without masks", Median(own));
+}
+
+void MeasureSteps(const char* name, int groupLength) {
+    const CmClip clip = MakeClip(1920, 1080, 250, groupLength);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    SmTestQueueObserver observer;
+    CmImageQueuePause queue(cache, {MakeWindow(480, 270)}, observer, 0, CmImageQueuePause::SmFollows::Other);
+    CmLibavcodec decoder;
+
+    // The two alternate picture by picture, so that noise on the machine affects both.
+    std::clock_t own = 0, other = 0;
+    for (const SmClipPacket& packet : clip) {
+        const std::clock_t start = std::clock();
+        &packet == &clip.front() ? queue.MoveFirst() : queue.MoveNext();
+        Require(TakeImage(queue).value().time == packet.time);
+        const std::clock_t middle = std::clock();
+        decoder.Decode(packet);
+        own += middle - start;
+        other += std::clock() - middle;
+    }
+    const double scale = 1e9 / CLOCKS_PER_SEC / static_cast<double>(clip.size());
+    Print(name, static_cast<double>(own) * scale, "libavcodec", static_cast<double>(other) * scale);
+}
+
+}  // namespace
+
+int main() {
+    MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
+                "the same, a quarter blurred");
+    MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
+    MeasureSteps("a step forward in pause, groups of 25", 25);
+    MeasureSteps("a step forward in pause, groups of 250", 250);
+}
