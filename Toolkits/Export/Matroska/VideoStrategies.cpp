@@ -19,9 +19,9 @@ using std::uint16_t, std::uint8_t;
 using CmNalUnits = std::vector<CmByteSpan>;
 
 constexpr uint8_t ConfigurationVersion = 1, LengthSizeMinusOne = 3;
-constexpr uint8_t H264TypeMask = 0x1F, H264SPS = 7, H264PPS = 8;  // H.264 table 7-1.
-constexpr uint8_t H265PrefixSEI = 39, H265SuffixSEI = 40;         // H.265 table 7-1.
-constexpr uint8_t VOPStartCode = 0xB6;                            // ISO/IEC 14496-2 table 6-3.
+constexpr uint8_t H264TypeMask = 0x1F, H264SPS = 7, H264PPS = 8;                // H.264 table 7-1.
+constexpr uint8_t H265TypeMask = 0x3F, H265PrefixSEI = 39, H265SuffixSEI = 40;  // H.265 table 7-1.
+constexpr uint8_t VOPStartCode = 0xB6;                                          // ISO/IEC 14496-2 table 6-3.
 
 bool FitsInto16Bits(std::size_t number) { return std::in_range<uint16_t>(number); }
 
@@ -37,6 +37,19 @@ CmNalUnits SplitH264NalUnits(CmByteSpan payload) {
         const std::uint64_t offset = code + StartCodeLength;
         code = FindStartCode(payload, offset, SmStartCode::Prefix);
         if (code > offset) units.push_back(payload.subspan(offset, code - offset));
+    }
+    return units;
+}
+
+// Lists the same units as FindH265NalUnits, but does not parse them. A damaged frame must not end an export.
+CmNalUnits SplitH265NalUnits(CmByteSpan payload) {
+    constexpr std::size_t smallestUnit = StartCodeLength + 2;
+    CmNalUnits units;
+    for (SmAnnexBUnit found; (found = FindAnnexBUnit(payload, found.offset + found.size)).size != 0;) {
+        if (found.size < smallestUnit) continue;
+        const CmByteSpan unit = payload.subspan(found.offset, found.size);
+        const bool hasZeroByte = unit[StartCodeLength - 1] == 0;
+        units.push_back(unit.subspan(hasZeroByte ? StartCodeLength + 1 : StartCodeLength));
     }
     return units;
 }
@@ -85,21 +98,21 @@ void AppendHEVCFields(CmBigEndianAppender& record, const CmH265VideoParserResult
 
 // HEVCDecoderConfigurationRecord (ISO/IEC 14496-15, 8.3.3.1).
 std::vector<uint8_t> BuildHEVCConfigurationRecord(CmByteSpan payload) {
-    const auto parse = [&](const SmH265NalUnit& unit) {
-        CmVideoParserDataSourceBufferSpan source(&payload[unit.offset - StartCodeLength],
-                                                 StartCodeLength + unit.length);
+    const auto parse = [](CmByteSpan unit) {
+        CmVideoParserDataSourceBufferSpan source(unit.data() - StartCodeLength, StartCodeLength + unit.size());
         return CmVideoParserH265().Parse(source);
     };
     std::shared_ptr<CmH265VideoParserResult> vps, sps;
     std::map<uint8_t, CmNalUnits> arrays;
-    for (const SmH265NalUnit& unit : FindH265NalUnits(payload.data(), payload.size())) {
-        const bool isParameterSet = unit.type >= SmH265UnitType::VPS && unit.type <= SmH265UnitType::PPS;
-        if (!isParameterSet && unit.type != H265PrefixSEI && unit.type != H265SuffixSEI) continue;
+    for (const CmByteSpan unit : SplitH265NalUnits(payload)) {
+        const uint8_t type = unit[0] >> 1 & H265TypeMask;
+        const bool isParameterSet = type >= SmH265UnitType::VPS && type <= SmH265UnitType::PPS;
+        if (!isParameterSet && type != H265PrefixSEI && type != H265SuffixSEI) continue;
         // The first frame contains all units too, so it does no harm to leave out what the record cannot hold.
-        if (!FitsInto16Bits(unit.length) || !FitsInto16Bits(arrays[unit.type].size() + 1)) continue;
-        arrays[unit.type].push_back(payload.subspan(unit.offset, unit.length));
-        if (unit.type == SmH265UnitType::VPS) vps = parse(unit);
-        if (unit.type == SmH265UnitType::SPS) sps = parse(unit);
+        if (!FitsInto16Bits(unit.size()) || !FitsInto16Bits(arrays[type].size() + 1)) continue;
+        arrays[type].push_back(unit);
+        if (type == SmH265UnitType::VPS) vps = parse(unit);
+        if (type == SmH265UnitType::SPS) sps = parse(unit);
     }
     if (!vps || !sps) return {};
 
@@ -146,10 +159,7 @@ std::vector<uint8_t> BuildMPEG4CodecPrivate(CmByteSpan payload) {
 CmH265Strategy::CmH265Strategy(CmByteSpan firstPayload) : mCodecPrivate(BuildHEVCConfigurationRecord(firstPayload)) {}
 
 SmFrameBytes CmH265Strategy::PrepareFrame(CmByteSpan payload, bool /*keyFrame*/) const {
-    SmFrameBytes frame{.pieces = {}, .lengthPrefixed = true};
-    for (const SmH265NalUnit& unit : FindH265NalUnits(payload.data(), payload.size()))
-        frame.pieces.push_back(payload.subspan(unit.offset, unit.length));
-    return frame;
+    return {.pieces = SplitH265NalUnits(payload), .lengthPrefixed = true};
 }
 
 CmH264Strategy::CmH264Strategy(CmByteSpan firstPayload) : mCodecPrivate(BuildAVCConfigurationRecord(firstPayload)) {}

@@ -164,6 +164,23 @@ TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
     EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
 }
 
+TEST_F(MatroskaExport, EncodesMxPEGAsMotionJPEG) {
+    // A key frame is a JPEG picture with a comment that marks all of its 4 x 2 tiles as present.
+    const CmBytes comment = {0xFF, 0xFE, 0, 15, 'M', 'X', 'M', 0, 4, 0, 2, 0, 0, 0, 0, 0, 0xFF};
+    for (const SmClipPacket& packet : MakeVideoClip({.codec = SmVideoCodec::JPEG,
+                                      .width = 64,
+                                      .height = 32,
+                                      .pictures = 3,
+                                      .arguments = {"-pix_fmt", "yuvj420p"}})) {
+        CmBytes frame(packet.GetPayload().begin(), packet.GetPayload().end());
+        frame.insert(frame.begin() + 2, comment.begin(), comment.end());
+        camera.AddRecord({MakeVideoPacket(SmVideoCodec::MxPEG, frame, packet.time, packet.time)});
+    }
+    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
+    EXPECT_EQ(Decode("v:0", {}, "gray").size(), 3u * 64 * 32);
+}
+
 TEST_F(MatroskaExport, ForcedTranscodingLeavesOneTrack) {
     camera.AddRecords(GetClip());
     ASSERT_EQ(Export(0, 1999, "<force_transcoding/>"), StatusSuccess);

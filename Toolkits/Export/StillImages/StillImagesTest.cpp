@@ -84,6 +84,7 @@ TEST_F(StillImages, CopiesJPEGPicturesOfTheSpan) {
         EXPECT_TRUE(ReadText(files[i]) == JoinPayloads({GetJPEGClip()[i + 1]}));
     EXPECT_EQ(toolkit->GetProgress(nullptr), 100u);
     EXPECT_EQ(camera.CountToolkits(), 0);
+    EXPECT_LE(camera.CountCalls(SmCall::GetData), 42) << "each record is read once";
     EXPECT_EQ(RunExport(Create(0, 0)), StatusSuccess);
     EXPECT_EQ(ListFiles().size(), 31u);
 }
