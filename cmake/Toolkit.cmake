@@ -104,6 +104,26 @@ function(toolkit_example name)
   target_link_libraries(${name} PRIVATE Ostrakit::Ostrakit ${E_LINKS})
 endfunction()
 
+# toolkit_search_engine(name SOURCES ... [LINKS ...]): the plug-in name.so, built beside the shared library.
+function(toolkit_search_engine name)
+  cmake_parse_arguments(S "" "" "SOURCES;LINKS" ${ARGN})
+  add_library(${name} MODULE EXCLUDE_FROM_ALL ${S_SOURCES})
+  set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/Toolkits/Entry)
+  target_link_libraries(${name} PRIVATE toolkit_flags ${S_LINKS})
+endfunction()
+
+# toolkit_uses_search_engines(program engine...): a program that links the loader itself looks for engines in its own
+# folder. Does nothing if the program is not being built.
+function(toolkit_uses_search_engines program)
+  if(NOT TARGET ${program})
+    return()
+  endif()
+  add_dependencies(${program} ${ARGN})
+  foreach(engine ${ARGN})
+    file(CREATE_LINK ${PROJECT_BINARY_DIR}/Toolkits/Entry/${engine}.so ${CMAKE_CURRENT_BINARY_DIR}/${engine}.so SYMBOLIC)
+  endforeach()
+endfunction()
+
 # toolkit_benchmark(Name SOURCES ... LINKS ...): the program measure_Name, which ./measure runs.
 function(toolkit_benchmark name)
   cmake_parse_arguments(B "" "" "SOURCES;LINKS" ${ARGN})

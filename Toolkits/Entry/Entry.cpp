@@ -24,6 +24,7 @@ constexpr SmToolkitRow toolkits[] = {
     {"export", "mkv", CreateMKVExportToolkit},
     {"export", "qvsi", CreateQVStillImageExportToolkit},
     {"renderer", "vr", CreateVideoRendererToolkit},
+    {"search", "metadata", CreateMetadataSearchToolkit},
     {"source", "dd", CreateDeviceDriverSourceToolkit},
     {"source", "imagefolder", CreateImageFolderSourceToolkit},
     {"source", "is", CreateImageServerSourceToolkit},

@@ -37,6 +37,10 @@ INSTANTIATE_TEST_SUITE_P(
                           "<toolkit type='source'><provider>qvks</provider><config><database_server><banks><bank>"
                           "<path>/dev/null/bank</path></bank></banks></database_server></config></toolkit>",
                           false},
+        SmDescriptionCase{"SearchServer",
+                          "<toolkit type='search'><provider>metadata</provider><config><server/></config></toolkit>",
+                          true},
+        SmDescriptionCase{"SearchOfNoKind", "<toolkit type='search'><provider>metadata</provider></toolkit>", false},
         SmDescriptionCase{"TypeIsNot", "<toolkit type='Source'><provider>imagefolder</provider></toolkit>", false},
         SmDescriptionCase{"OneLetterMore", "<toolkit type='source'><provider>imagefolders</provider></toolkit>", false},
         SmDescriptionCase{"Renderer", "<toolkit type='renderer'><provider>vr</provider></toolkit>", true},

@@ -15,6 +15,7 @@ ImToolkit* CreateImageFolderSourceToolkit(const std::string& description);
 ImToolkit* CreateImageServerSourceToolkit(const std::string& description);
 ImToolkit* CreateMKVExportToolkit(const std::string& description);
 ImToolkit* CreateMobileServerSourceToolkit(const std::string& description);
+ImToolkit* CreateMetadataSearchToolkit(const std::string& description);
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description);
 ImToolkit* CreateQVStillImageExportToolkit(const std::string& description);
 ImToolkit* CreateVideoRendererToolkit(const std::string& description);

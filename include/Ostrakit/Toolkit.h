@@ -103,6 +103,7 @@ public:
     virtual std::uint32_t GetData(ImData*& data) = 0;
 };
 
+// For a search source, Break is final: GetSearchResult throws from then on, even after reconnecting.
 class ImSearchSourceToolkit : public virtual ImSourceToolkit {
 public:
     // Starts a search between two times that yields at most `maximum` results.

@@ -44,6 +44,7 @@ public:
     virtual ImToolkit* GetInnerToolkit() = 0;
 };
 
+// Break does nothing for the metadata search's server and assistant, so their requests cannot be interrupted.
 class ImServiceToolkit : public ImToolkit {
 public:
     // The request and the response are XML strings.
