@@ -271,6 +271,7 @@ TEST_F(CmSocketTest, SpeaksOnlyTlsWithACertificate) {
                       "-connect", "127.0.0.1:" + std::to_string(Port())});
     secure.Write(Encode(Id::Authenticate, SmInfoRequest{1}) + Encode(Id::ListBanks, SmInfoRequest{}));
     EXPECT_THAT(secure.ReadUntil(bank + "\n"), testing::EndsWith(bank + "\n"));
+    server.Stop();  // The TLS client is still connected.
 }
 
 // --- Hostile peers ---

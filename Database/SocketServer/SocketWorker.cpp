@@ -6,8 +6,6 @@ using NmError::CmError;
 
 namespace NmDatabase {
 
-static constexpr auto StopCheckInterval = NmTimeStamp::CmTimeSpan::FromSeconds(2);
-
 CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
                                std::size_t readBufferSize, std::size_t writeBufferSize)
     : CmThreadSocketConnection(readBufferSize, writeBufferSize),
@@ -34,6 +32,11 @@ std::unique_ptr<NmSocket::CmThreadSocketConnection> CmSocketWorker::Clone() {
     return std::unique_ptr<CmSocketWorker>(new CmSocketWorker(*this));
 }
 
+void CmSocketWorker::Stop() {
+    CmThreadSocketConnection::Stop();
+    ShutdownRead();
+}
+
 bool CmSocketWorker::Serve() {
     try {
         return CmThreadSocketConnection::Serve();
@@ -54,6 +57,7 @@ void CmSocketWorker::OnServeStart() {
     ThrowIfServerIsStopping();
     SetThreadName("SocketWorker:" + mClient.remoteAddress);
     SetTCPNoDelay(true);
+    SetMode(Blocking);
 }
 
 bool CmSocketWorker::OnServeEnd() {
@@ -62,7 +66,17 @@ bool CmSocketWorker::OnServeEnd() {
     return true;
 }
 
-void CmSocketWorker::ReadyForRead() { mHandler->Process(mStream, mStream); }
+// Only an exception ends this, usually the one for the end of the stream.
+void CmSocketWorker::ReadyForRead() {
+    for (;;) mHandler->Process(*this, *this);
+}
+
+std::size_t CmSocketWorker::Read(void* buffer, std::size_t count, std::uint32_t mode) {
+    // Checking afterwards also refuses a request that arrives during a long wait.
+    const std::size_t done = CmThreadSocketConnection::Read(buffer, count, mode);
+    ThrowIfServerIsStopping();
+    return done;
+}
 
 const SmConnectionDescription* CmSocketWorker::Describe() {
     if (!mClient.remoteHostName.empty()) return &mClient;
@@ -77,29 +91,6 @@ const SmConnectionDescription* CmSocketWorker::Describe() {
 
 void CmSocketWorker::ThrowIfServerIsStopping() const {
     if (mSessions.IsStopping()) NM_THROW(CmError, "Connection refused, server stopping");
-}
-
-void CmSocketWorker::WaitFor(SmDirection direction) {
-    ThrowIfServerIsStopping();
-    bool read = direction == SmDirection::Read, write = !read, exception = false;
-    WaitForActivity(read, write, exception, StopCheckInterval);
-}
-
-std::size_t CmSocketWorker::StreamHelper::Read(void* buffer, std::size_t count, std::uint32_t) {
-    for (;;) {
-        mWorker.ThrowIfServerIsStopping();
-        if (const std::size_t done = mWorker.Read(buffer, count); done > 0 || count == 0) return done;
-        mWorker.WaitFor(SmDirection::Read);
-    }
-}
-
-// An operation that has run is still answered while the server stops, if the client keeps reading. That is how a
-// listener gets its last event.
-std::size_t CmSocketWorker::StreamHelper::Write(const void* data, std::size_t count, std::uint32_t) {
-    for (;;) {
-        if (const std::size_t done = mWorker.Write(data, count); done > 0 || count == 0) return done;
-        mWorker.WaitFor(SmDirection::Write);
-    }
 }
 
 }  // namespace NmDatabase

@@ -3,6 +3,10 @@
 // The socket server clones a prototype for each connection, and the clone gets a new session. That session is destroyed
 // as soon as serving ends, so that other clients do not wait for what it holds. No exception of any kind leaves the
 // worker's thread.
+//
+// The worker blocks in its reads and writes, which saves a poll for each request. Stop ends a read at once. An
+// operation that has run is still answered, so that a listener gets its last event; the socket server cuts off a peer
+// that does not take the answer.
 #pragma once
 
 #include <cstdint>
@@ -22,21 +26,11 @@ public:
                    std::size_t readBufferSize, std::size_t writeBufferSize);
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
+    void Stop() override;
+    // Throws NmError::CmError while the server is stopping.
+    std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
 
 private:
-    // The connection as a blocking stream that gives up when the server stops.
-    class StreamHelper : public NmCommon::ImInputOutputStream {
-    public:
-        explicit StreamHelper(CmSocketWorker& worker) : mWorker(worker) {}
-        std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
-        std::size_t Write(const void* data, std::size_t count, std::uint32_t mode) override;
-        void Flush() override { mWorker.Flush(); }
-
-    private:
-        CmSocketWorker& mWorker;
-    };
-    enum class SmDirection { Read, Write };
-
     CmSocketWorker(const CmSocketWorker& prototype);
 
     bool Serve() override;
@@ -48,13 +42,10 @@ private:
     bool HasLeft() override { return HasPeerClosed(); }
 
     void ThrowIfServerIsStopping() const;
-    // May return before the connection is ready.
-    void WaitFor(SmDirection direction);
 
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
     const std::uint16_t mAuthenticationMethods;
-    StreamHelper mStream{*this};
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
 };

@@ -143,8 +143,10 @@ void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFin
 
 void CmThreadSocketConnection::Stop() {
     mStop = true;
-    if (mIdle) shutdown(mConnection->GetDescriptor(), SHUT_RD);
+    if (mIdle) ShutdownRead();
 }
+
+void CmThreadSocketConnection::ShutdownRead() { shutdown(mConnection->GetDescriptor(), SHUT_RD); }
 
 bool CmThreadSocketConnection::ThreadFunction(void*) {
     bool result = false;

@@ -109,6 +109,9 @@ protected:
     virtual void ReadyForWrite();
     virtual void ExceptionRaised();
 
+    // For an override of Stop: a hook that is blocked in Read, or blocks later, sees the end of the stream.
+    void ShutdownRead();
+
     virtual bool Serve();
     bool ThreadFunction(void* argument) override;
 
