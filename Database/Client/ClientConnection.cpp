@@ -130,7 +130,7 @@ std::string CmClientConnection::CreateLocalArchive(const std::string& name, cons
     return Wrap<CmClientTableError>(
         NM_LOCATION, CmClientTableError::CreateLocalArchive,
         [&] { return "Error creating local archive of table '" + name + "' with name '" + archiveName + "'!"; },
-        [&] { return mSession.CreateLocalArchiveOfTable(name, archiveName, SmEmptyTest::CommittedRecords); });
+        [&] { return mSession.CreateLocalArchiveOfTable(name, archiveName, SmEmptyTest::AskBank); });
 }
 
 void CmClientConnection::EncryptTable(const std::string& name, const std::string& password,

@@ -44,7 +44,7 @@ public:
 
     bool TableExists(const std::string& name, SmArchives archives);
     void DeleteTable(const std::string& name, std::uint16_t options);
-    // Returns the archive's name, or an empty string if the table has no committed records.
+    // Returns the archive's name, or an empty string if the table is empty.
     std::string CreateLocalArchive(const std::string& name, const std::string& archiveName);
     void EncryptTable(const std::string& name, const std::string& password, const std::string& algorithm,
                       std::uint64_t sizeToEncrypt);
