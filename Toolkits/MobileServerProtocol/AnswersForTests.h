@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/MobileServerProtocol/CommandXml.h"
 #include "Toolkits/MobileServerProtocol/MediaResponseParser.h"
 
@@ -28,6 +29,9 @@ private:
 };
 
 inline std::string GetInnermostMessage(const NmError::CmError& error) {
+    // The message of an XML error contains a random name for the document.
+    if (const auto* xml = dynamic_cast<const NmXerces::CmXmlError*>(&error))
+        return "XML error " + std::to_string(xml->GetErrorCode());
     return error.GetNestedError() ? GetInnermostMessage(*error.GetNestedError()) : error.GetMessage();
 }
 
