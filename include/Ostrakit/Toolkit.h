@@ -81,11 +81,11 @@ public:
 // Selects the record that MoveTo moves to.
 enum class MoveToMode : std::uint32_t {
     Time = 0,          // The record nearest to the time.
-    TimeBefore = 1,    // The last record that begins before the time.
+    TimeBefore = 1,    // The last record that begins before the time. The storage source skips one that outlasts it.
     TimeOrBefore = 2,  // The last record that begins at or before the time.
     TimeAfter = 3,     // The first record that begins after the time.
-    // The first record that begins at or after the time. The image-server source stays on a record that begins earlier
-    // if that record covers the time.
+    // The first record that begins at or after the time. The image-server and storage sources stay on a record that
+    // begins earlier if that record covers the time.
     TimeOrAfter = 4,
 };
 
