@@ -97,8 +97,8 @@ TEST_F(CmLiveQueue, ShowsEachPictureAtOnceFromTheFirstKeyFrame) {
     mQueue->UpdateRenderingParameters(MakeWindow(44, 100));
     Put(GetClip()[9]);
     const auto image = TakeImage(*mQueue);
-    EXPECT_EQ(image->GetTextureSize(), SmPixelSize(44, 36));
-    EXPECT_EQ(image->imageSize, SmPixelSize(176, 144));
+    EXPECT_EQ(image->GetTextureSize(), (SmPixelSize{44, 36}));
+    EXPECT_EQ(image->imageSize, (SmPixelSize{176, 144}));
 }
 
 TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
@@ -200,8 +200,8 @@ TEST_F(CmLiveQueue, FitsAndMasksATurnedPictureAtItsUprightSize) {
     CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size()).SetOrientationFlags(false, false, true);
     Put(packet, &mMask);
     const auto image = TakeImage(*mQueue);
-    EXPECT_EQ(image->imageSize, SmPixelSize(144, 176));
-    EXPECT_EQ(image->GetTextureSize(), SmPixelSize(60, 72));
+    EXPECT_EQ(image->imageSize, (SmPixelSize{144, 176}));
+    EXPECT_EQ(image->GetTextureSize(), (SmPixelSize{60, 72}));
     for (const DxSurfacePtr& surface : {image->surface, Snapshot()}) {
         EXPECT_EQ(GetRightSide(surface), "green green");
         EXPECT_EQ(ReadSurface(surface).GetColor(0.25, 0.25), "red");
