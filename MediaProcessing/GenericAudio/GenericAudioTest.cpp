@@ -2,6 +2,7 @@
 
 #include "MediaProcessing/GenericAudio/PacketsForTests.h"
 #include "Testing/Errors.h"
+#include "Testing/HeapUse.h"
 
 using namespace NmMediaProcessing;
 using NmTesting::CodeOf;
@@ -181,6 +182,19 @@ TEST(GenericAudioTranscoder, DeliversEverySampleOnceWithItsTime) {
     check(CmMPEG1AudioEncoderParameters(1, 44100, 16, 0, duration, 2), 1151, 1152);
     check(CmMPEG1AudioEncoderParameters(2, 44100, 16, 10, {}, 1), 383, 384);
     check(CmCodecEncoderParameters(SmAudioCodec::MPEG4AAC, 0, 1, 44100, 16), 2047, UINT32_MAX);
+}
+
+TEST(GenericAudioTranscoder, MemoryStaysLevelWhileARemainderIsPending) {
+    // The first packet leaves part of a G.726 group behind, and all later ones add whole groups.
+    CmGenericAudioTranscoder transcoder(CmCodecEncoderParameters(G726.codec, G726.codecParameter, 1, 8000, 16));
+    CmGenericAudioStreamDataPacket output(true);
+    bool more = false;
+    transcoder.Transcode(MakePacket(MuLaw, Bytes(163, 0xFF)), output, more);
+    const auto input = MakePacket(MuLaw, Bytes(160, 0xFF));
+    const std::int64_t before = NmTesting::GetHeapUse();
+    for (int i = 0; i < 2000; ++i) transcoder.Transcode(input, output, more);
+    EXPECT_EQ(output.GetNumberOfSamples(), 160u);
+    EXPECT_LT(NmTesting::GetHeapUse() - before, 16 << 10);
 }
 
 TEST(GenericAudioTranscoder, ResetForgetsEverything) {

@@ -303,6 +303,28 @@ TEST_F(AudioToolkit, ReconnectsAfterEveryKindOfStreamFailure) {
     EXPECT_EQ(listener->TakeStates(3), "0 1 2");
 }
 
+TEST_F(AudioToolkit, AStateHandlerThatThrowsFailsOnlyThatAttempt) {
+    struct CmThrowingHandler : ImAudioStateHandler {
+        CmThrowingHandler(ImAudioStateHandler& next, AudioState from) : next(next), from(from) {}
+        void OnStateChanged(AudioState state, AudioStateReason reason) override {
+            next.OnStateChanged(state, reason);
+            if (state >= from) throw 42;
+        }
+        ImAudioStateHandler& next;
+        AudioState from;
+    };
+    Create(Describe(script.GetDescription()));
+    toolkit->SetStateHandler(std::make_shared<CmThrowingHandler>(*listener, AudioState::Connecting));
+    toolkit->Connect();
+    EXPECT_EQ(listener->TakeStates(2), "1 3");
+    toolkit->SetStateHandler(std::make_shared<CmThrowingHandler>(*listener, AudioState::Connected));
+    toolkit->Connect();
+    EXPECT_EQ(listener->TakeStates(3), "1 2 3");
+    listener->Attach(*toolkit);
+    toolkit->Connect();
+    EXPECT_EQ(listener->TakeStates(2), "1 2");
+}
+
 TEST_F(AudioToolkit, SwitchesModesWithoutWaitingForAStep) {
     const CmClip clip = MakeClip({0, 36'000'000, 50'000'000, 50'000'100});
     script.AddRecords({clip[0], clip[1]});
