@@ -13,8 +13,9 @@ void OpenOrRepair(CmTableColumn& column, SmRepairInfo& repairInfo) {
     try {
         column.Open(repairInfo);
     } catch (const CmError&) {
-        // Handling a fatal error is a full repair, which nobody could stop.
-        if (!column.HasFatalError() || repairInfo.IsStopRequested()) throw;
+        // Handling a fatal error is a full repair, which nobody could stop. A deactivated column may have lost its
+        // bank.
+        if (!column.HasFatalError() || !column.IsActive() || repairInfo.IsStopRequested()) throw;
         column.HandleFatalError();
         column.Open(repairInfo);
     }

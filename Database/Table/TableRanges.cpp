@@ -164,7 +164,9 @@ bool CmTable::IsEmptyOfRecords(SmEmptyTest test) const {
 bool CmTable::HasOldData(CmTimeSpan age) const {
     if (!GetMonitorLiveTableForOldData() || !IsLiveTable()) return false;
     const CmScopedCriticalSectionLock lock(mLock);
-    return mActive && !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) &&
+    // One broken table must not fail the search through all tables.
+    if (!mActive || HasFatalError()) return false;
+    return !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) &&
            GetEndTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
 }
 

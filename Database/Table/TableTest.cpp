@@ -13,6 +13,7 @@
 #include "Database/Table/TableForTests.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
+#include "Testing/HeapUse.h"
 #include "Testing/ManualClock.h"
 
 using namespace NmDatabase;
@@ -137,6 +138,28 @@ TEST_F(Table, OutlivesItsFolderOnceItIsDeactivated) {
     EXPECT_FALSE(table->HasData());
     EXPECT_FALSE(table->HasFatalError());
     EXPECT_THAT(table->GetColumnSummaries(), IsEmpty());
+}
+
+TEST_F(Table, ABrokenTableIsNeitherOldNorRepairedOnceItIsDeactivated) {
+    SmTableConfigurationUpdate update;
+    update.monitorLiveTableForOldData = true;
+    table->ApplyConfiguration(update);
+    CmTestWriter writer(*table);
+    writer.Add(Slice(-20, -10));
+    ASSERT_TRUE(table->HasOldData({}));
+    {
+        const CmFaultyFiles files(1, CmFaultyFiles::SmFault::AllAfter);
+        EXPECT_THROW(writer.Add(Slice(-10, -5)), CmTableWriteCursorError);
+    }
+    ASSERT_TRUE(table->HasFatalError());
+    EXPECT_FALSE(table->HasOldData({}));
+
+    // This destroys the column banks, which a repair would use.
+    table->ReleaseAndDeactivate();
+    bank->RemoveTableBank("Camera");
+    bank.events.Take();
+    EXPECT_EQ(CodeOf<CmTableColumnError>([&] { table->OpenTableColumn(MediaColumnName); }), CmTableColumnError::Open);
+    EXPECT_THAT(bank.events.Take(), IsEmpty());
 }
 
 // --- Cursors ---
@@ -316,7 +339,9 @@ TEST_P(PreBuffer, StaysLevelForHours) {
         RecordUntil(second);
         early = std::max(early, table->GetSize());
     }
+    const std::int64_t heap = GetHeapUse();
     RecordUntil(2 * 3600);
+    EXPECT_LT(GetHeapUse() - heap, 64 << 10);
     EXPECT_LE(table->GetSize(), early);
     EXPECT_LE(bank.MeasureUsedSpace(), early + 4096);
     EXPECT_LT(table->GetPendingHashLists().size(), 30u);

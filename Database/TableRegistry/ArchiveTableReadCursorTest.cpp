@@ -7,10 +7,10 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
-#include <mutex>
 #include <random>
 #include <thread>
 
+#include "Database/ArchiveMap/ArchiveMap.h"
 #include "Database/Signing/Signature.h"
 #include "Database/Table/TableForTests.h"
 #include "Database/Table/TableSplit.h"
@@ -30,95 +30,51 @@ using testing::IsEmpty;
 
 namespace {
 
-// The archives of one live table, searched in the plainest way. Their names sort by age.
-class CmArchiveList : public ImArchiveTableBrowseSupport {
+// The archive map, with a hook that lets a test overtake the cursor.
+class CmObservedArchives : public ImArchiveTableBrowseSupport {
 public:
     using Name = const std::string&;
-    using SmOuter = SmFirstAndLastRecord;
 
-    void Register(CmTable& archive) {
-        const CmTable::CmColumnSummaries summaries = archive.ComputeColumnSummaries();
-        const std::lock_guard lock(mLock);
-        mArchives[archive.GetName()] = summaries;
-    }
-    void Remove(Name archive) {
-        const std::lock_guard lock(mLock);
-        mArchives.erase(archive);
-    }
+    explicit CmObservedArchives(ImEventSink& events) : map(events) {}
 
-    NmThread::CmReadWriteLock& AcquireBrowseLock(Name) override { return mBrowseLock; }
-    void ReleaseBrowseLock(Name) override {}
-    std::string GetFirstArchiveOfColumn(Name, Name column) override {
-        return First(List(column), [](const SmOuter&) { return true; });
+    NmThread::CmReadWriteLock& AcquireBrowseLock(Name live) override { return map.AcquireBrowseLock(live); }
+    void ReleaseBrowseLock(Name live) override { map.ReleaseBrowseLock(live); }
+    std::string GetFirstArchiveOfColumn(Name live, Name column) override {
+        return Observe(map.GetFirstArchiveOfColumn(live, column));
     }
-    std::string GetLastArchiveOfColumn(Name, Name column) override {
-        return Last(List(column), [](const SmOuter&) { return true; });
+    std::string GetLastArchiveOfColumn(Name live, Name column) override {
+        return Observe(map.GetLastArchiveOfColumn(live, column));
     }
-    std::string GetNextArchiveOfColumn(Name, Name column, SmContinuations, CmTimeStamp time) override {
-        return First(List(column), [&](const SmOuter& each) { return time < each.lastRecord.GetBegin(); });
+    std::string GetNextArchiveOfColumn(Name live, Name column, SmContinuations skip, CmTimeStamp time) override {
+        return Observe(map.GetNextArchiveOfColumn(live, column, skip, time));
     }
-    std::string GetPreviousArchiveOfColumn(Name, Name column, SmContinuations, CmTimeStamp time) override {
-        return Last(List(column), [&](const SmOuter& each) {
-            return time > each.firstRecord.GetBegin() && time >= each.firstRecord.GetEnd();
-        });
+    std::string GetPreviousArchiveOfColumn(Name live, Name column, SmContinuations skip, CmTimeStamp time) override {
+        return Observe(map.GetPreviousArchiveOfColumn(live, column, skip, time));
     }
-    std::string GetArchiveOfColumnAtOrBefore(Name, Name column, CmTimeStamp time) override {
-        return Last(List(column), [&](const SmOuter& each) { return each.firstRecord.GetBegin() <= time; });
+    std::string GetArchiveOfColumnAtOrBefore(Name live, Name column, CmTimeStamp time) override {
+        return Observe(map.GetArchiveOfColumnAtOrBefore(live, column, time));
     }
-    std::string GetArchiveOfColumnAtOrAfter(Name, Name column, CmTimeStamp time) override {
-        return First(List(column), [&](const SmOuter& each) {
-            return time < each.lastRecord.GetEnd() || time <= each.lastRecord.GetBegin();
-        });
+    std::string GetArchiveOfColumnAtOrAfter(Name live, Name column, CmTimeStamp time) override {
+        return Observe(map.GetArchiveOfColumnAtOrAfter(live, column, time));
     }
     std::string GetNearestArchiveOfColumn(Name live, Name column, CmTimeStamp time, const CmTimeSlice& first) override {
-        CmList tables = List(column);
-        if (first.IsValid()) tables.push_back({live, {.firstRecord = first, .lastRecord = first}});
-        for (std::size_t i = 0; i + 1 < tables.size(); ++i)
-            if (time - tables[i].second.lastRecord.GetEnd() < tables[i + 1].second.firstRecord.GetBegin() - time)
-                return tables[i].first;
-        return tables.empty() ? "" : tables.back().first;
+        return Observe(map.GetNearestArchiveOfColumn(live, column, time, first));
     }
-    CmTimeSlice GetRecordTimeSliceInArchives(Name, Name column, CmTimeStamp time, std::uint64_t metaData,
+    CmTimeSlice GetRecordTimeSliceInArchives(Name live, Name column, CmTimeStamp time, std::uint64_t metaData,
                                              const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
-        // The meta data of a sequence is its begin, so it identifies the pieces.
-        CmTimeSlice whole = liveMetaData == metaData ? firstLive : CmTimeSlice();
-        for (const auto& [name, each] : List(column)) {
-            if (each.firstMetaData == metaData) whole = whole.Unite(each.firstRecord);
-            if (each.lastMetaData == metaData) whole = whole.Unite(each.lastRecord);
-        }
-        return whole.Contains(time) && (time != whole.GetEnd() || firstLive == CmTimeSlice(time, time)) ? whole
-                                                                                                        : CmTimeSlice();
+        return Observe(map.GetRecordTimeSliceInArchives(live, column, time, metaData, firstLive, liveMetaData));
     }
 
-    // Runs once, when the next query has taken its view of the archives.
+    CmArchiveMap map;
+    // Runs once, before the next query returns its result.
     std::function<void()> afterQuery;
 
 private:
-    using CmList = std::vector<std::pair<std::string, SmOuter>>;
-
-    CmList List(Name column) {
-        CmList list;
-        {
-            const std::lock_guard lock(mLock);
-            for (const auto& [name, summaries] : mArchives)
-                if (const auto found = summaries.find(column); found != summaries.end() && found->second.hasRecords)
-                    list.emplace_back(name, found->second);
-        }
+    template <class Result>
+    Result Observe(Result result) {
         if (afterQuery) std::exchange(afterQuery, {})();
-        return list;
+        return result;
     }
-    static std::string First(const CmList& list, const std::function<bool(const SmOuter&)>& matches) {
-        for (const auto& [name, outer] : list)
-            if (matches(outer)) return name;
-        return {};
-    }
-    static std::string Last(const CmList& list, const std::function<bool(const SmOuter&)>& matches) {
-        return First({list.rbegin(), list.rend()}, matches);
-    }
-
-    NmThread::CmReadWriteLock mBrowseLock;
-    std::mutex mLock;
-    std::map<std::string, CmTable::CmColumnSummaries> mArchives;
 };
 
 class TimeLine : public testing::Test, public CmTestTables {
@@ -141,14 +97,14 @@ protected:
             archive->CopyConfigurationFrom(*live, live->GetName());
             live->SaveConfiguration();
             split.Resume(SmContinuity::ContinueSequences);
-            archives.Register(*archive);
+            archives.map.AddArchiveTableOfSource(archive.Get());
             emptyColumns = split.GetEmptyColumns();
         }
         for (const std::string& column : emptyColumns) archive->DeleteTableColumn(column);
         return archive.Get();
     }
     void Delete(const std::shared_ptr<CmTable>& archive) {
-        archives.Remove(archive->GetName());
+        archives.map.RemoveArchiveTable("Camera", archive->GetName());
         manager.RemoveTable(archive->GetName());
         archive->ReleaseAndDeactivate();
         bank->RemoveTableBank(archive->GetName());
@@ -162,7 +118,7 @@ protected:
     CmSkippedSyncs skippedSyncs;
     NmThread::CmCriticalSection mainLock;
     CmTableManager manager{mainLock};
-    CmArchiveList archives;
+    CmObservedArchives archives{bank.events};
     CmFixedArchives noBufferedArchives;
     int splits = 0;
     const std::shared_ptr<CmTable> live = manager.AddTable("Camera", CreateCamera("Camera"));
@@ -304,7 +260,7 @@ TEST_F(TimeLine, BufferedRecordsCanBeCommittedInTheArchive) {
     EXPECT_TRUE(live->CommitRecords2(noBufferedArchives, At(0)));
     EXPECT_TRUE(archive->CommitRecords(At(0)));
     EXPECT_FALSE(archive->IsOpen());
-    archives.Register(*CmTableLease(manager, archive->GetName()));
+    archives.map.AddArchiveTableOfSource(CmTableLease(manager, archive->GetName()).Get());
     const CmTestReader reader = Read();
     EXPECT_EQ(reader.Walk(), Frames(0, 5000, 1000));
     EXPECT_THAT(reader.Walk(MotionColumnName), ElementsAre(Slice(500, 1500)));

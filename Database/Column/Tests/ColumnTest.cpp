@@ -3,6 +3,7 @@
 
 #include <condition_variable>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <optional>
 #include <random>
@@ -93,6 +94,30 @@ TEST_F(Column, GivesAnOversizedRecordABlockOfItsOwn) {
     CmDataFiles files;
     column->GetDataFiles(Slice(0, 1000), files);
     EXPECT_THAT(files[column.bank->GetPath()], ElementsAre("block0.blk", "block1.blk"));
+}
+
+TEST_F(Column, StartsANewBlockBeforeOffsetsWouldWrap) {
+    SmBlockFileSettings settings = CmTestColumn::TinyBlocks();
+    settings.maxBytesInBlockFile = std::uint64_t{8} << 30;
+    CmTestColumn column(MediaColumnName, settings);
+    column.Write({Numbered(0)});
+
+    // The record grows, in a sparse file, until the block has room for just one more.
+    constexpr std::uint32_t blockSize = UINT32_MAX - 40, payloadSize = blockSize - SmRecordHeader::Size;
+    constexpr std::size_t payloadSizeOffset = 24;
+    std::string block = column.GetFiles()["block0.blk"];
+    std::memcpy(&block[payloadSizeOffset], &payloadSize, sizeof payloadSize);
+    column.SetFiles({{"block0.blk", block}});
+    std::filesystem::resize_file(column.PathOf("block0.blk"), blockSize);
+    column.Reopen();
+
+    column.Write(Numbered(1, 3));
+    column.RepairInFull();
+    EXPECT_EQ(std::filesystem::file_size(column.PathOf("block0.blk")), UINT32_MAX);
+    const CmScopedReadCursor cursor(*column, All);
+    EXPECT_EQ(Read(*cursor), Numbered(2));
+    ASSERT_TRUE(cursor->MovePrevious());
+    EXPECT_EQ(Read(*cursor), Numbered(1));
 }
 
 TEST_F(Column, DropsLateRecordsWithAnEventAndRefusesInvalidOnes) {
