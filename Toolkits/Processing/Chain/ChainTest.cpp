@@ -3,8 +3,10 @@
 
 #include <future>
 
+#include "Testing/HeapUse.h"
 #include "Testing/ManualClock.h"
 #include "Testing/ToolkitPage.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
 
 namespace {
@@ -123,6 +125,49 @@ TEST(SyntheticLive, KeepsItsTimeoutAndEndsAPacedWaitOnBreak) {
     EXPECT_EQ(IndicesOf(chain.PullAll(2)), Range(0, 2));
     EXPECT_EQ(CmTestChain(live, Nest({"synthetic_live"})).Start().Pull(-1), nullptr);
 }
+
+struct SmLongRun {
+    const char* name;
+    std::string stages;
+};
+class CmLongRun : public testing::TestWithParam<SmLongRun> {};
+
+TEST_P(CmLongRun, KeepsTheHeapLevel) {
+    static const CmClip clip = StampInCodingOrder(
+        MakeVideoClip({.width = 64, .height = 48, .pictures = 30, .groupLength = 10, .bPictures = 2}));
+    CmManualClock clock;
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    camera.SetMask(TimeOf(10), 1, PrivacyMaskFromString("2x1;10"));
+    camera.SetMask(TimeOf(15), 2, PrivacyMaskFromString("2x1;01"));
+    std::string stages = GetParam().stages;
+    CmTestChain recorded(camera, stages);
+    CmTestChain live(camera, stages.replace(stages.find('@'), 1, Nest({"synthetic_live"})));
+    recorded.Connect({PropertyKeys::NextBeginTime, PropertyKeys::Transcoded});
+    live.Connect({PropertyKeys::HasMotion, PropertyKeys::Transcoded}).Start();
+    const auto run = [&](int rounds) {
+        int items = 0;
+        for (int round = 0; round < rounds; ++round) {
+            EXPECT_FALSE(recorded.Walk().empty());
+            for (int i = 0; i < 30; ++i, clock.Advance(CmTimeSpan::FromMilliseconds(40)))
+                items += live.Pull() != nullptr;
+        }
+        EXPECT_GE(items, rounds);
+        return GetHeapUse();
+    };
+    const std::int64_t warm = run(20);
+    EXPECT_LT(run(100) - warm, 48'000);  // The smallest allocation for each live picture would be twice as much.
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmLongRun,
+    testing::Values(
+        SmLongRun{"Pictures", Nest({"jpeg_encoder", "image_resize width='32' height='24'", "time_stamp_overlay",
+                                    "video_decoder", "set_property name='Note'"})},
+        SmLongRun{"KeyFrames", Nest({"key_frames_only_video_decoder"})},
+        SmLongRun{"Conditional", Nest({"conditional_video_decoder"})},
+        SmLongRun{"Detection", Nest({"stream_motion_detection span_minimum_interval='0' motion_level_grid='2x2'"})},
+        SmLongRun{"Overlay", Nest({"stream_motion_overlay span_minimum_interval='100' motion_level_grid='2x2'"})}),
+    NameOfRow);
 
 TEST(Page, HasAnExampleThatWorks) {
     std::string stages = ReadDescriptionFromPage("processing-chain.md");

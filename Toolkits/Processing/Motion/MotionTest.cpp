@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
 #include "Testing/Errors.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
@@ -123,5 +126,53 @@ TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
         EXPECT_EQ(SampleAt(*picture, 0.75, 0.5) < 50, index >= 14 && index < 20) << index;
     }
 }
+
+struct SmLayoutCase {
+    const char* name;
+    const char* patch;  // The stored pixels that make up the top left quarter of the upright picture.
+    void (*describe)(CmGenericVideoStreamDataPacket&);
+};
+class CmOverlayLayout : public testing::TestWithParam<SmLayoutCase> {};
+
+TEST_P(CmOverlayLayout, ShowsNeitherAMaskedPatchNorItsMotion) {
+    CmClip clip =
+        MakeVideoClip({.codec = SmVideoCodec::JPEG,
+                       .width = 128,
+                       .height = 128,
+                       .pictures = 4,
+                       .source = "color=c=black",
+                       .filters = std::string("geq=lum='16+200*mod(N,2)*") + GetParam().patch + "':cb=128:cr=128"});
+    for (SmClipPacket& packet : clip) {
+        CmGenericVideoStreamDataPacket header(packet.bytes.data(), packet.bytes.size());
+        GetParam().describe(header);
+    }
+    for (const std::string style :
+         {"", "alpha_blend_overlay='true'", "provide_full_color_image='false'", "detection_scope='key_frames_only'"}) {
+        for (const bool isMasked : {false, true}) {
+            CmSourceScript camera;
+            if (isMasked) camera.SetMask(0, 1, PrivacyMaskFromString("2x2;10;00"));
+            camera.PushLive(clip);
+            CmTestChain chain(camera, Nest({"stream_motion_overlay span_minimum_interval='0' " + style}));
+            const CmItems pictures = chain.Start().PullAll();
+            ASSERT_EQ(pictures.size(), 3u) << style;
+            for (const CmItem& picture : pictures) {
+                std::vector<std::uint8_t> luma = PixelsOf(*picture);
+                luma.resize(AsImage(*picture).GetWidth() * AsImage(*picture).GetHeight());
+                EXPECT_EQ(std::ranges::max(luma) < 100, isMasked) << style;
+            }
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, CmOverlayLayout,
+                         testing::Values(SmLayoutCase{"Turned", "gte(X,64)*lt(Y,64)",
+                                                      [](CmGenericVideoStreamDataPacket& header) {
+                                                          header.SetOrientationFlags(false, false, true);
+                                                      }},
+                                         SmLayoutCase{"StackedFields", "lt(X,64)*lt(mod(Y,64),32)",
+                                                      [](CmGenericVideoStreamDataPacket& header) {
+                                                          header.SetInterlacing(true, true,
+                                                                                SmFieldMode::OneAboveTheOther);
+                                                      }}),
+                         NameOfRow);
 
 }  // namespace

@@ -146,6 +146,18 @@ TEST(ApplyPrivacyMask, FollowsTheItemsEvenIfTheirIdentifierStaysOrAnUpdateIsRefu
     EXPECT_THROW(CmTestChain(camera, Nest({"apply_privacy_mask mask='x'"})).Connect(), std::invalid_argument);
 }
 
+TEST(ApplyPrivacyMask, CoversBothOfTwoStackedFields) {
+    CmImage image;
+    image.Allocate(1, 4, SmColorFormat::Gray);
+    image.GetAttributes().interlacing = SmInterlacing::SeparateTopFirst;
+    const auto& plane = image.Allocator().GetWriteablePlane(0);
+    for (std::uint8_t row = 0; row < 4; ++row) plane.GetData()[row * plane.rowStride] = 100 + row;
+    const CmItem item = Process(Nest({"apply_privacy_mask"}), WithMask(MakeImageItem(image), "1x2;1;0"));
+    const std::vector<std::uint8_t> pixels = PixelsOf(*item);
+    EXPECT_EQ(pixels, (std::vector<std::uint8_t>{pixels[0], pixels[0], 101, 103}));
+    EXPECT_LT(pixels[0], 50);
+}
+
 TEST(ApplyPrivacyMask, EmptiesAPictureThatItCannotMask) {
     CmImage image;
     image.Allocate(16, 16, SmColorFormat::NV12);

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "MediaProcessing/Image/Operations/ImageDeinterlace.h"
 #include "MediaProcessing/Masking/PrivacyMaskLayout.h"
 #include "MediaProcessing/Masking/PrivacyMaskTransform.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -39,6 +40,10 @@ void CmStandAloneAPM::SetRemovableMasksLifted(bool lifted) {
 void CmStandAloneAPM::Apply(CmImage& image) {
     if (!mGrid || mGrid->IsEmpty(mLifted) || !image.IsValid()) return;
     try {
+        // The mask describes the whole frame. Drawn over stacked fields, each cell would cover only one of them.
+        const SmInterlacing interlacing = image.GetAttributes().interlacing;
+        if (interlacing == SmInterlacing::SeparateTopFirst || interlacing == SmInterlacing::SeparateBottomFirst)
+            CmImageDeinterlace(/*halvePixelAspectRatio=*/true).Execute(image);
         image.Transform(*mTransformation);
     } catch (const NmError::CmError&) {
         EmptyImage(image);
