@@ -76,7 +76,7 @@ protected:
 };
 
 TEST_P(Faults, EndTheCallAnywhereInTheAnswerAndTheNextMoveWorks) {
-    const std::size_t stride = isSecure ? 61 : 3;
+    const std::size_t stride = isSecure ? 61 : 1;
     bool hasMore = true;
     for (std::size_t round = 0; hasMore || round < 4; ++round) {
         if (exchange.call != SmCall::Move) source.Disconnect();

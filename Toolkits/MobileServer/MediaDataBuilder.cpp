@@ -46,6 +46,11 @@ bool CmMediaDataBuilder::IsEmptyResponse(const Response& response) {
     return composite == nullptr || composite->GetResponses().empty();
 }
 
+CmTimeStamp CmMediaDataBuilder::GetRecordTime(const Response& response) {
+    const auto* composite = dynamic_cast<const CmCompositeMediaResponse*>(&response);
+    return (composite ? *composite->GetResponses().front() : response).GetMainHeader()->TimeStamp;
+}
+
 std::unique_ptr<ImData> CmMediaDataBuilder::BuildPicture(const Response& response, std::uint32_t requested) {
     return mFactory.CreateMediaDataFromPacket(response.GetMediaData(), response.GetMainHeader()->TimeStamp,
                                               CreatePropertySet(response, requested));

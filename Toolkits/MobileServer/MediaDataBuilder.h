@@ -17,6 +17,8 @@ public:
 
     // Returns true if the response says that there is no picture.
     static bool IsEmptyResponse(const Response& response);
+    // Returns the time of the first picture. The response must not be empty.
+    static NmTimeStamp::CmTimeStamp GetRecordTime(const Response& response);
 
     // `requested` is a set of SmSourceProperty flags.
     std::unique_ptr<ImData> BuildPicture(const Response& response, std::uint32_t requested);

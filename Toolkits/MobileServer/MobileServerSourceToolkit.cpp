@@ -1,5 +1,7 @@
 #include "Toolkits/MobileServer/MobileServerSourceToolkit.h"
 
+#include <utility>
+
 #include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/SourcePropertySet.h"
@@ -156,7 +158,6 @@ void CmMobileServerSourceToolkit::StartFollowingRedirections(const std::function
 void CmMobileServerSourceToolkit::StopStream() {
     if (mState == SmState::Playback) {
         mStream->StopPlayback();
-        DropRecord();
     } else if (mState == SmState::Live) {
         mStream->StopLive();
         mPendingLiveData.reset();
@@ -177,6 +178,7 @@ void CmMobileServerSourceToolkit::CloseConnection() {
 
 void CmMobileServerSourceToolkit::Disconnect() {
     CloseConnection();
+    DropRecord();
     mRequestedProperties = 0;
 }
 
@@ -191,6 +193,7 @@ void CmMobileServerSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSe
     CheckConnected();
     mOptions.canceller->Reset();
     StopStream();
+    DropRecord();
     auto handler = std::make_unique<CmLiveMediaResponseHandler>(mConfiguration.maxQueueSize);
     try {
         StartFollowingRedirections([&](StartResult& result) { mStream->StartLivePush(result, *handler); });
@@ -269,18 +272,39 @@ void CmMobileServerSourceToolkit::StartPlaybackStream() {
         mStream->StartPlayback(result);
     });
     mState = SmState::Playback;
+    mMayHaveMissedMask = false;
+    mIsCursorLost = mRecordTime.has_value();
 }
 
-std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std::string& where,
+void CmMobileServerSourceToolkit::PreparePlayback(SmOrigin origin) {
+    // The server sends a mask only when it changes, so only a new stream tells us again which one is in force.
+    if (mMayHaveMissedMask && (mRequestedProperties & SmSourceProperty::PrivacyMask)) StopStream();
+    if (mState == SmState::Connected) StartPlaybackStream();
+    if (mIsCursorLost && origin == SmOrigin::Cursor) {
+        mStream->MoveTo(*mRecordTime, SmSeekKind::TimeOrBefore, SmBlocking::Yes);
+        Pull();  // We have that record already, but its answer may carry the mask.
+        mIsCursorLost = false;
+    }
+}
+
+std::unique_ptr<CmMediaResponse> CmMobileServerSourceToolkit::Pull() {
+    const bool missedBefore = std::exchange(mMayHaveMissedMask, true);
+    auto response = mStream->GetData();
+    mMayHaveMissedMask = missedBefore;
+    return response;
+}
+
+std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std::string& where, SmOrigin origin,
                                                 const std::function<void()>& move) {
     CheckPlayback(operation);
     mOptions.canceller->Reset();
     try {
-        if (mState == SmState::Connected) StartPlaybackStream();
+        PreparePlayback(origin);
         move();
-        auto response = mStream->GetData();
+        auto response = Pull();
         if (CmMediaDataBuilder::IsEmptyResponse(*response)) return StatusNone;
         DropRecord();
+        mRecordTime = CmMediaDataBuilder::GetRecordTime(*response);
         mCurrentResponse = std::move(response);
         return StatusSuccess;
     } catch (const CmError& error) {
@@ -290,34 +314,38 @@ std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MoveFirst() {
-    return Move("MoveFirst", "first", [&] { mStream->MoveFirst(SmBlocking::Yes); });
+    return Move("MoveFirst", "first", SmOrigin::Absolute, [&] { mStream->MoveFirst(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MoveLast() {
-    return Move("MoveLast", "last", [&] { mStream->MoveLast(SmBlocking::Yes); });
+    return Move("MoveLast", "last", SmOrigin::Absolute, [&] { mStream->MoveLast(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MoveNext() {
-    return Move("MoveNext", "next", [&] { mStream->MoveNext(SmBlocking::Yes); });
+    return Move("MoveNext", "next", SmOrigin::Cursor, [&] { mStream->MoveNext(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MovePrevious() {
-    return Move("MovePrevious", "previous", [&] { mStream->MovePrevious(SmBlocking::Yes); });
+    return Move("MovePrevious", "previous", SmOrigin::Cursor, [&] { mStream->MovePrevious(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MoveNextSequence() {
-    return Move("MoveNextSequence", "to next sequence", [&] { mStream->MoveNextSequence(SmBlocking::Yes); });
+    return Move("MoveNextSequence", "to next sequence", SmOrigin::Cursor,
+                [&] { mStream->MoveNextSequence(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MovePreviousSequence() {
-    return Move("MovePreviousSequence", "to previous sequence", [&] { mStream->MovePrevSequence(SmBlocking::Yes); });
+    return Move("MovePreviousSequence", "to previous sequence", SmOrigin::Cursor,
+                [&] { mStream->MovePrevSequence(SmBlocking::Yes); });
 }
 
 std::uint32_t CmMobileServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode mode) {
-    return Move("MoveTo", "to time " + std::to_string(time), [&] {
+    // An unknown mode fetches the record at the cursor again.
+    const SmOrigin origin = mode <= MoveToMode::TimeOrAfter ? SmOrigin::Absolute : SmOrigin::Cursor;
+    return Move("MoveTo", "to time " + std::to_string(time), origin, [&] {
         const NmTimeStamp::CmTimeStamp stamp(time);
-        // The two enums have the same values. An unknown mode fetches the record at the cursor again.
-        if (mode <= MoveToMode::TimeOrAfter) mStream->MoveTo(stamp, static_cast<SmSeekKind>(mode), SmBlocking::Yes);
+        // The two enums have the same values.
+        if (origin == SmOrigin::Absolute) mStream->MoveTo(stamp, static_cast<SmSeekKind>(mode), SmBlocking::Yes);
     });
 }
 
@@ -340,6 +368,8 @@ std::uint32_t CmMobileServerSourceToolkit::GetData(ImData*& data) {
 void CmMobileServerSourceToolkit::DropRecord() {
     mCurrentResponse.reset();
     mCurrentData.reset();
+    mRecordTime.reset();
+    mIsCursorLost = false;
 }
 
 }  // namespace NmToolkit

@@ -60,6 +60,7 @@ private:
     using Response = NmMobileServerCommunication::CmMediaResponse;
     using StartResult = NmMobileServerCommunication::SmStreamRequestResult;
     enum class SmState { Disconnected, Connected, Playback, Live };
+    enum class SmOrigin { Absolute, Cursor };  // What the result of a move depends on.
 
     // Replaces the connection by one to mServer, on which `logIn` gets a session. A failure leaves us disconnected.
     void OpenConnection(const std::function<void()>& logIn);
@@ -74,7 +75,11 @@ private:
 
     void CheckPlayback(const char* operation) const;
     void StartPlaybackStream();
-    std::uint32_t Move(const char* operation, const std::string& where, const std::function<void()>& move);
+    // Starts the playback stream if there is none, and replaces it if its privacy mask may be out of date.
+    void PreparePlayback(SmOrigin origin);
+    std::unique_ptr<Response> Pull();
+    std::uint32_t Move(const char* operation, const std::string& where, SmOrigin origin,
+                       const std::function<void()>& move);
     void DropRecord();
 
     void StopStream();
@@ -94,6 +99,9 @@ private:
     CmMediaDataBuilder mBuilder;
     std::unique_ptr<Response> mCurrentResponse;  // The current record, until GetData has built mCurrentData from it.
     std::unique_ptr<ImData> mCurrentData;
+    std::optional<NmTimeStamp::CmTimeStamp> mRecordTime;  // When the current record begins.
+    bool mMayHaveMissedMask = false;                      // A pull on the current playback stream has failed.
+    bool mIsCursorLost = false;  // The playback stream is newer than the current record and has not been moved to it.
     std::unique_ptr<ImData> mPendingLiveData;  // A picture whose status package has just been delivered.
 
     NmThread::CmCriticalSection mLock{"CmMobileServerSourceToolkit"};

@@ -152,6 +152,48 @@ TEST_F(MobileSource, LateAnswerIsNotTakenForTheNextMove) {
     EXPECT_EQ(TimeAfter(source.MoveLast(), source), 4000);
 }
 
+// Only the first record is unmasked, and the stand-in sends the mask once for each stream.
+TEST(PrivacyMask, IsNotLostWithTheAnswerOfAFailedMove) {
+    SmMobileOptions options = WithRecords();
+    for (std::size_t i = 1; i < options.records.size(); ++i) options.records[i].mask = MakeMaskText(4, 1);
+    CmStandInMobileServer server(options);
+    Source source(server.GetDescription());
+    std::set<std::string> provided;
+    source.Connect({PropertyKeys::PrivacyMask}, provided, Patience);
+    const auto loseNext = [&] {
+        server.On("GET", [](auto&, auto&, ImMobilePeer& peer) { peer.Close(); });
+        EXPECT_THAT(ErrorOf([&] { source.MoveNext(); }), StartsWith("Stream 1"));
+        server.On("GET", nullptr);
+    };
+    const auto current = [&] {
+        const auto record = TakeRecord(source);
+        return std::pair(TimeOf(record), record && record->GetProperty(PropertyKeys::PrivacyMask));
+    };
+
+    source.MoveFirst();
+    loseNext();
+    source.MoveLast();
+    EXPECT_EQ(current(), std::pair(4000L, true));
+
+    // A move from the cursor continues at the current record, even if the first attempts to get back there fail.
+    source.MoveFirst();
+    loseNext();
+    loseNext();
+    EXPECT_EQ(source.MoveTo(9000, MoveToMode::TimeAfter), StatusNone);
+    EXPECT_EQ(current(), std::pair(1000L, false));
+    source.MoveNext();
+    EXPECT_EQ(current(), std::pair(2000L, true));
+
+    // The record outlives its stream, but not the connection.
+    loseNext();
+    server.SetStreamOffer({}, 7);
+    EXPECT_THAT(ErrorOf([&] { source.MoveNext(); }), StartsWith("Stream 1"));
+    EXPECT_EQ(current(), std::pair(2000L, true));
+    source.Disconnect();
+    source.ConnectSimple(Patience);
+    EXPECT_EQ(TakeRecord(source), nullptr);
+}
+
 TEST_F(MobileSource, StatusPackageReportsTheEvents) {
     Push({WriteMediaResponse({}), WriteMediaResponse({.time = 77, .events = 0x185})});
     const auto data = TakeLiveData(source);
