@@ -2,9 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <optional>
 
 #include "Testing/Clips.h"
 #include "Testing/ImageServer/StandInImageServer.h"
+#include "Testing/TestAuthority.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Fork/ForksForTests.h"
 
@@ -14,11 +16,11 @@ using namespace NmTesting;
 using namespace NmToolkit;
 
 // Returns the page's fork, with the stand-in's address and token in place of the example's.
-std::string DescribeCamera(CmStandInImageServer& server) {
+std::string DescribeCamera(CmStandInImageServer& server, const std::string& host = "http://127.0.0.1") {
     server.SetToken("TOKEN");
     std::string fork = ReadDescriptionFromPage("fork.md", 0);
     const std::string uri = "https://recorder.example.com:7563";
-    return fork.replace(fork.find(uri), uri.size(), "http://127.0.0.1:" + std::to_string(server.GetPort()));
+    return fork.replace(fork.find(uri), uri.size(), host + ":" + std::to_string(server.GetPort()));
 }
 
 TEST(RecorderHost, RecordsAroundMotionWhileAViewerWatches) {
@@ -88,17 +90,28 @@ TEST(RecorderHost, RecordsAroundMotionWhileAViewerWatches) {
 
 TEST(RecorderHostDeathTest, AProcessMayEndWhileItIsRecording) {
     const auto run = [] {
-        static CmStandInImageServer server;
+        static const CmTemporaryFolder folder;
+        static std::optional<CmStandInImageServer> server;
         static std::shared_ptr<ImLiveSourceToolkit> recording;
+        const auto dictionary = CreateDictionary();
+        for (const char* name : {"recording", "log"}) dictionary->Add(name, ReadDescriptionFromPage("recorder.md", 1));
+
+        // TLS must still work just before the dictionary's exit handler runs, although it is first used after that
+        // handler was registered. This one connects as a recorder might at that moment.
+        std::atexit([] {
+            StartSource(DescribeFork("<get_branch>" + DescribeCamera(*server, "https://localhost") + "</get_branch>"));
+        });
+        const CmTestAuthority authority;
+        WriteText(folder / "authority.pem", authority.GetPEM());
+        setenv("SSL_CERT_FILE", (folder / "authority.pem").c_str(), 1);
+        server.emplace(SmStandInOptions{.certificate = authority.Issue({.names = {"localhost"}})});
         std::vector<ServedPacket> packets;
         for (std::int64_t time = 1000; time < 100'000; time += 10) packets.push_back(MakeFakeVideoPacket(time, time));
         auto records = GroupIntoRecords(packets);
         for (SmServedRecord& record : records) record.motion = "1";
-        server.AddDevice({.records = records, .pace = SmLivePace::RealTime});
+        server->AddDevice({.records = records, .pace = SmLivePace::RealTime});
 
-        const auto dictionary = CreateDictionary();
-        dictionary->Add("camera", DescribeCamera(server));
-        for (const char* name : {"recording", "log"}) dictionary->Add(name, ReadDescriptionFromPage("recorder.md", 1));
+        dictionary->Add("camera", DescribeCamera(*server, "https://localhost"));
         recording = StartSource(ReadDescriptionFromPage("recorder.md", 2));
         dictionary->Add("recorder", ReadDescriptionFromPage("recorder.md", 0));
         Read(*recording);

@@ -122,4 +122,10 @@ std::uint32_t CmBufferedLiveSourceToolkit::GetLiveData(ImData*& data, std::int64
     return StatusNone;
 }
 
+std::unique_ptr<ImData> CmBufferedLiveSourceToolkit::TakeLeftover() {
+    RequestStop();
+    ImData* item = nullptr;
+    return std::unique_ptr<ImData>(mQueue.Dequeue(item) ? item : nullptr);
+}
+
 }  // namespace NmToolkit

@@ -11,6 +11,7 @@
 
 #include <cstddef>
 #include <exception>
+#include <memory>
 
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/Thread.h"
@@ -43,6 +44,9 @@ public:
     }
     void StopLiveStream() override;
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
+
+    // Stops reading ahead, as Break does, and returns the oldest queued item, or null if there is none.
+    std::unique_ptr<ImData> TakeLeftover();
 
 private:
     bool ThreadFunction(void*) override;

@@ -9,7 +9,6 @@
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Factory/NestedToolkit.h"
-#include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
 #include "Toolkits/Recorder/RecorderStatistics.h"
 
 namespace NmToolkit {
@@ -131,6 +130,14 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
     SmLoggedState logged;
     const bool hasFailed = !Attempt([&] { Receive(statistics, logged); });
 
+    // The queue reports an error or a break before its items, and there may never be another connection.
+    Attempt([&] {
+        if (!mBufferedSource || mSinkNeedsConnection) return;
+        while (auto item = mBufferedSource->TakeLeftover()) {
+            HandleItem(std::move(item), statistics, logged);
+            WriteBufferedData();
+        }
+    });
     // The open group must not wait for a key frame that may never come.
     Attempt([&] {
         mBuffer->FlushGroup();
@@ -147,16 +154,20 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
 void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLoggedState& logged) {
     while (!mStop.IsSet()) {
         ImData* data = nullptr;
-        if (GetReadSource().GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr) {
-            const SmItemReceipt receipt = mBuffer->HandleData(std::unique_ptr<ImData>(data));
-            LogChanges(receipt, logged);
-            statistics.Count(receipt);
-        } else {
+        if (GetReadSource().GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr)
+            HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
+        else
             mBuffer->FlushGroup();
-        }
         WriteBufferedData();
         if (!mStop.IsSet() && statistics.IsReportDue()) statistics.ReportStatistics();
     }
+}
+
+void CmChRecCompositeToolkit::HandleItem(std::unique_ptr<ImData> item, CmRecorderStatistics& statistics,
+                                         SmLoggedState& logged) {
+    const SmItemReceipt receipt = mBuffer->HandleData(std::move(item));
+    LogChanges(receipt, logged);
+    statistics.Count(receipt);
 }
 
 void CmChRecCompositeToolkit::LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged) {

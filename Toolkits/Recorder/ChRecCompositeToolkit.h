@@ -17,6 +17,7 @@
 #include "Primitives/Thread/Condition.h"
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Log/LogEventWriter.h"
+#include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
 #include "Toolkits/Recorder/RecordingBuffer.h"
 
 namespace NmToolkit {
@@ -48,6 +49,7 @@ private:
     bool Connect();
     void RecordUntilDisconnected();
     void Receive(CmRecorderStatistics& statistics, SmLoggedState& logged);
+    void HandleItem(std::unique_ptr<ImData> item, CmRecorderStatistics& statistics, SmLoggedState& logged);
     void LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged);
     void WriteBufferedData();
     void WaitBeforeRetry();
@@ -55,7 +57,7 @@ private:
     CmLogEventWriter mLog{"chrec"};
     std::shared_ptr<ImSinkToolkit> mSink;
     std::shared_ptr<ImLiveSourceToolkit> mSource;
-    std::unique_ptr<ImLiveSourceToolkit> mBufferedSource;  // Null without "threaded_queue".
+    std::unique_ptr<CmBufferedLiveSourceToolkit> mBufferedSource;  // Null without "threaded_queue".
     SmRecordingRules mRules;
     std::int64_t mStatisticsInterval = 0;
 

@@ -22,6 +22,7 @@ namespace {
 // Forwards to the pipe "recording", and throws when the test says so.
 struct CmFailingSink : ImSinkToolkit {
     static inline std::atomic<int> failures{0}, connects{0};
+    static inline std::function<void()> beforePut;
 
     void Break() override {}
     void Connect(std::int64_t timeout) override {
@@ -35,6 +36,7 @@ struct CmFailingSink : ImSinkToolkit {
     void Start() override {}
     void Stop() override {}
     void PutData(const ImData* data) override {
+        if (beforePut) beforePut();
         if (failures-- > 0) throw std::runtime_error("full");
         mInner->PutData(data);
     }
@@ -233,6 +235,30 @@ TEST_F(Recorder, AWriteFaultLosesOneEntryAndReconnectsBothSides) {
     EXPECT_EQ(mOut.AwaitTimes(), CmTimes{2});
     mCamera.AwaitCalls(SmCall::Connect, 2);
     EXPECT_EQ(CmFailingSink::connects, 2);
+}
+
+// The clock stands still, so there is no second connection that could deliver the rest.
+TEST_F(Recorder, WritesWhatItsQueueHoldsWhenTheSourceFailsOrItIsDeleted) {
+    constexpr int Items = 50;
+    CmFailingSink::failures = 0;
+    for (const bool fails : {true, false}) {
+        CmSourceScript camera;
+        for (int time = 1; time <= Items; ++time) camera.PushLive(MakeSound(time));
+        if (fails) camera.Fail(SmCall::GetLiveData, {.after = Items});
+        // The sink holds the recorder up until the queue is filled, and is slow afterwards.
+        CmFailingSink::beforePut = [&] {
+            camera.AwaitCalls(SmCall::GetLiveData, Items + 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        };
+        auto recorder = mOut.Record(camera.GetDescription(), Queued, Describe("generic", "failing", ""));
+        camera.AwaitCalls(SmCall::GetLiveData, Items + 1);
+        if (fails) camera.AwaitCalls(SmCall::Disconnect, 1);
+        if (!fails) recorder.reset();
+        int time = 0;
+        while (const CmItem vector = TryRead(*mOut.branch)) EXPECT_EQ(vector->GetBeginTimeStamp(), ++time);
+        EXPECT_EQ(time, Items) << fails;
+    }
+    CmFailingSink::beforePut = nullptr;
 }
 
 // The clock stands still, so a deletion that waited for a timeout or a pause would never end.
