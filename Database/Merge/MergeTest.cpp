@@ -37,6 +37,7 @@ public:
     bool MovePrevious(CmColumnId column) override { return MoveTo(column, mCurrent, Before); }
     bool MoveNext(CmColumnId column) override { return MoveTo(column, mCurrent, After); }
     bool MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) override {
+        if (failsToMove) NM_THROW(NmError::CmError, "The disk has failed.");
         const auto found = Select(slices[column], time, mode);
         if (found) mCurrent = slices[column][*found].GetBegin();
         return found.has_value();
@@ -58,6 +59,7 @@ public:
     std::vector<CmTimeSlice> slices[2];
     bool hasSubRecords = true;
     bool losesRecords = false;
+    bool failsToMove = false;
 
 private:
     void Read(CmColumnId column, SmRecordRequest& request) {
@@ -191,6 +193,13 @@ TEST(MergeCursor, FailsWithTheCodeOfTheOperation) {
     pair.first.losesRecords = true;
     EXPECT_EQ(GetErrorCode([&] { pair.merged.GetNumberOfSubRecords(pair.media); }),
               CmCursorError::GetNumberOfSubRecords);
+}
+
+TEST(MergeCursor, DoesNotTakeAFailingTableForAnEmptyOne) {
+    SmPair pair({{Group(1000, 1080)}}, {{Group(1200, 1280)}});
+    ASSERT_TRUE(pair.merged.MoveLast(pair.media));
+    pair.first.failsToMove = true;
+    EXPECT_EQ(GetErrorCode([&] { pair.merged.MoveNext(pair.media); }), CmClientTableReadCursorError::MoveNext);
 }
 
 class CmCountingContext : public ImTableReadCursorContext {

@@ -129,12 +129,8 @@ CmPrecedence::SmCandidate CmPrecedence::FindMedia(std::size_t table, CmTimeStamp
 
 CmPrecedence::SmCandidate CmPrecedence::FindInCursor(std::size_t table, SmMergedColumn column, CmTimeStamp time,
                                                      SmMoveMode mode) {
-    try {
-        if (column == SmMergedColumn::Media) return FindMedia(table, time, mode);
-        return {{}, FindSequenceSlice(table, time, mode)};
-    } catch (const NmError::CmError&) {
-        return {};
-    }
+    if (column == SmMergedColumn::Media) return FindMedia(table, time, mode);
+    return {{}, FindSequenceSlice(table, time, mode)};
 }
 
 // --- Clipping ---

@@ -58,7 +58,7 @@ private:
                                 CmTimeStamp& from);
 
     // These return a record of one table before clipping. They skip sequences that lie within a single media record of
-    // a later table. In FindInCursor, a table whose cursor fails offers nothing.
+    // a later table.
     SmCandidate FindInCursor(std::size_t table, SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
     SmCandidate FindMedia(std::size_t table, CmTimeStamp time, SmMoveMode mode);
     CmTimeSlice FindSequenceSlice(std::size_t table, CmTimeStamp time, SmMoveMode mode);
