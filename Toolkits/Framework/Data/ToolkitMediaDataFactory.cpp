@@ -214,7 +214,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
             CmCountedPtrTSFast<CmMediaData_NEW>::Make(MakeItem(std::move(packet), header, std::move(itemProperties))));
     }
     if (items.empty()) return nullptr;
-    if (splitBlock && !mOriginalDataPropertyName.empty() && !splitBlock->IsPlainJPEG())
+    if (splitBlock && !mOriginalDataPropertyName.empty())
         properties = AddOriginalData(std::move(splitBlock), begin, end, std::move(properties));
     // Whoever asks a vector of one for its properties means those of the one.
     CmSharedPropertySet shared(properties.release());
