@@ -31,6 +31,9 @@ public:
 
     // Returns the record that MoveTo would move to, or null. The position stays where it is.
     CmRecordPtr Read(std::int64_t time, MoveToMode mode);
+    // Finds the record of a move in memory or else in the source. After success the record is null if the source moved
+    // but did not deliver it. The position stays where it is.
+    std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
 
@@ -58,9 +61,6 @@ public:
 
 private:
     std::uint32_t Move(const SmMove& move);
-    // Finds the record of a move in memory or else in the source. After success the record is null if the source moved
-    // but did not deliver it.
-    std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     CmRecordPtr FindInMemory(std::int64_t time, MoveToMode mode) const;
     CmRecordPtr FetchFromSource();
     void Remember(const CmRecordPtr& record, const SmMove& move);

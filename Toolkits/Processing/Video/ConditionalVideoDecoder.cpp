@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -15,8 +16,21 @@ CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames&
 
 void CmConditionalVideoDecoder::Configure() {
     mConditions.Configure(Settings());
+    mFailsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false);
     mTestedRecords.clear();
     CmVideoDecoder::Configure();
+}
+
+void CmConditionalVideoDecoder::OnUndecodable(std::int64_t time) const {
+    if (mFailsOnUndecodable)
+        throw CmStreamError<ImStreamError::Read>("Could not read or decode the data at or after time stamp: " +
+                                                 NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true));
+}
+
+CmRecordPtr CmConditionalVideoDecoder::ReadRecord(std::int64_t time, MoveToMode mode) {
+    CmRecordPtr record;
+    if (Cache().Find({SmMove::SmKind::To, time, mode}, record) == StatusSuccess && !record) OnUndecodable(time);
+    return record;
 }
 
 bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
@@ -47,7 +61,7 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
     CmRecordPtr record = Cache().Read(time, MoveToMode::TimeOrBefore);
     if (record && (isStepping || !Passes(record)) && ShowImageIn(*record, time, mode)) return true;
 
-    for (record = Cache().Read(time, mode); record;) {
+    for (record = ReadRecord(time, mode); record;) {
         const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
         if (Passes(record)) {
             mPassingRecord = begin;
@@ -57,8 +71,8 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
         // A record that spans the time has been searched above.
         if (forward && begin > time && ShowImageIn(*record, begin, MoveToMode::TimeOrAfter)) return true;
         if (backward && end < time && ShowImageIn(*record, end + 1, MoveToMode::TimeBefore)) return true;
-        // Nothing in this record can be decoded.
-        record = Cache().Read(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
+        OnUndecodable(begin);
+        record = ReadRecord(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
         if (record && (forward ? record->GetBeginTimeStamp() <= begin : record->GetBeginTimeStamp() >= begin)) break;
     }
     return false;

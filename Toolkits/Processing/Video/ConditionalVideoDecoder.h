@@ -24,15 +24,19 @@ private:
     void Configure() override;
     bool Seek(std::int64_t time, MoveToMode mode) override;
     std::optional<std::int64_t> GetPosition() const override;
+    void OnUndecodable(std::int64_t time) const override;
     std::uint32_t Fetch(CmDataPtr& item) override;
     void ResetLive() override;
     SmLiveRoute ChooseRoute(const ImData& item) override;
 
+    // Like CmCache::Read, but a record that the source finds and does not deliver counts as undecodable.
+    CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
     // Like ShowImageAt, for the pictures of one record.
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 
     CmPassConditions mConditions;
+    bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
     // The latest results of PassesVideo. Every move tests its record again, and the test may have to decode.

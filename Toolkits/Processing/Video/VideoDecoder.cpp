@@ -84,6 +84,7 @@ bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTim
         const std::optional<std::int64_t> found = FindPictureTime(time, mode);
         if (!found || *found < range.begin || *found > range.end) return false;
         if (DecodePicture(*found)) return true;
+        OnUndecodable(*found);
         if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
         if (mode == MoveToMode::TimeOrAfter) mode = MoveToMode::TimeAfter;
         time = *found;
@@ -100,6 +101,7 @@ std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, M
     try {
         if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), match, /*sequenceStart=*/false, stamp)) return std::nullopt;
     } catch (const NmError::CmError&) {
+        OnUndecodable(time);
         return std::nullopt;
     }
     const std::int64_t found = stamp.GetAsMilliseconds();

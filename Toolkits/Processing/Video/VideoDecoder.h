@@ -41,6 +41,8 @@ protected:
     // Every move ends here. Returns false, and keeps the position, if there is nowhere to go.
     virtual bool Seek(std::int64_t time, MoveToMode mode) { return ShowImageAt(time, mode, {}); }
     virtual std::optional<std::int64_t> GetPosition() const { return mPictureTime; }
+    // Is called when a move gives up on the data at that time. An override may throw.
+    virtual void OnUndecodable(std::int64_t /*time*/) const {}
 
     // Makes the picture that the mode selects the current one, if it lies in the range. Modes that have a direction
     // continue past pictures that cannot be decoded.
