@@ -1,0 +1,108 @@
+// Both ends of a signed, encrypted export. The password is the first line of the standard input.
+//
+//     sealed-folder seal PICTURES COUNT DATABASE CASE   records an image folder's live stream and exports it to CASE
+//     sealed-folder open CASE OUTPUT                    verifies CASE, and writes its pictures into the folder OUTPUT
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <vector>
+
+#include "DatabaseRecorder.h"
+#include "Host.h"
+
+namespace {
+
+using namespace NmExamples;
+using namespace NmToolkit;
+using std::filesystem::path;
+
+constexpr std::int64_t Timeout = 60000, Year2100 = 4'102'444'800'000;
+
+// Exports the whole source. This throws ImSigningError if one of its signatures does not verify.
+void Export(const std::string& source, const path& folder, const std::string& password, const std::string& signatures) {
+    const CmToolkit<ImExportToolkit> exporter(
+        Describe("export", "qvks",
+                 DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
+                     "</bank_path><table><name>gate</name></table>" + "<encryption><password>" + Escape(password) +
+                     "</password></encryption>" + "<signing recorded_signatures='include' exported_signatures='" +
+                     signatures + "'/>" + "<track>" + source + "</track>"));
+    ImData* result = nullptr;
+    const std::uint32_t status = exporter->Export(result, nullptr);
+    delete result;
+    if (status != StatusSuccess) throw std::runtime_error("There was nothing to export");
+}
+
+void Record(const path& pictures, int count, CmTableRecorder& table) {
+    const CmToolkit<ImLiveSourceToolkit> camera(Describe(
+        "source", "imagefolder",
+        "<folder>" + Escape(pictures) +
+            "</folder><frames_per_second>25</frames_per_second><frames_to_read_ahead>3</frames_to_read_ahead>"));
+    camera->ConnectSimple(Timeout);
+    camera->StartLiveStream({});
+    while (count > 0) {
+        const DataPtr data = GetLiveData(camera, Timeout);
+        if (!data) throw std::runtime_error("The camera delivers nothing");
+        auto* const picture = dynamic_cast<ImMediaData*>(data.get());
+        if (picture == nullptr) continue;
+        table.Add({picture});
+        --count;
+    }
+    table.Close();
+}
+
+void Seal(const path& pictures, int count, const path& bank, const path& folder, const std::string& password) {
+    const std::uint16_t port = FindFreePort();
+    const CmRegistration database(
+        "db", Describe("source", "qvks",
+                       "<database_server><banks><bank><path>" + Escape(bank) +
+                           "</path></bank></banks><socket_communication><port_number>" + std::to_string(port) +
+                           "</port_number></socket_communication></database_server>"));
+    CmDatabaseConnection connection(port);
+    CmTableRecorder table(connection, bank, "gate", SmSigning::On);
+    Record(pictures, count, table);
+    Export(
+        Describe("source", "qvks", "<get_source>" + database.Refer() + "<table><name>gate</name></table></get_source>"),
+        folder, password, "generate");
+}
+
+void Open(const path& folder, const path& output, const std::string& password) {
+    const std::string description = Describe("source", "qvks",
+                                             "<table><name>gate</name><bank><path>" + Escape(folder) +
+                                                 "</path><authorization method='anonymous'><password>" +
+                                                 Escape(password) + "</password></authorization></bank></table>");
+    Export(description, output / "scratch", password, "include");
+    std::filesystem::remove_all(output / "scratch");
+
+    const CmToolkit<ImPlaybackSourceToolkit> source(description);
+    source->ConnectSimple(Timeout);
+    int count = 0;
+    for (auto status = source->MoveFirst(); status == StatusSuccess; status = source->MoveNext()) {
+        const DataPtr record = GetData(source);
+        for (const ImMediaData* picture : dynamic_cast<const ImMediaDataVector&>(*record).GetMediaDataVector()) {
+            std::ofstream file(output / (std::to_string(++count) + ".jpg"), std::ios_base::binary);
+            file.write(reinterpret_cast<const char*>(picture->GetMediaBodyPointer()),
+                       static_cast<std::streamsize>(picture->GetMediaBodySize()));
+            if (!file.flush()) throw std::runtime_error("Cannot write into " + output.string());
+        }
+    }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    const bool seals = argc == 6 && std::string(argv[1]) == "seal", opens = argc == 4 && std::string(argv[1]) == "open";
+    if (!seals && !opens)
+        throw std::invalid_argument("Usage: sealed-folder seal PICTURES COUNT DATABASE CASE | open CASE OUTPUT");
+    std::string password;
+    std::getline(std::cin, password);
+    using std::filesystem::absolute;
+    if (seals) Seal(argv[2], std::stoi(argv[3]), absolute(argv[4]), absolute(argv[5]), password);
+    if (opens) Open(absolute(argv[2]), absolute(argv[3]), password);
+    return 0;
+} catch (const ImToolkitError& error) {
+    std::cerr << error.GetDescription() << '\n';
+    return 1;
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+}
