@@ -7,12 +7,14 @@
 #include "Testing/FaultyFiles.h"
 #include "Testing/FipsMode.h"
 #include "Testing/OrdinaryUser.h"
+#include "Testing/Program.h"
 #include "Testing/RecordedSource.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Export/BankLock.h"
 #include "Toolkits/Storage/Export/ExportReader.h"
+#include "Toolkits/Storage/Signing/SignatureGenerator.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 
 namespace NmToolkit {
@@ -132,7 +134,7 @@ TEST_F(StorageExport, ThePagesExportStandsAloneEncryptedAndSigned) {
     EXPECT_EQ(CmTestPlayer(Replace(page, "/srv/video/case-17", mFolder / "copy")).PlayAll(), pictures);
 }
 
-TEST_F(StorageExport, SpansAndCopiesVerifyButAChangedPictureDoesNot) {
+TEST_F(StorageExport, SpansAndCopiesVerify) {
     {
         const CmTestServer server;  // The recording is long enough for several signatures.
         CmTestRecording(server, "gate", CmTestRecording::Signed).Add(MakePictures(0, 2000));
@@ -142,32 +144,200 @@ TEST_F(StorageExport, SpansAndCopiesVerifyButAChangedPictureDoesNot) {
         Export({.source = Exported(), .options = Include, .bank = "span", .begin = TimeOf(702), .end = TimeOf(800)});
     EXPECT_EQ(CmTestPlayer(span.text).PlayAll(), MakePictures(700, 805));
     EXPECT_EQ(Verify(span.text), StatusSuccess);
-
-    int changed = 0;
-    for (const auto& [name, content] : ReadFiles(mFolder / "span")) {
-        if (content.find("number 751") == std::string::npos) continue;
-        WriteText(name, Replace(content, "number 751", "number 157"));
-        ++changed;
-    }
-    ASSERT_EQ(changed, 1);
-    EXPECT_THROW(Export({span.text, "<signing recorded_signatures='include'/>", "a"}), ImSigningError);
-    EXPECT_THROW(Export({span.text, "<signing exported_signatures='generate'/>", "b"}), ImSigningError);
 }
 
-TEST_F(StorageExport, KeepsASignedVideoBlockAsItWasSigned) {
+// The records of a table's columns, as a forger sees them.
+using CmColumns = std::map<std::string, std::vector<CmRecord>>;
+
+CmColumns ReadColumns(const std::string& bank) {
+    CmStorageConnection connection;
+    connection.AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
+    const auto cursor = connection->OpenTableReadCursor({"gate"}, SmArchives::Include);
+    CmColumns columns;
+    for (const char* name : {MediaColumnName, CommitSequenceColumnName, MotionColumnName, SignatureColumnName,
+                             ExportedSignatureColumnName}) {
+        const CmColumnId id = cursor->GetColumnId(name);
+        std::vector<CmRecord>& records = columns[name];
+        for (bool found = cursor->MoveFirst(id); found; found = cursor->MoveNext(id)) {
+            SmRecordRequest request;
+            cursor->GetRecords({&id, 1}, {&request, 1});
+            records.push_back(std::move(*request.record));
+        }
+    }
+    return columns;
+}
+
+void WriteColumns(const CmTestServer& server, const std::string& name, CmColumns& columns) {
+    CmStorageConnection connection(server.GetServer());
+    CmClientTable* const table = connection->CreateTable({.name = name, .bankDirectory = server.GetBank()});
+    for (const auto& [column, records] : columns) table->CreateColumn(column);
+    CmClientTableWriteCursor* const cursor = table->OpenTableWriteCursor(SmWriteMode::Direct);
+    for (auto& [column, records] : columns) {
+        const CmColumnId id = cursor->GetColumnId(column);
+        for (CmRecord& record : records) {
+            const SmRecordToWrite toWrite{&record};
+            cursor->AddRecords({&id, 1}, {&toWrite, 1});
+        }
+    }
+}
+
+CmRecord MakeGroup(const CmClip& packets) {
+    std::vector<SmRecordData> parts;
+    for (const SmClipPacket& packet : packets) {
+        const NmTimeStamp::CmTimeStamp time(packet.time);
+        parts.push_back({time, time, 0, packet.bytes.size(), packet.bytes.data()});
+    }
+    return CmRecord(parts);
+}
+
+TEST_F(StorageExport, TamperingWithAStoredTableShows) {
+    const CmTestServer server;
+    CmTestRecording(server, "gate", CmTestRecording::Signed).Add(Join(MakePictures(0, 20), MakePictures(25, 35)));
+    ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate}).status, StatusSuccess);
+
+    using CmRecords = std::vector<CmRecord>;
+    const auto replace = [](CmRecords& media, const std::function<void(CmClip&)>& change) {
+        CmClip group = MakePictures(10, 15);
+        change(group);
+        media[2] = MakeGroup(group);
+    };
+    const auto changePicture = [](CmClip& group) { group[1].bytes.back() ^= 1; };
+    const auto changeSignature = [](CmRecord& record, const auto& getField) {
+        CmSignature signature;
+        signature.DeserializeFromRecord(&record);
+        std::string bytes(record.GetPayload().begin(), record.GetPayload().end());
+        bytes.at(bytes.find(getField(signature)) + 5) ^= 1;
+        record = CmRecord(SmRecordData{record.GetBeginTime(), record.GetEndTime(), 0, bytes.size(),
+                                       reinterpret_cast<const std::uint8_t*>(bytes.data())});
+    };
+    const auto signWithAnotherKey = [](const CmRecord& record, CmRecord& result) {
+        CmCertificate forger;
+        forger.GenerateSorvaneCertificate("Sorvane Client Certificate");
+        CmSignatureGenerator generator(forger, [&](const CmSignature& signature) {
+            CmSignature linked, replaced;
+            replaced.DeserializeFromRecord(&result);
+            linked.DeserializeFromRecord(signature.SerializeToRecord().get());
+            linked.SetInitialHash(replaced.GetInitialHash());
+            linked.Sign(forger);
+            result = std::move(*linked.SerializeToRecord());
+        });
+        CmHashedRecord hashed(record);
+        generator.Add(hashed);
+        generator.Finish();
+    };
+
+    constexpr char Passes[] = "exported whole", Unverified[] = "Could not verify record",
+                   Forged[] = "of signature failed!", Unlinked[] = "link failed!", Missing[] = "were not consumed",
+                   Late[] = "later than their record";
+    const struct {
+        const char* name;
+        const char *exported, *recorded;  // The outcome under each kind of signatures.
+        std::function<void(CmRecords& media, CmRecords& signatures)> tamper;
+    } cases[] = {
+        {"Untouched", Passes, Passes, [&](auto& media, auto&) { replace(media, [](CmClip&) {}); }},
+        {"PictureChanged", Unverified, Unverified, [&](auto& media, auto&) { replace(media, changePicture); }},
+        {"PictureRemoved", Missing, Missing,
+         [&](auto& media, auto&) { replace(media, [](CmClip& group) { group.erase(group.begin() + 2); }); }},
+        {"PacketTimeMovedPastTheSpan", Late, Late,
+         [&](auto& media, auto&) {
+             replace(media, [](CmClip& group) { group[0].bytes = MakePictures(200'000, 200'001)[0].bytes; });
+         }},
+        {"SignatureBytesChanged", Forged, Passes,
+         [&](auto&, auto& signatures) {
+             changeSignature(signatures[2], std::mem_fn(&CmSignature::GetSignatureBytes));
+         }},
+        {"SignedDigestChanged", Forged, Passes,
+         [&](auto&, auto& signatures) {
+             changeSignature(signatures[2], [](const CmSignature& each) { return each.GetHashes().begin()->second; });
+         }},
+        {"RecordRemoved", Unlinked, Missing, [](auto& media, auto&) { media.erase(media.begin() + 2); }},
+        {"RecordAndSignatureRemoved", Unlinked, Missing,
+         [](auto& media, auto& signatures) {
+             media.erase(media.begin() + 2);
+             signatures.erase(signatures.begin() + 2);
+         }},
+        {"UnsignedRecordPutIn", Unverified, Unverified,
+         [](auto& media, auto&) { media.insert(media.begin() + 4, MakeGroup(MakePictures(20, 25))); }},
+        {"UnsignedRecordAppended", Unverified, Passes,
+         [](auto& media, auto&) { media.push_back(MakeGroup(MakePictures(35, 40))); }},
+        {"FirstSignatureRemoved", Unverified, Passes,
+         [](auto&, auto& signatures) { signatures.erase(signatures.begin()); }},
+        {"MiddleSignatureRemoved", Unverified, Passes,
+         [](auto&, auto& signatures) { signatures.erase(signatures.begin() + 2); }},
+        {"LastSignatureRemoved", Unverified, Passes, [](auto&, auto& signatures) { signatures.pop_back(); }},
+        {"RecordSignedWithAnotherKey", Unlinked, Unverified,
+         [&](auto& media, auto& signatures) {
+             replace(media, changePicture);
+             signWithAnotherKey(media[2], signatures[2]);
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmColumns columns = ReadColumns(mFolder / "case");
+        c.tamper(columns[MediaColumnName], columns[ExportedSignatureColumnName]);
+        WriteColumns(server, c.name, columns);
+        const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
+        const auto expect = [&](const std::string& kind, const std::string& expected) {
+            const SmJob job{source, "<signing " + kind + "_signatures='include'/>", kind + c.name};
+            std::string outcome;
+            try {
+                outcome = Export(job).status == StatusSuccess ? Passes : "nothing exported";
+            } catch (const ImToolkitError& error) {
+                outcome = error.GetDescription();
+            }
+            EXPECT_THAT(outcome, HasSubstr(expected)) << kind;
+        };
+        expect("exported", c.exported);
+        expect("recorded", c.recorded);
+    }
+}
+
+TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
+    mCamera.AddRecords(MakePictures(0, 15));
+    const std::string text = Export({Camera(), Generate + Encrypt}).text;
+    fs::create_directory(mFolder / "played");
+    int records = 0;
+    for (const auto& item : CmTestPlayer(text, {ExportedSignatures}).Walk()) {
+        const std::string stem = mFolder / "played/" + std::to_string(++records);
+        const auto signature = ValueOf<ImByteArrayProperty>(*item, ExportedSignatures).value();
+        WriteText(stem + ".signature", std::string(signature.begin(), signature.end()));
+        int packets = 0;
+        for (const ImMediaData* packet : dynamic_cast<const ImMediaDataVector&>(*item).GetMediaDataVector())
+            WriteText(stem + "-" + std::to_string(++packets) + ".packet",
+                      std::string(packet->GetDataPointer(), packet->GetDataPointer() + packet->GetDataSize()));
+    }
+    const auto check = [&] {
+        const std::string certificate =
+            mFolder / "case/gate/" + ExportedSignatureColumnName + "/Public Key Certificate.xml";
+        return CmProgram({"python3", SCRIPT, certificate, mFolder / "played"}).ReadAll();
+    };
+    EXPECT_EQ(check(), "3 records verified\n");
+    WriteText(mFolder / "played/2-4.packet", ReadText(mFolder / "played/2-4.packet") + ".");
+    EXPECT_EQ(check(), "Record 2 does not verify\n");
+}
+
+TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
     mCamera.AddRecords(MakeVideoClip({.pictures = 10}));
     const CmTestServer server;
     {
-        CmTestRecording recording(server, "gate", CmTestRecording::Signed);
+        CmTestRecording blocks(server, "blocks", CmTestRecording::Signed),
+            bare(server, "bare", CmTestRecording::Signed);
         for (const auto& group : CmTestPlayer(Camera()).Walk())
-            recording.AddRecord(MediaColumnName, group->GetBeginTimeStamp(),
-                                {group->GetDataPointer(), group->GetDataSize()});
+            blocks.AddRecord(MediaColumnName, group->GetBeginTimeStamp(),
+                             {group->GetDataPointer(), group->GetDataSize()});
+        for (const SmClipPacket& packet : MakeVideoClip({.codec = SmVideoCodec::JPEG, .pictures = 10})) {
+            const std::string image = JoinPayloads({packet});
+            bare.AddRecord(MediaColumnName, packet.time, std::vector<std::uint8_t>(image.begin(), image.end()));
+        }
     }
-    const std::string source = server.DescribeSource("<name>gate</name>");
-    const SmOutcome outcome = Export({source, Generate});
-    EXPECT_EQ(CmTestPlayer(source).PlayAll().size(), 10u);
-    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(source).PlayAll());
-    EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+    for (const std::string table : {"blocks", "bare"}) {
+        SCOPED_TRACE(table);
+        const std::string source = server.DescribeSource("<name>" + table + "</name>");
+        const SmOutcome outcome = Export({source, Generate, table});
+        EXPECT_EQ(CmTestPlayer(source).PlayAll().size(), 10u);
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), CmTestPlayer(source).PlayAll());
+        EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+    }
 }
 
 TEST_F(StorageExport, SaysWhenTheRecordingIsNotSignedForGoodYet) {
@@ -279,6 +449,19 @@ TEST_F(StorageExport, FailsIfTheSourceFailsMidway) {
         .AddRecord(MediaColumnName, TimeOf(5), junk)
         .Add(MakePictures(10, 15));
     EXPECT_THROW(Export({server.DescribeSource("<name>gate</name>")}), ImStreamError);
+}
+
+TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
+    mCamera.AddRecords(MakePictures(0, 20));
+    mCamera.SetMask(TimeOf(5), 1, PrivacyMaskFromString("1x1;1;"));
+    mCamera.ClearMask(TimeOf(10));
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export({Camera(), "", "undecodable"}); }), ImStreamError::Read);
+
+    const int calls = mCamera.CountCalls(SmCall::GetData);
+    mCamera.OnCall([&](SmCall call) {
+        if (call == SmCall::GetData && mCamera.CountCalls(call) > calls) mCamera.RemoveRecord(TimeOf(15));
+    });
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export({.source = Camera(), .begin = TimeOf(10)}); }), ImStreamError::Read);
 }
 
 TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {

@@ -34,7 +34,7 @@ struct SmFetchedRecords {
 };
 
 struct SmStorageProperty {
-    enum SmTraits : unsigned { None = 0, Mergeable = 1, OnParts = 2, OfNeighbour = 4 };
+    enum SmTraits : unsigned { None = 0, Mergeable = 1, OnParts = 2, OfNeighbour = 4, ForExport = 8 };
 
     const char* name;
     SmStorageColumn column;
@@ -85,9 +85,9 @@ constexpr SmStorageProperty StorageProperties[] = {
     {PropertyKeys::PreviousEndTime, Media, Mergeable | OfNeighbour, ReadTime<&SmFetchedRecords::previous, End>},
     {PropertyKeys::SequenceNumber, Sequence, Mergeable | OnParts, ReadSequenceNumber},
     {PropertyKeys::HasMotion, Motion, OnParts, ReadHasMotion},
-    {PropertyKeys::RecordedSignatures, RecordedSignatures, None, ReadPayload<RecordedSignatures>},
-    {PropertyKeys::ExportedSignatures, ExportedSignatures, None, ReadPayload<ExportedSignatures>},
-    {PropertyKeys::ExportDisallowed, Media, Mergeable, ReadExportDisallowed},
+    {PropertyKeys::RecordedSignatures, RecordedSignatures, ForExport, ReadPayload<RecordedSignatures>},
+    {PropertyKeys::ExportedSignatures, ExportedSignatures, ForExport, ReadPayload<ExportedSignatures>},
+    {PropertyKeys::ExportDisallowed, Media, Mergeable | ForExport, ReadExportDisallowed},
     {PropertyKeys::MotionLevelGrid, MotionLevelGrid, None, ReadPayload<MotionLevelGrid>},
     {"Motion_Sequence", Motion, None, nullptr},
     {"Recording_Sequence", Sequence, Mergeable, nullptr},
@@ -128,6 +128,7 @@ void CmRecordReader::Support(const SmStorageProperty& property) {
     if (property.read == nullptr || mColumns.front() != Media) return;
     mNeedsNeighbours = mNeedsNeighbours || (property.traits & OfNeighbour);
     mHasPartProperties = mHasPartProperties || (property.traits & OnParts);
+    mIsExported = mIsExported || (property.traits & ForExport);
     if (std::find(mColumns.begin(), mColumns.end(), property.column) != mColumns.end()) return;
     mColumns.push_back(property.column);
     mColumnIds.push_back(id);
@@ -177,6 +178,10 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
     std::unique_ptr<ImData> data = factory.CreateMediaData(ranges, parts.front().GetBeginTime(),
                                                            std::move(partProperties), MakeProperties(fetched, nullptr));
     if (!data) NM_THROW(CmError, "The record does not hold valid media packets!");
+    // An export would take a damaged or forged time for the end of its span, and leave out the rest unverified.
+    if (mIsExported && data->GetBeginTimeStamp() > record.GetEndTime().GetAsMilliseconds())
+        NM_THROW(CmError,
+                 "The packets are later than their record at " + record.GetBeginTime().GetAsRFC3339String(true) + "!");
     return data;
 }
 

@@ -55,6 +55,7 @@ private:
     std::vector<const SmStorageProperty*> mProperties;
     bool mNeedsNeighbours = false;
     bool mHasPartProperties = false;
+    bool mIsExported = false;  // The caller has requested a property that only exports need.
 };
 
 }  // namespace NmToolkit

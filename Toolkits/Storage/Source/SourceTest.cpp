@@ -143,6 +143,10 @@ TEST_F(StorageSource, PlaysTwoTablesAsOne) {
     EXPECT_EQ(player.At(player->MoveTo(TimeOf(27), MoveToMode::Time)), 25);
     EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*player.Get(), NextBeginTime), TimeOf(100));
     EXPECT_EQ(ListPeriods(description, "Recording_Sequence"), "0-9 10-29 100-109");
+
+    CmTestRecording live(mServer, "gate");
+    live.Add(MakePictures(200, 210));
+    EXPECT_EQ(player.PlayAll(), Join(Join(MakePictures(0, 30), MakePictures(100, 110)), MakePictures(200, 210)));
 }
 
 TEST_F(StorageSource, FollowsATableThatIsBeingRecorded) {
