@@ -1,5 +1,7 @@
 #include "Database/Engine/EngineContext.h"
 
+#include <algorithm>
+
 #include "Database/Catalogue/TableDatabase.h"
 #include "Database/Engine/HeldImports.h"
 #include "Database/Errors/FatalError.h"
@@ -26,9 +28,33 @@ std::unique_ptr<CmTable> CmEngineContext::CreateTable(std::shared_ptr<CmTableBan
 }
 
 void CmEngineContext::WaitAndReserve(TableReservationsScope& scope, const std::string& name) {
-    scope.ReserveTable(name, SmWait::Yes, [&] {
-        return (repairInfo.IsStopRequested() || CmHeldImportsScope::IsHeldByCaller(name)) && IsBeingImported(name);
-    });
+    if (scope.TryReserveTable(name)) return;
+    const CmNameSet* const held = CmHeldImportsScope::GetHeldByCaller();
+    const auto endWait = [this](const CmNameSet* importer) {
+        const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+        mImporterWaits.erase(importer);
+    };
+    const std::unique_ptr<const CmNameSet, decltype(endWait)> wait(held, endWait);
+    if (held != nullptr) {
+        const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+        mImporterWaits[held] = name;
+    }
+    scope.ReserveTable(name, SmWait::Yes,
+                       [&] { return IsBeingImported(name) && (repairInfo.IsStopRequested() || WaitsForItself(held)); });
+}
+
+// Follows the waits from one importer to the owner of the table that it wants. The number of steps is limited because
+// the waits may lead into a cycle of other importers.
+bool CmEngineContext::WaitsForItself(const CmNameSet* importer) const {
+    const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+    auto wait = mImporterWaits.find(importer);
+    for (std::size_t step = 0; step < mImporterWaits.size() && wait != mImporterWaits.end(); ++step) {
+        const std::string& wanted = wait->second;
+        if (importer->contains(wanted)) return true;
+        wait = std::find_if(mImporterWaits.begin(), mImporterWaits.end(),
+                            [&](const auto& other) { return other.first->contains(wanted); });
+    }
+    return false;
 }
 
 bool CmEngineContext::IsBeingImported(const std::string& name) const {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -52,7 +53,7 @@ public:
     std::unique_ptr<CmTable> CreateTable(std::shared_ptr<CmTableBank> tableBank) override;
 
     // Waits until the name is free. Only a client can end a dump writer, so a wait for its table gives up with
-    // TableReservationError once the server stops.
+    // TableReservationError once the server stops, or if that client is the caller or waits for it (HeldImports.h).
     void WaitAndReserve(TableReservationsScope& scope, const std::string& name);
     bool IsBeingImported(const std::string& name) const;
     // Raises the fatal error unless somebody has reserved the name.
@@ -73,6 +74,12 @@ public:
     TableReservations reservations;
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
+
+private:
+    bool WaitsForItself(const CmNameSet* importer) const;
+
+    // For each client in WaitAndReserve: the tables that it imports, which cannot change meanwhile, and the wanted one.
+    std::map<const CmNameSet*, std::string> mImporterWaits NM_GUARDED_BY(mainLock);
 };
 
 // Returns what `work` returns. An NmError::CmError from it becomes the cause of an Error with the message and the code

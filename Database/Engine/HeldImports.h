@@ -1,8 +1,9 @@
 // Tells the engine which imports belong to the caller on this thread.
 //
 // An open dump writer keeps its table reserved, and only its owner can close it. If that owner waited for the
-// reservation, it would wait forever. While a scope lives, such a wait fails at once with TableReservationError.
-// The names are kept per thread because the waits are deep inside operations that find their tables themselves.
+// reservation, it would wait forever, and so would owners that wait for each other's tables. While a scope lives, such
+// a wait fails with TableReservationError. The names are kept per thread because the waits are deep inside operations
+// that find their tables themselves.
 #pragma once
 
 #include <string>
@@ -20,7 +21,8 @@ public:
     CmHeldImportsScope(const CmHeldImportsScope&) = delete;
     CmHeldImportsScope& operator=(const CmHeldImportsScope&) = delete;
 
-    static bool IsHeldByCaller(const std::string& table) { return mCurrent != nullptr && mCurrent->contains(table); }
+    // Returns null outside of a scope.
+    static const CmNameSet* GetHeldByCaller() { return mCurrent; }
 
 private:
     static constinit inline thread_local const CmNameSet* mCurrent = nullptr;

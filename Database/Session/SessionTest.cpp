@@ -211,6 +211,22 @@ TEST_F(CmSessionTest, DoesNotWaitForItsOwnImport) {
     EXPECT_NO_THROW(other.get());
 }
 
+TEST_F(CmSessionTest, TwoImportersDoNotWaitForEachOther) {
+    const CmDumpId writer = Import("Mine");
+    session->CloseTable(Open("Theirs"));
+    const std::unique_ptr<ImDirectRequestHandler> other = session->Clone();
+    other->OpenTableDump(SmDumpAccess::Write, "Theirs");
+
+    // The first to ask waits, because the owner of the table can still finish. The second would close the circle.
+    CmManualClock clock;
+    auto waiting = std::async(std::launch::async, [&] { other->GetConfigurationOfTable("Mine"); });
+    clock.AwaitWaiters(1);
+    EXPECT_THROW(session->GetConfigurationOfTable("Theirs"), CmClientConnectionError);
+    session->CloseTableDump(writer, "");
+    clock.AdvanceToNextDeadline();
+    EXPECT_NO_THROW(waiting.get());
+}
+
 TEST_F(CmSessionTest, ARecordingWithoutAReportedFailureIsWhole) {
     const CmManualClock clock(SmSleeps::AdvanceTheClock);
     int failedCloses = 0;
