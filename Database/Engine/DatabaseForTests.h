@@ -57,14 +57,14 @@ public:
 
     NmDatabase::CmTable& GetTable() const { return *mTable; }
     void Write(int begin, int end) {
-        const std::string column = NmDatabase::MediaColumnName;
-        for (int number = begin; number < end; ++number) {
-            const std::string payload = PayloadOfRecord(number);
-            NmDatabase::CmRecord record(NmDatabase::SmRecordData{TimeOfRecord(number), TimeOfRecord(number + 1), 0,
-                                                                 payload.size(), payload.data()});
-            const NmDatabase::SmRecordToWrite toWrite{&record};
-            mDatabase.Public_AddRecords(mState, *mTable, mCursor, {&column, 1}, {&toWrite, 1});
-        }
+        for (int number = begin; number < end; ++number) Write(number, PayloadOfRecord(number));
+    }
+    void Write(int number, const std::string& payload) {
+        static const std::string column = NmDatabase::MediaColumnName;
+        NmDatabase::CmRecord record(NmDatabase::SmRecordData{TimeOfRecord(number), TimeOfRecord(number + 1), 0,
+                                                             payload.size(), payload.data()});
+        const NmDatabase::SmRecordToWrite toWrite{&record};
+        mDatabase.Public_AddRecords(mState, *mTable, mCursor, {&column, 1}, {&toWrite, 1});
     }
     void Close() {
         if (mCursor != nullptr) mDatabase.Public_CloseTableWriteCursor(*mTable, std::exchange(mCursor, nullptr));
@@ -122,7 +122,8 @@ class CmTestDatabase final : private NmDatabase::ImRepairThread,
                              private NmDatabase::ImArchiveTaskManager,
                              private NmDatabase::ImBankAvailabilityMonitor {
 public:
-    explicit CmTestDatabase(SmCatalogue catalogue) {
+    // The folder is in memory by default, because SQLite insists on syncing.
+    explicit CmTestDatabase(SmCatalogue catalogue, const std::filesystem::path& parent = "/dev/shm") : folder(parent) {
         NmDatabase::SmBlockFileSettings& files = configuration.diskUtilization;
         files.precreateSizeRegular = files.precreateSizeSequence = files.precreateSizeSignature = 4096;
         configuration.tableSplit.minimumFreeDisk = 0;
@@ -151,9 +152,12 @@ public:
 
     // Stops the database if it runs, starts a new one with the banks, and does their repairs.
     void Start(std::initializer_list<const char*> banks) {
+        Start(banks, {events, archiveMap, *this, *this, *this, *this, repairInfo});
+    }
+    // For a test that brings real workers.
+    void Start(std::initializer_list<const char*> banks, const NmDatabase::SmEngineServices& services) {
         Stop();
-        mDatabase.emplace(configuration,
-                          NmDatabase::SmEngineServices{events, archiveMap, *this, *this, *this, *this, repairInfo});
+        mDatabase.emplace(configuration, services);
         mDatabase->Open();
         for (const char* const bank : banks) mDatabase->Public_AddBank(Describe(bank));
         RunRepairs();
@@ -189,6 +193,12 @@ public:
             "<database><bank><path>" + GetPath(bank) + "</path>" + settings + "</bank></database>",
             NmDatabase::SmMissingBank::Refuse);
     }
+    // The settings are the children of a <table> element. The table need not exist yet.
+    void ConfigureTable(const std::string& table, const std::string& settings) {
+        mDatabase->Public_ApplyConfiguration(
+            "<database><table><name>" + table + "</name>" + settings + "</table></database>",
+            NmDatabase::SmMissingBank::KeepUpdate);
+    }
     // Returns an <archive> element for Configure.
     std::string LinkTo(const std::string& bank, const std::string& options = {}) const {
         return "<archive><link><destination_bank>" + GetPath(bank) + "</destination_bank>" + options +
@@ -205,7 +215,7 @@ public:
         return mDatabase->Public_CreateLocalArchiveOfTable(table, archiveName, NmDatabase::SmEmptyTest::AskBank);
     }
 
-    const CmTemporaryFolder folder{"/dev/shm"};  // In memory, because SQLite insists on syncing.
+    const CmTemporaryFolder folder;
     NmDatabase::SmDatabaseConfiguration configuration;
     NmDatabase::SmColumnSet columns = NmDatabase::SmColumnSet::StandardWithSignature;  // What Record asks for.
     CmRecordedEvents events;
@@ -220,7 +230,10 @@ private:
         mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());
     }
     void TriggerCheck() override {}
-    bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override { return AddLowPriorityArchiveTask(request); }
+    bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override {
+        request.dropBuffered = NmDatabase::SmDropBuffered::All;
+        return AddLowPriorityArchiveTask(request);
+    }
     bool AddHighPriorityArchiveTask(const NmDatabase::SmArchiveRequest& request) override {
         return AddLowPriorityArchiveTask(request);
     }

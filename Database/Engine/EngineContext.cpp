@@ -66,6 +66,12 @@ void CmEngineContext::CheckTableReserved(const std::string& name) const {
     if (!reservations.IsTableReserved(name)) RaiseFatalError("Table '" + name + "' was not reserved as expected.");
 }
 
+void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
+    const ImStorageBank* const bank = banks.FindBankByDirectory(table.GetParentPath());
+    if (bank == nullptr || bank != table.GetStorageBank())
+        NM_THROW(NmError::CmError, "Bank '" + table.GetParentPath() + "' is unavailable!");
+}
+
 void CmEngineContext::PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
                                     const std::string& message) {
     if (const ImStorageBank* const bank = banks.FindBankByDirectory(directory))

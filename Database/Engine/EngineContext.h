@@ -59,6 +59,9 @@ public:
     // Raises the fatal error unless somebody has reserved the name.
     void CheckTableReserved(const std::string& name) const;
 
+    // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
+    // reach them. The answer holds as long as the caller keeps the main lock.
+    void CheckBankIsInUse(const CmTable& table) const;
     // Does nothing if there is no bank at the directory.
     void PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
                        const std::string& message);

@@ -7,11 +7,11 @@
 #include <thread>
 
 #include "Database/Bank/BankFiles.h"
-#include "Database/Catalogue/TableDatabase.h"
 #include "Database/Engine/DatabaseForTests.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
+#include "Testing/Program.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
@@ -55,10 +55,6 @@ protected:
     }
     std::list<std::string> Archives(const std::string& name = "Gate") { return db.archiveMap.GetArchivesOfTable(name); }
     bool Exists(const std::string& name) { return db->Public_TableExists(name, SmArchives::Include); }
-    void Configure(const std::string& settings) {
-        db->Public_ApplyConfiguration("<database><table><name>Gate</name>" + settings + "</table></database>",
-                                      SmMissingBank::KeepUpdate);
-    }
     void ExpectCountedAsOnTheDisk(const std::string& bank) {
         std::uint64_t size = fs::file_size(db.GetPath(bank) + "/" + ConfigFileName);
         for (const std::string& name : db->Public_ListTableNames(db.GetPath(bank), SmArchives::Include))
@@ -146,7 +142,8 @@ TEST_P(Engine, ASplitSparesATableWithItsTemporaryName) {
 TEST_P(Engine, BufferedRecordsThatASplitTookAreCommittedOrClearedInTheArchive) {
     CmManualClock clock;
     clock.SetWallTime(TimeOfRecord(6));
-    Configure("<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    db.ConfigureTable(
+        "Gate", "<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
     CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
     db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
     recorder.Write(0, 3);
@@ -161,9 +158,77 @@ TEST_P(Engine, BufferedRecordsThatASplitTookAreCommittedOrClearedInTheArchive) {
     recorder.Write(6, 8);
     const std::string onlyBuffered = db.Split("Gate");
     ASSERT_TRUE(Exists(onlyBuffered));
-    Configure("<prebuffer_mode>disabled</prebuffer_mode>");
+    db.ConfigureTable("Gate", "<prebuffer_mode>disabled</prebuffer_mode>");
     EXPECT_FALSE(Exists(onlyBuffered));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+}
+
+TEST_P(Engine, AnArchiveOfBufferedRecordsGoesWhenTheyAreTooOldToCommit) {
+    CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(6));
+    db.ConfigureTable(
+        "Gate", "<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(0, 2);
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(2, 4);
+    const std::string partlyBuffered = db.Split("Gate");
+    recorder.Write(4, 6);
+    const std::string onlyBuffered = db.Split("Gate");
+    recorder.Write(6, 11);
+    EXPECT_THAT(db.archiveMap.GetBufferedArchives("Gate"), SizeIs(2));
+
+    clock.SetWallTime(TimeOfRecord(100));
+    recorder.Write(99, 100);
+    recorder.Close();
+    EXPECT_THAT(db.archiveMap.GetBufferedArchives("Gate"), IsEmpty());
+    EXPECT_THAT(Archives(), ElementsAre(partlyBuffered));
+    EXPECT_FALSE(Exists(onlyBuffered));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
+}
+
+TEST_P(Engine, SplitsAMonitoredTableThatHasStoppedRecording) {
+    CmManualClock clock;
+    db.configuration.tableSplit.maxTime = db.configuration.tableSplit.checkInterval = CmTimeSpan::FromSeconds(60);
+    Restart();
+    db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
+    for (const char* const name : {"Gate", "Door"}) db.Record(name, "a", 0, 3);
+
+    // At 63 the records are not older than the limit yet, and at 123 the next check is not due.
+    for (const int now : {63, 123, 124}) {
+        clock.SetWallTime(TimeOfRecord(now));
+        db->CheckDiskUsage();
+        EXPECT_THAT(Archives(), SizeIs(now == 124 ? 1 : 0)) << now;
+    }
+    EXPECT_THAT(Archives("Door"), IsEmpty());
+}
+
+TEST_P(Engine, RangesAndDataFilesIncludeTheArchives) {
+    using CmSlice = NmTimeStamp::CmTimeSlice;
+    const auto slice = [](int begin, int end) { return CmSlice(TimeOfRecord(begin), TimeOfRecord(end)); };
+    for (const int begin : {0, 10, 20, 30}) db.Record("Gate", "a", begin, begin + 3);
+    const CmTablePtr table = db->Public_OpenTable("Gate");
+    std::vector<CmSlice> ranges, inner;
+    for (const char* const column : {"", static_cast<const char*>(MediaColumnName)}) {
+        EXPECT_TRUE(db->Public_GetTimeRangesOfColumn(*table, column, SmRangeSource::Columns, ranges));
+        EXPECT_THAT(ranges, ElementsAre(slice(0, 3), slice(10, 13), slice(20, 23), slice(30, 33)));
+        EXPECT_FALSE(
+            db->Public_GetTimeRangesOfColumnInTimeRange(*table, column, SmRangeSource::Columns, slice(11, 15), ranges));
+        EXPECT_THAT(ranges, ElementsAre(slice(10, 13), slice(20, 23)));
+    }
+    EXPECT_TRUE(db->Public_GetTimeRangesOfColumnExt(*table, MediaColumnName, ranges, inner));
+    EXPECT_THAT(inner, ElementsAre(slice(1, 2), slice(11, 12), slice(21, 22), slice(31, 32)));
+
+    std::set<std::string> tables;
+    for (const auto& [folder, files] : db->Public_GetDataFilesOfTable(*table, slice(21, 31)))
+        for (const std::string& file : files) {
+            EXPECT_TRUE(fs::exists(fs::path(folder) / file)) << folder << " " << file;
+            tables.insert(*fs::relative(folder, db.GetPath("a")).begin());
+        }
+    EXPECT_THAT(tables, ElementsAre("Gate", Archives().back()));
+    db->Public_CloseTable(table);
 }
 
 // --- Creating, changing and deleting tables ---
@@ -228,11 +293,9 @@ TEST_P(Engine, ChangesTheKeyWhileACursorWrites) {
         const std::string block = ReadText(db.GetPath("a") + "/" + encrypted + "/" + MediaColumnName + "/block0.blk");
         EXPECT_THAT(block, testing::AllOf(Not(IsEmpty()), Not(HasSubstr("record"))));
         if (GetParam() == SmCatalogue::SQLite) {
-            TableDatabase catalogue(db.configuration.tableDatabase.path, {});
-            catalogue.Register("a");
-            std::multiset<RecoveryAction> actions;
-            catalogue.List("a", [&](const auto& row) { return actions.insert(row.state), true; });
-            EXPECT_THAT(actions, ElementsAre(RecoveryAction::None, RecoveryAction::None, RecoveryAction::Repair));
+            CmProgram sqlite({"sqlite3", "-readonly", db.configuration.tableDatabase.path + "/a.sqlite3",
+                              "SELECT Name, State FROM Tables"});
+            EXPECT_EQ(sqlite.ReadAll(), "Gate|2\n" + Archives().front() + "|0\n" + encrypted + "|0\n");
         }
     }
     RestartWithoutCache();
@@ -355,7 +418,54 @@ TEST_P(Engine, NeverKeepsHalfAnImport) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
 }
 
+TEST_P(Engine, ASplitEndsTheExportOfALiveTable) {
+    db.Record("Gate", "a", 0, 3);
+    const auto reader = db->Public_OpenTableDumpReader("Gate");
+    CmChunk chunk;
+    ASSERT_TRUE(db->Public_GetNextChunkOfTableDump(*reader, chunk));
+    db.Record("Gate", "a", 3, 6);  // The folder now has other files with the same names.
+    EXPECT_THROW(db->Public_GetNextChunkOfTableDump(*reader, chunk), CmDumpReaderError);
+    db->Public_CloseTableDumpReader("Gate", reader.get());
+}
+
 // --- Banks ---
+
+TEST_P(Engine, OpensABankInTheBackgroundOnceItHasItsMasterPassword) {
+    SmBankInfo bank = db.Describe("a");
+    db.Record("Gate", "a", 0, 0);
+    db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
+    db.Record("Gate", "a", 0, 3);
+    db->Public_SetMasterPasswordOfBank(bank.path, "master");
+    EXPECT_TRUE(db->Public_IsBankMasterPasswordValid(bank.path, "master"));
+    EXPECT_FALSE(db->Public_IsBankMasterPasswordValid(bank.path, ""));
+
+    db.Start({});
+    db.events.Take();
+    bank.openInBackground = true;
+    for (int i = 0; i < 2; ++i) db->Public_AddBank(bank);
+    EXPECT_THAT(db.events.TakeIds(), ElementsAre(SmEventId::BankOpenedInBackground));
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_TRUE(db->Public_ListBankStatus().at(0).hasError);
+
+    db->Public_RemoveBank(bank.path, SmBankFiles::Keep);
+    bank.password = "master";
+    db->Public_AddBank(bank);
+    db->OpenMonitoredBanks(db.repairInfo);
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+TEST_P(Engine, MakesAndOffersDirectoriesOnlyOutsideTheBanks) {
+    const std::string inside = db.GetPath("a/inner"), outside = db.GetPath("new/inner");
+    EXPECT_THAT(FailureOf([&] { db->Public_MakeDirectory(inside); }), HasSubstr("within an existing bank"));
+    EXPECT_FALSE(db->Public_VerifyDirectoryAsNewBank(inside));
+    EXPECT_FALSE(db->Public_VerifyDirectoryExistence(inside));
+
+    db->Public_MakeDirectory(outside);
+    EXPECT_THAT(db->Public_ListDirectories(db.GetPath("new")), SizeIs(1));
+    EXPECT_TRUE(db->Public_VerifyDirectoryAsNewBank(outside));
+    EXPECT_TRUE(db->Public_VerifyDirectoryAsBank(db.GetPath("a"), SmProbe::Yes));
+}
 
 TEST_P(Engine, AVanishedBankIsNotMadeAnewAndReturnsWithItsRecords) {
     const std::string path = db.GetPath("a");

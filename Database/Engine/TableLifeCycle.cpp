@@ -80,7 +80,11 @@ void CmTableLifeCycle::DeleteTable(const std::string& name) {
 bool CmTableLifeCycle::DeleteTableUnlessLocked(const std::string& name) {
     const CmTablePtr table = mContext.tables.FindExistingTable(name);
     CheckDeletable(*table);
-    if (!mContext.archiveMap.RemoveArchiveTableUnlessLocked(table->GetArchiveSource(), name)) return false;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckBankIsInUse(*table);
+        if (!mContext.archiveMap.RemoveArchiveTableUnlessLocked(table->GetArchiveSource(), name)) return false;
+    }
     mContext.archiveMap.FlushArchiveChangeEvents();
     DeleteTable(name);
     return true;

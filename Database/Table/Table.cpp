@@ -127,7 +127,7 @@ void CmTable::Deactivate() {
 void CmTable::DeactivateAndStopDumps() {
     const CmScopedCriticalSectionLock lock(mLock);
     Deactivate();
-    if (mDumpReader) mDumpReader->Deactivate();
+    StopDumpReader();
     if (mDumpWriter) mDumpWriter->Deactivate();
 }
 

@@ -263,6 +263,8 @@ public:
 
     std::shared_ptr<ImDumpReader> OpenDumpReader(const std::string& key, const std::string& value);
     void CloseDumpReader(const ImDumpReader* reader);
+    // Makes the open dump reader's further chunks fail. Call it before the folder's files are replaced.
+    void StopDumpReader();
     // Empties the folder of this closed table and marks it as temporary.
     std::shared_ptr<ImDumpWriter> OpenDumpWriter();
     // Returns false if that is not the table's writer. Otherwise the writer is closed, even if finishing throws.

@@ -136,6 +136,11 @@ void CmTable::CloseDumpReader(const ImDumpReader* reader) {
     if (mDumpReader && mDumpReader.get() == reader) std::exchange(mDumpReader, nullptr)->Close();
 }
 
+void CmTable::StopDumpReader() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mDumpReader) mDumpReader->Deactivate();
+}
+
 std::shared_ptr<ImDumpWriter> CmTable::OpenDumpWriter() {
     const CmScopedCriticalSectionLock lock(mLock);
     try {

@@ -32,6 +32,7 @@ CmTableSplit::CmTableSplit(CmTable& live, CmTable& archive)
       mArchiveLock(archive.GetLock()),
       mHasBufferedRecords(live.HasBufferedRecords()) {
     live.ThrowIfNotActive();
+    live.StopDumpReader();
     for (const std::string& name : live.GetColumnNames()) mPairs.emplace_back(live, archive, name);
     live.CommitSignature();
     for (const SmColumnPair& pair : mPairs) {

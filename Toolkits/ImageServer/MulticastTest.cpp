@@ -1,7 +1,5 @@
-#include <cstdlib>
-#include <filesystem>
-
 #include "Testing/ImageServer/RtpSender.h"
+#include "Testing/Namespace.h"
 #include "Toolkits/ImageServer/SourceForTests.h"
 
 namespace NmToolkit {
@@ -12,25 +10,13 @@ using namespace NmTesting;
 constexpr char Group[] = "239.1.2.3";
 constexpr std::uint16_t Port = 5004;  // The namespace has no other sockets.
 
-// Joining a group needs a route. Returns true if the calling test already runs in a network namespace whose only route
-// leads to loopback. Otherwise it runs the test again in one.
-bool IsInNamespace() {
-    if (std::getenv("OSTRAKIT_TEST_NAMESPACE") != nullptr) return true;
-    [] {
-        const std::string setUp = "ip link set lo up multicast on && ip route add 224.0.0.0/4 dev lo";
-        if (std::system(("unshare -rn sh -c '" + setUp + "' 2>/dev/null").c_str()) != 0)
-            GTEST_SKIP() << "This system does not allow network namespaces.";
-        const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-        const std::string command =
-            "OSTRAKIT_TEST_NAMESPACE=1 unshare -rn sh -c '" + setUp + " && exec \"$0\" \"$1\"' \"" +
-            std::filesystem::read_symlink("/proc/self/exe").string() + "\" --gtest_filter=Multicast." + test;
-        EXPECT_EQ(std::system(command.c_str()), 0);
-    }();
-    return false;
+// Joining a group needs a route, and the only one in this namespace leads to loopback.
+bool IsInNetworkNamespace() {
+    return IsInNamespace("-rn", "ip link set lo up multicast on && ip route add 224.0.0.0/4 dev lo");
 }
 
 TEST(Multicast, DeliversOneSendersFrames) {
-    if (!IsInNamespace()) return;
+    if (!IsInNetworkNamespace()) return;
     CmStandInImageServer server;
     SmServedDevice device = MakeDevice();
     device.records.back().packets.back() = MakeFakeVideoPacket(4200, 4000, 5000);
@@ -72,7 +58,7 @@ TEST(Multicast, DeliversOneSendersFrames) {
 // IPv6 groups do not work on loopback, but a datagram to the machine's own address reaches the same descriptor.
 TEST(Multicast, WatchesTheDescriptorsOfBothAddressFamilies) {
     if (!std::filesystem::exists("/proc/net/if_inet6")) GTEST_SKIP() << "This system has no IPv6.";
-    if (!IsInNamespace()) return;
+    if (!IsInNetworkNamespace()) return;
     CmStandInImageServer server;
     const auto never = NmTimeStamp::CmTimeSpan::FromDays(1);  // The reader must not find the datagrams by waking up.
     Source source(server.GetMulticastDescription(server.AddDevice({}), Group, Port, 7),

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "Database/Engine/DatabaseForTests.h"
 #include "Database/Signing/Signature.h"
@@ -18,6 +19,14 @@ namespace {
 
 constexpr int Hour = 3600, Day = 24 * Hour;  // in record numbers
 const std::string EveryThirdSecond = "<minimum_millisecs_between_records>3000</minimum_millisecs_between_records>";
+const std::string Daily =
+    "<archive><schedule creationtime='2021-09-17T10:36:59Z'><frequency type='daily'><daily every='1'/></frequency>"
+    "<subday type='once'><once timeofday='3600'/></subday></schedule></archive>";
+
+std::string Prebuffer(const std::string& mode) {
+    return "<prebuffer_mode>" + mode +
+           "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>";
+}
 
 class Archiving : public testing::TestWithParam<SmCatalogue> {
 protected:
@@ -29,6 +38,18 @@ protected:
     void RecordArchive(const std::string& table, int begin, int end) {
         SetTime(end);
         mDatabase.Record(table, "a", begin, end);
+        mDatabase.Split(table);
+    }
+    // The camera records all the time, but only the records from `begin` up to `end` are committed.
+    void RecordIncident(const std::string& table, int begin, int end) {
+        CmTestRecorder recorder(*mDatabase, table, mDatabase.GetPath("a"));
+        mDatabase->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(begin - 300, begin - 297);
+        recorder.Write(begin, begin + 3);
+        mDatabase->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(begin));
+        recorder.Write(begin + 3, end);
+        mDatabase->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(end, end + 2);
         mDatabase.Split(table);
     }
     void Tick() {
@@ -75,16 +96,23 @@ protected:
 };
 
 TEST_P(Archiving, AWeekPassesThroughThreeBanks) {
+    SetTime(0);
     Start();
-    mDatabase.Configure("a", "<max_minutes>1440</max_minutes>" + mDatabase.LinkTo("b"));
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.Configure("a", "<archive><skip_hours>24</skip_hours></archive>");
     mDatabase.Configure("b", "<max_minutes>4320</max_minutes>" + mDatabase.LinkTo("c", EveryThirdSecond));
+    mDatabase.Configure("b", Daily);
     mDatabase.Configure("c", "<max_minutes>7200</max_minutes>");
-    for (const char* name : {"Plain", "Secret"}) mDatabase.Record(name, "a", 0, 0);
+    for (const char* name : {"Plain", "Secret", "disk", "memory"}) mDatabase.Record(name, "a", 0, 0);
     mDatabase->Public_EncryptTable("Secret", {"secret", encryption_algorithm_t::Aes, 0});
-    mDatabase->Public_SignTable("Secret", SmSignTable::Yes);
+    for (const char* name : {"Secret", "disk", "memory"}) mDatabase->Public_SignTable(name, SmSignTable::Yes);
+    for (const char* mode : {"disk", "memory"}) mDatabase.ConfigureTable(mode, Prebuffer(mode));
+
     for (int day = 0; day < 7; ++day) {
         for (const char* name : {"Plain", "Secret"}) RecordArchive(name, day * Day, day * Day + 7);
+        for (const char* name : {"disk", "memory"}) RecordIncident(name, day * Day, day * Day + 7);
         SetTime(day * Day + Hour);
+        mDatabase->RunScheduledArchiving();
         Tick();
     }
     for (const CmDatabaseEvent& event : mDatabase.events.Take())
@@ -95,15 +123,71 @@ TEST_P(Archiving, AWeekPassesThroughThreeBanks) {
     for (int day = 2; day < 7; ++day)
         for (int second = 0; second < 7; second += day < 4 ? 3 : 1) kept.push_back(day * Day + second);
     for (int start = 0; start < 2; ++start, Start()) {
-        EXPECT_EQ(mDatabase.Read("Plain"), kept);
-        EXPECT_EQ(mDatabase.Read("Secret"), kept);
-        EXPECT_EQ(ListTables("b").size(), 4u);
-        EXPECT_EQ(ListTables("c").size(), 4u);
+        for (const char* name : {"Plain", "Secret", "disk", "memory"}) EXPECT_EQ(mDatabase.Read(name), kept) << name;
+        EXPECT_EQ(ListTables("b").size(), 8u);
+        EXPECT_EQ(ListTables("c").size(), 8u);
     }
     const std::string thinned = ListTables("c").back();
     EXPECT_TRUE(thinned.starts_with("Secret_ARCHIVE_")) << thinned;
     EXPECT_EQ(mDatabase->Public_GetConfigurationOfTable(thinned).encryptionAlgorithm, encryption_algorithm_t::Aes);
-    ExpectSigned(thinned);
+    for (const std::string& name : ListTables("c"))
+        if (!name.starts_with("Plain")) ExpectSigned(name);
+}
+
+TEST_P(Archiving, BufferedRecordsKeepAnArchiveInPlaceWhileTheyCanBeCommitted) {
+    Start();
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase.ConfigureTable("Gate", Prebuffer("disk"));
+    CmTestRecorder recorder(*mDatabase, "Gate", mDatabase.GetPath("a"));
+    const auto recordArchive = [&](int begin) {
+        SetTime(begin + 4);
+        mDatabase->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(begin));
+        recorder.Write(begin, begin + 2);
+        mDatabase->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(begin + 2, begin + 4);
+        mDatabase.Split("Gate");
+    };
+    const auto archive = [&] {
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.events.Take();
+        mDatabase.RunTasks();
+    };
+    recordArchive(0);
+    archive();
+    EXPECT_THAT(mDatabase.events.Take().back().GetMessage(), testing::HasSubstr("within the commit window"));
+    SetTime(100);
+    archive();
+    EXPECT_EQ(ListTables("b").size(), 1u);
+
+    recordArchive(200);  // A move does not wait.
+    mDatabase->Public_MoveAllTablesToOtherBank(mDatabase.GetPath("a"), mDatabase.GetPath("b"));
+    mDatabase.RunTasks();
+    EXPECT_THAT(ListTables("a"), IsEmpty());
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1, 200, 201));
+}
+
+TEST_P(Archiving, ALockedArchiveIsNotHandedToABankThatIsBeingDeleted) {
+    Start({{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(1)}}});
+    RecordArchive("Gate", 0, 3);
+    mDatabase.Configure("a", mDatabase.LinkTo("b"));
+    mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+
+    // The removal stops the tables in the order of their names, so this table's lock keeps it from reaching the copy.
+    const CmTablePtr door = mDatabase->Public_CreateTable({"Door", mDatabase.GetPath("b")});
+    std::future<void> removal;
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(door->GetLock());
+        mDatabase.RunTasks(CmTestProgress([&] {
+            if (removal.valid()) return true;
+            removal = std::async(std::launch::async,
+                                 [&] { mDatabase->Public_RemoveBank(mDatabase.GetPath("b"), SmBankFiles::Delete); });
+            while (mDatabase->Public_ListBanks().size() == 3) std::this_thread::yield();
+            return true;
+        }));
+    }
+    removal.get();
+    mDatabase->Public_CloseTable(door);
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 3));
 }
 
 TEST_P(Archiving, KeepsOnlyTheFirstPictureOfEachGroup) {
@@ -205,10 +289,7 @@ TEST_P(Archiving, ADestinationsScheduleFetchesFromItsSource) {
     mDatabase->Public_SetStickers({});
     RecordArchive("Gate", 0, 3);
     mDatabase.Configure("a", mDatabase.LinkTo("b"));
-    mDatabase.Configure("b",
-                        "<archive><schedule creationtime='2021-09-17T10:36:59Z'><frequency type='daily'>"
-                        "<daily every='1'/></frequency><subday type='once'><once timeofday='3600'/></subday>"
-                        "</schedule></archive>");
+    mDatabase.Configure("b", Daily);
     int runs = 0;
     for (CmTimeSpan passed; passed < CmTimeSpan::FromDays(1); runs += static_cast<int>(mDatabase.RunTasks())) {
         const CmTimeSpan wait = mDatabase->RunScheduledArchiving();

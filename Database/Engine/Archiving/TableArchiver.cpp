@@ -178,14 +178,22 @@ void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, c
         NM_THROW(CmError, "The archive '" + archiveName + "' holds no data!");
     archive->SaveStatus();
     archive->ThrowIfNotActive();
-    // Thinning loses records, so it counts only if the source leaves the map before a sticker locks it.
-    const bool thinned = copy == SmCopy::RecordByRecord;
-    if (thinned && !map.RemoveArchiveTableUnlessLocked(preparation.liveTableName, source.GetName()))
-        ThrowLockedMeanwhile(source.GetName());
+    {
+        // Removing a bank takes this lock too, so it either stops the hand-over or finds the copy with its sticker
+        // lock.
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckBankIsInUse(*archive);
+        mContext.CheckBankIsInUse(source);
+        // Thinning loses records, so it counts only if the source leaves the map before a sticker locks it.
+        if (copy == SmCopy::WholeTable)
+            map.RemoveArchiveTable(preparation.liveTableName, source.GetName());
+        else if (!map.RemoveArchiveTableUnlessLocked(preparation.liveTableName, source.GetName()))
+            ThrowLockedMeanwhile(source.GetName());
+    }
     try {
         mContext.catalogue.UpdateTableDatabaseChangeDataOwnership(source.GetStorageId(), source.GetName(), *archive);
     } catch (...) {
-        if (thinned) map.AddArchiveTableFromColumnBanks(preparation.liveTableName, preparation.source);
+        map.AddArchiveTableFromColumnBanks(preparation.liveTableName, preparation.source);
         throw;
     }
 }

@@ -4,9 +4,9 @@
 //
 // 1. The copy is made under the marker "temporary.txt" and a catalogue row that says Delete. Removing the marker syncs
 //    it.
-// 2. The copy enters the archive map. For a moment both tables are listed, so a reader always finds the records.
+// 2. The copy enters the archive map before the source leaves it, so a reader always finds the records.
 // 3. One catalogue transaction turns the copy's row to None and the source's to Delete.
-// 4. The source leaves the map and is deleted.
+// 4. The source is deleted.
 //
 // A failure up to and including step 3 deletes the copy and leaves the source listed.
 //

@@ -1,0 +1,387 @@
+// The database on real disks that fill up or vanish, and under load with its real workers.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/mount.h>
+
+#include <algorithm>
+#include <barrier>
+#include <random>
+
+#include "Database/Bank/BankFiles.h"
+#include "Database/Engine/WorkersForTests.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+#include "Testing/Namespace.h"
+#include "Testing/Program.h"
+
+using namespace NmDatabase;
+using namespace NmTesting;
+using NmError::CmError;
+using NmTimeStamp::CmTimeSpan;
+using testing::Contains;
+using testing::IsEmpty;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::string ByRecord = "<minimum_millisecs_between_records>1</minimum_millisecs_between_records>";
+const auto Catalogues = testing::Values(SmCatalogue::None, SmCatalogue::SQLite);
+
+std::string NameCatalogue(const testing::TestParamInfo<SmCatalogue>& info) {
+    return info.param == SmCatalogue::SQLite ? "WithCatalogue" : "WithoutCatalogue";
+}
+
+std::vector<int> operator+(std::vector<int> first, const std::vector<int>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+// The bank holds the folders of its tables, and no half copy.
+void ExpectNoLeftovers(CmTestDatabase& db, const std::string& bank) {
+    std::vector<std::string> folders;
+    for (const auto& entry : fs::directory_iterator(db.GetPath(bank))) {
+        if (entry.is_directory()) folders.push_back(entry.path().filename());
+        EXPECT_FALSE(entry.is_directory() && fs::exists(entry.path() / TemporaryFileName)) << entry;
+    }
+    EXPECT_THAT(folders,
+                testing::UnorderedElementsAreArray(db->Public_ListTableNames(db.GetPath(bank), SmArchives::Include)));
+}
+
+// --- Real disks ---
+
+// A tmpfs that can be unplugged like a real disk: its files survive, and those that are open stay usable.
+class CmDisk {
+public:
+    explicit CmDisk(std::string mountPoint) : mMountPoint(std::move(mountPoint)) {
+        fs::create_directory(mMountPoint);
+        Checked(::mount("tmpfs", mShelf.GetPath().c_str(), "tmpfs", 0, "size=2m"));
+        Plug();
+    }
+    ~CmDisk() {
+        ::umount2(mMountPoint.c_str(), MNT_DETACH);
+        ::umount2(mShelf.GetPath().c_str(), MNT_DETACH);
+    }
+
+    void Plug() { Checked(::mount(mShelf.GetPath().c_str(), mMountPoint.c_str(), nullptr, MS_BIND, nullptr)); }
+    void Unplug() {
+        Checked(::umount2(mMountPoint.c_str(), MNT_DETACH));
+        fs::last_write_time(mMountPoint, LongAgo);
+    }
+    // Also notices a file that was created and removed again.
+    bool IsMountPointUntouched() const { return fs::last_write_time(mMountPoint) == LongAgo; }
+    void Fill() {
+        std::ofstream(mMountPoint + "/filler", std::ios::app) << std::string(fs::space(mMountPoint).available, 'x');
+        ASSERT_EQ(fs::space(mMountPoint).available, 0u);
+    }
+
+private:
+    static inline const fs::file_time_type LongAgo =
+        std::chrono::file_clock::from_sys(std::chrono::system_clock::from_time_t(1));
+    const std::string mMountPoint;
+    const CmTemporaryFolder mShelf;
+};
+
+class RealDisk : public testing::TestWithParam<SmCatalogue> {
+protected:
+    void Start(const CmStickerList& stickers = {}) {
+        db.Start({"a", "b"});
+        db->Public_SetStickers(stickers);
+    }
+    // A session checks the banks after every error. The monitor tries once in vain, and then finds the disk.
+    void ExpectLostAndFound(CmDisk& disk) {
+        db->Public_CheckBankAvailability();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankUnavailable).Times(1));
+        db->OpenMonitoredBanks(db.repairInfo);
+        EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::BankAvailableAgain)));
+        EXPECT_TRUE(disk.IsMountPointUntouched());
+        disk.Plug();
+        db->OpenMonitoredBanks(db.repairInfo);
+        db.RunRepairs();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain));
+    }
+
+    const CmManualClock mClock{SmSleeps::AdvanceTheClock};
+    CmTestDatabase db{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(, RealDisk, Catalogues, NameCatalogue);
+
+TEST_P(RealDisk, ThatIsFullLosesItsOldestUnlockedArchiveAndRecordsOn) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.folder.GetPath());  // It holds the catalogue too.
+    const CmStickerList evidence{{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(1)}}};
+    db.configuration.forceDeleteLimit = 100'000;
+    Start(evidence);
+    for (const int begin : {0, 3000, 6000, 9000}) db.Record("Gate", "a", begin, begin + 3000);
+
+    int next = 12000;
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        disk.Fill();
+        while (Attempt([&] { recorder.Write(next, next + 1); })) ++next;
+    }
+    EXPECT_THROW(db.Record("Gate", "a", 20000, 20001), CmError);
+    db->Public_CheckBankAvailability();
+    disk.Fill();
+    db->CheckDiskUsage();
+    EXPECT_EQ(db.RunTasks(), 1u);
+    db.Record("Gate", "a", 20000, 20010);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3000) + Numbers(6000, next) + Numbers(20000, 20010));
+
+    // A server that starts on a full disk must get far enough to make room. A catalogue cannot be opened there.
+    if (GetParam() == SmCatalogue::SQLite) return;
+    disk.Fill();
+    db.Stop();
+    disk.Fill();
+    Start(evidence);
+    db->CheckDiskUsage();
+    db.RunTasks();
+    db.Record("Gate", "a", 20010, 20020);
+    Start(evidence);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3000) + Numbers(9000, next) + Numbers(20000, 20020));
+}
+
+TEST_P(RealDisk, ThatVanishesDuringAWriteReturnsWithAllRecords) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(20);
+    // The writer notices at its next block file, or else at its next split, which comes after the record is stored.
+    for (const std::uint64_t recordsInBlock : {5, 1000}) {
+        const std::string name = "Gate" + std::to_string(recordsInBlock);
+        db.configuration.diskUtilization.maxRecordsInBlockFile = recordsInBlock;
+        Start();
+        CmTestRecorder other(*db, "Other" + name, db.GetPath("b"));
+        int next = 23;
+        {
+            CmTestRecorder recorder(*db, name, db.GetPath("a"));
+            recorder.Write(0, next);
+            disk.Unplug();
+            while (next < 100 && Attempt([&] { recorder.Write(next, next + 1); })) ++next;
+            ASSERT_LT(next, 100);
+        }
+        EXPECT_THROW(db.Record(name, "a", 100, 101), CmError);
+        other.Write(0, 30);
+        ExpectLostAndFound(disk);
+        other.Write(30, 60);
+        db.Record(name, "a", 100, 101);
+        EXPECT_EQ(db.Read(name), Numbers(0, recordsInBlock == 5 ? next : next + 1) + Numbers(100, 101));
+        EXPECT_EQ(db.Read("Other" + name), Numbers(0, 60));
+    }
+}
+
+TEST_P(RealDisk, ThatVanishesAtAnyStepOfACopyLosesNothing) {
+    if (!IsInNamespace("-Urm")) return;
+    for (const std::string& options : {std::string(), ByRecord})
+        for (const char* const bank : {"a", "b"})
+            for (int step = 0, steps = 1; step < steps && !HasFailure(); ++step) {
+                SCOPED_TRACE(testing::Message() << options << " bank " << bank << ", step " << step);
+                db.Stop();
+                for (const auto& entry : fs::directory_iterator(db.folder.GetPath())) fs::remove_all(entry);
+                CmDisk disk(db.GetPath(bank));
+                Start();
+                db.Record("Gate", "a", 0, 3);
+                db.Record("Gate", "a", 3, 5);
+                db.Configure("a", db.LinkTo("b", options));
+                db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+
+                int reports = 0;
+                if (step == 0) disk.Unplug();
+                db.RunTasks(CmTestProgress([&] {
+                    if (++reports == step) disk.Unplug();
+                    return true;
+                }));
+                if (reports < step) break;
+                ++steps;
+                ExpectLostAndFound(disk);
+                EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+                ExpectNoLeftovers(db, "b");
+                EXPECT_THAT(db->Public_ListTableNames(db.GetPath("b"), SmArchives::Exclude), IsEmpty());
+            }
+}
+
+TEST_P(RealDisk, ThatVanishesDuringAnImportKeepsNothingOfIt) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("b"));
+    Start();
+    db.Record("Gate", "a", 0, 3);
+    db.Record("Door", "b", 0, 3);
+    for (const bool beforeCommit : {false, true}) {
+        db->Public_CloseTable(db->Public_CreateTable({"Copy", db.GetPath("b")}));
+        const auto reader = db->Public_OpenTableDumpReader("Gate");
+        const auto writer = db->Public_OpenTableDumpWriter("Copy");
+        CmChunk chunk;
+        while (db->Public_GetNextChunkOfTableDump(*reader, chunk) && beforeCommit)
+            db->Public_PutNextChunkOfTableDump(*writer, chunk);
+        db->Public_CloseTableDumpReader("Gate", reader.get());
+        disk.Unplug();
+        if (!beforeCommit) {
+            EXPECT_THROW(db->Public_PutNextChunkOfTableDump(*writer, chunk), CmDumpWriterError);
+        }
+        EXPECT_THROW(db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, {}), CmError);
+        ExpectLostAndFound(disk);
+        EXPECT_FALSE(fs::exists(db.GetPath("b") + "/Copy"));
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 3));
+    }
+}
+
+// --- Real workers ---
+
+class RealWorkers : public testing::TestWithParam<SmCatalogue> {
+protected:
+    static constexpr CmTimeSpan Interval = CmTimeSpan::FromTicks(200'000);  // 20 ms
+
+    std::string Query(const std::string& document, const std::string& xpath) {
+        WriteText(db.folder / "info.xml", document);
+        return CmProgram({"xmllint", "--xpath", "normalize-space(" + xpath + ")", db.folder / "info.xml"}).ReadAll();
+    }
+
+    const CmSkippedSyncs mSkippedSyncs{};
+    CmTestDatabase db{GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(, RealWorkers, Catalogues, NameCatalogue);
+
+TEST_P(RealWorkers, ReportTheirProgressAsXml) {
+    // The gate stops a worker at its first look into the table's folder.
+    struct SmGate : CmForwardingFiles {
+        int Open(int folder, const char* path, int flags, mode_t mode) override {
+            if (std::this_thread::get_id() != test && std::string_view(path).find("Gate_") != std::string_view::npos)
+                closed.wait(true);
+            return mNext.Open(folder, path, flags, mode);
+        }
+        void Release() {
+            closed = false;
+            closed.notify_all();
+        }
+        const std::thread::id test = std::this_thread::get_id();
+        std::atomic<bool> closed = true;
+    } gate;
+    db.Start({"a"});
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    fs::remove(db.GetPath("a") + "/" + CacheFileName);
+    fs::remove_all(db.folder / "catalogue");
+    WriteText(db.GetPath("a") + "/Gate/" + RepairFileName, "Gate");
+
+    CmTestWorkers workers(db, {"a", "b"}, Interval);
+    EXPECT_EQ(Query(db->Public_GetRepairInfo(), "concat(/repair_info/is_repairing, ' ', //progress)"), "1 0\n");
+    gate.Release();
+    ASSERT_TRUE(Eventually([&] { return Query(db->Public_GetRepairInfo(), "/repair_info") == "0\n"; }));
+
+    db->Public_SetStickers({});
+    db.Configure("a", db.LinkTo("b"));
+    {
+        const NmThread::CmScopedCriticalSectionLock holdTheWorker(db->GetMainLock());
+        db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+        EXPECT_EQ(Query(db->Public_GetArchiveInfo(), "/archive_info/*[low_priority/progress = 0]/destination_bank"),
+                  db.GetPath("b") + " b\n");
+    }
+    ASSERT_TRUE(Eventually([&] { return Query(db->Public_GetArchiveInfo(), "count(/archive_info/*)") == "0\n"; }));
+    EXPECT_TRUE(db->Public_BankHasData(db.GetPath("b")));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+// All records are years old, so every archive moves on at once. "Gate" passes from a through b to c, and stays there.
+// "Door" is thinned on its way from d to e and deleted there, unless a sticker locks it. Clients remove and add e.
+TEST_P(RealWorkers, AndClientsRunAtRandomWithoutLosingARecord) {
+    constexpr int Rounds = 30, RecordsInRound = 12;
+    db.configuration.tableSplit.maxTime = db.configuration.tableSplit.periodicCheckInterval =
+        CmTimeSpan::FromSeconds(7);
+    const auto banks = {"a", "b", "c", "d", "e"};
+    std::optional<CmTestWorkers> workers(std::in_place, db, banks, Interval);
+    const std::string age = "<max_minutes>1</max_minutes>";
+    db.Configure("a", age + db.LinkTo("b"));
+    db.Configure("b", age + db.LinkTo("c", ByRecord));
+    db.Configure("d",
+                 age + db.LinkTo("e", "<minimum_millisecs_between_records>2000</minimum_millisecs_between_records>"));
+    db.Configure("e", age);
+    db->Public_SetStickers({});
+
+    std::optional<CmTestRecorder> gate(std::in_place, *db, "Gate", db.GetPath("a"));
+    db.Record("Door", "d", 0, 0);
+    std::atomic<int> written = 0;
+    std::vector<int> locked;  // The records of "Door" that were there after their sticker had been created.
+    const auto isAscending = [](const std::vector<int>& records) {
+        return std::adjacent_find(records.begin(), records.end(), std::greater_equal()) == records.end() &&
+               (records.empty() || records.front() >= 0);
+    };
+
+    using CmRandom = std::minstd_rand;
+    const std::function<void(int, CmRandom&)> clients[] = {
+        [&](int, CmRandom& random) {
+            if (random() % 8 == 0) gate.emplace(*db, "Gate", db.GetPath("a"));
+            for (int i = 0; i < RecordsInRound; ++i, ++written) gate->Write(written, written + 1);
+        },
+        [&](int round, CmRandom&) { db.Record("Door", "d", round * RecordsInRound, (round + 1) * RecordsInRound); },
+        [&](int, CmRandom&) {
+            const int atLeast = written;
+            const std::vector<int> records = db.Read("Gate");
+            EXPECT_EQ(records, Numbers(0, std::max(atLeast, static_cast<int>(records.size()))));
+        },
+        [&](int round, CmRandom& random) {
+            const int begin = (round - static_cast<int>(random() % 3)) * RecordsInRound, end = begin + 2;
+            const std::string id = std::to_string(round);
+            db->Public_CreateSticker("Door", {id, TimeOfRecord(begin), TimeOfRecord(end)});
+            const std::vector<int> records = db.Read("Door");
+            EXPECT_TRUE(isAscending(records)) << testing::PrintToString(records);
+            if (random() % 2 == 0) return db->Public_DeleteSticker("Door", id);
+            for (const int number : records)
+                if (begin <= number && number < end) locked.push_back(number);
+        },
+        [&](int round, CmRandom& random) {
+            const std::string name = random() % 2 == 0 ? "Gate" : "Door";
+            if (random() % 2 == 0)
+                db->Public_EncryptTable(name, {std::to_string(round % 3), encryption_algorithm_t::Aes, 0});
+            else
+                db->Public_SignTable(name, random() % 2 == 0 ? SmSignTable::Yes : SmSignTable::No);
+        },
+        [&](int, CmRandom&) {
+            db->Public_GetDiskUsageOfTable("Gate");
+            db->Public_ListFilesystemDiskUsage();
+            db->Public_GetArchiveInfo();
+            db->Public_TriggerArchivingOfBank(db.GetPath("c"));
+        },
+        [&](int, CmRandom& random) {
+            if (random() % 4 == 0)
+                Attempt([&] { db->Public_DeleteTable("Door", SmSelectTables::ArchivesInOtherBanks); });
+        },
+        [&](int, CmRandom& random) {
+            if (random() % 3 != 0) return;
+            db->Public_RemoveBank(db.GetPath("e"), SmBankFiles::Keep);
+            db->Public_AddBank(db.Describe("e"));
+        }};
+
+    // The rounds keep the clients side by side however the machine schedules them.
+    std::barrier nextRound(std::ssize(clients));
+    std::vector<std::thread> threads;
+    for (const auto& client : clients)
+        threads.emplace_back([&, random = CmRandom(std::random_device()())]() mutable {
+            for (int round = 0; round < Rounds; ++round) {
+                nextRound.arrive_and_wait();
+                try {
+                    client(round, random);
+                } catch (const CmError& error) {
+                    ADD_FAILURE() << error.GetDescription();
+                }
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_TRUE(Eventually([&] { return db->Public_BankHasData(db.GetPath("c")); }));
+
+    // The stop finds work queued and running.
+    gate->Write(written, written + 100);
+    gate.reset();
+    db->CheckDiskUsage();
+    workers->Stop();
+    for (const char* const bank : banks) ExpectNoLeftovers(db, bank);
+    for (const std::string& name : db->Public_ListTableNames({}, SmArchives::Include))
+        db->Public_CloseTableDumpReader(name, db->Public_OpenTableDumpReader(name).get());  // Throws if it is reserved.
+    workers.reset();
+
+    db.Start(banks);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, written + 100));
+    const std::vector<int> door = db.Read("Door");
+    EXPECT_TRUE(isAscending(door));
+    for (const int number : locked) EXPECT_THAT(door, Contains(number));
+}
+
+}  // namespace

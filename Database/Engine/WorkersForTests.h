@@ -1,0 +1,71 @@
+// The real background workers around a test database, started and stopped in the server's order.
+#pragma once
+
+#include <chrono>
+#include <initializer_list>
+#include <thread>
+
+#include "Database/Engine/DatabaseForTests.h"
+
+namespace NmTesting {
+
+class CmTestWorkers {
+public:
+    // Starts the database with the banks. Every monitor runs at the interval.
+    CmTestWorkers(CmTestDatabase& database, std::initializer_list<const char*> banks, NmTimeStamp::CmTimeSpan interval)
+        : mDatabase(database), mAvailabilityMonitor(database.repairInfo, interval, database.events) {
+        const NmDatabase::SmThreadPoolSettings threads;
+        database.Start(banks, {database.events, database.archiveMap, mScheduleMonitor, mAvailabilityMonitor,
+                               mRepairThread, mTasks, database.repairInfo});
+        mRepairThread.Start(*database);
+        mDeletePool.Start(*database, threads.deleteThreads);
+        mLowPriorityPool.Start(*database, threads.lowPriorityArchiveThreads);
+        mHighPriorityPool.Start(*database, threads.highPriorityArchiveThreads);
+        mDiskMonitor.Start(*database, interval);
+        mScheduleMonitor.Start(*database);
+        mAvailabilityMonitor.Start(*database);
+    }
+    // Also stops the database, which refers to the workers.
+    ~CmTestWorkers() {
+        if (!mStopped) Stop();
+        mDatabase.Stop();
+    }
+    CmTestWorkers(const CmTestWorkers&) = delete;
+    CmTestWorkers& operator=(const CmTestWorkers&) = delete;
+
+    // Leaves the database open.
+    void Stop() {
+        mDatabase.repairInfo.RequestStop();
+        mAvailabilityMonitor.Stop();
+        mScheduleMonitor.Stop();
+        mDiskMonitor.Stop();
+        mHighPriorityPool.Stop();
+        mLowPriorityPool.Stop();
+        mDeletePool.Stop();
+        mRepairThread.Stop();
+        mDatabase.repairInfo.ClearStopRequest();
+        mStopped = true;
+    }
+
+private:
+    CmTestDatabase& mDatabase;
+    bool mStopped = false;
+    NmDatabase::CmBankAvailabilityMonitor mAvailabilityMonitor;
+    NmDatabase::CmArchiveScheduleMonitor mScheduleMonitor{mDatabase.events};
+    NmDatabase::CmDiskSpaceUsageMonitor mDiskMonitor{mDatabase.events};
+    NmDatabase::CmRepairThread mRepairThread{mDatabase.events};
+    NmDatabase::CmDeleteThreadPool mDeletePool{mDatabase.events};
+    NmDatabase::CmArchiveThreadPool mLowPriorityPool{mDatabase.events}, mHighPriorityPool{mDatabase.events};
+    NmDatabase::CmArchiveTaskManager mTasks{mLowPriorityPool, mHighPriorityPool, mDeletePool};
+};
+
+// Polls for something that the workers will bring about. Returns false if it has not happened after five minutes.
+template <class Condition>
+bool Eventually(const Condition& condition) {
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(5);
+    for (; !condition(); std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+        if (std::chrono::steady_clock::now() > deadline) return false;
+    return true;
+}
+
+}  // namespace NmTesting
