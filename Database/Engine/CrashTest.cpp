@@ -146,6 +146,9 @@ protected:
         if (records != Numbers(0, mOperation.end)) {
             EXPECT_EQ(records, Numbers(mOperation.firstKept, mOperation.end));
         }
+        if (mDatabase->Public_TableExists("Copy", SmArchives::Include) && mDatabase->Public_TableHasData("Copy")) {
+            EXPECT_EQ(mDatabase.Read("Copy"), Numbers(0, 3)) << "An import is whole or absent.";
+        }
         const SmTableConfiguration gate = mDatabase->Public_GetConfigurationOfTable("Gate");
         EXPECT_EQ(gate.archiveSource, "");
         EXPECT_NE(gate.encryptionAlgorithm, encryption_algorithm_t::Disabled);

@@ -45,12 +45,6 @@ void CompareTimed(const char* name, const Ours& ours, const char* peerName, cons
     std::fflush(stdout);
 }
 
-struct SmDatabaseOnDisk : CmTestDatabase {
-    SmDatabaseOnDisk() : CmTestDatabase(SmCatalogue::None, fs::temp_directory_path()) {
-        configuration.diskUtilization = SmBlockFileSettings::GetServerDefaults();
-    }
-};
-
 // --- Recording ---
 
 // In each round every camera records 100 pictures, and a quarter of the cameras begin a new table or file.
@@ -123,7 +117,8 @@ private:
 };
 
 void MeasureRecording() {
-    SmDatabaseOnDisk db;
+    CmTestDatabase db(SmCatalogue::None, fs::temp_directory_path());
+    db.configuration.diskUtilization = SmBlockFileSettings::GetServerDefaults();
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(RecordsInRound * RoundsInArchive);
     const CmTestWorkers workers(db, {"a", "b"}, CmTimeSpan::FromTicks(1'000'000));  // 100 ms
     db.Configure("a", MaxAge + db.LinkTo("b"));
@@ -160,7 +155,8 @@ void MeasureRecording() {
 // --- Archiving ---
 
 void MeasureArchiving(const char* name, const std::string& linkOptions) {
-    SmDatabaseOnDisk db;
+    CmTestDatabase db(SmCatalogue::None, fs::temp_directory_path());
+    db.configuration.diskUtilization = SmBlockFileSettings::GetServerDefaults();
     db.Start({"a", "b"});
     db->Public_SetStickers({});
     db.Configure("a", db.LinkTo("b", linkOptions));

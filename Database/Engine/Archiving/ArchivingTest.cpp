@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <latch>
 #include <thread>
 
 #include "Database/Engine/DatabaseForTests.h"
@@ -174,17 +175,23 @@ TEST_P(Archiving, ALockedArchiveIsNotHandedToABankThatIsBeingDeleted) {
 
     // The removal stops the tables in the order of their names, so this table's lock keeps it from reaching the copy.
     const CmTablePtr door = mDatabase->Public_CreateTable({"Door", mDatabase.GetPath("b")});
-    std::future<void> removal;
-    {
+    std::latch doorLocked(1), archived(1);
+    const std::jthread lockHolder([&] {
         const NmThread::CmScopedCriticalSectionLock lock(door->GetLock());
-        mDatabase.RunTasks(CmTestProgress([&] {
-            if (removal.valid()) return true;
-            removal = std::async(std::launch::async,
-                                 [&] { mDatabase->Public_RemoveBank(mDatabase.GetPath("b"), SmBankFiles::Delete); });
-            while (mDatabase->Public_ListBanks().size() == 3) std::this_thread::yield();
-            return true;
-        }));
-    }
+        doorLocked.count_down();
+        archived.wait();
+    });
+    doorLocked.wait();
+
+    std::future<void> removal;
+    mDatabase.RunTasks(CmTestProgress([&] {
+        if (removal.valid()) return true;
+        removal = std::async(std::launch::async,
+                             [&] { mDatabase->Public_RemoveBank(mDatabase.GetPath("b"), SmBankFiles::Delete); });
+        while (mDatabase->Public_ListBanks().size() == 3) std::this_thread::yield();
+        return true;
+    }));
+    archived.count_down();
     removal.get();
     mDatabase->Public_CloseTable(door);
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 3));

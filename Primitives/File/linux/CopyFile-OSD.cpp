@@ -36,6 +36,9 @@ bool CopyContent(int source, int target, std::uint64_t size) {
         if (bytes <= 0) break;
         done += static_cast<std::uint64_t>(bytes);
     }
+    // The disk then writes this file while the next one is copied, which shortens the sync of a large tree.
+    constexpr std::uint64_t largeFile = 1 << 20;
+    if (done >= largeFile) (void)CmFileCalls::Get().StartWriteBack(target, 0, 0);
     // Files that the system makes up while they are read tell a wrong size, or cannot be copied inside it.
     return (done > 0 && done == size) || CopyThroughBuffer(source, target);
 }
