@@ -25,11 +25,24 @@ double GetDifference(const SmTestPicture& picture, const SmTestPicture& referenc
     return sum / (3.0 * picture.width * picture.height);
 }
 
+SmTestPicture TurnCounterclockwise(const SmTestPicture& picture) {
+    SmTestPicture turned;
+    turned.width = picture.height;
+    turned.height = picture.width;
+    for (int x = 0; x < picture.width; ++x) {
+        for (int y = 0; y < picture.height; ++y) {
+            const std::uint8_t* pixel = picture.At(1 - (x + 0.5) / picture.width, (y + 0.5) / picture.height);
+            turned.pixels.insert(turned.pixels.end(), pixel, pixel + 4);
+        }
+    }
+    return turned;
+}
+
 struct SmStreamCase {
     const char* name;
     const char* codec;
     SmVideoClipOptions options;
-    bool isInterlaced = false;
+    bool isInterlaced = false, isTurned = false;
 };
 void PrintTo(const SmStreamCase& c, std::ostream* out) { *out << c.name; }
 class CmRenderedStream : public testing::TestWithParam<SmStreamCase> {};
@@ -43,15 +56,19 @@ TEST_P(CmRenderedStream, MatchesFfmpegLiveAndInPause) {
         options.filters = "scale=" + std::to_string(options.width) + ":" + std::to_string(options.height);
     CmClip clip = MakeNumberedClip(options);
     const auto references = DecodeWithFfmpeg(clip, "bgra");
-    if (c.isInterlaced)
-        for (SmClipPacket& packet : clip)
-            NmMediaProcessing::CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size())
-                .SetInterlacing(true, true, NmMediaProcessing::SmFieldMode::InterleavedFrame);
+    for (SmClipPacket& packet : clip) {
+        NmMediaProcessing::CmGenericVideoStreamDataPacket header(packet.bytes.data(), packet.bytes.size());
+        if (c.isInterlaced) header.SetInterlacing(true, true, NmMediaProcessing::SmFieldMode::InterleavedFrame);
+        if (c.isTurned) header.SetOrientationFlags(false, false, true);
+    }
+    std::pair<std::int64_t, std::int64_t> upright(options.width, options.height);
+    if (c.isTurned) std::swap(upright.first, upright.second);
     const auto check = [&](const SmTestPicture& picture, std::int64_t time) {
         const auto& pixels = references.at((time - ClipBeginTime) / FrameInterval);
-        const SmTestPicture reference(pixels.data(), options.width * 4, options.width, options.height);
+        SmTestPicture reference(pixels.data(), options.width * 4, options.width, options.height);
+        if (c.isTurned) reference = TurnCounterclockwise(reference);
         EXPECT_LT(GetDifference(picture, reference), 4);
-        EXPECT_NEAR(picture.At(0.25, 0.5)[1], reference.At(0.25, 0.5)[1], 3) << "This is another picture.";
+        EXPECT_NEAR(picture.At(0.25, 0.75)[1], reference.At(0.25, 0.75)[1], 3) << "This is another picture.";
     };
 
     CmStandInImageServer server;
@@ -64,12 +81,12 @@ TEST_P(CmRenderedStream, MatchesFfmpegLiveAndInPause) {
     const SmTile tile = host.Await(id, [](const SmTile& each) { return !each.pictures.back().isLive; });
     for (const SmShownPicture& picture : tile.pictures) {
         EXPECT_EQ(picture.codec, c.codec);
-        EXPECT_EQ(picture.imageWidth, options.width);
+        EXPECT_EQ(picture.imageWidth, upright.first);
         EXPECT_EQ(picture.height, 72);
         check(picture, picture.time);
     }
     const SmTestPicture snapshot = host.GetCurrentImage(id);
-    ASSERT_EQ(std::pair(snapshot.width, snapshot.height), std::pair(options.width + 0L, options.height + 0L));
+    ASSERT_EQ(std::pair(snapshot.width, snapshot.height), upright);
     check(snapshot, TimeOfPicture(7));
 }
 INSTANTIATE_TEST_SUITE_P(
@@ -83,7 +100,8 @@ INSTANTIATE_TEST_SUITE_P(
                                  "H.264",
                                  {.filters = "format=yuv420p,extractplanes=y",
                                   .arguments = {"-pix_fmt", "gray", "-color_range", "tv"}}},
-                    SmStreamCase{"Interlaced", "H.264", {.arguments = {"-flags", "+ildct"}}, true}),
+                    SmStreamCase{"Interlaced", "H.264", {.arguments = {"-flags", "+ildct"}}, true},
+                    SmStreamCase{"Turned", "H.264", {}, /*isInterlaced=*/false, /*isTurned=*/true}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(RendererHost, FollowsAChangeOfSizeAndAServerThatComesBack) {

@@ -33,6 +33,7 @@ public:
     std::uint32_t codec = 0;  // An SmVideoCodec value.
     // An image is drawn only if this matches the mode that the host asked for last.
     bool isLive = true;
+    bool hasLiftedMask = false;  // The picture may show what a removable mask hides.
 };
 
 }  // namespace NmToolkit

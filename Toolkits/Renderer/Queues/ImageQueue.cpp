@@ -156,6 +156,8 @@ CmImageQueue::SmQueuedImage CmImageQueue::PrepareImage(const DxSurfacePtr& decod
 
     details.time = details.previousFrameTime = details.nextFrameTime = decoded->GetTimeStamp().GetAsMilliseconds();
     details.isLive = IsLive();
+    const CmSharedMaskGrid& mask = image.coded.mask;
+    details.hasLiftedMask = mParameters.removableMasksLifted && mask && !mask->IsEmpty(/*excludeRemovable=*/false);
     details.codec = decoder.GetCodec();
     details.decodingHardwareKind = ToHardwareKind(decoder.GetUsedImplementation());
     decoder.GetImplementationDetails(image.hardwareName, image.hardwarePci);

@@ -62,7 +62,9 @@ public:
     bool UpdateRenderingParameters(const SmImageRenderingParameters& parameters);
     void SetImageSynchronizationTag(std::uint32_t tag);
     void SetDigitalZoomController(std::shared_ptr<CmDigitalZoomController> controller);
-    void OnDigitalZoomChanged() { mRedraw = SmRedraw::Required; }
+    void OnDigitalZoomChanged() { RequireRedraw(); }
+    // Makes the next step draw a recorded picture again.
+    void RequireRedraw() { mRedraw = SmRedraw::Required; }
     // Reports that the recording has changed between two times, which may be given in either order.
     virtual void Invalidate(std::int64_t, std::int64_t) {}
     // Discards the images and replaces the decoder.

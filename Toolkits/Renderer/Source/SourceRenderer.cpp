@@ -87,11 +87,17 @@ void CmSourceRenderer::UpdateSourceRenderingParameters(const ImRendererToolkit::
     const SmImageRenderingParameters& values = AsImageRenderingParameters(parameters);
     {
         const CmScopedCriticalSectionLock lock(mLock);
+        if (mRequested.parameters.removableMasksLifted && !values.removableMasksLifted)
+            mMasksRestoredAt = GetSteadyTime();
         mRequested.parameters = values;
     }
     mCommands->Post(SmCommandType::UpdateRenderingParameters, [this, values] {
         mWindow = GetWindowSize(values);
-        if (const auto mode = mMode) mode->UpdateRenderingParameters(values);
+        const auto mode = mMode;
+        if (!mode) return;
+        // If the masks were lifted again in the meantime, the queue sees no change in the parameters.
+        if (mHasWithheldPicture.exchange(false)) mode->GetQueue().RequireRedraw();
+        mode->UpdateRenderingParameters(values);
     });
 }
 
@@ -229,7 +235,28 @@ DxSurfacePtr CmSourceRenderer::GetCurrentImage() {
 }
 
 bool CmSourceRenderer::GetNextImage(CmImageDetails& image) {
+    // Milliseconds in which the masked picture usually arrives, so that the tile does not flicker.
+    constexpr std::int64_t timeToRedraw = 250;
+
     const CmScopedCriticalSectionLock lock(mLock);
+    const bool areMasksLifted = mRequested.parameters.removableMasksLifted;
+    if (TakeDueImage(image) && image.isLive == IsLive()) {
+        if (areMasksLifted || !image.hasLiftedMask) {
+            mHostShowsLiftedMask = image.hasLiftedMask;
+            return true;
+        }
+        mHasWithheldPicture = true;
+    }
+    if (areMasksLifted || !mHostShowsLiftedMask || GetSteadyTime() - mMasksRestoredAt < timeToRedraw) return false;
+
+    mHostShowsLiftedMask = false;
+    mHasWithheldPicture = true;
+    image = CmImageDetails::MakeBlank(ImageStatus::NoPictureYet, mRequested.synchronizationTag, GetTimeOfDay());
+    image.isLive = IsLive();
+    return true;
+}
+
+bool CmSourceRenderer::TakeDueImage(CmImageDetails& image) {
     if (mQueue != nullptr) return mQueue->IsLive() == IsLive() && mQueue->GetNextImage(image);
     if (!std::exchange(mOwesPlaceholder, false)) return false;
     image = CmImageDetails::MakeBlank(ImageStatus::NoPictureYet, mRequested.synchronizationTag, GetTimeOfDay());

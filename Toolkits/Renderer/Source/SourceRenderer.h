@@ -17,12 +17,16 @@
 //    mode's queue in mQueue. It destroys the old mode itself, which is safe because other threads use mQueue only
 //    while they hold mLock.
 // 4. The move decodes a picture into the queue, where the render thread finds it.
+//
+// Taking back lifted masks is the one request that does not wait for the renderer's thread, which may be stuck in the
+// source or have no connection to redraw from. GetNextImage enforces it on the render thread.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
@@ -85,6 +89,7 @@ private:
     // The action runs only if the source is connected.
     void PostToMode(SmCommandType type, std::function<void(CmSourceRendererMode&)> action);
     SmImageQueueSettings GetRequestedSettings();
+    bool TakeDueImage(CmImageDetails& image) NM_REQUIRES(mLock);
     // Returns whether that changed the flag.
     bool SetFlag(std::uint32_t flag, bool isSet);
     void NotifyState();
@@ -105,6 +110,7 @@ private:
     std::shared_ptr<CmSourceRendererPauseMode> GetPauseMode();
     std::shared_ptr<CmSourceRendererPlaybackMode> GetPlaybackMode();
     std::shared_ptr<CmSourceRendererLiveMode> GetLiveMode();
+    std::optional<std::int64_t> GetRecordedPosition();
     bool LeaveMode();
     void SetMode(std::shared_ptr<CmSourceRendererMode> mode);
 
@@ -127,12 +133,15 @@ private:
     // That of the command which a reconnection replays.
     std::atomic<SmSourceActivity> mReplayActivity{SmSourceActivity::None};
     std::atomic<std::uint64_t> mBreakCount{0};
+    std::atomic<bool> mHasWithheldPicture{false};  // The host lacks a picture that the queue counts as shown.
 
     // Taken before the queue's lock, and never held during a call into the source, a decoder or a handler.
     NmThread::CmCriticalSection mLock{"CmSourceRenderer"};
     SmImageQueueSettings mRequested NM_GUARDED_BY(mLock);  // The host's latest values.
     CmImageQueue* mQueue NM_GUARDED_BY(mLock) = nullptr;   // That of mMode.
     bool mOwesPlaceholder NM_GUARDED_BY(mLock) = true;
+    bool mHostShowsLiftedMask NM_GUARDED_BY(mLock) = false;  // In the image that was handed out last.
+    std::int64_t mMasksRestoredAt NM_GUARDED_BY(mLock) = 0;  // A steady time.
     std::shared_ptr<ImRendererToolkit::ImSourceStateHandler> mStateHandler NM_GUARDED_BY(mLock);
     std::shared_ptr<ImRendererToolkit::ImOutOfBandHandler> mOutOfBandHandler NM_GUARDED_BY(mLock);
 
@@ -140,6 +149,7 @@ private:
     SmPixelSize mWindow;                          // While a side is 0, the state is not run.
     std::shared_ptr<CmSourceRendererMode> mMode;  // Null unless the source is connected.
     bool mMustDisconnect = false;                 // The connection has failed, and the source has not been told yet.
+    std::optional<std::int64_t> mResumePosition;  // In the recording, when the last connection ended.
     bool mHaveFlagsChanged = false;
     int mVideoErrors = 0;  // In a row.
 };

@@ -110,7 +110,8 @@ CmSourceRenderer::SmWait CmSourceRenderer::StepAfterFailure() {
 void CmSourceRenderer::ChangeState(int state) {
     const bool hasFailed = state == State::ConnectionFailed || state == State::ConnectionLost;
     if (state == State::Connected)
-        SetMode(std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(), GetTimeOfDay(),
+        SetMode(std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(),
+                                                            mResumePosition.value_or(GetTimeOfDay()),
                                                             CmImageQueuePause::SmFollows::Other));
     else
         SetMode(nullptr);
@@ -156,7 +157,17 @@ void CmSourceRenderer::ReportOutOfBandData(std::unique_ptr<ImOutOfBandData> data
     if (handler) IgnoreFailure([&] { handler->OnOutOfBandData(mSourceId, data.release()); });
 }
 
+std::optional<std::int64_t> CmSourceRenderer::GetRecordedPosition() {
+    if (auto* const pause = dynamic_cast<CmSourceRendererPauseMode*>(mMode.get()))
+        return pause->GetQueue().GetPosition();
+    if (auto* const playback = dynamic_cast<CmSourceRendererPlaybackMode*>(mMode.get()))
+        return playback->GetQueue().GetPosition();
+    return std::nullopt;
+}
+
 void CmSourceRenderer::SetMode(std::shared_ptr<CmSourceRendererMode> mode) {
+    // A paused source notices a lost connection only when a step fails. That step is replayed from the same place.
+    if (mMode && !mode) mResumePosition = GetRecordedPosition();
     {
         const CmScopedCriticalSectionLock lock(mLock);
         mQueue = mode ? &mode->GetQueue() : nullptr;
@@ -175,10 +186,10 @@ bool CmSourceRenderer::LeaveMode() {
 
 std::shared_ptr<CmSourceRendererPauseMode> CmSourceRenderer::GetPauseMode() {
     if (auto current = std::dynamic_pointer_cast<CmSourceRendererPauseMode>(mMode)) return current;
-    const auto playback = std::dynamic_pointer_cast<CmSourceRendererPlaybackMode>(mMode);
-    const std::int64_t position = playback ? playback->GetQueue().GetPosition() : GetTimeOfDay();
+    const std::optional<std::int64_t> recorded = GetRecordedPosition();
+    const std::int64_t position = recorded.value_or(GetTimeOfDay());
     if (!LeaveMode()) return nullptr;
-    const auto follows = playback ? CmImageQueuePause::SmFollows::Other : CmImageQueuePause::SmFollows::Live;
+    const auto follows = recorded ? CmImageQueuePause::SmFollows::Other : CmImageQueuePause::SmFollows::Live;
     const auto mode =
         std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(), position, follows);
     SetMode(mode);

@@ -26,6 +26,7 @@ struct SmTile {
     bool Shows(std::int64_t time) const { return !pictures.empty() && pictures.back().time == time; }
 
     std::vector<SmShownPicture> pictures;  // Without the blanks.
+    bool isBlank = false;                  // A blank has come since the last picture.
     std::string states;                    // One digit for each change.
     std::uint32_t flags = 0;
     std::string outOfBand;  // '+' for data and '-' for null.
@@ -128,7 +129,8 @@ private:
             const NmToolkit::ImPresentSurface* surface = information.GetD3D9Surface();
             std::int64_t left, top, right, bottom;
             information.GetVisibleRectangle(left, top, right, bottom);
-            if (surface == nullptr || right - left == 1) return;
+            tile.isBlank = surface == nullptr || right - left == 1;
+            if (tile.isBlank) return;
             SmShownPicture& picture = tile.pictures.emplace_back();
             static_cast<SmTestPicture&>(picture) = {surface->GetData() + top * surface->GetRowStride() + left * 4,
                                                     surface->GetRowStride(), right - left, bottom - top};

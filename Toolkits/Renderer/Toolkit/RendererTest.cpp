@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <future>
 #include <random>
 #include <thread>
 
@@ -142,6 +144,72 @@ TEST_F(CmRenderer, ComesBackInItsModeAndWithItsMask) {
     const SmTile tile = mHost.Await(id, [&](const SmTile& each) { return each.pictures.size() > shown; });
     EXPECT_TRUE(tile.Shows(TimeOfPicture(1))) << "A replayed step must not move on.";
     for (const SmShownPicture& picture : tile.pictures) EXPECT_EQ(picture.GetColor(0.75, 0.25), "green");
+}
+
+TEST_F(CmRenderer, AStepThatFindsTheConnectionLostIsRepeatedFromItsPicture) {
+    const int id = mHost.Connect(mCamera.GetDescription());
+    mHost->MoveTo(id, TimeOfPicture(12));
+    mHost.AwaitPicture(id, TimeOfPicture(12));
+    mCamera.Fail(SmCall::Move);
+    mHost->MovePreviousSequence(id);
+    mHost.AwaitStates(id, "124");
+    mHost->MoveNext(id);
+    mCamera.Heal(SmCall::Move);
+    mHost->ConnectSources({id});
+    EXPECT_TRUE(mHost.Await(id, [](const SmTile& tile) { return tile.pictures.size() > 1; }).Shows(TimeOfPicture(13)));
+}
+
+class CmLiftedMasks : public CmRenderer {
+protected:
+    CmLiftedMasks() { mCamera.SetMask(0, 1, MakeGreenMask()); }
+
+    static std::shared_ptr<SmImageRenderingParameters> MakeLifted() {
+        auto parameters = CmTestHost::MakeParameters();
+        parameters->removableMasksLifted = true;
+        return parameters;
+    }
+    void TakeBack() { mHost->UpdateSourceRenderingParameters({{mId, CmTestHost::MakeParameters()}}); }
+    SmTile AwaitBlank() {
+        return mHost.Await(mId, [](const SmTile& tile) { return tile.isBlank; });
+    }
+
+    const int mId = mHost.Connect(mCamera.GetDescription(), MakeLifted());
+};
+
+TEST_F(CmLiftedMasks, APictureThatCannotBeRedrawnIsBlankedWhenTheyAreTakenBack) {
+    mHost->MoveFirst(mId);
+    EXPECT_EQ(mHost.AwaitPicture(mId, ClipBeginTime).pictures.back().GetColor(0.75, 0.75), "blue");
+    mCamera.Hang(SmCall::Move);
+    const int moves = mCamera.CountCalls(SmCall::Move);
+    mHost->MoveTo(mId, TimeOfPicture(20));
+    mCamera.AwaitCalls(SmCall::Move, moves + 1);
+    TakeBack();
+    AwaitBlank();
+    mCamera.Heal(SmCall::Move);
+    EXPECT_EQ(mHost.AwaitPicture(mId, TimeOfPicture(20)).pictures.at(1).GetColor(0.75, 0.75), "green");
+
+    mHost->UpdateSourceRenderingParameters({{mId, MakeLifted()}});
+    mHost.Await(mId, [](const SmTile& tile) { return tile.pictures.back().GetColor(0.75, 0.75) == "blue"; });
+    mHost->DisconnectSources({mId});
+    mHost.AwaitStates(mId, "120");
+    TakeBack();
+    AwaitBlank();
+}
+
+TEST_F(CmLiftedMasks, BufferedPicturesOfAStuckSourceAreWithheldWhenTheyAreTakenBack) {
+    // The read after the last packet blocks until the promise is destroyed.
+    std::promise<void> release;
+    const auto reads = std::make_shared<std::atomic<std::size_t>>(0);
+    mCamera.OnCall([reads, released = release.get_future().share()](SmCall call) {
+        if (call == SmCall::GetLiveData && ++*reads > GetClip().size()) released.wait();
+    });
+    mCamera.PushLive(GetClip());
+    mHost.AwaitStates(mId, "12");
+    mHost->DoLive(mId, Unlimited);
+    mHost.Await(mId, [&](const SmTile& tile) { return *reads > GetClip().size() && !tile.pictures.empty(); });
+    TakeBack();
+    const std::size_t shown = mHost.AwaitStates(mId, "").pictures.size();
+    EXPECT_LE(AwaitBlank().pictures.size(), shown + 1) << "Only the frame that is being drawn may still arrive.";
 }
 
 TEST_F(CmRenderer, ABreakNeverCostsTheConnectionOrTheNewestRequest) {
