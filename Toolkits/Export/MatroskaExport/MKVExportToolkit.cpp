@@ -76,7 +76,11 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
         return !isStopped && !emitter.HasFailed();
     };
     CmExportRun run(emitter, mVideoTrack, mAudioSources, mSpan, mode, shouldContinue);
-    if (!run.OpenSources(mVideoOptions)) return std::nullopt;
+    if (!run.OpenSources(mVideoOptions)) {
+        // The probes have found nothing either. Keeping their defaults would shrink a later export to 1 x 1 pixels.
+        mConfigured = false;
+        return std::nullopt;
+    }
 
     while (shouldContinue()) {
         if (mConfigurationChanged.exchange(false)) run.UpdateSources(GetPendingConfiguration());

@@ -227,6 +227,16 @@ TEST_F(MatroskaExport, ReturnsNoneWithoutDataInTheSpan) {
     }
 }
 
+TEST_F(MatroskaExport, ProbesAgainAfterARunThatFoundNoVideo) {
+    std::uint64_t size = 0;
+    ASSERT_EQ(Create(0, 399, Audio(microphone)).Estimate(size), StatusNone);
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound());
+    ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
+    EXPECT_EQ(Probe("stream=codec_name,width,height", "v:0"), "h264,64,48\n");
+    EXPECT_EQ(Probe("stream=codec_name", "a"), "pcm_s16le\n");
+}
+
 TEST_F(MatroskaExport, StepsOverDamagedRecords) {
     CmClip clip = GetClip(), sound = GetSound();
     for (int i = 20; i < 25; ++i)
@@ -346,6 +356,31 @@ TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
         const CmTimes clicks = FindClicks("a:0");
         ASSERT_EQ(clicks.size(), 1u);
         EXPECT_NEAR(clicks[0], 9000 / 40 * packetInterval, 30);
+    }
+}
+
+TEST_F(MatroskaExport, KeepsTheLevelOfEverySampleSize) {
+    // Every sample stands at half of the full scale. Each packet lasts 40 ms.
+    const CmBytes samples[] = {{0xC0}, {0, 0x40}, {0, 0, 0x40}};
+    camera.AddRecords(GetClip());
+    for (const CmBytes& sample : samples) {
+        SCOPED_TRACE(sample.size());
+        CmClip sound = MakeAudioClip({.codec = SmAudioCodec::PCM, .milliseconds = 400});
+        for (SmClipPacket& packet : sound) {
+            packet.bytes.resize(SmPacketLength::AudioHeader);
+            for (int i = 0; i < 320; ++i) packet.bytes.insert(packet.bytes.end(), sample.begin(), sample.end());
+            packet.bytes[SmPacketOffset::AudioBits] = static_cast<std::uint8_t>(8 * sample.size());
+            NmBitStream::Store<std::endian::big>(&packet.bytes[SmPacketOffset::Length],
+                                                 static_cast<std::uint32_t>(packet.bytes.size()));
+        }
+        CmSourceScript source;
+        source.AddRecords(sound, 5);
+        ASSERT_EQ(Export(0, 999, Audio(source) + Audio(source)), StatusSuccess);
+        for (const char* track : {"0:a:0", "0:a:1"}) {
+            const std::string raw = Convert({}, {"-map", track, "-f", "u8"});
+            ASSERT_EQ(raw.size(), 3200u) << track;
+            EXPECT_NEAR(static_cast<std::uint8_t>(raw[1600]), 0xC0, 1) << track;
+        }
     }
 }
 
