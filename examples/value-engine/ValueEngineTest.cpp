@@ -105,7 +105,7 @@ protected:
         const auto sixteenthFrame = Connect({{"Type", ""}});
         for (int i = 0; i < 6000 && Search(*sixteenthFrame, 1, 150, 150).empty(); ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        ASSERT_THAT(Search(*sixteenthFrame, 1, 150, 150), ElementsAre("150-150 1"));
+        ASSERT_THAT(Search(*sixteenthFrame, 1, 150, 150), ElementsAre("150-151 1"));
     }
 
     std::shared_ptr<ImSearchSourceToolkit> Connect(Settings properties, bool tracked = true) {
@@ -150,19 +150,21 @@ TEST_P(CmValueEngine, IndexesFindsErasesAndRestarts) {
     ASSERT_NO_FATAL_FAILURE(Index(*source));
 
     const Settings red{{"Colour", Tag("value", "it's red")}};
-    const CmStrings redObjects{"20-40 1", "30-60 2", "60-70 1"};
+    const CmStrings redObjects{"20-41 1", "30-61 2", "60-71 1"};
     EXPECT_EQ(Search(*Connect(red)), redObjects);
-    EXPECT_THAT(Search(*Connect(red), 2), ElementsAre("20-40 1", "30-60 2"));
-    EXPECT_THAT(Search(*Connect(red, false)), ElementsAre("20-70 2"));
+    EXPECT_THAT(Search(*Connect(red), 2), ElementsAre("20-41 1", "30-61 2"));
+    EXPECT_THAT(Search(*Connect(red, false)), ElementsAre("20-71 2"));
     const Settings three{
         *red.begin(), {"Type", Tag("value", "Human")}, {"Speed", Tag("minimum", "3") + Tag("maximum", "8")}};
-    EXPECT_THAT(Search(*Connect(three, false)), ElementsAre("30-50 1", "60-70 1"));
+    EXPECT_THAT(Search(*Connect(three, false)), ElementsAre("30-50 1", "60-71 1"));
+    const Settings onlyInTheLastRedFrame{*red.begin(), {"Speed", Tag("value", "4")}};
+    EXPECT_THAT(Search(*Connect(onlyInTheLastRedFrame)), ElementsAre("40-41 1"));
     const auto updated = Connect(three);
-    EXPECT_THAT(Search(*updated), ElementsAre("30-40 1", "60-70 1"));
+    EXPECT_THAT(Search(*updated), ElementsAre("30-41 1", "60-71 1"));
     updated->StartSearch(first, first + 90, 9);
     updated->UpdateConfigurationList({{"Type.value", "Vehicle"}, {"Speed.maximum", ""}});
     updated->StopSearch();
-    EXPECT_THAT(Search(*updated), ElementsAre("30-60 2"));
+    EXPECT_THAT(Search(*updated), ElementsAre("30-61 2"));
     EXPECT_NE(ErrorOf([&] { updated->UpdateConfiguration("Speed.minimum", "fast"); }), "none");
 
     const std::int64_t firstOfFirstRun = first;
@@ -183,7 +185,7 @@ TEST_P(CmValueEngine, IndexesFindsErasesAndRestarts) {
     const int before = count();
     Request(*assistant, "<erase from='" + ToRFC3339(first) + "' to='" + ToRFC3339(first + 40) + "'/>");
     EXPECT_EQ(count(), before - 5);
-    EXPECT_THAT(Search(*Connect(red)), ElementsAre("50-60 2", "60-70 1"));
+    EXPECT_THAT(Search(*Connect(red)), ElementsAre("50-61 2", "60-71 1"));
     StopServer();
 }
 INSTANTIATE_TEST_SUITE_P(, CmValueEngine,

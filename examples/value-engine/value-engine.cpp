@@ -226,7 +226,9 @@ public:
 
         const SmHit& hit = mAhead.front();
         const taviString_t object = Wrap(hit.object);
-        const bool written = result.WriteResult(&result, hit.time, hit.time, hit.isFirst, hit.isLast, &object, nullptr);
+        // A span excludes its end. Without the millisecond, other properties could not match a sequence's last frame.
+        const bool written =
+            result.WriteResult(&result, hit.time, hit.time + 1, hit.isFirst, hit.isLast, &object, nullptr);
         if (const auto latest = hit.isLast ? mLatest.find(GetSequenceKey(hit)) : mLatest.end();
             latest != mLatest.end() && latest->second == &hit)
             mLatest.erase(latest);

@@ -16,7 +16,7 @@
 //
 // Hits. A query returns hits in the order of their begin times, within the range of the search, and with balanced
 // sequence flags. For tracked objects, a sequence is one appearance of one object. Otherwise it is a run of hits, each
-// of which is valid until the next one begins. Hits outside a sequence are ignored.
+// of which is valid until the next one begins. A span excludes its end time. Hits outside a sequence are ignored.
 //
 // Threads. Successive calls on an object may come from different threads, and different objects are called
 // concurrently. Stop may come from another thread at any time, even when no search is running. It must end a waiting

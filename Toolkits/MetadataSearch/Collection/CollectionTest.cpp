@@ -140,6 +140,20 @@ TEST_F(CmCollection, StopsASearchThatIsQueuedBehindUnreadOnes) {
     EXPECT_THAT(queued.Read(), ElementsAre("1-2 a"));
 }
 
+TEST_F(CmCollection, KeepsNothingOfSearchesThatEndedWhileAllWorkersWereBusy) {
+    CmSearcher first(collection, {Waits}), second(collection, {Waits}), impatient(collection, {Waits, Waits});
+    first.Start();
+    second.Start();
+    std::vector<std::weak_ptr<CmDataQueue>> queues;  // Each of a server's queues holds a file descriptor.
+    for (int i = 0; i < 20; ++i) {
+        const auto queue = std::make_shared<CmDataQueue>(1);
+        queues.push_back(queue);
+        impatient.session.Start(0, 9, 9, queue);
+        impatient.session.Stop();
+    }
+    EXPECT_EQ(std::count_if(queues.begin(), queues.end(), [](const auto& queue) { return !queue.expired(); }), 1);
+}
+
 TEST_F(CmCollection, ClearFailsRunningAndQueuedSearches) {
     CmSearcher unread(collection, {Endless}), waiting(collection, {"<hits>1 2 1 a</hits>" + Waits}),
         queued(collection, {"<hits>1 2 3 a</hits>"});

@@ -1,5 +1,7 @@
 #include "Toolkits/MetadataSearch/Collection/RunningSearch.h"
 
+#include <utility>
+
 #include "Toolkits/MetadataSearch/Results/DataTransformers.h"
 #include "Toolkits/MetadataSearch/Results/QueryError.h"
 

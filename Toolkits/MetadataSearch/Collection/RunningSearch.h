@@ -1,6 +1,6 @@
 // One search, from the start of its queries until its last task has left. Direct and HTTP searches both use it.
 //
-// StartQueries starts the queries, and the collection then assigns one CmQueryTask for each to its thread pool. A task
+// StartQueries starts the queries, and the collection then queues one task for each in its CmQueryScheduler. A task
 // pulls hits through its transformer into the query group, which fills the result queue.
 //
 // A search is over when its queue is closed: by the group (all tasks have left, or the limit is passed), by its client
@@ -17,12 +17,10 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "Primitives/Thread/ConditionVariable.h"
 #include "Primitives/Thread/Mutex.h"
-#include "Primitives/Thread/ThreadPool.h"
 #include "Toolkits/MetadataSearch/Collection/QueryGroup.h"
 #include "Toolkits/MetadataSearch/Engine/SearchEngineObjects.h"
 #include "Toolkits/MetadataSearch/Results/DataQueue.h"
@@ -40,6 +38,7 @@ public:
     // If a query fails to start, this ends the search and throws that error.
     void StartQueries(const CmQueries& queries, std::int64_t begin, std::int64_t end);
     std::size_t GetQueryCount() const { return mQueryCount; }
+    bool IsOver() const { return !mQueue->IsOpen(); }
     void RunTask(std::size_t member) noexcept;
 
     // Cancels the queue and stops the queries whose tasks have not left.
@@ -68,18 +67,6 @@ private:
     NmThread::CmConditionVariable mIdle;
     CmQueries mUnfinished NM_GUARDED_BY(mMutex);  // The queries that still need a Stop. Empty once all have had it.
     int mBusyThreads NM_GUARDED_BY(mMutex) = 0;   // Running tasks, and threads that are stopping queries.
-};
-
-class CmQueryTask : public NmThread::ImThreadPoolTask {
-public:
-    CmQueryTask(std::shared_ptr<CmRunningSearch> search, std::size_t member)
-        : mSearch(std::move(search)), mMember(member) {}
-
-    void Execute() override { mSearch->RunTask(mMember); }
-
-private:
-    const std::shared_ptr<CmRunningSearch> mSearch;
-    const std::size_t mMember;
 };
 
 }  // namespace NmToolkit

@@ -151,25 +151,19 @@ void CmSearchEngineCollection::GetObjectsTracked(const std::string& deviceId, bo
 
 void CmSearchEngineCollection::AssignQueryTasks(const std::shared_ptr<CmRunningSearch>& search) {
     const CmScopedCriticalSectionLock lock(mSection);
-    if (!mThreadPool) {
-        auto pool = std::make_unique<NmThread::CmThreadPool>();
-        pool->Start(mMaxConcurrentQueries);
-        mThreadPool = std::move(pool);
-    }
+    if (!mScheduler) mScheduler = std::make_unique<CmQueryScheduler>(mMaxConcurrentQueries);
     std::erase_if(mSearches, [](const auto& each) { return each.expired(); });
     mSearches.push_back(search);
-    for (std::size_t member = 0; member < search->GetQueryCount(); ++member)
-        mThreadPool->Assign(new CmQueryTask(search, member), /*deleteWhenDone=*/true);
+    mScheduler->Assign(search);
 }
 
 void CmSearchEngineCollection::Clear() {
     const CmScopedCriticalSectionLock lock(mSection);
-    // Otherwise a task could wait forever for its client or in GetData, and a client for a task that is discarded.
+    // Otherwise a task could wait forever for its client or in GetData.
     // The newest goes first, so that a worker that becomes free finds no queued search to begin.
     for (; !mSearches.empty(); mSearches.pop_back())
         if (const auto search = mSearches.back().lock()) search->Fail("The search server was stopped!");
-    if (mThreadPool) mThreadPool->Stop(/*discardPending=*/true);
-    mThreadPool.reset();
+    mScheduler.reset();
     mEngines.clear();
     mDevices.clear();
 }

@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "Primitives/Lock/CriticalSection.h"
-#include "Primitives/Thread/ThreadPool.h"
+#include "Toolkits/MetadataSearch/Collection/QueryScheduler.h"
 #include "Toolkits/MetadataSearch/Engine/SearchEngine.h"
 
 namespace NmToolkit {
@@ -64,7 +64,7 @@ private:
 
     const std::size_t mMaxConcurrentQueries;
     NmThread::CmCriticalSection mSection{"CmSearchEngineCollection"};
-    std::unique_ptr<NmThread::CmThreadPool> mThreadPool NM_GUARDED_BY(mSection);
+    std::unique_ptr<CmQueryScheduler> mScheduler NM_GUARDED_BY(mSection);
     std::vector<std::weak_ptr<CmRunningSearch>> mSearches NM_GUARDED_BY(mSection);
     std::map<std::string, std::unique_ptr<CmSearchEngine>> mEngines NM_GUARDED_BY(mSection);
     std::map<std::string, SmDeviceConfiguration> mDevices NM_GUARDED_BY(mSection);
