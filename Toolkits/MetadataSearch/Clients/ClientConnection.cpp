@@ -2,6 +2,8 @@
 
 #include <poll.h>
 
+#include <optional>
+
 #include "Primitives/Thread/MultiWait.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/MetadataSearch/Wire/Protocol.h"
@@ -73,13 +75,19 @@ void CmClientConnection::Send(std::string_view bytes) {
 }
 
 void CmClientConnection::SendStream(std::string_view bytes, NmThread::CmCondition& stopping, CmTimeSpan patience) {
+    // A socket counts as writable only when much of its buffer is free, so smaller progress shows only by trying.
+    constexpr auto RetryInterval = CmTimeSpan::FromMilliseconds(100);
+    std::optional<CmDeadline> giveUp;
     while (!bytes.empty()) {
-        if (SendSome(bytes)) continue;
-        if (!stopping.IsSet())
+        if (SendSome(bytes)) {
+            giveUp.reset();
+        } else if (!stopping.IsSet()) {
             CmMultiWaitOS::WaitAny({{mSocket->GetDescriptor(), POLLOUT}, stopping}, CmDeadline::Never());
-        // A socket counts as writable only when much of its buffer is free, so try once more before giving up.
-        else if (!Wait(POLLOUT, CmDeadline::After(patience)) && !SendSome(bytes))
-            NM_THROW(CmError, TimedOut);
+        } else {
+            if (!giveUp) giveUp = CmDeadline::After(patience);
+            if (giveUp->IsOver()) NM_THROW(CmError, TimedOut);
+            Wait(POLLOUT, CmDeadline::After(RetryInterval));
+        }
     }
 }
 
