@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 #include <numbers>
+#include <tuple>
 
 #include "MediaProcessing/Image/ImageTesting.h"
 #include "MediaProcessing/ImmerVision/ImmerVisionTransformation.h"
@@ -118,6 +119,23 @@ TEST(Dewarping, ShowsAGridWhereAnIndependentFilterDoes) {
                 ++spots;
             }
         EXPECT_GT(spots, 10);
+    }
+}
+
+TEST(Dewarping, CeilingAndGroundViewsAreUprightAndNotMirrored) {
+    // A panorama of the whole sphere, without any symmetry.
+    const CmImage room = Paint(720, 360, [](double x, double y) {
+        return 128 + 60 * std::sin(x * std::numbers::pi / 45 + y / 11) + 60 * std::sin(y * y / 2000);
+    });
+    for (const auto& [position, axis, tilt] : {std::tuple{Ceiling, -90, 50}, {Ground, 90, -50}}) {
+        const CmImage fisheye =
+            RunFilter(room, "v360=e:fisheye:h_fov=180:v_fov=180:pitch=" + std::to_string(axis), 600, 600);
+        const auto dewarper = MakeDewarper(position, 120, 120);
+        dewarper->SetPositions({70, static_cast<double>(tilt), 60});
+        const Bytes ours = FirstChannel(Dewarp(*dewarper, fisheye));
+        const Bytes theirs = FirstChannel(
+            RunFilter(room, "v360=e:flat:h_fov=60:v_fov=60:yaw=70:pitch=" + std::to_string(axis + tilt), 120, 120));
+        for (std::size_t i = 0; i < ours.size(); ++i) ASSERT_NEAR(ours[i], theirs[i], 10) << axis << " " << i;
     }
 }
 

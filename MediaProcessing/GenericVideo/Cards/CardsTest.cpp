@@ -196,6 +196,33 @@ TEST_P(CmCards, GiveThePicturesOfTheSoftwareDecoders) {
     });
 }
 
+TEST_P(CmCards, RecoverFromADamagedPacketAtTheNextGroup) {
+    const std::uint32_t codec = GetParam().codec;
+    const CmClip clip = StampInCodingOrder(MakeClip(codec), codec);
+    constexpr std::size_t groupLength = 6;
+    InOwnProcess([&] {
+        SmMachine machine({CardA});
+        CmViewer software({.decoderImplementation = Ipp});
+        software.Feed(std::span(clip).subspan(groupLength)).Flush();
+        for (const auto implementation : {AutoNvidia, HardwareNvidia, OnlyIntel})
+            for (const std::size_t index : {0, 2})
+                for (const std::size_t keptBytes : {0, 12, 40}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << GetDecoderImplementationName(implementation) << " " << index << " " << keptBytes);
+                    CmClip damaged = clip;
+                    Bytes& bytes = damaged[index].bytes;
+                    std::fill(bytes.begin() + std::min(SmPacketLength::VideoHeader + keptBytes, bytes.size()),
+                              bytes.end(), 0x55);
+                    CmViewer viewer({.decoderImplementation = implementation});
+                    viewer.DecodeAll(damaged).failures = 0;
+                    ASSERT_GE(viewer.surfaces.size(), groupLength);
+                    viewer.surfaces.erase(viewer.surfaces.begin(), viewer.surfaces.end() - groupLength);
+                    ExpectSameSurfaces(viewer, software);
+                }
+        EXPECT_EQ(machine.nvidia.DescribeWhatIsAlive(), "");
+    });
+}
+
 INSTANTIATE_TEST_SUITE_P(, CmCards,
                          testing::Values(SmCodecCase{"H264", Codec::H264}, SmCodecCase{"H265", Codec::H265},
                                          SmCodecCase{"JPEG", Codec::JPEG}),
