@@ -5,25 +5,36 @@
 #include <filesystem>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "Testing/TemporaryFolder.h"
 
 namespace NmTesting {
 
-// Returns the content of a code block marked "xml", counted from 0. The page is a file name such as "image-folder.md".
-inline std::string ReadDescriptionFromPage(const std::string& page, int index = 0) {
-    // The build folder, which is somewhere above the test program, has a link to doc.
+// Returns the folder doc. The build folder, which is somewhere above the test program, has a link to it.
+inline std::filesystem::path FindDocumentation() {
     std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     while (folder.has_relative_path() && !std::filesystem::exists(folder / "doc/toolkits"))
         folder = folder.parent_path();
-    const std::string text = ReadText(folder / "doc/toolkits" / page), opening = "```xml\n";
-    std::size_t begin = 0;
-    for (int i = 0; i <= index; ++i) {
-        begin = text.find(opening, begin);
-        if (begin == std::string::npos) throw std::runtime_error("Too few XML examples in doc/toolkits/" + page);
-        begin += opening.size();
+    return folder / "doc";
+}
+
+// Returns the content of each code block marked "xml".
+inline std::vector<std::string> FindXmlExamples(const std::string& text) {
+    const std::string opening = "```xml\n";
+    std::vector<std::string> examples;
+    for (std::size_t at = text.find(opening); at != std::string::npos; at = text.find(opening, at)) {
+        at += opening.size();
+        examples.push_back(text.substr(at, text.find("```", at) - at));
     }
-    return text.substr(begin, text.find("```", begin) - begin);
+    return examples;
+}
+
+// Returns one example, counted from 0. The page is a file name such as "image-folder.md".
+inline std::string ReadDescriptionFromPage(const std::string& page, std::size_t index = 0) {
+    const std::vector<std::string> examples = FindXmlExamples(ReadText(FindDocumentation() / "toolkits" / page));
+    if (index >= examples.size()) throw std::runtime_error("Too few XML examples in doc/toolkits/" + page);
+    return examples[index];
 }
 
 }  // namespace NmTesting

@@ -10,7 +10,9 @@
 #include "Database/Errors/CodedErrors.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
+#include "Testing/Text.h"
 
+using NmTesting::FromHex;
 using namespace NmDatabase;
 using NmError::CmError;
 using NmFile::CmFileError;
@@ -24,15 +26,6 @@ using testing::ThrowsMessage;
 namespace fs = std::filesystem;
 
 namespace {
-
-// Blanks are skipped.
-std::string FromHex(std::string hex) {
-    std::erase(hex, ' ');
-    std::string bytes;
-    for (std::size_t i = 0; i < hex.size(); i += 2)
-        bytes += static_cast<char>(std::stoi(hex.substr(i, 2), nullptr, 16));
-    return bytes;
-}
 
 const CmTimeSlice RecordTime(CmTimeStamp(1700000000000), CmTimeStamp(1700000000040));
 const std::string RecordTimeHex = "00006DC64717DA01 801A73C64717DA01";

@@ -8,8 +8,8 @@
 
 #include "Database/Configuration/SerializationHelper.h"
 #include "Database/Formats/ArchiveElement.h"
-#include "Database/Formats/ElementReader.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/ElementReader.h"
 
 using NmError::CmError;
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Database/Documents/ServerSections.h"
-#include "Database/Formats/ElementReader.h"
+#include "Database/Formats/Xml/ElementReader.h"
 
 namespace NmDatabase {
 

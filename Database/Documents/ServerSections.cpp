@@ -5,8 +5,8 @@
 #include <set>
 #include <string_view>
 
-#include "Database/Formats/ElementReader.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/ElementReader.h"
 
 using NmError::CmError;
 

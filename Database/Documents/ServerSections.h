@@ -12,7 +12,7 @@
 #include <string>
 
 #include "Database/Configuration/BlockFileSettings.h"
-#include "Database/Formats/DomElement.h"
+#include "Database/Formats/Xml/DomElement.h"
 #include "Database/SQLite/Pragmas.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 

@@ -10,12 +10,14 @@
 #include "Database/Encryption/Hashing.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Testing/FipsMode.h"
+#include "Testing/Text.h"
 
 namespace NmDatabase {
 namespace {
 
 using Helper = CmEncryptionHelper;
 using NmError::CmError;
+using NmTesting::FromHex;
 using testing::StartsWith;
 using testing::StrEq;
 using testing::ThrowsMessage;
@@ -25,13 +27,6 @@ constexpr char DesSample[] = "80BB5570F00CA4498C1B1483347B905148A09349D94CBD87";
 
 const unsigned char* In(const std::string& text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned char* Out(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
-
-std::string FromHex(const std::string& hex) {
-    std::string bytes;
-    for (std::size_t i = 0; i < hex.size(); i += 2)
-        bytes += static_cast<char>(std::stoi(hex.substr(i, 2), nullptr, 16));
-    return bytes;
-}
 
 std::string ToLowerHex(const std::string& bytes) {
     std::string hex;

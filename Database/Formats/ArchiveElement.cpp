@@ -1,7 +1,7 @@
 #include "Database/Formats/ArchiveElement.h"
 
-#include "Database/Formats/ElementReader.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/ElementReader.h"
 
 namespace NmDatabase {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "Database/Configuration/DatabaseConfiguration.h"
-#include "Database/Formats/DomElement.h"
+#include "Database/Formats/Xml/DomElement.h"
 
 namespace NmDatabase {
 

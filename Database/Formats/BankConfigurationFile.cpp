@@ -3,11 +3,11 @@
 
 #include "Database/Configuration/SerializationHelper.h"
 #include "Database/Formats/ArchiveElement.h"
-#include "Database/Formats/ElementReader.h"
 #include "Database/Formats/TableFormat.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/ElementReader.h"
+#include "Database/Formats/Xml/XmlText.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
-#include "Database/Formats/XmlText.h"
 
 using NmError::CmError;
 using NmXerces::CmXmlNodeWrapper;

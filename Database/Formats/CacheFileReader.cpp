@@ -10,9 +10,9 @@
 #include <string_view>
 
 #include "Database/Formats/TableFormat.h"
+#include "Database/Formats/Xml/XmlText.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Database/Formats/XmlCacheFileSaxParser.h"
-#include "Database/Formats/XmlText.h"
 
 namespace NmDatabase {
 namespace {

@@ -5,7 +5,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "Database/Formats/XmlText.h"
+#include "Database/Formats/Xml/XmlText.h"
 
 namespace NmDatabase {
 

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "Database/Configuration/SerializationHelper.h"
-#include "Database/Formats/DomElement.h"
-#include "Database/Formats/ElementReader.h"
-#include "Database/Formats/FastElement.h"
 #include "Database/Formats/TableFormat.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/DomElement.h"
+#include "Database/Formats/Xml/ElementReader.h"
+#include "Database/Formats/Xml/FastElement.h"
 
 namespace NmDatabase::XMLSerializers {
 

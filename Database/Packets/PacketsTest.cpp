@@ -5,11 +5,13 @@
 #include "Database/Packets/Requests.h"
 #include "Database/Packets/Responses.h"
 #include "Database/Packets/StreamsForTests.h"
+#include "Testing/Text.h"
 
 namespace NmDatabase {
 namespace {
 
 using NmError::CmError;
+using NmTesting::FromHex;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 using testing::ElementsAre;

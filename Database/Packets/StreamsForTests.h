@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cctype>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -39,18 +38,5 @@ public:
 
     std::string bytes;
 };
-
-// Converts pairs of hexadecimal digits to bytes, and copies what is between single quotes. Whitespace is skipped.
-inline std::string FromHex(std::string_view text) {
-    std::string bytes;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '\'') {
-            while (text.at(++i) != '\'') bytes += text[i];
-        } else if (!std::isspace(static_cast<unsigned char>(text[i]))) {
-            bytes += static_cast<char>(std::stoi(std::string(text.substr(i++, 2)), nullptr, 16));
-        }
-    }
-    return bytes;
-}
 
 }  // namespace NmDatabase

@@ -2,7 +2,7 @@
 
 #include <xercesc/dom/DOMException.hpp>
 
-#include "Database/Formats/ElementReader.h"
+#include "Database/Formats/Xml/ElementReader.h"
 #include "Database/Server/ServerError.h"
 
 using NmError::CmError;

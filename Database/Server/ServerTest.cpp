@@ -25,12 +25,6 @@ using testing::HasSubstr;
 
 std::string Document(const std::string& sections) { return "<database_server>" + sections + "</database_server>"; }
 
-std::string ReadFile(const std::string& path) {
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
-
 TEST(ServerConfiguration, ReadsTheRootsOwnSectionsAndAddsUpRepeatedOnes) {
     const auto configuration = CmServerConfiguration::ReadConfiguration(
         Document("<banks><bank><path>/a</path></bank></banks><!-- note --><banks><bank><path>/b</path></bank></banks>"
@@ -82,7 +76,7 @@ protected:
         std::set<std::string> files;
         for (const auto& entry : std::filesystem::directory_iterator(folder / "log")) files.insert(entry.path());
         std::string text;
-        for (const std::string& file : files) text += ReadFile(file);
+        for (const std::string& file : files) text += ReadText(file);
         return text;
     }
     void ExpectLogInOrder(std::initializer_list<const char*> lines) const {
@@ -197,7 +191,7 @@ TEST_F(CmServerTest, CountsCallsInAFileThatPrometheusReads) {
     session->ListBanks();
     clock.AdvanceToNextDeadline(2);  // The counters' timer and the availability monitor wait.
     clock.AwaitWaiters(2);
-    EXPECT_THAT(ReadFile(file),
+    EXPECT_THAT(ReadText(file),
                 HasSubstr("ostrakit_database_calls_total{operation=\"NmDatabase::CmServerClient::ListBanks\"} 1\n"));
 
     // Another server neither counts here nor ends the counting.

@@ -12,7 +12,9 @@
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Program.h"
+#include "Testing/Resources.h"
 #include "Testing/TemporaryFolder.h"
+#include "Testing/Text.h"
 
 namespace NmDatabase {
 namespace {
@@ -31,7 +33,6 @@ constexpr std::size_t SmallPicture = 100, LargePicture = 300000;
 
 std::string Header(int id) { return Encode(static_cast<Id>(id), SmVersionRequest{}); }
 std::string BytesOf(const CmRecord& record) { return {record.GetSerialized().begin(), record.GetSerialized().end()}; }
-auto CountEntries(const std::string& folder) { return std::distance(fs::directory_iterator(folder), {}); }
 
 // Returns 0 if the response is not a failure.
 int FailureCode(const CmResponse& response) {
@@ -281,7 +282,7 @@ TEST_F(CmSocketTest, HostilePeersCostARecorderNothingAndLeaveNothingBehind) {
     Client recorder(Port());
     recorder.Ask(Id::SetStickers, SmSetStickersRequest{});
     Record(recorder, "Large", 1, LargePicture);
-    const auto descriptors = CountEntries("/proc/self/fd"), threads = CountEntries("/proc/self/task");
+    const auto descriptors = CountDescriptors(), threads = CountThreads();
     auto recording = std::async(std::launch::async, [&] { Record(recorder, "Gate", 300); });
 
     const std::string oneRecord = Header(48) + FromHex("00000000 00000001 0000000000000000 00000000");
@@ -315,8 +316,8 @@ TEST_F(CmSocketTest, HostilePeersCostARecorderNothingAndLeaveNothingBehind) {
         importer.Reset();
     }
 
-    EXPECT_TRUE(Eventually([&] { return CountEntries("/proc/self/fd") <= descriptors; }));
-    EXPECT_TRUE(Eventually([&] { return CountEntries("/proc/self/task") <= threads; }));
+    EXPECT_TRUE(Eventually([&] { return CountDescriptors() <= descriptors; }));
+    EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
     EXPECT_FALSE(fs::exists(folder / "x"));
     EXPECT_EQ(CountGroups(recorder, "Gate"), 300);
     EXPECT_THAT(recorder.Ask<SmStringListResponse>(Id::ListTableNames, SmListTableNamesRequest{}).GetStrings(),

@@ -1,21 +1,18 @@
 // Reads and rewrites every packet class and description over any bytes. What they point to must lie inside the bytes;
 // the sanitizers see the rest.
-#include <cstdlib>
 #include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Testing/Require.h"
 
+using NmTesting::Require;
 using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 // Reads the first and the last byte too.
 void RequireInside(const std::vector<std::uint8_t>& bytes, const void* data, std::uint64_t length) {

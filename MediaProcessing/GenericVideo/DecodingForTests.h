@@ -10,12 +10,14 @@
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
+#include "Testing/ClipTimes.h"
 #include "Testing/Clips.h"
 
 namespace NmMediaProcessing {
 
 using NmTesting::CmClip;
 using NmTesting::MakeVideoClip;
+using NmTesting::StampInCodingOrder;
 
 // The planes one after another, without padding.
 inline Bytes GetPixels(const CmImage& image) {
@@ -83,22 +85,7 @@ inline void ExpectSamePictures(const std::vector<CmImage>& actual, const std::ve
     }
 }
 
-constexpr std::int64_t TimeOfPicture(std::size_t index) {
-    return NmTesting::ClipBeginTime + 40 * static_cast<std::int64_t>(index);
-}
-
-// Gives the packets rising times, as a recording has them.
-inline CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec,
-                                 std::int64_t time = NmTesting::ClipBeginTime) {
-    CmClip stamped;
-    std::int64_t keyTime = 0;
-    for (const NmTesting::SmClipPacket& packet : clip) {
-        if (packet.keyFrame) keyTime = time;
-        stamped.push_back(NmTesting::MakeVideoPacket(codec, packet.GetPayload(), time, keyTime));
-        time += 40;
-    }
-    return stamped;
-}
+constexpr std::int64_t TimeOfPicture(std::size_t index) { return NmTesting::TimeOf(static_cast<std::int64_t>(index)); }
 
 // One block for each group of pictures. The first packet's time is TimeOfPicture(0).
 inline CmClip JoinIntoBlocks(const CmClip& clip, std::uint32_t codec, std::uint16_t flags = 0) {

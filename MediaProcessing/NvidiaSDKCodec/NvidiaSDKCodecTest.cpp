@@ -11,10 +11,12 @@
 #include "Platform/Testing/TestGraphics.h"
 #include "Testing/ManualClock.h"
 #include "Testing/OwnProcess.h"
+#include "Testing/Resources.h"
 
 namespace NmMediaProcessing {
 namespace {
 
+using NmTesting::CountThreads;
 using namespace NmHardwareInformation;
 using namespace NmPlatform;
 using NmTesting::InOwnProcess;
@@ -28,8 +30,6 @@ CmTestNvidia& InstallMachine() {
                                   {.busId = "b", .computeMajor = 2},
                                   {.busId = "a", .name = "Older", .computeMajor = 5}});
 }
-
-std::ptrdiff_t CountThreads() { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); }
 
 TEST(NvidiaInformation, DescribesTheCardsThatDecodeAndFollowsTheirLoad) {
     InOwnProcess([] {

@@ -1,17 +1,14 @@
 // Gives the input to the analyzer and the splitter of every codec. Units must follow each other inside the input.
-#include <cstdlib>
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
 #include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
+#include "Testing/Require.h"
 
+using NmTesting::Require;
 using namespace NmMediaProcessing;
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 void Analyze(std::uint32_t codec, const std::uint8_t* data, std::size_t size) {
     SmVideoAnalysisResult result;

@@ -5,8 +5,8 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 

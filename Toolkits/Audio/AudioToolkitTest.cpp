@@ -12,6 +12,7 @@
 #include "Testing/ImageServer/Recordings.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
+#include "Testing/Resources.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Audio/AudioPackageInfo.h"
 #include "Toolkits/Audio/ListenerForTests.h"
@@ -399,9 +400,8 @@ TEST_F(AudioToolkit, SurvivesRandomCallsAndFaults) {
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 400));  // Only varies the interleaving.
         }
     };
-    const auto countThreads = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
     std::thread([] {}).join();  // A sanitizer starts a thread of its own along with the first one.
-    const auto threads = countThreads();
+    const auto threads = CountThreads();
     for (unsigned round = 0; round < 40; ++round) {
         Create(Describe(script.GetDescription()));
         std::thread other(act, 2 * round);
@@ -412,8 +412,8 @@ TEST_F(AudioToolkit, SurvivesRandomCallsAndFaults) {
     }
     // A thread that has been joined can stay in the list for a moment.
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    while (countThreads() > threads && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
-    EXPECT_LE(countThreads(), threads);
+    while (CountThreads() > threads && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+    EXPECT_LE(CountThreads(), threads);
 }
 
 }  // namespace

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "Primitives/Common/ValueText.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 namespace {

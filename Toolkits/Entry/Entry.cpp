@@ -5,7 +5,7 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 namespace {

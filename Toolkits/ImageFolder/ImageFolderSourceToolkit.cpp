@@ -11,10 +11,10 @@
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 namespace {

@@ -4,6 +4,7 @@
 #include "Testing/Network.h"
 #include "Testing/Program.h"
 #include "Testing/TestAuthority.h"
+#include "Testing/Text.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/ImageServer/SourceForTests.h"
 
@@ -20,10 +21,6 @@ constexpr char Refused[] = "NotConnected 0: Connection to image server could not
 constexpr char Server[] = "<server_uri>127.0.0.1:1</server_uri>";
 
 std::string Describe(const std::string& config) { return "<toolkit><config>" + config + "</config></toolkit>"; }
-
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    return text.replace(text.find(from), from.size(), to);
-}
 
 TEST(Settings, TheFirstBadSettingIsKeptAsTheError) {
     const std::string rest = "<device_id>d</device_id><authorization method='anonymous'/>";

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "Testing/Network.h"
+#include "Testing/Resources.h"
 #include "Testing/TestAuthority.h"
 #include "Testing/Threads.h"
 #include "Toolkits/ImageServer/SourceForTests.h"
@@ -19,29 +20,24 @@ using HostileServer = CmSourceTest;
 constexpr char MoveTimedOut[] = "Stream 0: Timeout of 30 seconds occurred while waiting for move operation response!";
 constexpr char MoveLost[] = "Stream 0: Operation was cancelled while waiting for move operation response";
 
-std::ptrdiff_t Count(const char* folder) {
-    return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
-}
-
 // Checks at its end that the process has no more threads and descriptors than at its start.
 class CmLeakCheck {
 public:
     CmLeakCheck() {
         std::thread([] {}).join();  // The thread sanitizer starts a thread of its own with the first one.
-        mThreads = Count("/proc/self/task");
+        mThreads = CountThreads();
     }
     ~CmLeakCheck() {
-        EXPECT_LE(Count("/proc/self/fd"), mDescriptors);
+        EXPECT_LE(CountDescriptors(), mDescriptors);
         // A thread stays listed for a moment after it has been joined.
         const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(Patience);
-        while (Count("/proc/self/task") > mThreads && std::chrono::steady_clock::now() < deadline)
-            std::this_thread::yield();
-        EXPECT_LE(Count("/proc/self/task"), mThreads);
+        while (CountThreads() > mThreads && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+        EXPECT_LE(CountThreads(), mThreads);
     }
 
 private:
     std::ptrdiff_t mThreads = 0;
-    const std::ptrdiff_t mDescriptors = Count("/proc/self/fd");
+    const std::ptrdiff_t mDescriptors = CountDescriptors();
 };
 
 enum class SmFault { Close, Reset, Silence };

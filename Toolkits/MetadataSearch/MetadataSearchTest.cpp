@@ -3,11 +3,12 @@
 #include <sstream>
 
 #include "Testing/RecordedSource.h"
+#include "Testing/Resources.h"
 #include "Testing/Threads.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Data/EventData.h"
 #include "Toolkits/MetadataSearch/Testing/Conversations.h"
 #include "Toolkits/MetadataSearch/Testing/Helpers.h"
+#include "Toolkits/ToolkitCreators.h"
 
 using namespace NmToolkit;
 using namespace NmTesting;
@@ -279,12 +280,8 @@ void SearchAndLeave(const std::string& uri, std::mt19937& random) {
     if (random() % 2) search->Disconnect();
 }
 
-std::size_t CountEntries(const char* folder) {
-    return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
-}
-
 TEST(MetadataSearch, LeavesNothingBehindWhateverEndsItsSearches) {
-    std::size_t threads = 0, descriptors = 0;
+    std::ptrdiff_t threads = 0, descriptors = 0;
     for (unsigned round = 0; round < 8; ++round) {
         {
             CmEngineWatch watch;
@@ -319,11 +316,11 @@ TEST(MetadataSearch, LeavesNothingBehindWhateverEndsItsSearches) {
             EXPECT_THAT(ErrorOf([&] { ReadResults(*unreadHttp); }), IsError("ImStreamError 0"));
         }
         // The first round creates what the libraries keep for good. A joined thread stays listed for a moment.
-        if (round == 0) threads = CountEntries("/proc/self/task"), descriptors = CountEntries("/proc/self/fd");
-        for (int i = 0; i < 6000 && CountEntries("/proc/self/task") > threads; ++i)
+        if (round == 0) threads = CountThreads(), descriptors = CountDescriptors();
+        for (int i = 0; i < 6000 && CountThreads() > threads; ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        ASSERT_LE(CountEntries("/proc/self/task"), threads);
-        ASSERT_EQ(CountEntries("/proc/self/fd"), descriptors);
+        ASSERT_LE(CountThreads(), threads);
+        ASSERT_EQ(CountDescriptors(), descriptors);
     }
 }
 

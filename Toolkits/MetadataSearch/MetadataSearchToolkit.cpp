@@ -1,11 +1,11 @@
 // The creator of the four metadata search toolkits.
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/MetadataSearch/Clients/AssistantServiceToolkit.h"
 #include "Toolkits/MetadataSearch/Clients/IndexSourceToolkit.h"
 #include "Toolkits/MetadataSearch/Clients/SearchSourceToolkit.h"
 #include "Toolkits/MetadataSearch/Server/ServerServiceToolkit.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 

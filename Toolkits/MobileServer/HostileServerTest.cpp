@@ -4,6 +4,7 @@
 
 #include "Testing/ManualClock.h"
 #include "Testing/Network.h"
+#include "Testing/Resources.h"
 #include "Toolkits/MobileServer/SourceForTests.h"
 
 namespace NmToolkit {
@@ -12,10 +13,6 @@ namespace {
 using namespace NmTesting;
 using NmTimeStamp::CmTimeSpan;
 using std::chrono::milliseconds;
-
-std::ptrdiff_t CountEntries(const char* folder) {
-    return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
-}
 
 enum class SmCall { Connect, StartLive, StartPlayback, Move };
 enum class SmFault { Close, Reset, Silence, Break };
@@ -203,7 +200,7 @@ TEST(HostileServer, RandomBreaksCauseOnlyBreakErrorsAndLeaveNothingBehind) {
         }
     };
     run(true, 30);
-    const auto count = [] { return CountEntries("/proc/self/fd") + CountEntries("/proc/self/task"); };
+    const auto count = [] { return CountDescriptors() + CountThreads(); };
     const std::ptrdiff_t before = count();
     run(false, 300);
     run(true, 30);

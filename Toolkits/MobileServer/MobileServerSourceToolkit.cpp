@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/SourcePropertySet.h"
 #include "Toolkits/MobileServer/LiveInfoStatusPackage.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 namespace {

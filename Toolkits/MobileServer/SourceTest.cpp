@@ -1,6 +1,7 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include "Testing/ManualClock.h"
+#include "Testing/Text.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Framework/Data/LiveStatusData.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
@@ -12,10 +13,6 @@ namespace {
 using namespace NmTesting;
 using testing::StartsWith;
 using Player = ImPlaybackSourceToolkit;
-
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    return text.replace(text.find(from), from.size(), to);
-}
 
 std::string Joining(const std::string& id, const std::string& more = {}) {
     return "<use_existing><id>" + id + "</id><shared_key>the-shared-key</shared_key>" + more + "</use_existing>";

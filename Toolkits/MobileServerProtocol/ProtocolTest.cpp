@@ -5,6 +5,7 @@
 #include "Testing/Errors.h"
 #include "Testing/MobileServer/Crypto.h"
 #include "Testing/MobileServer/Messages.h"
+#include "Testing/Text.h"
 #include "Toolkits/MobileServerProtocol/AnswersForTests.h"
 #include "Toolkits/MobileServerProtocol/Credentials.h"
 #include "Toolkits/MobileServerProtocol/Errors.h"
@@ -17,20 +18,9 @@ using NmCommon::CmBase64;
 using Serializer = CmMediaResponseSerializer;
 using Bytes = std::vector<std::uint8_t>;
 
-Bytes FromHex(std::string digits) {
-    std::erase(digits, ' ');
-    Bytes bytes;
-    for (std::size_t i = 0; i < digits.size(); i += 2) bytes.push_back(std::stoi(digits.substr(i, 2), nullptr, 16));
-    return bytes;
-}
-
 std::string Raw(const std::string& digits) {
-    const Bytes bytes = FromHex(digits);
+    const Bytes bytes = BytesFromHex(digits);
     return {bytes.begin(), bytes.end()};
-}
-
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    return text.replace(text.find(from), from.size(), to);
 }
 
 struct SmCase {
@@ -136,10 +126,10 @@ TEST(CommandAnswer, IsReadOrRefused) {
 
 template <class Header>
 Header ReadAndWriteBack(const std::string& digits, const std::string& written = {}) {
-    Bytes bytes = FromHex(digits), back;
+    Bytes bytes = BytesFromHex(digits), back;
     const Header header = Serializer::Deserialize<Header>(bytes);
     Serializer::Serialize(header, back);
-    EXPECT_EQ(back, FromHex(written.empty() ? digits : written));
+    EXPECT_EQ(back, BytesFromHex(written.empty() ? digits : written));
     bytes.pop_back();
     EXPECT_THROW(Serializer::Deserialize<Header>(bytes), CmMobileServerResponseSerializerError);
     return header;

@@ -7,11 +7,11 @@
 #include "Testing/ImageServer/StandInImageServer.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Fork/ItemsForTests.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
+#include "Toolkits/ToolkitCreators.h"
 
 using namespace NmTesting;
 using namespace NmToolkit;

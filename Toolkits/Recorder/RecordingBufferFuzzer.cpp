@@ -1,9 +1,9 @@
 // Feeds the recording buffer with any sequence of packets, times and motion flags. Nothing may be written twice or out
 // of order, the video of each sequence must begin with a key frame, and always mode must write all that it accepts.
-#include <cstdlib>
 #include <map>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Testing/Require.h"
 #include "Toolkits/Fork/ItemsForTests.h"
 #include "Toolkits/Recorder/RecordingBuffer.h"
 
@@ -11,10 +11,6 @@ using namespace NmTesting;
 using namespace NmToolkit;
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 struct SmWriteFault {};
 

@@ -7,7 +7,6 @@
 #include <xercesc/sax2/SAX2XMLReader.hpp>
 #include <xercesc/sax2/XMLReaderFactory.hpp>
 
-#include <cstdlib>
 #include <string>
 #include <utility>
 
@@ -16,6 +15,7 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include "Testing/Require.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Processing/Metadata/ONVIFParser.h"
@@ -28,10 +28,6 @@ using namespace NmToolkit;
 namespace {
 
 constexpr int Pictures = 50, Rounds = 9;
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 // Decodes, and optionally scales to 640 x 360 and encodes as JPEG with the defaults of the ffmpeg program.
 class CmLibav {

@@ -4,26 +4,23 @@
 #include <sys/resource.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <vector>
 
 #include "Database/Catalogue/TableDatabase.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Testing/Require.h"
 #include "Testing/TemporaryFolder.h"
 #include "benchmarks/Compare.h"
 
 namespace {
 
+using NmTesting::Require;
 using namespace NmDatabase;
 using Handler = CmXmlCacheConfigHandler;
 using Row = ITableDatabase::TableData;
 
 constexpr int Tables = 50000;
 constexpr int Rounds = 7;
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 SmTableBankCacheInformation MakeTable(int number) {
     SmTableBankCacheInformation table;

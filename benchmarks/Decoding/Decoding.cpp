@@ -2,40 +2,26 @@
 // encoding JPEG. All pictures are 1080p.
 #include <turbojpeg.h>
 
-#include <cstdlib>
 #include <string>
 #include <thread>
 #include <vector>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
-
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
 #include "MediaProcessing/JPEGEncoder/SimpleJPEGEncoder.h"
 #include "Testing/Clips.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Libavcodec.h"
 
+using NmTesting::Require;
 using namespace NmMediaProcessing;
+using NmMeasure::CmLibavcodec;
+using NmMeasure::MakeCameraClip;
 using NmTesting::CmClip;
 
 namespace {
 
 constexpr int Width = 1920, Height = 1080, Pictures = 50;
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
-
-CmClip MakeClip(std::uint32_t codec, int pictures, std::vector<std::string> arguments) {
-    return NmTesting::MakeVideoClip({.codec = codec,
-                                     .width = Width,
-                                     .height = Height,
-                                     .pictures = pictures,
-                                     .groupLength = 25,
-                                     .filters = "noise=alls=6:allf=t",
-                                     .arguments = std::move(arguments)});
-}
 
 class CmOurs : public ImImageConsumer {
 public:
@@ -53,31 +39,6 @@ private:
     CmSequentialVideoDecoder mDecoder;
 };
 
-class CmLibavcodec {
-public:
-    explicit CmLibavcodec(AVCodecID id) : mContext(avcodec_alloc_context3(avcodec_find_decoder(id))) {
-        Require(avcodec_open2(mContext, nullptr, nullptr) == 0);
-    }
-    ~CmLibavcodec() {
-        avcodec_free_context(&mContext);
-        av_packet_free(&mPacket);
-        av_frame_free(&mFrame);
-    }
-
-    void Decode(const CmClip& clip) {
-        for (const auto& packet : clip) {
-            mPacket->data = const_cast<std::uint8_t*>(packet.GetPayload().data());
-            mPacket->size = static_cast<int>(packet.GetPayload().size());
-            Require(avcodec_send_packet(mContext, mPacket) == 0 && avcodec_receive_frame(mContext, mFrame) == 0);
-        }
-    }
-
-private:
-    AVCodecContext* mContext;
-    AVPacket* mPacket = av_packet_alloc();
-    AVFrame* mFrame = av_frame_alloc();
-};
-
 template <class Decoder>
 void DecodeSideBySide(std::vector<std::unique_ptr<Decoder>>& decoders, const CmClip& clip) {
     std::vector<std::jthread> threads;
@@ -85,7 +46,7 @@ void DecodeSideBySide(std::vector<std::unique_ptr<Decoder>>& decoders, const CmC
 }
 
 void MeasureVideo(const std::string& name, std::uint32_t codec, AVCodecID id) {
-    const CmClip clip = MakeClip(codec, Pictures, {"-b:v", "6M"});
+    const CmClip clip = MakeCameraClip(codec, Pictures, {"-b:v", "6M"});
     for (const int streams : {1, 8}) {
         std::vector<std::unique_ptr<CmOurs>> ours;
         std::vector<std::unique_ptr<CmLibavcodec>> peers;
@@ -151,7 +112,7 @@ void MeasureJpegEncoding(const CmClip& clip) {
 int main() {
     MeasureVideo("H.264", SmVideoCodec::H264, AV_CODEC_ID_H264);
     MeasureVideo("H.265", SmVideoCodec::H265, AV_CODEC_ID_HEVC);
-    const CmClip jpeg = MakeClip(SmVideoCodec::JPEG, 1, {});
+    const CmClip jpeg = MakeCameraClip(SmVideoCodec::JPEG, 1, {});
     MeasureJpegDecoding(jpeg, 1);
     MeasureJpegDecoding(jpeg, 8);
     MeasureJpegEncoding(jpeg);

@@ -4,7 +4,6 @@
 #include <turbojpeg.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <map>
 
@@ -13,6 +12,8 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+#include "Testing/IdleSource.h"
+#include "Testing/Require.h"
 #include "Testing/TemporaryFolder.h"
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
@@ -30,25 +31,15 @@ namespace {
 constexpr int Width = 1920, Height = 1080, Rounds = 7;
 constexpr std::int64_t PictureInterval = 40;
 
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
-
 using CmRecords = std::map<std::int64_t, std::unique_ptr<ImData>>;
 CmRecords videoRecords, audioRecords;
 constexpr char VideoSource[] = "<toolkit><provider>video-in-memory</provider></toolkit>";
 constexpr char AudioSource[] = "<toolkit><provider>audio-in-memory</provider></toolkit>";
 
 // Unlike the scripted source of the tests, this one copies no packets.
-class CmMemorySource final : public ImPlaybackSourceToolkit {
+class CmMemorySource final : public NmTesting::CmIdleSource<ImPlaybackSourceToolkit> {
 public:
     explicit CmMemorySource(const CmRecords& records) : mRecords(records), mPosition(records.begin()) {}
-    void Break() override {}
-    void Connect(const std::set<std::string>&, std::set<std::string>&, std::uint64_t) override {}
-    void ConnectSimple(std::uint64_t) override {}
-    void Disconnect() override {}
-    void UpdateConfigurationList(const ConfigurationList&) override {}
-    void UpdateConfiguration(const std::string&, const std::string&) override {}
     std::uint32_t MoveFirst() override { return Go(mRecords.begin()); }
     std::uint32_t MoveLast() override { return Go(Before(mRecords.end())); }
     std::uint32_t MoveNext() override { return Go(std::next(mPosition)); }

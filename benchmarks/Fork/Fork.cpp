@@ -8,9 +8,10 @@
 #include <thread>
 
 #include "Primitives/Thread/Condition.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
+#include "Testing/IdleSource.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Fork/ItemsForTests.h"
+#include "Toolkits/ToolkitCreators.h"
 #include "benchmarks/Compare.h"
 
 using namespace NmTesting;
@@ -24,17 +25,9 @@ std::vector<CmItem> packets;
 NmThread::CmCondition go(/*initiallySet=*/false, /*autoReset=*/false);
 
 // Delivers the packets once `go` is set.
-class CmMemorySource : public ImLiveSourceToolkit {
+class CmMemorySource : public NmTesting::CmIdleLiveSource {
 public:
     void Break() override { mBreak.Set(); }
-    void Connect(const std::set<std::string>&, std::set<std::string>&, std::uint64_t) override {}
-    void ConnectSimple(std::uint64_t) override {}
-    void Disconnect() override {}
-    void UpdateConfigurationList(const ConfigurationList&) override {}
-    void UpdateConfiguration(const std::string&, const std::string&) override {}
-    void StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) override {}
-    void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection>) override {}
-    void StopLiveStream() override {}
     std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
         if (mNext == 0) go.Wait();
         if (mNext == packets.size()) mBreak.Wait();

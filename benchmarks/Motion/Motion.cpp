@@ -2,34 +2,30 @@
 // are 1080p, and everything runs on one thread.
 #include <turbojpeg.h>
 
-#include <cstdlib>
 #include <opencv2/core.hpp>
 #include <opencv2/imgproc.hpp>
 #include <vector>
-
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
 
 #include "MediaProcessing/Masking/PrivacyMaskTransform.h"
 #include "MediaProcessing/MotionDetection/MotionForTests.h"
 #include "MediaProcessing/MotionDetection/MotionSensitivityThreshold.h"
 #include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
 #include "Testing/Clips.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Libavcodec.h"
 
+using NmTesting::Require;
 using namespace NmMediaProcessing;
+using NmMeasure::CmLibavcodec;
 using NmMeasure::Compare;
 using NmMeasure::Keep;
+using NmMeasure::MakeCameraClip;
 using NmTesting::CmClip;
 
 namespace {
 
 constexpr int Width = 1920, Height = 1080, Cells = 64;
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 cv::Mat ViewOf(CmImage& image) {
     const auto& plane = image.Allocator().GetWriteablePlane(0);
@@ -91,16 +87,6 @@ void MeasureBlur(const char* name, int cellStep) {
         });
 }
 
-CmClip MakeClip(std::uint32_t codec, int pictures, std::vector<std::string> arguments) {
-    return NmTesting::MakeVideoClip({.codec = codec,
-                                     .width = Width,
-                                     .height = Height,
-                                     .pictures = pictures,
-                                     .groupLength = 25,
-                                     .filters = "noise=alls=6:allf=t",
-                                     .arguments = std::move(arguments)});
-}
-
 template <class Peer>
 void MeasureStream(const char* name, const CmClip& clip, const char* peerName, Peer peer) {
     SmMotionLog log;
@@ -119,25 +105,13 @@ void MeasureStream(const char* name, const CmClip& clip, const char* peerName, P
 }
 
 void MeasureH264() {
-    const CmClip clip = MakeClip(SmVideoCodec::H264, 50, {"-b:v", "6M"});
-    AVCodecContext* context = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_H264));
-    AVPacket* input = av_packet_alloc();
-    AVFrame* frame = av_frame_alloc();
-    Require(avcodec_open2(context, nullptr, nullptr) == 0);
-    MeasureStream("motion in H.264, for each packet", clip, "libavcodec", [&] {
-        for (const auto& packet : clip) {
-            input->data = const_cast<std::uint8_t*>(packet.GetPayload().data());
-            input->size = static_cast<int>(packet.GetPayload().size());
-            Require(avcodec_send_packet(context, input) == 0 && avcodec_receive_frame(context, frame) == 0);
-        }
-    });
-    av_frame_free(&frame);
-    av_packet_free(&input);
-    avcodec_free_context(&context);
+    const CmClip clip = MakeCameraClip(SmVideoCodec::H264, 50, {"-b:v", "6M"});
+    CmLibavcodec peer;
+    MeasureStream("motion in H.264, for each packet", clip, "libavcodec", [&] { peer.Decode(clip); });
 }
 
 void MeasureJpeg() {
-    const CmClip clip = MakeClip(SmVideoCodec::JPEG, 28, {"-q:v", "5"});
+    const CmClip clip = MakeCameraClip(SmVideoCodec::JPEG, 28, {"-q:v", "5"});
     const tjhandle decoder = tjInitDecompress();
     std::vector<std::uint8_t> gray(Width / 8 * Height / 8);
     MeasureStream("motion in JPEG, for each packet", clip, "TurboJPEG, every seventh at 1/8", [&] {

@@ -3,37 +3,34 @@
 #include <Ostrakit/Ostrakit.h>
 
 #include <condition_variable>
-#include <cstdlib>
 #include <ctime>
 #include <functional>
 #include <mutex>
 #include <thread>
 
 extern "C" {
-#include <libavcodec/avcodec.h>
 #include <libavfilter/avfilter.h>
 #include <libavfilter/buffersink.h>
 #include <libavfilter/buffersrc.h>
 }
 
 #include "Testing/RecordedSource.h"
+#include "Testing/Require.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Renderer/Queues/ImageQueuePause.h"
 #include "Toolkits/Renderer/Queues/QueuesForTests.h"
 #include "Toolkits/Renderer/Toolkit/VideoRendererToolkit.h"
 #include "benchmarks/Compare.h"
+#include "benchmarks/Libavcodec.h"
 
 using namespace NmTesting;
 using namespace NmToolkit;
+using NmMeasure::CmLibavcodec;
 
 ImToolkit* CreateInstance(const char* description) { return CreateScriptedSource(description); }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 CmClip MakeClip(int width, int height, int pictures, int groupLength) {
     return MakeVideoClip({.width = width,
@@ -108,28 +105,6 @@ double MeasureRenderer(const SmWall& wall, bool isBlurred) {
         handler->Await(packet.time, wall.GetCount());
     });
 }
-
-class CmLibavcodec {
-public:
-    CmLibavcodec() { Require(avcodec_open2(mContext, nullptr, nullptr) == 0); }
-    ~CmLibavcodec() {
-        avcodec_free_context(&mContext);
-        av_packet_free(&mPacket);
-        av_frame_free(&mFrame);
-    }
-    AVFrame* Decode(const SmClipPacket& packet) {
-        mPacket->data = const_cast<std::uint8_t*>(packet.GetPayload().data());
-        mPacket->size = static_cast<int>(packet.GetPayload().size());
-        mPacket->pts = packet.time;
-        Require(avcodec_send_packet(mContext, mPacket) == 0 && avcodec_receive_frame(mContext, mFrame) == 0);
-        return mFrame;
-    }
-
-private:
-    AVCodecContext* mContext = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_H264));
-    AVPacket* mPacket = av_packet_alloc();
-    AVFrame* mFrame = av_frame_alloc();
-};
 
 double MeasureDecoding(const SmWall& wall) {
     std::vector<CmLibavcodec> decoders(wall.GetCount());

@@ -5,12 +5,13 @@
 
 #include "Primitives/Thread/ThreadQueue.h"
 #include "Testing/Clips.h"
+#include "Testing/IdleSource.h"
 #include "Testing/TemporaryFolder.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/MetadataSearch/Engine/MetadataSearchLibrary.h"
 #include "Toolkits/MetadataSearch/Testing/Conversations.h"
 #include "Toolkits/MetadataSearch/Testing/Helpers.h"
+#include "Toolkits/ToolkitCreators.h"
 #include "benchmarks/Compare.h"
 
 using namespace NmToolkit;
@@ -22,17 +23,8 @@ constexpr int Rounds = 7;
 std::unique_ptr<ImData> liveItem;
 
 // Delivers liveItem as fast as it is asked.
-class CmEndlessSource : public ImLiveSourceToolkit {
+class CmEndlessSource : public NmTesting::CmIdleLiveSource {
 public:
-    void Break() override {}
-    void Connect(const std::set<std::string>&, std::set<std::string>&, std::uint64_t) override {}
-    void ConnectSimple(std::uint64_t) override {}
-    void Disconnect() override {}
-    void UpdateConfigurationList(const ConfigurationList&) override {}
-    void UpdateConfiguration(const std::string&, const std::string&) override {}
-    void StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) override {}
-    void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection>) override {}
-    void StopLiveStream() override {}
     std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
         data = liveItem->Clone();
         return StatusSuccess;

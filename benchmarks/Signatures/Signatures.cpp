@@ -8,13 +8,12 @@
 #include <vector>
 
 #include "Database/Signing/Signature.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
 
 namespace {
 
-void Require(bool condition) {
-    if (!condition) throw std::runtime_error("Signing or verifying failed");
-}
+using NmTesting::Require;
 
 class CmOpenSslSigner {
 public:

@@ -10,6 +10,7 @@
 #include <stdexcept>
 
 #include "Primitives/File/FileHelpersOS.h"
+#include "Testing/Require.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 #include "benchmarks/Compare.h"
 
@@ -21,10 +22,6 @@ namespace {
 
 constexpr int Groups = 2148, GroupLength = 25, Rounds = 3;
 constexpr std::size_t PictureSize = 20'000, GroupSize = GroupLength * PictureSize;
-
-void Require(bool condition) {
-    if (!condition) throw std::runtime_error("The benchmark's work has failed");
-}
 
 void Record(const CmTestServer& server, const std::string& plainFile) {
     CmTestRecording recording(server, "gate");

@@ -11,7 +11,6 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <optional>
 #include <random>
@@ -19,6 +18,7 @@
 #include <vector>
 
 #include "Database/Table/TableForTests.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
 
 using namespace NmDatabase;
@@ -33,12 +33,6 @@ constexpr int SeekRecords = 4000;
 constexpr int RepairRecords = 50000;
 
 const std::string Payload(RecordSize, 'x');
-
-void Require(bool condition, const char* what) {
-    if (condition) return;
-    std::fprintf(stderr, "%s failed\n", what);
-    std::exit(1);
-}
 
 // Every store has Append(begin), and Read(time), which copies the record that contains the time into a buffer.
 

@@ -1,5 +1,4 @@
 // Splits and joins a block of 50 H.264 pictures of 1080p at 4 Mbit/s. The times are for one block.
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <vector>
@@ -11,17 +10,15 @@ extern "C" {
 #include "MediaProcessing/StreamCollector/VideoBlockConverter.h"
 #include "MediaProcessing/StreamCollector/VideoStreamCollector.h"
 #include "Testing/Clips.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
 
+using NmTesting::Require;
 using namespace NmMediaProcessing;
 
 namespace {
 
 constexpr std::size_t Pictures = 50;
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 // `stream` must be followed by the padding that libavcodec requires.
 void SplitWithLibavcodec(AVCodecContext* context, std::span<const std::uint8_t> stream) {

@@ -9,6 +9,7 @@
 
 #include "DeviceInterface/Object/DeviceDriverObject.h"
 #include "Testing/Errors.h"
+#include "Testing/Resources.h"
 #include "Testing/TemporaryFolder.h"
 #include "Testing/ToolkitPage.h"
 
@@ -42,8 +43,6 @@ CmData Fetch(ImLiveSourceToolkit& source) {
 std::string GetBody(const CmData& data) {
     return {reinterpret_cast<const char*>(data->GetMediaBodyPointer()), data->GetMediaBodySize()};
 }
-
-std::ptrdiff_t CountDescriptors() { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); }
 
 class CmFileCamera : public testing::TestWithParam<const char*> {
 protected:

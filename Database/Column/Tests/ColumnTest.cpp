@@ -12,6 +12,7 @@
 #include "Database/Column/ColumnForTests.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
+#include "Testing/Resources.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
@@ -306,10 +307,6 @@ TEST_F(Column, HandsItsRunsOverWithItsFolder) {
     EXPECT_TRUE(archive.ReadAll(Committed).empty());
     archive->CommitRecords(At(0));
     EXPECT_EQ(archive.ReadAll(Committed), Numbered(0, 4));
-}
-
-std::ptrdiff_t CountDescriptors() {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
 }
 
 TEST_F(Column, IsWrittenReadTrimmedAndDeactivatedBySeveralThreads) {

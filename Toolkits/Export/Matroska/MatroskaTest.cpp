@@ -6,6 +6,7 @@
 #include "Testing/Clips.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/TemporaryFolder.h"
+#include "Testing/Text.h"
 #include "Toolkits/Export/Matroska/AACBlocks.h"
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
@@ -15,14 +16,6 @@ namespace {
 using namespace NmTesting;
 using namespace NmToolkit;
 using CmBytes = std::vector<std::uint8_t>;
-
-CmBytes FromHex(std::string text) {
-    std::erase(text, ' ');
-    CmBytes bytes;
-    for (std::size_t i = 0; i < text.size(); i += 2)
-        bytes.push_back(static_cast<std::uint8_t>(std::stoi(text.substr(i, 2), nullptr, 16)));
-    return bytes;
-}
 
 CmBytes Copy(CmByteSpan bytes) { return {bytes.begin(), bytes.end()}; }
 
@@ -56,33 +49,33 @@ TEST(MatroskaEmitter, EncodesElements) {
         {[](auto& e) { e.WriteVoid(128); }, "EC FE" + std::string(2 * 126, '0')},
         {[](auto& e) { e.WriteVoid(129); }, "EC 0100000000000078" + std::string(2 * 120, '0')},
     };
-    for (const auto& [calls, hex] : cases) EXPECT_EQ(Emit(calls), FromHex(hex)) << hex;
+    for (const auto& [calls, hex] : cases) EXPECT_EQ(Emit(calls), BytesFromHex(hex)) << hex;
 }
 
 // This is the example in doc/matroska-files.md.
 TEST(MatroskaSegment, WritesTheWholeLayout) {
-    const CmBytes frame = FromHex("AABB");
+    const CmBytes frame = BytesFromHex("AABB");
     const CmBytes file = Emit([&](CmMatroskaEmitter& emitter) {
         CmMatroskaSegment segment(emitter);
         segment.EndTracks();
         segment.WriteBlocks(1, std::vector<SmBlock>{{256, true, {{frame}, true}}, {296, false, {{frame}, true}}});
         segment.Finish(1000);
     });
-    EXPECT_EQ(file, FromHex("1A45DFA3 0100000000000023 42868101 42F78101 42F28104 42F38108 4282886D6174726F736B61"
-                            "42878102 42858102"
-                            "18538067 0100000000000107"
-                            "114D9B74 0100000000000054"
-                            "4DBB 0100000000000012 53AB84 1C53BB6B 53AC88 00000000000000DF"
-                            "4DBB 0100000000000012 53AB84 1549A966 53AC88 0000000000000060"
-                            "4DBB 0100000000000012 53AB84 1654AE6B 53AC88 000000000000009D"
-                            "1549A966 0100000000000031 2AD7B183 0F4240 448988 408F400000000000"
-                            "4D808B 44616C76696E6F724D7578 57418E 44616C76696E6F72577269746572"
-                            "1654AE6B 0100000000000000"
-                            "1F43B675 010000000000002A E782 0100"
-                            "A3 010000000000000A 81 0000 80 00000002 AABB"
-                            "A3 010000000000000A 81 0028 00 00000002 AABB"
-                            "1C53BB6B 010000000000001C BB 0100000000000013 B382 0100"
-                            "B7 0100000000000006 F78101 F181A9"));
+    EXPECT_EQ(file, BytesFromHex("1A45DFA3 0100000000000023 42868101 42F78101 42F28104 42F38108 4282886D6174726F736B61"
+                                 "42878102 42858102"
+                                 "18538067 0100000000000107"
+                                 "114D9B74 0100000000000054"
+                                 "4DBB 0100000000000012 53AB84 1C53BB6B 53AC88 00000000000000DF"
+                                 "4DBB 0100000000000012 53AB84 1549A966 53AC88 0000000000000060"
+                                 "4DBB 0100000000000012 53AB84 1654AE6B 53AC88 000000000000009D"
+                                 "1549A966 0100000000000031 2AD7B183 0F4240 448988 408F400000000000"
+                                 "4D808B 44616C76696E6F724D7578 57418E 44616C76696E6F72577269746572"
+                                 "1654AE6B 0100000000000000"
+                                 "1F43B675 010000000000002A E782 0100"
+                                 "A3 010000000000000A 81 0000 80 00000002 AABB"
+                                 "A3 010000000000000A 81 0028 00 00000002 AABB"
+                                 "1C53BB6B 010000000000001C BB 0100000000000013 B382 0100"
+                                 "B7 0100000000000006 F78101 F181A9"));
 }
 
 TEST(MatroskaSegment, BeginsAClusterWithoutACueWhenABlockTimeDoesNotFit) {
@@ -92,8 +85,9 @@ TEST(MatroskaSegment, BeginsAClusterWithoutACueWhenABlockTimeDoesNotFit) {
         segment.WriteBlocks(1, std::vector<SmBlock>{{0, true, {}}, {32767, false, {}}, {32768, false, {}}});
         segment.Finish(0);
     });
-    EXPECT_TRUE(Contains(file, FromHex("81 7FFF 00 1F43B675 0100000000000011 E782 8000 A3 0100000000000004 81 0000 00"
-                                       "1C53BB6B 010000000000001B BB 0100000000000012 B38100")));
+    EXPECT_TRUE(
+        Contains(file, BytesFromHex("81 7FFF 00 1F43B675 0100000000000011 E782 8000 A3 0100000000000004 81 0000 00"
+                                    "1C53BB6B 010000000000001B BB 0100000000000012 B38100")));
 }
 
 TEST(MatroskaEmitter, WritesNothingAfterAFailure) {
@@ -115,13 +109,13 @@ std::vector<CmBytes> PiecesOf(const SmFrameBytes& frame) {
 }
 
 TEST(VideoStrategies, H264) {
-    const CmBytes first = FromHex("00000001 67640028AC 00000001 68EE 000001 000001 6588 000001");
+    const CmBytes first = BytesFromHex("00000001 67640028AC 00000001 68EE 000001 000001 6588 000001");
     const CmH264Strategy strategy(first);
-    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), FromHex("01 640028 FF E1 0006 67640028AC00 01 0002 68EE"));
+    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), BytesFromHex("01 640028 FF E1 0006 67640028AC00 01 0002 68EE"));
     EXPECT_EQ(PiecesOf(strategy.PrepareFrame(first, true)),
-              (std::vector{FromHex("67640028AC00"), FromHex("68EE"), FromHex("6588")}));
+              (std::vector{BytesFromHex("67640028AC00"), BytesFromHex("68EE"), BytesFromHex("6588")}));
     for (const char* hex : {"", "000001 67640028AC", "000001 676400 000001 68EE"})
-        EXPECT_TRUE(CmH264Strategy(FromHex(hex)).GetCodecPrivate().empty()) << hex;
+        EXPECT_TRUE(CmH264Strategy(BytesFromHex(hex)).GetCodecPrivate().empty()) << hex;
 }
 
 TEST(VideoStrategies, H265RecordHasTheFieldsThatFfmpegWrites) {
@@ -134,20 +128,21 @@ TEST(VideoStrategies, H265RecordHasTheFieldsThatFfmpegWrites) {
     const CmH265Strategy strategy(clip[0].GetPayload());
     ASSERT_GT(strategy.GetCodecPrivate().size(), fields.size());
     EXPECT_EQ(Copy(strategy.GetCodecPrivate().first(fields.size())), CmBytes(fields.begin(), fields.end()));
-    EXPECT_TRUE(CmH265Strategy(FromHex("000001 4401C172")).GetCodecPrivate().empty());
+    EXPECT_TRUE(CmH265Strategy(BytesFromHex("000001 4401C172")).GetCodecPrivate().empty());
 }
 
 TEST(VideoStrategies, MPEG4CutsOnlyHeadersOfTheFirstLength) {
-    const CmMPEG4Strategy strategy(FromHex("000001B001 000001B6 10"));
-    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), FromHex("000001B001"));
+    const CmMPEG4Strategy strategy(BytesFromHex("000001B001 000001B6 10"));
+    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), BytesFromHex("000001B001"));
     const std::pair<const char*, const char*> cases[] = {{"000001B001 000001B6 11", "000001B6 11"},
                                                          {"000001B00102 000001B6 11", "000001B00102 000001B6 11"},
                                                          {"000001B6 11 000001B6 12", "000001B6 11 000001B6 12"},
                                                          {"0000", "0000"}};
     for (const auto& [frame, written] : cases)
-        EXPECT_EQ(PiecesOf(strategy.PrepareFrame(FromHex(frame), true)), std::vector<CmBytes>{FromHex(written)});
+        EXPECT_EQ(PiecesOf(strategy.PrepareFrame(BytesFromHex(frame), true)),
+                  std::vector<CmBytes>{BytesFromHex(written)});
 
-    const CmBytes shortHeader = FromHex("00008002 000001B6 10");
+    const CmBytes shortHeader = BytesFromHex("00008002 000001B6 10");
     EXPECT_TRUE(CmMPEG4Strategy::HasShortVideoHeader(shortHeader));
     EXPECT_TRUE(CmMPEG4Strategy(shortHeader).GetCodecPrivate().empty());
 }
@@ -156,7 +151,7 @@ TEST(AACBlocks, CutsOnlyRunsOfWholeFrames) {
     const std::string plain = "FFF15040013FFC AABB", withChecksum = "FFF05040015FFC 1234 CC";
     using CmFrames = std::vector<std::pair<std::int64_t, CmBytes>>;
     const auto cut = [](const std::string& hex) {
-        const CmBytes payload = FromHex(hex);
+        const CmBytes payload = BytesFromHex(hex);
         std::vector<SmBlock> blocks;
         AppendAACBlocks(payload, 100, blocks);
         CmFrames frames;
@@ -166,7 +161,7 @@ TEST(AACBlocks, CutsOnlyRunsOfWholeFrames) {
     EXPECT_EQ(cut(plain + withChecksum + plain + plain),
               (CmFrames{{100, {0xAA, 0xBB}}, {123, {0xCC}}, {146, {0xAA, 0xBB}}, {170, {0xAA, 0xBB}}}));
     for (const std::string& other : {std::string("AABB"), plain + "FF", plain + "FFF15040013FFD AABB"})
-        EXPECT_EQ(cut(other), (CmFrames{{100, FromHex(other)}})) << other;
+        EXPECT_EQ(cut(other), (CmFrames{{100, BytesFromHex(other)}})) << other;
 }
 
 }  // namespace

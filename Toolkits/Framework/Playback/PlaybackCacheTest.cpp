@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "Testing/Errors.h"
+#include "Testing/IdleSource.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Threads.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -370,18 +371,10 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
 }
 
 TEST(PlaybackCache, PassesASourceWithoutPlaybackThrough) {
-    struct SmCamera : ImLiveSourceToolkit {
-        void Break() override {}
+    struct SmCamera : NmTesting::CmIdleLiveSource {
         void Connect(const std::set<std::string>& names, std::set<std::string>&, std::uint64_t) override {
             requested = names;
         }
-        void ConnectSimple(std::uint64_t) override {}
-        void Disconnect() override {}
-        void UpdateConfigurationList(const ConfigurationList&) override {}
-        void UpdateConfiguration(const std::string&, const std::string&) override {}
-        void StartLiveStream(std::shared_ptr<ImLiveStreamSelection>) override {}
-        void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection>) override {}
-        void StopLiveStream() override {}
         std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
             data = NmTesting::MakeRecord({100}, 0, 0).release();
             return StatusSuccess;

@@ -96,6 +96,13 @@ TEST(PropertySets, HoldAnyNumber) {
     for (int i = 0; i < 10; ++i) EXPECT_EQ(NumberIn(copy, std::to_string(i)), 10 + i);
 }
 
+TEST(PropertySets, ANullEntryIsAnEntry) {
+    CmExtendedPropertySet set;
+    EXPECT_TRUE(set.IsEmpty());
+    set.SetProperty("null", nullptr);
+    EXPECT_FALSE(set.IsEmpty());
+}
+
 TEST(PropertySets, ReplaceHideAndKeepNull) {
     CmPropertySet set = With("a", new CmInt64Property(1));
     set.SetProperty("a", new CmInt64Property(2));

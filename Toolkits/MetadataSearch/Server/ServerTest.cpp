@@ -1,6 +1,7 @@
 #include <optional>
 #include <sstream>
 
+#include "Testing/Text.h"
 #include "Toolkits/MetadataSearch/Server/ServerServiceToolkit.h"
 #include "Toolkits/MetadataSearch/Testing/Conversations.h"
 #include "Toolkits/MetadataSearch/Testing/Helpers.h"
@@ -132,9 +133,6 @@ std::string QueryHead(const std::string& headers = DeviceHeaders + "RequestedPro
 }
 std::string Query(const std::string& settings) {
     return QueryHead() + Chunk("p") + Chunk(Engine(settings)) + EndOfBody;
-}
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    return text.replace(text.find(from), from.size(), to);
 }
 
 TEST_F(CmListeningServer, ClosesAConnectionThatBreaksTheProtocol) {

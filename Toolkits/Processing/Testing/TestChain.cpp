@@ -102,17 +102,6 @@ CmTimes Range(std::int64_t first, std::int64_t end) {
     return numbers;
 }
 
-CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec) {
-    CmClip stamped;
-    std::int64_t keyFrameTime = 0;
-    for (const SmClipPacket& packet : clip) {
-        const std::int64_t time = TimeOf(std::ssize(stamped));
-        if (packet.keyFrame) keyFrameTime = time;
-        stamped.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyFrameTime));
-    }
-    return stamped;
-}
-
 CmItem MakeImageItem(const CmImage& image, std::int64_t time) {
     auto item = std::make_unique<CmImageData>(image, CmPropertySet());
     item->GetImage()->GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(time);
@@ -135,10 +124,6 @@ CmItem MakeEvent(std::int64_t time) {
 bool IsImage(const ImData& item) { return dynamic_cast<const ImImage*>(&item) != nullptr; }
 
 const ImImage& AsImage(const ImData& item) { return dynamic_cast<const ImImage&>(item); }
-
-std::vector<ImMediaData*> ElementsOf(const ImData& item) {
-    return dynamic_cast<const ImMediaDataVector&>(item).GetMediaDataVector();
-}
 
 std::vector<std::uint8_t> PixelsOf(const ImData& item) {
     const ImImage& image = AsImage(item);

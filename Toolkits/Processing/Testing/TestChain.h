@@ -16,6 +16,8 @@
 #include <vector>
 
 #include "MediaProcessing/Image/Image.h"
+#include "Testing/ClipTimes.h"
+#include "Testing/DataItems.h"
 #include "Testing/RecordedSource.h"
 
 namespace NmTesting {
@@ -55,34 +57,25 @@ private:
 // Nests elements, the outermost first, around "@". Each is a name with its attributes.
 std::string Nest(std::initializer_list<std::string> stages);
 
-// The time of a picture in a clip with the default rate, and the reverse.
-constexpr std::int64_t TimeOf(std::int64_t picture) { return ClipBeginTime + 40 * picture; }
-inline std::int64_t IndexOf(const NmToolkit::ImData& item) { return (item.GetBeginTimeStamp() - ClipBeginTime) / 40; }
+// The reverse of TimeOf.
+inline std::int64_t IndexOf(const NmToolkit::ImData& item) {
+    return (item.GetBeginTimeStamp() - ClipBeginTime) / PictureInterval;
+}
 CmTimes IndicesOf(const CmItems& items);
 // Returns first, first + 1 and so on, without `end`.
 CmTimes Range(std::int64_t first, std::int64_t end);
-
-// Gives the packets rising times, as a recording has them.
-CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec = NmMediaProcessing::SmVideoCodec::H264);
 
 CmItem MakeImageItem(const NmMediaProcessing::CmImage& image, std::int64_t time = ClipBeginTime);
 CmItem MakeWhiteImageItem(std::uint64_t width, std::uint64_t height, std::int64_t time = ClipBeginTime);
 CmItem MakeEvent(std::int64_t time = ClipBeginTime);
 
 bool IsImage(const NmToolkit::ImData& item);
-// These throw std::bad_cast for an item of another kind.
+// Throws std::bad_cast for an item of another kind.
 const NmToolkit::ImImage& AsImage(const NmToolkit::ImData& item);
-std::vector<NmToolkit::ImMediaData*> ElementsOf(const NmToolkit::ImData& item);
 // Returns the planes one after another, without padding. Samples must be one byte long.
 std::vector<std::uint8_t> PixelsOf(const NmToolkit::ImData& item);
 // Returns the first byte of a pixel in the first plane. The position is in fractions of the picture.
 int SampleAt(const NmToolkit::ImData& item, double x, double y);
-
-template <class Interface>
-auto ValueOf(const NmToolkit::ImData& item, const std::string& name) {
-    const auto* property = dynamic_cast<const Interface*>(item.GetProperty(name));
-    return property != nullptr ? std::optional(property->GetValue()) : std::nullopt;
-}
 
 inline const auto NameOfRow = [](const auto& info) { return std::string(info.param.name); };
 

@@ -9,11 +9,11 @@
 #include "Testing/Errors.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Data/EventData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Queues/QueuesForTests.h"
 #include "Toolkits/Renderer/Toolkit/HostForTests.h"
+#include "Toolkits/ToolkitCreators.h"
 
 NmToolkit::ImToolkit* CreateInstance(const char* description) {
     if (std::string(description).find("renderer") != std::string::npos)

@@ -7,9 +7,9 @@
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Toolkits/Entry/ToolkitCreators.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
 namespace {

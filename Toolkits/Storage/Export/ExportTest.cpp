@@ -98,13 +98,13 @@ TEST_F(StorageExport, ThePagesExportStandsAloneEncryptedAndSigned) {
             .Add(MakePictures(0, 20))
             .AddMotion(TimeOf(3), TimeOf(6));
         CmTestRecording(server, "gate").Add(MakePictures(100, 110)).AddMotion(TimeOf(101), TimeOf(101) + 1);
-        std::string page = Replace(ReadDescriptionFromPage("storage-export.md"), "/srv/video", mFolder.GetPath());
-        const auto toolkit = Create<ImExportToolkit>(Replace(page, "begin=\"2024", "begin=\"2023"));
+        std::string page = ReplaceAll(ReadDescriptionFromPage("storage-export.md"), "/srv/video", mFolder.GetPath());
+        const auto toolkit = Create<ImExportToolkit>(ReplaceAll(page, "begin=\"2024", "begin=\"2023"));
         const SmOutcome outcome = RunExport(*toolkit);
         ASSERT_EQ(outcome.status, StatusSuccess);
         EXPECT_EQ(outcome.result->GetProperty(SignaturesRemoved), nullptr);
         EXPECT_EQ(toolkit->GetProgress(nullptr), 100u);
-        text = Replace(outcome.text, "case-17", "copy");
+        text = ReplaceAll(outcome.text, "case-17", "copy");
     }
     fs::rename(mFolder / "case-17", mFolder / "copy");
     const auto files = ReadFiles(mFolder / "copy");
@@ -126,12 +126,12 @@ TEST_F(StorageExport, ThePagesExportStandsAloneEncryptedAndSigned) {
         EXPECT_THAT(player.FindMotion(), ElementsAre(3, 4, 5, 6, 101));
         EXPECT_EQ(ListPeriods(text, "Recording_Sequence"), "0-19 100-109");
     }
-    EXPECT_EQ(CmTestPlayer(Replace(text, "gate", "missing"))->MoveFirst(), StatusNone);
-    EXPECT_THROW(CmTestPlayer(Replace(text, "secret", "wrong")), ImNotConnectedError);
+    EXPECT_EQ(CmTestPlayer(ReplaceAll(text, "gate", "missing"))->MoveFirst(), StatusNone);
+    EXPECT_THROW(CmTestPlayer(ReplaceAll(text, "secret", "wrong")), ImNotConnectedError);
     EXPECT_THROW(CmTestPlayer(DescribeBankSource(mFolder / "copy", "gate")), ImNotConnectedError);
     EXPECT_TRUE(ReadFiles(mFolder / "copy") == files);
     const std::string page = ReadDescriptionFromPage("storage.md", 2);
-    EXPECT_EQ(CmTestPlayer(Replace(page, "/srv/video/case-17", mFolder / "copy")).PlayAll(), pictures);
+    EXPECT_EQ(CmTestPlayer(ReplaceAll(page, "/srv/video/case-17", mFolder / "copy")).PlayAll(), pictures);
 }
 
 TEST_F(StorageExport, SpansAndCopiesVerify) {
@@ -413,7 +413,7 @@ TEST_F(StorageExport, AddsTablesToABankButNeverTouchesAnExistingOne) {
 
 TEST_F(StorageExport, ReportsBadDescriptionsWhenItRuns) {
     const auto encrypt = [](const std::string& attributes) {
-        return Replace(Encrypt, "<encryption", "<encryption " + attributes);
+        return ReplaceAll(Encrypt, "<encryption", "<encryption " + attributes);
     };
     const auto metaData = [](const std::string& entry) {
         return "<table><name>a</name><meta_data>" + entry + "</meta_data></table>";

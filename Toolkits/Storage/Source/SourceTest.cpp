@@ -248,11 +248,11 @@ TEST_F(StorageSource, ReportsBadDescriptionsAtConnect) {
 TEST_F(StorageSource, ThePagesExamplesWork) {
     const CmTemporaryFolder folder;
     const auto read = [&](int index) {
-        return Replace(ReadDescriptionFromPage("storage.md", index), "/srv/video", folder.GetPath());
+        return ReplaceAll(ReadDescriptionFromPage("storage.md", index), "/srv/video", folder.GetPath());
     };
     // A fixed port could be taken.
     Create<ImCompositeToolkit>(
-        Replace(read(0), "<socket_communication><port_number>15000</port_number></socket_communication>", ""));
+        ReplaceAll(read(0), "<socket_communication><port_number>15000</port_number></socket_communication>", ""));
     EXPECT_TRUE(std::filesystem::is_directory(folder / "bank"));
     RecordTwoSequences();
     EXPECT_EQ(CmTestPlayer(read(1)).PlayAll().size(), 20u);

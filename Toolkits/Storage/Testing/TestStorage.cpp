@@ -45,10 +45,6 @@ std::string DescribeStorage(const std::string& configuration) {
 
 int IndexOf(std::int64_t time) { return static_cast<int>((time - ClipBeginTime) / 40); }
 
-std::vector<ImMediaData*> ElementsOf(const ImData& item) {
-    return dynamic_cast<const ImMediaDataVector&>(item).GetMediaDataVector();
-}
-
 }  // namespace
 
 CmClip MakePictures(int first, int end, std::size_t size) {
@@ -65,12 +61,6 @@ CmClip MakePictures(int first, int end, std::size_t size) {
 CmClip Join(CmClip first, const CmClip& second) {
     first.insert(first.end(), second.begin(), second.end());
     return first;
-}
-
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    for (auto at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
-        text.replace(at, from.size(), to);
-    return text;
 }
 
 std::unique_ptr<ImToolkit> CreateToolkit(const std::string& description) {
@@ -185,7 +175,7 @@ std::vector<int> CmTestPlayer::FindMotion() {
 
 std::string ListPeriods(const std::string& description, const std::string& column) {
     std::string text;
-    for (const auto& item : CmTestPlayer(Replace(description, "<table", "<table column='" + column + "'")).Walk()) {
+    for (const auto& item : CmTestPlayer(ReplaceAll(description, "<table", "<table column='" + column + "'")).Walk()) {
         const auto& period = dynamic_cast<const ImSequenceInfoData&>(*item);
         text += (text.empty() ? "" : " ") + std::to_string(IndexOf(period.GetSequenceBeginTimeStamp())) + "-" +
                 std::to_string(IndexOf(period.GetSequenceEndTimeStamp()));

@@ -17,8 +17,11 @@
 #include <string>
 #include <vector>
 
+#include "Testing/ClipTimes.h"
 #include "Testing/Clips.h"
+#include "Testing/DataItems.h"
 #include "Testing/TemporaryFolder.h"
+#include "Testing/Text.h"
 #include "Toolkits/Storage/Server/StorageConnection.h"
 
 namespace NmTesting {
@@ -26,11 +29,9 @@ namespace NmTesting {
 inline bool operator==(const SmClipPacket& a, const SmClipPacket& b) { return a.time == b.time && a.bytes == b.bytes; }
 inline void PrintTo(const SmClipPacket& packet, std::ostream* out) { *out << packet.time - ClipBeginTime; }
 
-constexpr std::int64_t TimeOf(std::int64_t picture) { return ClipBeginTime + 40 * picture; }
 // Makes the pictures from `first` up to `end`. They cannot be decoded. Every fifth is a key frame.
 CmClip MakePictures(int first, int end, std::size_t size = 64);
 CmClip Join(CmClip first, const CmClip& second);
-std::string Replace(std::string text, const std::string& from, const std::string& to);
 
 // Creates a toolkit as a host does, and throws std::bad_cast if it lacks the interface.
 std::unique_ptr<NmToolkit::ImToolkit> CreateToolkit(const std::string& description);
@@ -102,11 +103,5 @@ public:
 
 // Plays a source with the given "column" attribute, and returns its periods as picture numbers, such as "0-9 20-29".
 std::string ListPeriods(const std::string& description, const std::string& column);
-
-template <class Interface>
-auto ValueOf(const NmToolkit::ImData& item, const std::string& name) {
-    const auto* property = dynamic_cast<const Interface*>(item.GetProperty(name));
-    return property != nullptr ? std::optional(property->GetValue()) : std::nullopt;
-}
 
 }  // namespace NmTesting

@@ -1,4 +1,4 @@
-#include "Database/Formats/FastElement.h"
+#include "Database/Formats/Xml/FastElement.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,4 +1,4 @@
-#include "Database/Formats/DomElement.h"
+#include "Database/Formats/Xml/DomElement.h"
 
 #include <xercesc/dom/DOMNamedNodeMap.hpp>
 #include <xercesc/dom/DOMNode.hpp>

@@ -1,4 +1,4 @@
-#include "Database/Formats/ElementReader.h"
+#include "Database/Formats/Xml/ElementReader.h"
 
 namespace NmDatabase::NmXml {
 

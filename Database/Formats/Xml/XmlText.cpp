@@ -1,4 +1,4 @@
-#include "Database/Formats/XmlText.h"
+#include "Database/Formats/Xml/XmlText.h"
 
 #include <unicode/utf8.h>
 

@@ -1,3 +1,4 @@
+// The random-access decoder reading a source toolkit through CmVideoDataAccessAdapter.
 #include <random>
 
 #include "MediaProcessing/GenericVideo/DecodingForTests.h"

@@ -1,0 +1,27 @@
+// The times of the pictures in a clip with the default rate. Link toolkit::TestClips.
+#pragma once
+
+#include <cstdint>
+
+#include "Testing/Clips.h"
+
+namespace NmTesting {
+
+inline constexpr std::int64_t PictureInterval = 40;  // milliseconds
+
+constexpr std::int64_t TimeOf(std::int64_t picture) { return ClipBeginTime + PictureInterval * picture; }
+
+// Gives the packets rising times, as a recording has them.
+inline CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec = NmMediaProcessing::SmVideoCodec::H264,
+                                 std::int64_t time = ClipBeginTime) {
+    CmClip stamped;
+    std::int64_t keyFrameTime = 0;
+    for (const SmClipPacket& packet : clip) {
+        if (packet.keyFrame) keyFrameTime = time;
+        stamped.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyFrameTime));
+        time += PictureInterval;
+    }
+    return stamped;
+}
+
+}  // namespace NmTesting
