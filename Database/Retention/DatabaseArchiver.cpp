@@ -16,9 +16,10 @@ const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
 // The filter runs under the archive map's lock and cannot look tables up, so it is told which live tables are missing.
 struct SmCandidateFilter final : CmArchiveFilter {
     bool Accept(const SmArchiveTable& archive) const override {
-        return (acceptLocked || !archive.locked) && !missingSources.contains(archive.archiveSource);
+        return (acceptLocked || canDelete.Accept(archive)) && !missingSources.contains(archive.archiveSource);
     }
 
+    CmCanDeleteArchiveFilter canDelete;
     bool acceptLocked = false;
     CmNameSet missingSources;
 };
