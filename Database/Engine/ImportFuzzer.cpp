@@ -2,23 +2,19 @@
 // table beside it must keep its records, also after a restart.
 //
 // The input is a sequence of chunks, each behind its 16-bit big-endian length. The kept inputs are real dumps.
-#include <cstdlib>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/DatabaseForTests.h"
 #include "Primitives/BitStream/ByteReader.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
+#include "Testing/Require.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
 namespace fs = std::filesystem;
 
 namespace {
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 // The bank's own configuration is left out, because it receives the password of an encrypted import.
 std::map<fs::path, std::string> ReadOtherFiles(CmTestDatabase& db) {

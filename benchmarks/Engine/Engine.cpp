@@ -9,6 +9,7 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/WorkersForTests.h"
 #include "Testing/FaultyFiles.h"
+#include "Testing/Require.h"
 #include "benchmarks/Compare.h"
 #include "benchmarks/Usage.h"
 
@@ -21,10 +22,6 @@ namespace {
 
 const std::string Payload(20'000, 'x');
 const std::string MaxAge = "<max_minutes>1</max_minutes>";  // All records are years old.
-
-void Require(bool condition) {
-    if (!condition) std::abort();
-}
 
 template <class Work>
 double SecondsOf(const Work& work) {
