@@ -62,15 +62,40 @@ inline CmDescriptor ConnectTo(std::uint16_t port) {
     return made;
 }
 
+// Returns the port, which the system chooses if it is 0.
+inline std::uint16_t Bind(const CmDescriptor& socket, std::uint16_t port) {
+    sockaddr_in address = Loopback(port);
+    socklen_t length = sizeof address;
+    Checked(bind(socket.Get(), reinterpret_cast<const sockaddr*>(&address), length));
+    Checked(getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&address), &length));
+    return ntohs(address.sin_port);
+}
+
+// Keeps the system from handing out a port, so that a server can be started on it again and again. Connections are
+// refused while no server listens.
+class CmReservedPort {
+public:
+    CmReservedPort() {
+        const int on = 1;
+        Checked(setsockopt(mSocket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on));
+        mPort = Bind(mSocket, 0);
+    }
+    std::uint16_t Get() const { return mPort; }
+
+private:
+    const CmDescriptor mSocket{Checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))};
+    std::uint16_t mPort = 0;
+};
+
 class CmListener {
 public:
-    explicit CmListener(int backlog = 128) : mSocket(Checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))) {
-        sockaddr_in address = Loopback(0);
-        socklen_t length = sizeof address;
-        Checked(bind(mSocket.Get(), reinterpret_cast<const sockaddr*>(&address), length));
+    // A port other than 0 must come from a CmReservedPort.
+    explicit CmListener(int backlog = 128, std::uint16_t port = 0)
+        : mSocket(Checked(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))) {
+        const int reuse = port != 0;
+        Checked(setsockopt(mSocket.Get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse));
+        mPort = Bind(mSocket, port);
         Checked(listen(mSocket.Get(), backlog));
-        Checked(getsockname(mSocket.Get(), reinterpret_cast<sockaddr*>(&address), &length));
-        mPort = ntohs(address.sin_port);
     }
     std::uint16_t GetPort() const { return mPort; }
     CmDescriptor Accept() const {

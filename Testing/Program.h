@@ -40,11 +40,7 @@ public:
         posix_spawn_file_actions_destroy(&actions);
         if (error != 0) throw std::system_error(error, std::generic_category(), command[0]);
     }
-    ~CmProgram() {
-        if (mProcess <= 0) return;
-        kill(mProcess, SIGKILL);
-        waitpid(mProcess, nullptr, 0);
-    }
+    ~CmProgram() { Kill(); }
     CmProgram(const CmProgram&) = delete;
     CmProgram& operator=(const CmProgram&) = delete;
 
@@ -60,6 +56,12 @@ public:
         std::string all;
         for (char next; read(mOutput.Get(), &next, 1) == 1;) all += next;
         return all;
+    }
+    // Sends SIGKILL and waits for the process to end. What it has written can still be read.
+    void Kill() {
+        if (mProcess <= 0) return;
+        kill(mProcess, SIGKILL);
+        waitpid(std::exchange(mProcess, -1), nullptr, 0);
     }
     // Waits for the process to end and returns its exit code.
     int Wait() {

@@ -4,6 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -30,6 +32,13 @@ enum class SmLivePace {
 };
 enum class SmLiveStart { FirstRecord, NextAddedRecord };
 
+// An endless live stream that stores nothing. Each packet is made and sent when the system clock reaches its time.
+struct SmLiveFeed {
+    std::int64_t interval = 40;
+    std::int64_t phase = 0;  // The packets' times are this plus the multiples of the interval.
+    std::function<ServedPacket(std::int64_t time)> makePacket = {};  // Runs on the connection's thread.
+};
+
 // The live stream of a device consists of the packets of its records. It goes on when records are added.
 struct SmServedDevice {
     std::string id = "00112233-4455-6677-8899-aabbccddeeff";
@@ -37,8 +46,9 @@ struct SmServedDevice {
     std::vector<SmServedRecord> records = {};  // in order of time
     SmLivePace pace = SmLivePace::FullSpeed;
     SmLiveStart liveStart = SmLiveStart::FirstRecord;
-    std::size_t statusInterval = 0;  // A status package follows every so many live packets; 0 for none.
-    std::string cameraXml = {};      // The content of the "camera" element in the connect response.
+    std::size_t statusInterval = 0;       // A status package follows every so many live packets; 0 for none.
+    std::string cameraXml = {};           // The content of the "camera" element in the connect response.
+    std::optional<SmLiveFeed> feed = {};  // Takes the place of the records in the live stream.
 };
 
 // The time in the header of a stream packet or block. Returns `otherwise` for anything else, such as a bare JPEG.

@@ -117,7 +117,7 @@ struct CmStandInImageServer::SmState {
 
     const SmStandInOptions options;
     const Owner<SSL_CTX> tls = MakeTlsContext(options.certificate);
-    const CmListener listener{SOMAXCONN};
+    const CmListener listener{SOMAXCONN, options.port};
     std::thread acceptor;
 
     std::mutex mutex;  // guards everything below
@@ -337,9 +337,25 @@ private:
         return WriteImageResponse(message);
     }
 
+    // The same as SendLivePacket for a device with a feed.
+    int SendFromFeed(const SmLiveFeed& feed, SmLiveStream& live) {
+        const std::int64_t now =
+            std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+        if (live.lastTime == 0) live.lastTime = now - (now - feed.phase) % feed.interval;
+        const std::int64_t time = live.lastTime + feed.interval;
+        if (time > now) return static_cast<int>(time - now);
+        Send(WriteImageResponse({.requestId = live.requestId,
+                                 .previous = std::exchange(live.lastTime, time),
+                                 .current = time,
+                                 .next = time,
+                                 .packets = {feed.makePacket(time)}}));
+        return 0;
+    }
+
     // Sends the next live packet if it is due. Returns the poll time-out until the one after it.
     int SendLivePacket() {
         if (!mLive) return -1;
+        if (mDevice->feed) return SendFromFeed(*mDevice->feed, *mLive);
         SmLiveStream& live = *mLive;
         std::unique_lock lock(mState.mutex);
         const std::vector<SmServedRecord>& records = mDevice->records;

@@ -1,5 +1,5 @@
 // An image server for tests and examples. It serves the devices that it is given, live and as recordings, on a
-// loopback port that the system chooses.
+// loopback port.
 //
 //     NmTesting::CmStandInImageServer server;
 //     const std::string id = server.AddDevice({.records = NmTesting::GroupIntoRecords(packets)});
@@ -31,6 +31,7 @@ struct SmStandInOptions {
     int adaptiveStreamingVersion = 1;
     int maskVersion = 2;       // 0 sends masks in the text form.
     bool repeatsMask = false;  // Sends the mask with every image, not only when it changes.
+    std::uint16_t port = 0;    // That of a CmReservedPort, or 0 to let the system choose.
 };
 
 // What a script can do with the connection on which a request arrived.

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <ctime>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -15,6 +16,8 @@
 namespace NmExamples {
 
 using DataPtr = std::unique_ptr<NmToolkit::ImData>;
+
+inline constexpr std::int64_t Timeout = 60000;  // For connecting, in milliseconds.
 
 // Owns a toolkit and gives access to one of its interfaces.
 template <class Interface = NmToolkit::ImToolkit>
@@ -96,5 +99,63 @@ inline bool HasMotion(const NmToolkit::ImData& data) {
         dynamic_cast<const NmToolkit::ImBooleanProperty*>(data.GetProperty(NmToolkit::PropertyKeys::HasMotion));
     return motion != nullptr && motion->GetValue();
 }
+
+inline std::string GetBytes(const NmToolkit::ImData& packet) {
+    return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
+}
+
+inline std::string DescribeBranch(const CmRegistration& fork) {
+    return Describe("source", "zfork", "<get_branch>" + fork.Refer() + "</get_branch>");
+}
+
+inline std::string DescribeTable(const CmRegistration& database, const std::string& table,
+                                 const std::string& attributes = "") {
+    return Describe("source", "qvks",
+                    "<get_source>" + database.Refer() + "<table " + attributes + "><name>" + table +
+                        "</name></table></get_source>");
+}
+
+// Calls the function with each record of a playback source.
+template <class Visit>
+void Play(const std::string& description, Visit visit) {
+    const CmToolkit<NmToolkit::ImPlaybackSourceToolkit> source(description);
+    source->ConnectSimple(Timeout);
+    for (auto status = source->MoveFirst(); status == NmToolkit::StatusSuccess; status = source->MoveNext())
+        visit(*GetData(source));
+}
+
+// Returns the exporter's text.
+inline std::string Export(const std::string& provider, const std::string& config) {
+    const CmToolkit<NmToolkit::ImExportToolkit> exporter(Describe("export", provider, config));
+    std::string text;
+    NmToolkit::ImData* result = nullptr;
+    const std::uint32_t status = exporter->Export(result, &text);
+    delete result;
+    if (status != NmToolkit::StatusSuccess) throw std::runtime_error("There was nothing to export");
+    // Without its XML declaration, the description can be nested in another one.
+    return text.substr(std::min(text.find("<toolkit"), text.size()));
+}
+
+// A recorder that collects the packets of a live source into groups, and the pipe from which the host takes those.
+class CmGroupCollector {
+public:
+    CmGroupCollector(std::string pipeName, const std::string& source)
+        : mPipe(std::move(pipeName), Describe("source", "zfork", "<pipe/><max_queue_length>500</max_queue_length>")) {
+        mGroups->ConnectSimple(Timeout);
+        mGroups->StartLiveStream({});
+        const std::string sink = Describe("source", "zfork", "<get_sink>" + mPipe.Refer() + "</get_sink>");
+        mRecorder.emplace(Describe("generic", "chrec", "<source>" + source + "</source><sink>" + sink + "</sink>"));
+    }
+
+    // Returns a group or an event, or null after the timeout.
+    DataPtr Read(std::int64_t timeout) const { return GetLiveData(mGroups, timeout); }
+    // Deletes the recorder, which puts its last group into the pipe. Another thread may be in Read.
+    void Stop() { mRecorder.reset(); }
+
+private:
+    const CmRegistration mPipe;
+    const CmToolkit<NmToolkit::ImLiveSourceToolkit> mGroups{DescribeBranch(mPipe)};
+    std::optional<CmToolkit<>> mRecorder;
+};
 
 }  // namespace NmExamples

@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <optional>
 #include <random>
 #include <sstream>
 #include <vector>
@@ -25,7 +24,7 @@ using namespace NmToolkit;
 using std::filesystem::path;
 using Packets = std::vector<std::string>;
 
-constexpr std::int64_t RecordedMilliseconds = 8000, Timeout = 60000;
+constexpr std::int64_t RecordedMilliseconds = 8000;
 
 // Columns and rows of the mask, then its cells. It hides the neighbour's window.
 constexpr char PrivacyMask[] = "8x8;00000000;00000000;00000010;00000000;00000000;00000000;00000000;00000000";
@@ -36,40 +35,17 @@ std::string ReadFile(const path& file) {
     return text.str();
 }
 
-std::string GetBytes(const ImData& packet) {
-    return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
-}
-
-std::string DescribeBranch(const CmRegistration& fork) {
-    return Describe("source", "zfork", "<get_branch>" + fork.Refer() + "</get_branch>");
-}
-
-std::string DescribeTable(const CmRegistration& database, const std::string& table,
-                          const std::string& attributes = "") {
-    return Describe("source", "qvks",
-                    "<get_source>" + database.Refer() + "<table " + attributes + "><name>" + table +
-                        "</name></table></get_source>");
-}
-
-// One camera or microphone on its way into a table. The fork lets further consumers share the source. The recorder
-// collects its packets into groups and puts those into a pipe, from which the host takes them to the database.
+// One camera or microphone on its way into a table. The fork lets further consumers share the source.
 class CmChannel {
 public:
     CmChannel(const std::string& table, const std::string& source, CmDatabaseConnection& database, const path& bank)
         : mFork(table, Describe("source", "zfork", "<max_queue_length>500</max_queue_length>" + source)),
-          mPipe(table + " recording", Describe("source", "zfork", "<pipe/><max_queue_length>500</max_queue_length>")),
-          mGroups(DescribeBranch(mPipe)),
-          mTable(database, bank, table, SmSigning::On) {
-        mGroups->ConnectSimple(Timeout);
-        mGroups->StartLiveStream({});
-        const std::string sink = Describe("source", "zfork", "<get_sink>" + mPipe.Refer() + "</get_sink>");
-        mRecorder.emplace(
-            Describe("generic", "chrec", "<source>" + DescribeBranch(mFork) + "</source><sink>" + sink + "</sink>"));
-    }
+          mTable(database, bank, table, SmSigning::On),
+          mGroups(table + " recording", DescribeBranch(mFork)) {}
 
     // Stores what has arrived, and returns whether the recording is long enough.
     bool Store(std::int64_t timeout) {
-        for (; const DataPtr data = GetLiveData(mGroups, timeout); timeout = 0) {
+        for (; const DataPtr data = mGroups.Read(timeout); timeout = 0) {
             const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get());
             if (group == nullptr) continue;
             mTable.Add(group->GetMediaDataVector());
@@ -80,7 +56,7 @@ public:
         return end - begin >= RecordedMilliseconds - 100;
     }
     void Finish() {
-        mRecorder.reset();  // This writes its last group.
+        mGroups.Stop();
         Store(0);
         mTable.Close();
     }
@@ -89,10 +65,9 @@ public:
     std::int64_t begin = 0, end = 0;
 
 private:
-    const CmRegistration mFork, mPipe;
-    const CmToolkit<ImLiveSourceToolkit> mGroups;
+    const CmRegistration mFork;
     CmTableRecorder mTable;
-    std::optional<CmToolkit<>> mRecorder;
+    CmGroupCollector mGroups;
 };
 
 void Record(std::deque<CmChannel>& channels) {
@@ -103,15 +78,6 @@ void Record(std::deque<CmChannel>& channels) {
         for (CmChannel& channel : channels) enough = channel.Store(10) && enough;
     }
     for (CmChannel& channel : channels) channel.Finish();
-}
-
-// Calls the function with each record of a playback source.
-template <class Visit>
-void Play(const std::string& description, Visit visit) {
-    const CmToolkit<ImPlaybackSourceToolkit> source(description);
-    source->ConnectSimple(Timeout);
-    for (auto status = source->MoveFirst(); status == StatusSuccess; status = source->MoveNext())
-        visit(*GetData(source));
 }
 
 void RequireSamePackets(const std::string& description, const Packets& recorded) {
@@ -132,18 +98,6 @@ void ReportMotion(const CmRegistration& database, const std::string& camera, std
         found = true;
     });
     if (!found) throw std::runtime_error("No motion was found at " + camera);
-}
-
-// Returns the exporter's text.
-std::string Export(const std::string& provider, const std::string& config) {
-    const CmToolkit<ImExportToolkit> exporter(Describe("export", provider, config));
-    std::string text;
-    ImData* result = nullptr;
-    const std::uint32_t status = exporter->Export(result, &text);
-    delete result;
-    if (status != StatusSuccess) throw std::runtime_error("There was nothing to export");
-    // Without its XML declaration, the description can be nested in another one.
-    return text.substr(std::min(text.find("<toolkit"), text.size()));
 }
 
 std::string MakePassword() {

@@ -391,8 +391,9 @@ TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
     ASSERT_EQ(Export(0, 999, Audio(secondMicrophone) + Audio(microphone)), StatusSuccess);
     EXPECT_EQ(Probe("stream=codec_name:stream_disposition=default", "a"), "pcm_s16le,1\n");
     for (const SmCall call : {SmCall::Move, SmCall::GetData}) {
-        microphone.Fail(call, {.times = 1});
+        microphone.Fail(call);
         EXPECT_THROW(Export(0, 999, Audio(microphone)), ImToolkitError);
+        microphone.Heal(call);
     }
 }
 

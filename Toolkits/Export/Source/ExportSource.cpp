@@ -73,8 +73,21 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
     return false;
 }
 
+// A group of pictures ends at the time of its last picture, so TimeOrAfter passes over it when given that very time.
 bool CmExportSource::MoveTo(std::int64_t time) {
-    return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
+    return MoveToGroupEndingAt(time) || mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
+}
+
+bool CmExportSource::MoveToGroupEndingAt(std::int64_t time) {
+    if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return false;
+    std::unique_ptr<ImData> item;
+    try {
+        item = GetData();
+    } catch (const ImStreamError&) {  // A damaged record before the span must not fail the export.
+    }
+    const auto* const group = dynamic_cast<const ImMediaDataVector*>(item.get());
+    return group != nullptr && !group->GetMediaDataVector().empty() &&
+           group->GetMediaDataVector().back()->GetBeginTimeStamp() == time;
 }
 
 bool CmExportSource::MoveNext() { return mSource->MoveNext() == StatusSuccess; }

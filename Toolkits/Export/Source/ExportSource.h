@@ -58,13 +58,15 @@ public:
     // is interrupted and Connect returns false. The source is then good for nothing but to be destroyed.
     [[nodiscard]] bool Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled);
 
-    // These return false if there is no more data. MoveTo goes to the first data at or after the time.
+    // These return false if there is no more data. MoveTo goes to the first item with data at or after the time.
     [[nodiscard]] bool MoveTo(std::int64_t time);
     [[nodiscard]] bool MoveNext();
     // Returns null if there is no item at this position, for example because a stage could not encode it.
     std::unique_ptr<ImData> GetData();
 
 private:
+    bool MoveToGroupEndingAt(std::int64_t time);
+
     CmExportSourceFactory& mFactory;
     ImPlaybackSourceToolkit* const mSource;
 };

@@ -46,6 +46,23 @@ TEST(ExportSource, ConnectsAgainAfterAStrayBreakButNotAfterAnError) {
     EXPECT_THROW(connect(), ImNotConnectedError);
 }
 
+TEST(ExportSource, MovesToTheGroupThatHoldsThePictureAtTheTime) {
+    CmSourceScript camera;
+    camera.AddRecords(MakeVideoClip({.pictures = 10, .groupLength = 5, .beginTime = 1000}));
+    CmExportSourceFactory sources;
+    CmExportSource source(sources, camera.GetDescription());
+    ASSERT_TRUE(source.Connect({}, [] { return false; }));
+    constexpr std::int64_t None = -1;
+    const struct {
+        const char* name;
+        std::int64_t time, group;
+    } cases[] = {{"before the first group", 0, 1000},     {"inside a group", 1100, 1000},
+                 {"last picture of a group", 1160, 1000}, {"just after a group", 1161, 1200},
+                 {"last picture of all", 1360, 1200},     {"after the last picture", 1361, None}};
+    for (const auto& c : cases)
+        EXPECT_EQ(source.MoveTo(c.time) ? source.GetData()->GetBeginTimeStamp() : None, c.group) << c.name;
+}
+
 TEST(ExportSource, IsNotOpenForALiveSource) {
     CmSourceScript camera(SmSourceKind::Live);
     CmExportSourceFactory sources;
