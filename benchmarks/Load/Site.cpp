@@ -15,6 +15,7 @@ using namespace NmToolkit;
 using std::to_string;
 
 constexpr std::size_t Tiles = 16;
+constexpr int PipeLength = 40;  // Groups of one second each.
 constexpr std::int64_t WriterTimeout = 250;
 
 std::string Tag(const std::string& name, const std::string& content) {
@@ -79,7 +80,7 @@ CmChannel::CmChannel(const SmSetup& setup, int camera, const CmDatabase& databas
                      Tag("max_queue_length", "100") + DescribeDetector(DescribeCamera(setup, camera), scope))),
       mConnection(database.GetPort()),
       mTable(mConnection, GetLiveBank(setup), GetTableName(camera), SmSigning::On),
-      mGroups(GetTableName(camera) + " recording", DescribeLiveSource()),
+      mGroups(GetTableName(camera) + " recording", DescribeLiveSource(), PipeLength),
       mWriter({}, [this] { StoreNextGroup(WriterTimeout); }) {}
 
 void CmChannel::Finish() {

@@ -139,8 +139,11 @@ inline std::string Export(const std::string& provider, const std::string& config
 // A recorder that collects the packets of a live source into groups, and the pipe from which the host takes those.
 class CmGroupCollector {
 public:
-    CmGroupCollector(std::string pipeName, const std::string& source)
-        : mPipe(std::move(pipeName), Describe("source", "zfork", "<pipe/><max_queue_length>500</max_queue_length>")) {
+    // The pipe keeps the last `pipeLength` groups in memory. A host that falls further behind loses groups.
+    CmGroupCollector(std::string pipeName, const std::string& source, int pipeLength)
+        : mPipe(std::move(pipeName),
+                Describe("source", "zfork",
+                         "<pipe/><max_queue_length>" + std::to_string(pipeLength) + "</max_queue_length>")) {
         mGroups->ConnectSimple(Timeout);
         mGroups->StartLiveStream({});
         const std::string sink = Describe("source", "zfork", "<get_sink>" + mPipe.Refer() + "</get_sink>");

@@ -41,7 +41,7 @@ public:
     CmChannel(const std::string& table, const std::string& source, CmDatabaseConnection& database, const path& bank)
         : mFork(table, Describe("source", "zfork", "<max_queue_length>500</max_queue_length>" + source)),
           mTable(database, bank, table, SmSigning::On),
-          mGroups(table + " recording", DescribeBranch(mFork)) {}
+          mGroups(table + " recording", DescribeBranch(mFork), 500) {}
 
     // Stores what has arrived, and returns whether the recording is long enough.
     bool Store(std::int64_t timeout) {
