@@ -1,6 +1,7 @@
 // Whole exports of 1080p video, from a source in memory through the real chain, beside the libraries that one would
 // otherwise call directly. The exporter's time includes creating its sources and probing them.
 #include <Ostrakit/Ostrakit.h>
+#include <Ostrakit/PropertyKeys.h>
 #include <turbojpeg.h>
 
 #include <algorithm>
@@ -19,6 +20,7 @@ extern "C" {
 #include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Processing/Chain/StageFactory.h"
 #include "benchmarks/Compare.h"
 
@@ -69,13 +71,14 @@ private:
     CmPosition mPosition;
 };
 
-CmRecords MakeRecords(const CmClip& clip, std::size_t packetsPerRecord) {
+CmRecords MakeRecords(const CmClip& clip, std::size_t packetsPerRecord, const CmPropertySet& properties = {}) {
     CmRecords records;
     for (std::size_t first = 0; first < clip.size(); first += packetsPerRecord) {
         std::vector<CmMediaDataFactory::ByteRange> packets;
         for (std::size_t i = first; i < std::min(first + packetsPerRecord, clip.size()); ++i)
             packets.emplace_back(clip[i].bytes.data(), clip[i].bytes.size());
-        records[clip[first].time] = CmMediaDataFactory().CreateMediaData(packets, {}, {}, nullptr);
+        records[clip[first].time] =
+            CmMediaDataFactory().CreateMediaData(packets, {}, {}, std::make_unique<CmPropertySet>(properties));
     }
     return records;
 }
@@ -207,7 +210,17 @@ void MeasureCopying(const char* name, const CmClip& video, AVCodecID codec, cons
         "libavformat", peer, Rounds);
 }
 
-void MeasureTranscoding(const char* name, const CmClip& clip) {
+// Covers the top left quarter of the recording with a solid mask.
+void MaskVideo(const CmClip& clip, int groupLength) {
+    CmPrivacyMaskGridDefinition grid(2, 2);
+    grid.AddSolidMethod(1, /*removable=*/false, 0, 0, 0);
+    grid.SetCell(0, 0, 1);
+    CmPropertySet properties;
+    properties.SetProperty(PropertyKeys::PrivacyMask, new CmPrivacyMaskProperty(1, grid));
+    videoRecords = MakeRecords(clip, groupLength, properties);
+}
+
+void MeasureTranscoding(const char* name, const CmClip& clip, const std::string& settings) {
     const auto peer = [&] {
         std::filesystem::remove(file);
         CmLibavMuxer muxer(file, AV_CODEC_ID_MJPEG, {}, false);
@@ -215,8 +228,8 @@ void MeasureTranscoding(const char* name, const CmClip& clip) {
                                [&](CmByteSpan jpeg, std::int64_t time) { muxer.Write(0, jpeg, time, true); });
     };
     NmMeasure::Compare(
-        name, static_cast<double>(clip.size()), [] { ExportMatroska("<force_transcoding/>"); },
-        "libavcodec and libjpeg-turbo", peer, Rounds);
+        name, static_cast<double>(clip.size()), [&] { ExportMatroska(settings); }, "libavcodec and libjpeg-turbo", peer,
+        Rounds);
 }
 
 void MeasureStillImages(const CmClip& clip) {
@@ -251,8 +264,11 @@ int main() {
                    MakeAudioClip({.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 48000, .milliseconds = 300'000}));
     MeasureCopying("motion JPEG to Matroska", RecordVideo(SmVideoCodec::JPEG, 1, 1500, {"-q:v", "2"}),
                    AV_CODEC_ID_MJPEG, {});
-    MeasureTranscoding("H.264 to motion JPEG, long groups", RecordVideo(SmVideoCodec::H264, 150, 150, rate));
+    const std::string forced = "<force_transcoding/>";
+    MeasureTranscoding("H.264 to motion JPEG, long groups", RecordVideo(SmVideoCodec::H264, 150, 150, rate), forced);
     const CmClip clip = RecordVideo(SmVideoCodec::H264, 25, 150, rate);
-    MeasureTranscoding("H.264 to motion JPEG", clip);
+    MeasureTranscoding("H.264 to motion JPEG", clip, forced);
     MeasureStillImages(clip);
+    MaskVideo(clip, 25);
+    MeasureTranscoding("masked H.264 to motion JPEG", clip, "");
 }
