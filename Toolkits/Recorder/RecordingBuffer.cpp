@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -19,6 +20,26 @@ using namespace NmMediaProcessing;
 using SmKind = SmItemReceipt::SmKind;
 
 constexpr std::int64_t LongestGroup = CmGenericStreamCollector::MaximumMilliseconds;
+
+// One property, layered over those of an optional data object. Every recorded picture gets up to two of these, and a
+// CmPropertySet would be several times as large.
+template <class Property>
+class CmSingleProperty final : public ImPropertySet {
+public:
+    // The name must outlive the set and its clones.
+    CmSingleProperty(std::string_view name, Property property, std::shared_ptr<const ImData> data = nullptr)
+        : mName(name), mProperty(std::move(property)), mData(std::move(data)) {}
+    bool HasProperty(const std::string& name) const override { return GetProperty(name) != nullptr; }
+    ImProperty* GetProperty(const std::string& name) const override {
+        return const_cast<ImProperty*>(name == mName ? &mProperty : mData ? mData->GetProperty(name) : nullptr);
+    }
+    ImPropertySet* Clone() const override { return new CmSingleProperty(*this); }
+
+private:
+    std::string_view mName;
+    Property mProperty;
+    std::shared_ptr<const ImData> mData;
+};
 
 std::int64_t AddSaturating(std::int64_t time, std::int64_t span) {
     std::int64_t sum;
@@ -238,12 +259,12 @@ std::unique_ptr<ImData> CmRecordingBuffer::MakeVector(const SmEntry& entry) cons
     std::vector<std::unique_ptr<ImMediaData>> elements;
     elements.reserve(entry.items.size());
     for (const std::shared_ptr<ImData>& item : entry.items) {
-        auto properties = std::make_shared<CmPropertySetOverData>(item);
-        properties->SetProperty(PropertyKeys::SequenceNumber, new CmInt64Property(mSequenceNumber));
+        auto properties = std::make_shared<CmSingleProperty<CmInt64Property>>(PropertyKeys::SequenceNumber,
+                                                                              CmInt64Property(mSequenceNumber), item);
         elements.emplace_back(static_cast<ImMediaData*>(AddPropertiesToData(item, std::move(properties)).release()));
     }
-    auto properties = std::make_unique<CmPropertySet>();
-    properties->SetProperty(PropertyKeys::HasMotion, new CmBooleanProperty(entry.hasMotion));
+    auto properties = std::make_unique<CmSingleProperty<CmBooleanProperty>>(PropertyKeys::HasMotion,
+                                                                            CmBooleanProperty(entry.hasMotion));
     // Sharing the vector keeps the sink's Clone from cloning every element.
     return ShareData(std::make_shared<CmMediaDataVector>(std::move(elements), NmTimeStamp::CmTimeStamp(entry.begin),
                                                          NmTimeStamp::CmTimeStamp(entry.end), std::move(properties)));
