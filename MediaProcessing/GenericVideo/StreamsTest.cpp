@@ -99,11 +99,15 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
     Bytes garbled(payload.begin(), payload.end()), noHeader = garbled;
     std::fill(garbled.begin() + std::ssize(garbled) / 2, garbled.end(), 0xFF);
     std::fill(noHeader.begin() + 5, noHeader.end(), 0);
+    const SmVideoDecoderConfiguration configurations[] = {
+        {.decoderImplementation = SmDecoderImplementation::AutoNvidia},
+        {.decoderImplementation = SmDecoderImplementation::OnlyIntel},
+        {.numberOfThreads = 3}};
     for (const Bytes& damaged : {garbled, noHeader, Slice(garbled, 0, 7), Bytes(50, 0xAB)}) {
-        for (const auto implementation : {SmDecoderImplementation::AutoNvidia, SmDecoderImplementation::OnlyIntel}) {
+        for (const SmVideoDecoderConfiguration& configuration : configurations) {
             CmClip clip = mClip;
             clip[victim] = NmTesting::MakeVideoPacket(GetParam().codec, damaged, clip[victim].time, clip[Group].time);
-            CmRecorder recorder({.decoderImplementation = implementation});
+            CmRecorder recorder(configuration);
             const std::vector<CmImage>& images = recorder.DecodeAll(clip).images;
             ASSERT_GT(images.size(), 2 * Group);
             ExpectSamePictures(Slice(images, 0, Group + 1), Slice(mPictures, 0, Group + 1));

@@ -96,6 +96,17 @@ SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& lab
     return picture;
 }
 
+// Otherwise libavcodec 59 makes the sender of each packet wait for a frame thread and allocate the frame for it, and
+// releases frames late. Later versions have no such switch and always behave this way.
+void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
+#if LIBAVCODEC_VERSION_MAJOR < 60
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
+    context.thread_safe_callbacks = 1;
+#pragma GCC diagnostic pop
+#endif
+}
+
 class CmLibavEngine final : public CmVideoEngine {
 public:
     CmLibavEngine(SmCodec codec, const SmEngineOptions& options) : mCodec(codec), mOptions(options), mCutter(codec) {}
@@ -146,6 +157,7 @@ private:
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
+    Id mLatestKey = 0;           // The packet that began the current group.
     bool mStarted = false;       // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
@@ -153,7 +165,7 @@ private:
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
     NmThread::CmCriticalSection mSection{"CmLibavEngine"};
     std::deque<SmSent> mSent NM_GUARDED_BY(mSection);
-    bool mRefusedFormat NM_GUARDED_BY(mSection) = false;
+    std::optional<Id> mRefused NM_GUARDED_BY(mSection);  // The latest packet whose format is not supported.
 };
 
 bool CmLibavEngine::OpenDecoder(AVCodecID id) {
@@ -164,6 +176,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->log_level_offset = 2 * AV_LOG_TRACE;
     context->opaque = this;
     context->get_buffer2 = AllocateFrame;
+    AllowCallbacksOnAllThreads(*context);
     context->thread_count = mOptions.threads;
     const bool lowDelay = mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key;
     context->thread_type = lowDelay ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
@@ -181,7 +194,7 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
                                                                              static_cast<std::uint64_t>(frame->height));
     const int result = supported ? avcodec_default_get_buffer2(context, frame, flags) : AVERROR(ENOSYS);
     const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
-    if (!supported) engine.mRefusedFormat = true;
+    if (!supported) engine.mRefused = frame->pts;
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
     if (result >= 0 && sent != engine.mSent.end()) sent->hasFrame = true;
     return result;
@@ -279,11 +292,13 @@ SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLo
         mSent.push_back({mPacket->pts, {label.tag, ifLost}, false});
     }
     mStarted = true;
+    if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
     const bool received = ReceiveFrames();
 
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
-    if (std::exchange(mRefusedFormat, false)) return SmDecoded::Unsupported;
+    // A frame thread can report its refusal late, and that must not fail the next group.
+    if (std::exchange(mRefused, std::nullopt) >= mLatestKey) return SmDecoded::Unsupported;
     // With frame threads an error belongs to an earlier packet, and this one may begin a sound group.
     return (accepted && received) || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
 }
@@ -345,7 +360,7 @@ void CmLibavEngine::Restart() {
     mTimes.Clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();
-    mRefusedFormat = false;
+    mRefused.reset();
 }
 
 }  // namespace
