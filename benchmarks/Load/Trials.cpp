@@ -26,6 +26,7 @@ constexpr int SecondsInMinute = 60, SecondsBetweenOutages = 120, OutageSeconds =
 // An outage also costs the recorder's pause before it reconnects, and the wait for a key frame.
 constexpr int SecondsLostInOutage = 8;
 constexpr int ShortestRun = 4 * OutageSeconds, SplitsInRun = 12;
+constexpr int SecondsBetweenTrims = 10;
 constexpr int SettlingMinutes = 2, FewCameras = 16;
 
 std::int64_t GetWallTime() {
@@ -64,28 +65,32 @@ private:
 
 // The resources in use, as the medians of a period's samples. An outage or an export does not move those.
 struct SmUsage {
-    double processorSeconds, mebibytes, threads, descriptors;
+    double processorSeconds, mebibytes, heapMebibytes, threads, descriptors;
 };
 
 class CmMeter {
 public:
     void Sample() {
         mMebibytes.push_back(GetResidentKibibytes() / 1024);
+        const struct mallinfo2 heap = mallinfo2();
+        mHeapMebibytes.push_back(static_cast<double>(heap.uordblks + heap.hblkhd) / 1024 / 1024);
         mThreads.push_back(CountThreads());
         mDescriptors.push_back(CountDescriptors());
     }
     SmUsage GetUsage() const {
-        return {GetProcessorSeconds() - mStart, Median(mMebibytes), Median(mThreads), Median(mDescriptors)};
+        return {GetProcessorSeconds() - mStart, Median(mMebibytes), Median(mHeapMebibytes), Median(mThreads),
+                Median(mDescriptors)};
     }
 
 private:
     double mStart = GetProcessorSeconds();
-    std::vector<double> mMebibytes, mThreads, mDescriptors;
+    std::vector<double> mMebibytes, mHeapMebibytes, mThreads, mDescriptors;
 };
 
 void Print(const std::string& label, const SmUsage& usage) {
-    std::printf("%-12s processor %6.1f s   memory %6.0f MiB   threads %4.0f   descriptors %4.0f\n", label.c_str(),
-                usage.processorSeconds, usage.mebibytes, usage.threads, usage.descriptors);
+    std::printf("%-12s processor %6.1f s   memory %6.0f MiB (heap in use %5.0f)   threads %4.0f   descriptors %4.0f\n",
+                label.c_str(), usage.processorSeconds, usage.mebibytes, usage.heapMebibytes, usage.threads,
+                usage.descriptors);
 }
 
 void Print(const SmReadBack& pictures) {
@@ -102,7 +107,8 @@ void JudgeLevels(const std::vector<SmUsage>& minutes, CmVerdict& verdict) {
             highest = std::max(highest, minutes[i].*figure);
         return highest / minutes[SettlingMinutes].*figure;
     };
-    verdict.AtMost("Highest memory against the third minute's", getGrowth(&SmUsage::mebibytes), 1.05);
+    verdict.AtMost("Highest memory against the third minute's", getGrowth(&SmUsage::mebibytes), 1.15);
+    verdict.AtMost("Highest heap in use against the third minute's", getGrowth(&SmUsage::heapMebibytes), 1.05);
     verdict.AtMost("Most threads against the third minute's", getGrowth(&SmUsage::threads), 1.02);
     verdict.AtMost("Most descriptors against the third minute's", getGrowth(&SmUsage::descriptors), 1.02);
 }
@@ -185,6 +191,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
             server.Start();
             lastRestart = GetWallTime();
         }
+        if (second % SecondsBetweenTrims == 0) malloc_trim(0);  // As doc/host-guide.md advises.
         meter.Sample();
         if (second % SecondsInMinute != 0) continue;
         minutes.push_back(std::exchange(meter, {}).GetUsage());
