@@ -36,7 +36,7 @@ std::unique_ptr<CmColumnBank> CmColumnBank::CreateNew(ImColumnBankParent& parent
     if (!CmDatabaseStorage::CreateDirectoryIfMissing(directory, SmRecursion::NotRecursive))
         NM_THROW(CmError, "Column directory already exist");
     try {
-        column->CreateEmptyIndexFiles(settings);
+        column->WriteFirstIndexFiles(settings);
         parent.GetDirectory().Sync();
     } catch (const CmError&) {
         column->ReleaseAllSpace();
@@ -103,6 +103,14 @@ void CmColumnBank::CreateEmptyIndexFiles(const SmBlockFileSettings& settings) {
     if (!SaveCompoundTable(settings, compoundHeader, compoundEntries) ||
         !SavePrimaryTable(settings, primaryHeader, primaryEntries))
         NM_THROW(CmFileError, "Error writing the index files of '" + GetPath() + "'!", CmFileError::WriteFile);
+}
+
+// A new folder holds nothing that an "OPEN" marker would have to guard, so this spares the syncs of opening the
+// indexes.
+void CmColumnBank::WriteFirstIndexFiles(const SmBlockFileSettings& settings) {
+    if (!SaveCompoundTable(settings, {}, {}) || !SavePrimaryTable(settings, {}, {}))
+        NM_THROW(CmFileError, "Error writing the index files of '" + GetPath() + "'!", CmFileError::WriteFile);
+    AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
 }
 
 void CmColumnBank::DeleteFolder(const CmDirectory& directory) {

@@ -185,6 +185,7 @@ private:
 
     CmColumnBank(ImColumnBankParent& parent, std::string_view name, bool writable);
     NmFile::CmFile GetFile(const std::string& name) const { return {GetPath(), name}; }
+    void WriteFirstIndexFiles(const SmBlockFileSettings& settings);
     // Returns true if the information has a time range.
     bool TakeCachedValues(const SmColumnInformation& information);
     SmOuterRecords ExchangeOuterRecords(const SmOuterRecords& records);
