@@ -11,14 +11,14 @@ namespace {
 
 constexpr char Alphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// Two characters for each 12 bits.
+// The two characters that encode each value of 12 bits.
 constexpr auto Pairs = [] {
     std::array<std::array<char, 2>, 4096> pairs{};
     for (std::size_t bits = 0; bits < pairs.size(); ++bits) pairs[bits] = {Alphabet[bits >> 6], Alphabet[bits & 63]};
     return pairs;
 }();
 
-// Six bits for each character, or what else it is.
+// The 6-bit value of each character, or one of these constants for a character that has none.
 constexpr std::uint8_t Blank = 0x40, Padding = 0x80, NoBase64 = 0xC0;
 constexpr auto Values = [] {
     std::array<std::uint8_t, 256> values{};
@@ -44,8 +44,8 @@ void EncodeInto(char* out, const std::uint8_t* data, std::size_t length) {
     out[3] = '=';
 }
 
-// Groups of four characters without anything between them, as far as they go. Each writes a byte more than it means,
-// which the group after it overwrites: the last group is left.
+// Decodes groups of four characters until one contains white space or padding. Each group writes a fourth byte, which
+// the next group overwrites, so the last group is left to the caller.
 void DecodeGroups(std::uint8_t*& out, const std::uint8_t*& at, const std::uint8_t* end) {
     for (; end - at >= 8; at += 4, out += 3) {
         const std::uint32_t a = Values[at[0]], b = Values[at[1]], c = Values[at[2]], d = Values[at[3]];
@@ -55,14 +55,13 @@ void DecodeGroups(std::uint8_t*& out, const std::uint8_t*& at, const std::uint8_
     }
 }
 
-// The bytes decoded, at most three for four characters begun; -1 for a text that is not Base64. The end may lack its
-// padding.
+// Returns the number of decoded bytes, or -1 if the text is not Base64. The padding at the end may be missing.
 std::ptrdiff_t DecodeInto(std::uint8_t* out, const char* text, std::size_t length) {
     const std::uint8_t* const start = out;
     const auto* at = reinterpret_cast<const std::uint8_t*>(text);
     const std::uint8_t* const end = at + length;
     std::uint32_t bits = 0;
-    int characters = 0, paddings = 0;  // of the group of four that has begun
+    int characters = 0, paddings = 0;  // In the current group of four.
     while (at != end) {
         if (characters == 0 && paddings == 0) DecodeGroups(out, at, end);
         const std::uint8_t value = Values[*at++];
@@ -90,7 +89,7 @@ constexpr std::size_t DecodedSizeAtMost(std::size_t length) { return (length + 3
 
 std::size_t DecodeOrThrow(std::uint8_t* out, const char* text, std::size_t length) {
     const std::ptrdiff_t decoded = DecodeInto(out, text, length);
-    // 13 is the system's number for invalid data.
+    // 13 is the error code for invalid data that callers expect in this message.
     if (decoded < 0) NM_THROW(NmError::CmError, "Error 13 while decoding string :");
     return static_cast<std::size_t>(decoded);
 }

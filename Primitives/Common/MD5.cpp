@@ -12,7 +12,7 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little, "words of a block are read as they stand in memory");
 
-// The whole part of 2^32 times |sin(i + 1)|, i from 0 (RFC 1321, section 3.4).
+// The integer part of 2^32 * |sin(i + 1)| for each i (RFC 1321, section 3.4).
 constexpr std::uint32_t Sines[64] = {
     0xd76aa478, 0xe8c7b756, 0x242070db, 0xc1bdceee, 0xf57c0faf, 0x4787c62a, 0xa8304613, 0xfd469501,
     0x698098d8, 0x8b44f7af, 0xffff5bb1, 0x895cd7be, 0x6b901122, 0xfd987193, 0xa679438e, 0x49b40821,
@@ -23,8 +23,9 @@ constexpr std::uint32_t Sines[64] = {
     0xf4292244, 0x432aff97, 0xab9423a7, 0xfc93a039, 0x655b59c3, 0x8f0ccc92, 0xffeff47d, 0x85845dd1,
     0x6fa87e4f, 0xfe2ce6e0, 0xa3014314, 0x4e0811a1, 0xf7537e82, 0xbd3af235, 0x2ad7d2bb, 0xeb86d391};
 
-// One round: sixteen steps that take the block's words from `First` on, each `Stride` further. `mix` adds its function
-// of the other three words to the sum, so that most of a step need not wait for the newest word, b.
+// One round of sixteen steps. They read the block's words in steps of `Stride`, starting with the word `First`. `mix`
+// adds the round's function of b, c and d to a sum. This way, most of a step can run before b, the result of the
+// previous step, is known.
 template <int Round, int First, int Stride, int R0, int R1, int R2, int R3, class Mix>
 inline void DoRound(std::uint32_t (&s)[4], const std::uint32_t (&words)[16], Mix mix) {
     const auto step = [&](int i, std::uint32_t& a, std::uint32_t b, std::uint32_t c, std::uint32_t d, int rotation)

@@ -15,7 +15,7 @@ namespace {
 
 constexpr char32_t Replacement = 0xFFFD;
 
-// Eight characters at a time, the first in the lowest byte.
+// Texts are read eight characters at a time, with the first character in the lowest byte.
 static_assert(std::endian::native == std::endian::little);
 constexpr std::uint64_t HighBits = 0x8080808080808080u;
 
@@ -31,15 +31,15 @@ int Order(const Value& a, const Value& b) {
     return a < b ? -1 : b < a ? 1 : 0;
 }
 
-// The next code point of a text that is not at its end. An ill-formed sequence gives one replacement character for
-// its longest beginning that could have become well-formed (Unicode, chapter 3, "maximal subpart").
+// Reads the next code point of UTF-8. `at` must not be at the end. An ill-formed sequence gives one replacement
+// character for each "maximal subpart" (Unicode, chapter 3).
 char32_t NextCodePoint(const char*& at, const char* end) {
     const auto lead = static_cast<std::uint8_t>(*at++);
     if (lead < 0x80) return lead;
     if (lead < 0xC2 || lead > 0xF4) return Replacement;
     const int following = lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
     char32_t point = lead & (0x3F >> following);
-    std::uint8_t lowest = 0x80, highest = 0xBF;  // of the first following byte: no surrogates, no overlong forms
+    std::uint8_t lowest = 0x80, highest = 0xBF;  // Of the second byte. This excludes surrogates and overlong forms.
     if (lead == 0xE0) lowest = 0xA0;
     if (lead == 0xED) highest = 0x9F;
     if (lead == 0xF0) lowest = 0x90;
@@ -55,7 +55,7 @@ char32_t NextCodePoint(const char*& at, const char* end) {
     return point;
 }
 
-// The next code point of UTF-16 units; half a pair gives the replacement character.
+// Reads the next code point of UTF-16. An unpaired surrogate gives the replacement character.
 char32_t NextCodePoint(const char16_t*& at, const char16_t* end) {
     const char16_t unit = *at++;
     if (unit < 0xD800 || unit > 0xDFFF) return unit;
@@ -101,20 +101,20 @@ char16_t* Append(char16_t* out, char32_t point) {
     return out;
 }
 
-// Four characters of two bytes each, as most letters of Greek, Cyrillic, Hebrew and Arabic texts are. False when the
-// eight bytes are anything else.
+// Decodes four characters of two bytes each, which most letters of Greek, Cyrillic, Hebrew and Arabic are. Returns
+// false if the next eight bytes are anything else.
 template <class Unit>
 bool TakeFourPairs(const char* at, Unit* out) {
     const std::uint64_t bytes = Load<std::uint64_t>(at);
     if ((bytes & 0xC0E0C0E0C0E0C0E0u) != 0x80C080C080C080C0u) return false;
     const std::uint64_t units = (bytes & 0x001F001F001F001Fu) << 6 | (bytes >> 8 & 0x003F003F003F003Fu);
-    constexpr std::uint64_t highest = 0x8000800080008000u;  // a unit below 0x80 has no business in two bytes
+    constexpr std::uint64_t highest = 0x8000800080008000u;  // Used to refuse units below 0x80, which would be overlong.
     if (((units + (highest - 0x0080008000800080u)) & highest) != highest) return false;
     for (int i = 0; i < 4; ++i) out[i] = static_cast<Unit>(units >> 16 * i & 0xFFFF);
     return true;
 }
 
-// No UTF-8 text has more code points or UTF-16 units than bytes.
+// The result never has more units than the text has bytes.
 template <class Text>
 Text FromUtf8(const std::string& text) {
     Text result(text.size(), 0);
@@ -125,7 +125,7 @@ Text FromUtf8(const std::string& text) {
         const auto lead = static_cast<std::uint8_t>(*at);
         if (end - at >= 8) {
             if (lead < 0x80) {
-                // Copy all eight, keep those before the first that is not ASCII.
+                // Copy all eight, but only keep those before the first non-ASCII character.
                 const std::uint64_t high = Load<std::uint64_t>(at) & HighBits;
                 for (int i = 0; i < 8; ++i) out[i] = static_cast<typename Text::value_type>(at[i]);
                 const int kept = high == 0 ? 8 : std::countr_zero(high) / 8;
@@ -156,7 +156,7 @@ std::string ToUtf8(const Text& text) {
     char* out = result.data();
     const auto* at = text.data();
     const auto* const end = at + text.size();
-    // Most texts are runs of letters of the same length.
+    // Most texts consist of runs of characters that need the same number of bytes.
     while (at != end) {
         auto point = static_cast<char32_t>(*at);
         if (point < 0x80) {
@@ -178,12 +178,12 @@ std::string ToUtf8(const Text& text) {
     return result;
 }
 
-// Sixteen characters of a text, the first in the lowest byte.
+// Sixteen characters, with the first in the lowest byte.
 using Block = std::int8_t __attribute__((vector_size(16)));
 
 constexpr Block Each(int character) { return Block{} + static_cast<std::int8_t>(character); }
 
-// One bit for each character that is below 0.
+// Returns one bit for each character, which is set if the character is negative.
 std::uint32_t GetSigns(Block block) {
 #ifdef __SSE2__
     return static_cast<std::uint32_t>(_mm_movemask_epi8(std::bit_cast<__m128i>(block)));
@@ -194,12 +194,12 @@ std::uint32_t GetSigns(Block block) {
 #endif
 }
 
-// A text of less than sixteen characters, and zeros behind it.
+// Loads a text of less than sixteen characters and pads it with zeros.
 inline Block LoadUpTo15(std::string_view text) {
     using Halves = std::uint64_t __attribute__((vector_size(16)));
     const std::size_t size = text.size();
     const char *const first = text.data(), *const end = first + size;
-    // Two overlapping parts make the text: what both hold is the same.
+    // Two loads cover the text. They may overlap, since both have the same characters there.
     if (size > 8)
         return std::bit_cast<Block>(
             Halves{Load<std::uint64_t>(first), Load<std::uint64_t>(end - 8) >> 8 * (16 - size)});
@@ -212,7 +212,7 @@ inline Block LoadUpTo15(std::string_view text) {
     return std::bit_cast<Block>(Halves{letters, 0});
 }
 
-// One bit for each character that differs by more than the case of an ASCII letter.
+// Returns one bit for each character, which is set if the characters differ by more than the case of an ASCII letter.
 std::uint32_t FindDifferent(Block a, Block b) {
     const Block lower = a | Each(0x20);
     const Block caseBit = (lower > Each('a' - 1)) & (lower < Each('z' + 1)) & Each(0x20);
@@ -230,7 +230,8 @@ int CompareLetters(char a, char b) {
     return Order(fold(a), fold(b));
 }
 
-// Two equally long texts of up to 32 characters, which `everything` collects; the answer holds for ASCII only.
+// Compares two texts of the same length, at most 32 characters. The result is only right if both are ASCII. The
+// function adds their characters to `everything`, so that the caller can check that afterwards.
 [[gnu::always_inline]] inline int CompareUpTo32(std::string_view a, std::string_view b, Block& everything) {
     const auto compare = [&everything](Block blockA, Block blockB) {
         everything |= blockA | blockB;
@@ -238,7 +239,7 @@ int CompareLetters(char a, char b) {
     };
     std::uint32_t different;
     if (a.size() >= 16) {
-        const std::size_t last = a.size() - 16;  // the two blocks may overlap
+        const std::size_t last = a.size() - 16;  // The two blocks may overlap.
         different = compare(Load<Block>(a.data()), Load<Block>(b.data())) |
                     compare(Load<Block>(a.data() + last), Load<Block>(b.data() + last)) << last;
     } else {
@@ -249,7 +250,7 @@ int CompareLetters(char a, char b) {
     return CompareLetters(a[at], b[at]);
 }
 
-// Answers the number of UTF-16 units.
+// Returns the length of a UTF-8 text in UTF-16 units.
 std::size_t CountUnits(std::string_view text) {
     std::size_t units = 0;
     const char* at = text.data();
@@ -291,7 +292,7 @@ std::string AnsiToUtf8(const std::string& text) { return WideToUtf8(Utf8ToWide(t
 std::wstring AnsiToWide(const std::string& text) { return Utf8ToWide(text); }
 
 int CompareStringsNoCase(std::string_view a, std::string_view b) {
-    // Nearly all keys of maps are short ASCII texts. Their order is the one that the general way gives them.
+    // A fast path for short ASCII texts, which nearly all map keys are. CompareAnyLength orders them in the same way.
     if (a.size() == b.size() && a.size() <= 32) {
         Block everything{};
         const int order = CompareUpTo32(a, b, everything);

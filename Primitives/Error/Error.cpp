@@ -64,7 +64,7 @@ namespace {
 
 bool IsWordCharacter(char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0 || c == '_'; }
 
-// Position of the last blank outside all brackets, or npos.
+// Returns the position of the last space outside all brackets, or npos.
 std::size_t LastOuterBlank(std::string_view text) {
     int depth = 0;
     for (std::size_t i = text.size(); i-- > 0;) {
@@ -76,7 +76,7 @@ std::size_t LastOuterBlank(std::string_view text) {
     return std::string_view::npos;
 }
 
-// Replaces the template parameters in a name by what the compiler's list "T = int; U = char" says they are.
+// Replaces the template parameters in a name with their arguments, which the compiler lists as "T = int; U = char".
 std::string WithArguments(std::string_view name, std::string_view list) {
     std::string result(name);
     while (!list.empty()) {
@@ -87,7 +87,7 @@ std::string WithArguments(std::string_view name, std::string_view list) {
         if (equals == std::string_view::npos) continue;
         const std::string_view argument = entry.substr(equals + 3);
         std::string_view parameter = entry.substr(0, equals);
-        parameter.remove_prefix(parameter.rfind(' ') + 1);  // a number stands behind its type: "int N = 3"
+        parameter.remove_prefix(parameter.rfind(' ') + 1);  // Skips the type in "int N = 3".
         for (std::size_t at = result.find('<'); (at = result.find(parameter, at)) != std::string::npos;) {
             const std::size_t after = at + parameter.size();
             const bool whole = (at == 0 || !IsWordCharacter(result[at - 1])) &&
@@ -111,7 +111,7 @@ std::string QualifiedFunctionName(const char* signature) {
         text = text.substr(0, list);
         break;
     }
-    // An error thrown in a lambda counts as thrown in the function around it.
+    // For an error thrown in a lambda, name the enclosing function.
     for (const std::string_view lambda : {"::<lambda", "::(anonymous class)", "::(lambda at "})
         text = text.substr(0, text.find(lambda));
     // The parameter list is the last group of round brackets.
@@ -124,7 +124,7 @@ std::string QualifiedFunctionName(const char* signature) {
         }
         text = text.substr(0, end);
     }
-    // The name follows the return type; that of an operator may hold blanks and brackets itself.
+    // The name follows the return type. The name of an operator may itself contain spaces and brackets.
     const std::size_t operatorName = text.rfind("operator");
     const std::size_t blank = LastOuterBlank(text.substr(0, operatorName));
     if (blank != std::string_view::npos) text.remove_prefix(blank + 1);
@@ -141,7 +141,7 @@ const std::string& CmLocation::Get(const char* signature, const char* file, int 
     if (mText.compare_exchange_strong(text, built))
         text = built;
     else
-        delete built;  // another thread was first
+        delete built;  // Another thread was faster.
     keeper.Restore();
     return *text;
 }

@@ -1,4 +1,4 @@
-// Paths of directories as text, and what follows from other operations. What touches the disk is in linux.
+// Everything about directories that needs no system calls. The rest is in linux/.
 #include "Primitives/File/Directory.h"
 
 #include "Primitives/Common/TextEncoding.h"
@@ -24,14 +24,14 @@ std::string CmDirectory::GetName() const { return LastComponent(mPath); }
 std::string CmDirectory::GetParentPath() const {
     const std::size_t separator = mPath.find_last_of(Separators);
     if (separator == std::string::npos) return std::string();
-    // "/" holds "/x"; nothing holds "/".
+    // The parent of "/x" is "/", which has no parent itself.
     return separator == 0 && mPath[0] == '/' && mPath.size() > 1 ? "/" : mPath.substr(0, separator);
 }
 
 std::string CmDirectory::GetRoot() const {
     if (!mPath.empty() && mPath[0] == '/') return "/";
     if (HasDriveLetter(mPath)) return mPath.substr(0, 2) + "\\";
-    if (mPath.starts_with("\\\\")) {  // a server and its share
+    if (mPath.starts_with("\\\\")) {  // \\server\share
         const std::size_t share = mPath.find('\\', 2);
         return mPath.substr(0, share == std::string::npos ? share : mPath.find('\\', share + 1));
     }

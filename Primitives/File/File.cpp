@@ -1,4 +1,4 @@
-// Paths of files as text, and the streams over them. What touches the disk is in linux/File-OSD.cpp.
+// Everything about files that needs no system calls. The rest is in linux/File-OSD.cpp.
 #include "Primitives/File/File.h"
 
 #include <memory>

@@ -18,7 +18,8 @@ void CmSTLFileStream::Open() {
     if (mPreallocation != 0 && writes) CmFile(mPath).Truncate(mPreallocation);
 }
 
-// Checks what is there, creates what the standard flags cannot create without emptying, and answers the flags.
+// Returns the flags for opening the file. Creates a missing file first if the flags could only create it by also
+// truncating an existing one.
 std::ios_base::openmode CmSTLFileStream::PrepareFile() const {
     const int state = CmFile::GetStateOfFile(mPath);
     if (state == SmFileState::Directory || (state == SmFileState::Missing && mOpenMode == SmOpenMode::OpenExisting))
@@ -37,7 +38,7 @@ std::size_t CmSTLFileStream::Read(void* buffer, std::size_t count, std::uint32_t
     RequireOpen("Failed to read from file '", CmFileError::ReadFile);
     mFile.read(static_cast<char*>(buffer), static_cast<std::streamsize>(count));
     const auto bytes = static_cast<std::size_t>(mFile.gcount());
-    // The end of the file is no failure here, and must not make the next call fail.
+    // Reaching the end of the file is not a failure, and must not make the next call fail.
     if (mFile.eof())
         mFile.clear();
     else if (!mFile)

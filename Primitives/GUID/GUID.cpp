@@ -6,7 +6,7 @@
 namespace NmGUID {
 namespace {
 
-// The sixteen bytes as the text shows them. A hyphen stands before these four.
+// Returns true if the text form has a hyphen before this byte.
 bool HasHyphenBefore(std::size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }
 
 int ValueOfDigit(char digit) {
@@ -33,7 +33,7 @@ void CmGUID::SetTextBytes(const std::uint8_t bytes[16]) {
 void CmGUID::GenerateNew() {
     std::uint8_t bytes[16];
     Generate(bytes);
-    bytes[6] = static_cast<std::uint8_t>((bytes[6] & 0x0F) | 0x40);  // version 4, random (RFC 9562, section 5.4)
+    bytes[6] = static_cast<std::uint8_t>((bytes[6] & 0x0F) | 0x40);  // Version 4, random (RFC 9562, section 5.4).
     bytes[8] = static_cast<std::uint8_t>((bytes[8] & 0x3F) | 0x80);
     SetTextBytes(bytes);
 }

@@ -9,7 +9,7 @@
 namespace NmHTTP {
 namespace {
 
-// A peer must send this much before a longer buffer is made for what it announced.
+// A peer may announce any length, so no larger buffer is allocated before this many bytes have arrived.
 constexpr std::size_t FirstCapacity = std::size_t{16} << 20;
 
 }  // namespace

@@ -9,10 +9,10 @@
 namespace NmHTTP {
 namespace {
 
-// Up to this length a chunk goes out in one write with its size line: small writes one after the other would make TCP
-// wait for the peer's acknowledgement.
+// A chunk of up to this length is sent in one write with its size line. After a small write, TCP would hold back the
+// next one until the peer has acknowledged the first.
 constexpr std::size_t LongestCopied = std::size_t{1} << 20;
-// What keeping a chunk costs beside its octets: a node of the list and a block of the heap, rounded up.
+// The memory that a stored chunk needs besides its data: a list node and a heap block, rounded up.
 constexpr std::size_t ChunkOverhead = 128;
 
 }  // namespace
@@ -22,7 +22,8 @@ void CmHTTPChunk::Receive(CmHTTPParser& parser) {
     try {
         SmChunkSize size;
         parser.ParseChunkSize(&size);
-        while (!parser.IsCR() && !parser.IsLF()) parser.MatchOCTET(&size);  // extensions, which count for the limit
+        // Skip extensions, which count toward the limit.
+        while (!parser.IsCR() && !parser.IsLF()) parser.MatchOCTET(&size);
         parser.MatchLineEnd();
         ReceiveData(parser, size.chunkSize);
         if (size.chunkSize > 0) parser.MatchLineEnd();

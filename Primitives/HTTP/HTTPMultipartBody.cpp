@@ -14,10 +14,10 @@ namespace {
 using NmError::CmIntegrityError;
 using NmError::CmIntegrityErrorCode;
 
-constexpr std::size_t LongestBoundary = 70;  // RFC 2046, section 5.1.1
+constexpr std::size_t LongestBoundary = 70;  // RFC 2046, section 5.1.1.
 constexpr std::uint64_t LongestSkip = 16384;
 
-// Digits up to the first other character; a "+" may precede them.
+// Reads the digits up to the first other character. A "+" may precede them.
 std::uint64_t ReadContentLength(const std::string& value) {
     const std::string text = NmCommon::TrimCopy(value);
     const char* const begin = text.data() + (text.starts_with('+') ? 1 : 0);
@@ -39,7 +39,7 @@ void MatchDashBoundary(CmHTTPParser& parser, const std::string& boundary) {
     }
 }
 
-// What follows the closing delimiter: blanks and a line end, or nothing, not even more of the stream.
+// Reads what follows the closing delimiter: either spaces and a line end, or the end of the stream.
 void MatchClosingLine(CmHTTPParser& parser) {
     try {
         while (parser.IsSP()) parser.MatchSP();
@@ -51,7 +51,7 @@ void MatchClosingLine(CmHTTPParser& parser) {
     parser.MatchLF();
 }
 
-// A value in quotes loses them; one with a quote at one end only is no value.
+// Removes the quotes around a value. Returns false if there is a quote at one end only.
 bool Unquote(std::string& value) {
     if (value.size() < 2 || (!value.starts_with('"') && !value.ends_with('"'))) return true;
     if (!value.starts_with('"') || !value.ends_with('"')) return false;
@@ -104,7 +104,7 @@ bool CmHTTPMultipartBody::GetNextBodyPart(CmHTTPParser& parser, CmHTTPMultipartB
     try {
         if (!mIsFinished && !mIsFirstPart) {
             part.Skip(parser);
-            // The line end before a delimiter belongs to the delimiter.
+            // The line end before a delimiter is part of the delimiter.
             parser.MatchCR();
             parser.MatchLF();
         }
@@ -145,7 +145,7 @@ void CmHTTPMultipartBody::ReceivePartHeaders(CmHTTPParser& parser, CmHTTPMultipa
 
 void CmHTTPMultipartBody::SplitContentType(const std::string& value, std::string& type, std::string& subtype,
                                            std::string& parameters) {
-    const std::string text = value;  // one of the results may be the value itself
+    const std::string text = value;  // A copy, because one of the results may be the same string.
     type.clear();
     subtype.clear();
     parameters.clear();
@@ -158,7 +158,7 @@ void CmHTTPMultipartBody::SplitContentType(const std::string& value, std::string
 }
 
 void CmHTTPMultipartBody::ParseContentType(const std::string& parameters, std::string& boundary, std::string& type) {
-    const std::string text = parameters;  // one of the results may be the parameters themselves
+    const std::string text = parameters;  // A copy, because one of the results may be the same string.
     boundary.clear();
     type.clear();
     for (std::size_t begin = 0, equals; (equals = text.find('=', begin)) != std::string::npos;) {

@@ -13,12 +13,12 @@ namespace {
 using NmError::CmIntegrityError;
 using NmError::CmIntegrityErrorCode;
 
-// The classes of RFC 2616, section 2.2, that an octet belongs to.
+// The character classes of RFC 2616, section 2.2.
 enum SmClass : std::uint8_t {
-    Token = 1,    // neither control octet nor separator, below 128
-    URI = 2,      // below 128 and neither blank nor line end
-    Visible = 4,  // what a header's value consists of, but for white space
-    Phrase = 8,   // visible or blank
+    Token = 1,    // Below 128, and neither a control character nor a separator.
+    URI = 2,      // Below 128, and neither a space nor a line end.
+    Visible = 4,  // All that header values may contain, except white space.
+    Phrase = 8,   // Visible characters and spaces.
     Digit = 16,
     Hex = 32,
 };
@@ -45,7 +45,7 @@ constexpr std::array<std::uint8_t, 256> Classes = MakeClasses();
 
 bool Is(std::uint8_t octet, std::uint8_t classes) { return (Classes[octet] & classes) != 0; }
 
-// The rule for runs of one class.
+// Returns a function that finds the end of a run of characters of the given classes.
 auto RunOf(std::uint8_t classes) {
     return [classes](const std::uint8_t* octet, const std::uint8_t* end) {
         while (octet != end && Is(*octet, classes)) ++octet;
@@ -53,7 +53,8 @@ auto RunOf(std::uint8_t classes) {
     };
 }
 
-// The value of a header up to white space that must be reduced: single blanks between visible octets stay as they are.
+// Finds the end of the part of a header value that can be copied unchanged. Only single spaces between visible
+// characters can; other white space must be reduced.
 const std::uint8_t* RunOfValue(const std::uint8_t* octet, const std::uint8_t* end) {
     while (octet != end && (Is(*octet, Visible) || (*octet == ' ' && end - octet > 1 && Is(octet[1], Visible))))
         ++octet;
@@ -216,7 +217,7 @@ void CmHTTPParser::ParseToken(SmToken* token) {
             "Error parsing input: found unexpected control or separator octet of value " + std::to_string(octet) + "!",
             CmHTTPError::Parse);
     Take(token, RunOf(Token));
-    if (Peek() > 127) MatchCHAR();  // throws
+    if (Peek() > 127) MatchCHAR();  // Throws.
 }
 
 void CmHTTPParser::ParseRequestURI(SmToken* token) {
@@ -224,7 +225,7 @@ void CmHTTPParser::ParseRequestURI(SmToken* token) {
     if (IsSP() || IsCR() || IsLF())
         NM_THROW(CmHTTPError, "Error parsing input: found unexpected space octet!", CmHTTPError::Parse);
     Take(token, RunOf(URI));
-    if (Peek() > 127) MatchCHAR();  // throws
+    if (Peek() > 127) MatchCHAR();  // Throws.
 }
 
 void CmHTTPParser::MatchText(const char* text, SmToken* token) {
@@ -290,7 +291,7 @@ void CmHTTPParser::ParseMessageHeadersCRLF(SmMessageHeader* header) {
     ParseToken(header);
     if (header != nullptr) header->name = header->text;
     MatchOCTET(':', header);
-    std::size_t valueBegin = 0;  // 0 while the value is empty
+    std::size_t valueBegin = 0;  // 0 while the value is empty.
     std::size_t droppedSpaces = 0;
     bool afterSpace = false;
     for (;;) {

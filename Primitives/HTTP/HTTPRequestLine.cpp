@@ -5,7 +5,7 @@
 namespace NmHTTP {
 namespace {
 
-// A simple request: the line ends after the URI, and the answer has neither status line nor headers.
+// The version of a simple request, whose line ends after the URI. Its response has neither a status line nor headers.
 constexpr char SimpleVersion[] = "HTTP/0.9";
 
 }  // namespace

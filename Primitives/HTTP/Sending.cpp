@@ -13,7 +13,7 @@ void SendAll(NmCommon::ImOutputStream& stream, const void* data, std::size_t siz
     const char* next = static_cast<const char*>(data);
     while (size > 0) {
         std::size_t written = stream.Write(next, size);
-        // A stream in non-blocking mode that is full takes nothing: wait for it instead of asking again and again.
+        // A non-blocking stream accepts nothing while its buffer is full. Wait for it instead of polling.
         if (written == 0) written = stream.Write(next, size, NmCommon::ImStreamTypes::Blocking);
         if (written == 0) NM_THROW(CmHTTPError, "Error writing to output stream!", CmHTTPError::Parse);
         next += written;

@@ -30,7 +30,8 @@ void SetHost(const UriUriA& uri, SmURL& url) {
     }
 }
 
-// The library's functions stop at a zero octet: gives them the texts between, and writes the given text for each zero.
+// uriparser's functions stop at a null character. This one converts the parts between the null characters, and writes
+// `zero` for each of those.
 template <class Convert>
 std::string ConvertBetweenZeros(const std::string& text, const std::string& zero, Convert convert) {
     std::string result;
@@ -66,7 +67,7 @@ bool ParseURL(const std::string& text, SmURL& url) {
     }
     SetHost(uri, url);
     url.port = 0;
-    (void)NmCommon::FromString(url.port, TextOf(uri.portText));  // one that does not fit stays 0
+    (void)NmCommon::FromString(url.port, TextOf(uri.portText));  // A number that is too large leaves 0.
     url.path.clear();
     for (const UriPathSegmentA* segment = uri.pathHead; segment != nullptr; segment = segment->next)
         url.path += "/" + TextOf(segment->text);

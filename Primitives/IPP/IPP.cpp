@@ -56,10 +56,11 @@ CmAutoInitializeIPP::CmAutoInitializeIPP() {
 }
 
 void CmAutoInitializeIPP::EnsureInitialized() {
-    if (!initialised) CmAutoInitializeIPP();  // Decoding threads all come here: they must not write the flag.
+    if (!initialised) CmAutoInitializeIPP();  // Many decoding threads call this, so avoid the write.
 }
 
-// The primitives choose their own code as they are called; all of them need what every other source is compiled for.
+// The pixel kernels detect the processor themselves. This only checks the instruction set that the whole library is
+// compiled for.
 bool CmAutoInitializeIPP::InitializeIPP() { return (hwy::SupportedTargets() & HWY_STATIC_TARGET) != 0; }
 
 FpuRoundingModeGuard::FpuRoundingModeGuard(std::uint32_t rounding) : mSaved(std::fegetround()) {

@@ -12,7 +12,7 @@ namespace NmTrace {
 
 namespace {
 
-// What a session asks for. Level 0 and keyword 0 stand for all.
+// The events that a session wants. Level 0 and keyword 0 select all of them.
 struct SmFilter {
     std::uint8_t level;
     std::uint64_t matchAny, matchAll;
@@ -29,7 +29,8 @@ struct CmSession::SmState {
     SmProviderId provider;
     SmFilter filter;
     EventSink sink;
-    std::atomic<std::uint32_t> running{0};  // sink calls under way; raised only under the registry's lock
+    std::atomic<std::uint32_t> running{
+        0};  // The number of running sink calls. It only rises under the registry's lock.
 };
 
 namespace {
@@ -41,8 +42,8 @@ struct SmProvider {
     void* context;
 };
 
-// One for the process, never destroyed: static objects of other files write events until the very end.
-// The lock is the system's own, since the library's sections would trace themselves. No sink runs under it.
+// There is one registry, which is never destroyed, because static objects write events until the process ends.
+// It uses a system mutex, because the library's own locks write trace events themselves. No sink runs under it.
 struct SmRegistry {
     pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
     std::uint64_t lastHandle = 0;
@@ -65,8 +66,8 @@ public:
 
 thread_local bool insideSink = false;
 
-// Several sessions share a provider's one context: it is enabled for what any of them may want, and each event
-// is tested against each session again. One session alone gets exactly what it asked for.
+// Sessions share the provider's context. It is enabled for every event that any of them wants, and WriteEvent then
+// checks the filter of each session. With a single session, the context has exactly that session's filter.
 void Notify(const SmProvider& provider) {
     SmFilter all{0, 0, ~std::uint64_t{0}};
     bool any = false, everyLevel = false;
@@ -92,7 +93,7 @@ void NotifyAll(const SmProviderId& id) {
 
 using CmListeners = std::vector<CmSession::SmState*>;
 
-// Those who get the event. Until EndSinks their sessions are held.
+// Returns the sessions that get the event. They cannot be destroyed until EndSinks.
 CmListeners BeginSinks(std::uint64_t handle, const SmEventDescriptor& event) {
     CmListeners listeners;
     const CmRegistryLock lock;
@@ -110,7 +111,7 @@ CmListeners BeginSinks(std::uint64_t handle, const SmEventDescriptor& event) {
 }
 
 void EndSinks(const CmListeners& listeners) {
-    // Under the lock the session cannot finish its destructor between the two steps.
+    // The lock keeps the session from being destroyed between the decrement and the notification.
     const CmRegistryLock lock;
     for (CmSession::SmState* session : listeners)
         if (--session->running == 0) session->running.notify_all();
@@ -150,11 +151,11 @@ void WriteEvent(std::uint64_t handle, const SmEventDescriptor& event, const SmEv
         for (const CmSession::SmState* session : listeners) {
             try {
                 session->sink(event, payload);
-            } catch (...) {  // A sink's failure is its own: the traced code and the other sinks must go on.
+            } catch (...) {  // A failing sink must not affect the traced code or the other sinks.
             }
         }
         EndSinks(listeners);
-    } catch (const std::exception&) {  // no memory for the event
+    } catch (const std::exception&) {  // There is no memory for the event.
     }
     insideSink = false;
     errno = savedErrno;
@@ -175,7 +176,7 @@ CmSession::~CmSession() {
         NotifyAll(mState->provider);
     }
     while (const std::uint32_t running = mState->running) mState->running.wait(running);
-    const CmRegistryLock lock;  // the last writer has left the lock, and with it this object
+    const CmRegistryLock lock;  // Waits until the last EndSinks has left the lock and no longer uses this object.
 }
 
 namespace {
@@ -189,7 +190,7 @@ constexpr SmEventClass eventClasses[] = {{BitErrors, 4, KeywordErrors},
                                          {BitSectionLife, 4, KeywordCriticalSections}};
 
 constinit std::atomic<std::uint64_t> primitivesHandle{0};
-constinit std::uint32_t primitivesUsers = 0;  // guarded by RegistrationLock()
+constinit std::uint32_t primitivesUsers = 0;  // Guarded by RegistrationLock().
 
 NmThread::CmCriticalSection& RegistrationLock() {
     static auto* const section = new NmThread::CmCriticalSection("PrimitivesTracingInit");

@@ -88,11 +88,11 @@ void CmLog::AddLogEntryNoFormatting(const std::string& entry, bool newLineFirst,
     } catch (const CmError& cause) {
         NM_THROW(CmLogError, "Error adding log entry!", CmLogError::AddEntry, cause);
     }
-    // Trouble with old files must not cost the new entry.
+    // Report a problem with old files only now, so that the new entry is written in any case.
     if (failure) NM_THROW(CmLogError, "Error adding log entry!", CmLogError::AddEntry, *failure);
 }
 
-// What changes with the time, and what others may do to the files: looked at once a second.
+// Runs once a second. Deletes old files, and notices a new day and files that others have removed.
 std::unique_ptr<CmError> CmLog::CheckFiles(CmTimeStamp now) {
     mDay = NameOfDay(now);
     const CmTimeStamp midnight = MidnightOf(mDay);
@@ -101,20 +101,21 @@ std::unique_ptr<CmError> CmLog::CheckFiles(CmTimeStamp now) {
     return DeleteOldFiles(now, midnight);
 }
 
-// Answers the last failure; the files concerned are tried again with the next entry.
+// Returns the last error, if any. Files that could not be deleted are tried again later.
 std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp today) {
     std::unique_ptr<CmError> failure;
     const auto isGone = [&](const CmFilesOfDay::value_type& entry) {
         try {
             entry.second.Delete();
         } catch (const CmError& error) {
-            if (entry.second.GetState() == NmFile::SmFileState::Missing) return true;  // somebody was faster
+            if (entry.second.GetState() == NmFile::SmFileState::Missing)
+                return true;  // Another process has deleted it.
             failure.reset(error.Clone());
             return false;
         }
         return true;
     };
-    // Today's files stay whatever the greatest age is: they are being written.
+    // Today's files are in use, so they stay even if the maximum age is 0.
     for (auto day = mDays.begin(); day != mDays.end() && day->first < today;) {
         if ((now - day->first).GetDays() < std::int64_t{mMaxAge}) break;
         std::erase_if(day->second, isGone);
@@ -123,7 +124,7 @@ std::unique_ptr<CmError> CmLog::DeleteOldFiles(CmTimeStamp now, CmTimeStamp toda
     return failure;
 }
 
-// 0 when somebody removed it.
+// Returns 0 if the file no longer exists.
 std::uint64_t CmLog::GetSize(const CmFile& file) const {
     if (mFile.IsOpenOn(file)) return mFile.GetSize();
     return file.GetState() == NmFile::SmFileState::File ? file.GetSize() : 0;
@@ -137,12 +138,13 @@ void CmLog::StartFile() {
 
 void CmLog::OpenFile(const CmFile& file) {
     try {
-        // Somebody may have removed it with the files in it.
+        // The folder may have been deleted together with its files.
         NmFile::CmFileHelpersOS::EnsureFolder(mDirectory.GetPath());
         mFile.Open(file);
         if (mFile.IsOpen()) file.ModifyAccessRights(true, true, true, false);
     } catch (const CmError&) {
-        // The file may be another user's, who let us write to it. Without a file, the next entry tries again.
+        // Changing the permissions fails if the file belongs to another user, but it may still be writable. If it could
+        // not be opened, the next entry tries again.
     }
 }
 

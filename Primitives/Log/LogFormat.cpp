@@ -7,20 +7,20 @@
 namespace NmLog {
 namespace {
 
-constexpr std::size_t TimeWidth = 29;  // up to the year 9999
+constexpr std::size_t TimeWidth = 29;  // For years up to 9999.
 constexpr std::size_t MillisecondsAt = 20;
 constexpr std::size_t ThreadIdWidth = 6;
 constexpr std::size_t LevelWidth = 11;
-constexpr std::size_t MostDigits = 9;  // of a file's number; names with more are not ours
+constexpr std::size_t MostDigits = 9;  // Of a file's number. The log never writes more.
 
 void AppendPadded(std::string& text, std::uint32_t value, std::size_t width, char fill) {
     const std::string digits = std::to_string(value);
     text.append(width - std::min(width, digits.size()), fill).append(digits);
 }
 
-// Busy threads write many lines a second: between them only the milliseconds change.
+// Keeps the text of the last second for each thread, since a busy one writes many lines a second.
 void AppendTime(std::string& text, const NmTimeStamp::CmTimeStamp& time) {
-    static thread_local std::uint64_t lastSecond = 0;  // since 1601, as the ticks
+    static thread_local std::uint64_t lastSecond = 0;  // Since 1601, like the ticks.
     static thread_local std::array<char, TimeWidth> ofSecond;
     const std::uint64_t milliseconds = time.GetTicks() / NmTimeStamp::CmTimeSpan::TicksPerMillisecond;
     if (milliseconds / 1000 != lastSecond) {
@@ -33,7 +33,7 @@ void AppendTime(std::string& text, const NmTimeStamp::CmTimeStamp& time) {
     text.replace(start + MillisecondsAt, 3, std::to_string(1000 + milliseconds % 1000), 1, 3);
 }
 
-// Takes a part of the name off its front.
+// Reads a file name from left to right.
 class CmNameReader {
 public:
     explicit CmNameReader(const std::string& text) : mAt(text.data()), mEnd(text.data() + text.size()) {}

@@ -13,7 +13,7 @@ using NmTimeStamp::CmTimeStamp;
 constexpr std::int64_t TicksPerDay = CmTimeSpan::FromDays(1).GetTicks();
 constexpr std::int64_t TicksPerHour = TicksPerDay / 24;
 
-// What a calendar and clock on the wall show, as ticks since 1601.
+// Returns the local date and time as ticks since 1601.
 std::int64_t GetLocalTicks(CmTimeStamp stamp) {
     return static_cast<std::int64_t>((stamp + stamp.GetOffset()).GetTicks());
 }
@@ -59,7 +59,8 @@ int SmDay::GetDaysInMonth() const {
 CmTimeStamp SmDay::GetStart() const {
     const CmTimeStamp midnight = AtHour(*this, 0);
     if (GetLocalTicks(midnight) >= number * TicksPerDay) return midnight;
-    // Skipped: the stamp lies before the clock change, by less than a day. Clocks change at whole seconds.
+    // The local time was skipped by a clock change, which follows the stamp within a day. Search for the second at
+    // which it happens.
     std::int32_t before = 0, after = 24 * 60 * 60;
     while (after - before > 1) {
         const std::int32_t middle = (before + after) / 2;

@@ -1,4 +1,4 @@
-// When a schedule's occurrences are. Its XML form is in ScheduleXml.cpp.
+// Finds the occurrences of a schedule. ScheduleXml.cpp reads and writes its XML form.
 #include "Primitives/Schedule/Schedule.h"
 
 #include <algorithm>
@@ -8,19 +8,20 @@
 namespace NmSchedule {
 namespace {
 
-// A clock change can leave nothing of a day's window; then the next scheduled day has its turn.
+// A clock change can skip a day's whole time window. In that case, the next scheduled day is used.
 constexpr int DaysToTry = 2;
 
 }  // namespace
 
-// The day whose window the time lies in, or else the time's own.
+// Returns the day whose time window contains the time. This may be the day before, if windows cross midnight. Outside
+// all windows, returns the day of the time itself.
 SmDay CmSchedule::GetStartDay(CmTimeStamp after) const {
     const SmDay day = SmDay::Of(after);
     const bool crossesMidnight = mSubdayType == Recurring && mRecurringEnd < mRecurringStart;
     return crossesMidnight && after <= day.GetTime(mRecurringEnd) ? day.AddDays(-1) : day;
 }
 
-// For offsets up to the fourth the day on which the count reaches it; -1 when there is none.
+// Returns the day of the month for an offset such as "second Tuesday", or -1 if the month has no such day.
 int CmSchedule::GetRelativeDayOfMonth(const SmDay& firstOfMonth) const {
     int found = -1;
     std::uint32_t count = 0;
@@ -44,7 +45,7 @@ bool CmSchedule::IsScheduledDay(const SmDay& day) const {
     return mMonthlyType == RelativeDay && day.day == GetRelativeDayOfMonth(day.AddMonths(0));
 }
 
-// The end of a month stands in for a day that the month does not have.
+// If the month does not have the day, its last day is used instead.
 SmDay CmSchedule::GetNextMonthlyDay(const SmDay& day) const {
     if (mMonthlyType == AbsoluteDay) {
         const bool isInThisMonth = day.day < mAbsoluteDay && day.day < day.GetDaysInMonth();
@@ -84,7 +85,7 @@ std::optional<NmTimeStamp::CmTimeStamp> CmSchedule::FindOccurrenceInDay(const Sm
     CmTimeStamp time = day.GetTime(mRecurringStart);
     const SmDay lastDay = mRecurringEnd < mRecurringStart ? day.AddDays(1) : day;
     if (time <= after) {
-        // Without a real interval only the start of the window counts.
+        // Without an interval, the window's start is the only occurrence.
         const std::int64_t interval = mRecurringInterval.GetTicks();
         if (interval <= 0) return std::nullopt;
         time += CmTimeSpan::FromTicks(((after - time).GetTicks() / interval + 1) * interval);
@@ -103,12 +104,13 @@ NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTime(CmTimeStamp after) cons
     NM_THROW(NmError::CmError, "Error generating next schedule time!");
 }
 
-// Answers what GetNextScheduleTime would, called with each result again from the creation time on, but goes from day
-// to day and leaps over whole periods of days and weeks. They differ only where an occurrence looks like one of another
-// day (at 24:00, or where a clock change closes the gap between two windows): here it never shifts the days after it.
+// Returns the same time as calling GetNextScheduleTime repeatedly, starting from the creation time. It is faster,
+// because it goes day by day and skips whole periods of days and weeks. The results only differ if an occurrence looks
+// like one of another day, that is at 24:00, or where a clock change closes the gap between two windows. Repeated calls
+// would then shift all later days, and this function does not.
 NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTimeAfter(CmTimeStamp after) const {
     after = std::max(after, mCreationTime);
-    const SmDay lastDay = GetStartDay(after);  // none before it has an occurrence after the time
+    const SmDay lastDay = GetStartDay(after);  // No earlier day has an occurrence after the time.
     SmDay day = GetStartDay(mCreationTime);
     const std::int64_t period = mFrequencyType == Daily    ? mDailyEvery
                                 : mFrequencyType == Weekly ? std::int64_t{7} * mWeeklyEvery
@@ -117,7 +119,7 @@ NmTimeStamp::CmTimeStamp CmSchedule::GetNextScheduleTimeAfter(CmTimeStamp after)
     int daysTried = 0;
     for (bool wasReached = false;; wasReached = true) {
         if (day >= lastDay) {
-            // The end of a month that stands in for a missing day has its first occurrence only.
+            // If the last day of a month replaces a missing day, only its first occurrence counts.
             const bool isScheduled = IsScheduledDay(day);
             const auto time = isScheduled  ? FindOccurrenceInDay(day, after)
                               : wasReached ? FindOccurrenceInDay(day, CmTimeStamp::FromTicks(0))

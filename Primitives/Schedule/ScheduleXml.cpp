@@ -1,4 +1,4 @@
-// Reading and writing the XML form of a schedule, which doc/schedule.md describes.
+// Reads and writes the XML form of a schedule, which doc/schedule.md describes.
 #include <xercesc/dom/DOM.hpp>
 
 #include <algorithm>
@@ -16,7 +16,7 @@ using xercesc::DOMNode;
 namespace NmSchedule {
 namespace {
 
-// A word stands for its place in the list, counted from 1.
+// The value of each word is its position in the list, starting with 1.
 using CmWords = std::initializer_list<const char*>;
 constexpr CmWords frequencyTypes = {"daily", "weekly", "monthly"};
 constexpr CmWords monthlyTypes = {"absoluteday", "relativeday"};
@@ -29,7 +29,7 @@ const char* ToWord(std::uint32_t value, CmWords words) {
     return value == 0 || value > words.size() ? "undefined" : words.begin()[value - 1];
 }
 
-// An element being read, and what error texts call it: "'monthly' 'relativeday'".
+// An element that is being read, with its name for error messages, such as "'monthly' 'relativeday'".
 class CmElement {
 public:
     CmElement(const DOMNode* node, std::string name) : mNode(node), mName(std::move(name)) {}
@@ -69,7 +69,7 @@ void ForEachChild(const DOMNode* element, Visit&& visit) {
         if (child->getNodeType() == DOMNode::ELEMENT_NODE) visit(child, NmXerces::GetNodeName(child));
 }
 
-// The type chosen needs an element of its name.
+// Throws if there is no child element with the name of the selected type.
 void RequireSection(const char* what, const char* type, const std::string& found) {
     if (found.find(std::string(" ") + type + " ") == std::string::npos)
         NM_THROW(NmError::CmError, std::string(what) + " was " + type + " but '" + type + "' section was not found!");
@@ -185,7 +185,7 @@ void CmSchedule::WriteXML(DOMNode* parent) const {
         if (child->getNodeType() == DOMNode::ELEMENT_NODE && NmXerces::GetNodeName(child) == "schedule")
             schedule = static_cast<DOMElement*>(child);
     if (schedule == nullptr) schedule = Append(parent, "schedule");
-    // What is removed stays in the document's memory: wrappers may still stand for it.
+    // Do not release the removed nodes, because wrappers may still refer to them. The document frees them.
     while (DOMNode* const old = schedule->getFirstChild()) schedule->removeChild(old);
     Set(schedule, "creationtime", mCreationTime.GetAsRFC3339String(false));
     WriteFrequency(schedule);

@@ -41,7 +41,7 @@ int DoOpen(const addrinfo& address, bool reuseAddress) {
         NM_THROW(CmSystemError, "Error enabling !");
     if (reuseAddress && !made.SetOption(SOL_SOCKET, SO_REUSEADDR, 1))
         NM_THROW(CmSystemError, "Error enabling mutiple sockets to use the same port number");
-    // Or the socket would get the groups that any other one of the host has joined.
+    // Otherwise the socket would also receive the groups that other sockets on this machine have joined.
     if (address.ai_family == AF_INET)
         made.SetOption(IPPROTO_IP, IP_MULTICAST_ALL, 0);
     else
@@ -65,7 +65,7 @@ void JoinIPv4(int descriptor, const in_addr& group, const CmNetworkAdapterInfo* 
             NM_THROW(CmSystemError, "No IPv4 multicast send interface");
         }
         request.imr_address = reinterpret_cast<const sockaddr_in*>(own)->sin_addr;
-        // Cameras' networks are often alike: another adapter may have the same address.
+        // Select the adapter by index. Another one may have the same address, since camera networks often look alike.
         request.imr_ifindex = static_cast<int>(adapter->GetIndex());
         SetOption(descriptor, IPPROTO_IP, IP_MULTICAST_IF, request, "Error setting the IPv4 multicast send interface");
     }
@@ -134,7 +134,7 @@ void CmDatagramSocket::Close() {
     DeinitializeSockets();
 }
 
-// A family in which the source cannot be reached is closed, as long as there is another.
+// Closes the socket of an address family in which the source cannot be reached, unless it is the only one.
 void CmDatagramSocket::RestrictTo(const std::string& sourceHost, std::uint16_t sourcePort) {
     std::optional<CmSystemError> failure;
     const auto sockets = mSockets.GetAll();
@@ -173,10 +173,10 @@ void CmDatagramSocket::JoinMulticastGroup(const std::string& group, const CmNetw
 }
 
 void CmDatagramSocket::SetReceiveBufferSize(std::uint32_t bytes) {
-    // The system would take more for a negative number, and that for the least.
+    // Larger values would become negative, and the system would set the minimum size.
     const int size = static_cast<int>(std::min<std::uint32_t>(bytes, std::numeric_limits<int>::max()));
     for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
-        // The first form, for privileged processes, goes beyond the system's limit.
+        // SO_RCVBUFFORCE may exceed the system's limit, but needs privileges.
         if (setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUFFORCE, &size, sizeof size) != 0 &&
             setsockopt(each.descriptor, SOL_SOCKET, SO_RCVBUF, &size, sizeof size) != 0)
             NM_THROW(CmSocketError, "Error setting receive buffer size!", CmSocketError::SetReceiveBuffer);
@@ -236,7 +236,7 @@ ssize_t CmDatagramSocket::Receive(CmDatagram& datagram, sockaddr_storage& from) 
         }
         return length;
     };
-    // Waits only when nothing is there, which spares a call of the system for each datagram.
+    // Try to receive before waiting, which saves a system call for each datagram that is already there.
     const ssize_t length = receiveFromAny();
     if (length >= 0 || errno != EAGAIN || (fcntl(sockets.front().descriptor, F_GETFL) & O_NONBLOCK) != 0) return length;
     pollfd wanted[] = {{sockets[0].descriptor, POLLIN, 0}, {sockets[1].descriptor, POLLIN, 0}};

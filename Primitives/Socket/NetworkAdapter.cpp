@@ -12,7 +12,7 @@
 namespace NmNetworkAdapter {
 namespace {
 
-// In network order; none for other families.
+// Returns the address in network byte order. It is empty for families other than IPv4 and IPv6.
 std::span<std::uint8_t> BytesOf(sockaddr_storage& address) {
     if (address.ss_family == AF_INET)
         return {reinterpret_cast<std::uint8_t*>(&reinterpret_cast<sockaddr_in&>(address).sin_addr), 4};
@@ -78,8 +78,8 @@ void CmNetworkAdapterInfoOS::AddAddress(const sockaddr& address) {
     mAddresses.emplace_back(copy);
 }
 
-// The length of an address that is alone in its network, or in none, says nothing about the adapter's network: such an
-// address takes that of the first one that does.
+// A prefix length of 0 or of the whole address says nothing about the adapter's network. Such an address gets the
+// prefix length of the first address that has a usable one.
 void CmNetworkAdapterInfoOS::SetNetmasks(const std::vector<unsigned>& prefixLengths) {
     const auto isUsable = [&](std::size_t i) {
         return prefixLengths[i] != 0 && prefixLengths[i] != (mAddresses[i].GetFamily() == AF_INET ? 32 : 128);

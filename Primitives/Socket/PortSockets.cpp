@@ -18,7 +18,7 @@ static constexpr int MostAttempts = 1000;
 
 CmNewSocket::CmNewSocket(const addrinfo& address)
     : mDescriptor(socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol)) {
-    // Or it would take the port for IPv4 as well.
+    // Otherwise the IPv6 socket would occupy the port for IPv4 as well.
     if (mDescriptor != InvalidDescriptor && address.ai_family == AF_INET6) SetOption(IPPROTO_IPV6, IPV6_V6ONLY, 1);
 }
 
@@ -36,7 +36,7 @@ std::uint16_t CmPortSockets::Open(const addrinfo* addresses, std::uint16_t port,
             return OpenAll(addresses, port, opener);
         } catch (const CmSystemError& error) {
             Close();
-            // The system chose the port for the first family, and somebody has it for the second.
+            // The system has chosen a port for the first family that is already in use for the second. Try another one.
             if (port != 0 || error.GetErrorCode() != EADDRINUSE || attempt == MostAttempts) throw;
         }
     }
@@ -47,10 +47,10 @@ std::uint16_t CmPortSockets::OpenAll(const addrinfo* addresses, std::uint16_t po
     for (; addresses != nullptr; addresses = addresses->ai_next) {
         sockaddr_storage address{};
         std::memcpy(&address, addresses->ai_addr, addresses->ai_addrlen);
-        reinterpret_cast<sockaddr_in&>(address).sin_port = htons(port);  // at the same place for IPv6
+        reinterpret_cast<sockaddr_in&>(address).sin_port = htons(port);  // IPv6 has the port at the same position.
         addrinfo wanted = *addresses;
         wanted.ai_addr = reinterpret_cast<sockaddr*>(&address);
-        mSockets.reserve(mSockets.size() + 1);  // a socket must not be lost because there is no room to note it
+        mSockets.reserve(mSockets.size() + 1);  // So that the insertion below cannot fail and leak the socket.
         try {
             const SmSocket made{opener(wanted), wanted.ai_family};
             mSockets.insert(made.family == AF_INET ? mSockets.begin() : mSockets.end(), made);
@@ -73,8 +73,8 @@ void CmPortSockets::Close() {
 }
 
 void CmPortSockets::Close(int descriptor) {
-    // A program that another thread starts just now has copies of all descriptors for a moment, and this one would
-    // still listen there.
+    // If another thread is just starting a program, that has copies of all descriptors for a moment. Without the
+    // shutdown, the port would still accept connections there.
     shutdown(descriptor, SHUT_RDWR);
     CloseDescriptor(descriptor);
     std::erase_if(mSockets, [=](const SmSocket& each) { return each.descriptor == descriptor; });

@@ -4,7 +4,7 @@
 
 namespace NmSocket {
 
-// The system needs no start-up: the count only tells a missing one.
+// Linux needs no initialization. The counter only detects callers that forgot it.
 static std::atomic<int> starts{0};
 
 void InitializeSockets() { ++starts; }

@@ -18,7 +18,8 @@ int GetAddressInfo(const char* node, const char* service, const addrinfo& hints,
         NmCommon::CompareStringsNoCase(node, "localhost") != 0)
         return error;
 
-    // By number: a name that the hosts file lacks would be asked of a name server, for seconds.
+    // Use the numeric addresses. If the hosts file lacks a name, the resolver would ask a name server, which can take
+    // seconds.
     addrinfo* last = result.get();
     for (const char* loopback : {"127.0.0.1", "::1"}) {
         while (last->ai_next != nullptr) last = last->ai_next;
@@ -62,7 +63,7 @@ std::string RemoveAddressBrackets(const std::string& text) {
 
 std::uint16_t getPort(const sockaddr* address) {
     if (address == nullptr) NM_THROW(NmError::CmError, "Error getting port number in use by socket file descriptor!");
-    // IPv6 addresses hold it at the same place.
+    // IPv6 addresses have the port at the same position.
     return ntohs(reinterpret_cast<const sockaddr_in*>(address)->sin_port);
 }
 

@@ -17,7 +17,7 @@ using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
 
-// Whether the attempt that has ended was a success.
+// Throws if the connection attempt has failed.
 static void CheckConnected(int descriptor) {
     int error = 0;
     socklen_t length = sizeof error;
@@ -109,7 +109,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
     try {
         addresses = GetHostAddressList(host, port, SOCK_STREAM, AF_UNSPEC);
     } catch (const CmError&) {
-        // It may have taken long; a cancellation meant this connect, and not the next one.
+        // If the call was cancelled in the meantime, consume the signal. It must not cancel the next connect.
         if (cancel.HandleCancelSignal()) return false;
         throw;
     }
@@ -176,7 +176,7 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descrip
         if (!ready) return SmAttempt::TimedOut;
         if (*ready == 1) return SmAttempt::Connected;
         if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
-        // Another connect with this object took the cancellation.
+        // Another connect that shares the cancel object has consumed the signal. Go on.
     }
 }
 

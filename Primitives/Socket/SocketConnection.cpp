@@ -35,7 +35,7 @@ int WithinInt(std::size_t count) {
     return static_cast<int>(std::min<std::size_t>(count, std::numeric_limits<int>::max()));
 }
 
-// In the form that the messages of TLS connections have.
+// Uses the same format as the messages of TLS connections.
 std::string GetLastErrorText() {
     return " (WSA socket error code: " + std::to_string(CmSystemError("", "").GetErrorCode()) + ")";
 }
@@ -53,11 +53,11 @@ CmStreamSocketConnection::CmStreamSocketConnection()
 CmStreamSocketConnection::CmStreamSocketConnection(int descriptor, const sockaddr_storage& peer) try
     : mSocket(std::make_shared<CmSharedDescriptor>(descriptor)), mPeer(peer) {
 } catch (const std::bad_alloc&) {
-    CloseDescriptor(descriptor);  // which nobody else has
+    CloseDescriptor(descriptor);  // Nobody else can have it.
 }
 CmStreamSocketConnection::CmStreamSocketConnection(const CmStreamSocketConnection&) = default;
 CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSocketConnection& other) {
-    // What was here ends as in the destructor: the session while its socket is still open.
+    // The destructor of `copy` ends the old session while its socket is still open.
     CmStreamSocketConnection copy(other);
     std::swap(mSocket, copy.mSocket);
     std::swap(mSession, copy.mSession);
@@ -65,7 +65,7 @@ CmStreamSocketConnection& CmStreamSocketConnection::operator=(const CmStreamSock
     return *this;
 }
 CmStreamSocketConnection::~CmStreamSocketConnection() {
-    // While there still is a session for the calls that are in progress.
+    // Close the socket first, because calls in progress still use the session.
     if (mSocket.use_count() == 1) Close();
 }
 
@@ -107,7 +107,8 @@ std::size_t CmStreamSocketConnection::Read(void* buffer, std::size_t count, std:
 }
 
 ssize_t CmStreamSocketConnection::ReceivePlain(int descriptor, void* buffer, std::size_t count, bool blocking) {
-    // The system waits only on a socket that is blocking itself, and counts the time-out anew after each signal.
+    // Let the system wait if the socket is in blocking mode. It restarts the timeout after each signal, so the deadline
+    // is checked here too.
     bool systemWaits = blocking && mSocket->GetMode() == Blocking;
     const CmDeadline deadline = CmDeadline::After(mSocket->GetReceiveTimeout());
     for (;;) {
@@ -183,8 +184,8 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, co
             NM_THROW(NmError::CmIntegrityError, "No activity specified to wait for!",
                      NmError::CmIntegrityErrorCode::OutOfRange);
 
-        // With TLS, a silent socket may have left a whole record with the session, and one that is readable may hold
-        // only part of a record: then the wait goes on.
+        // With TLS, the session may have buffered a whole record although the socket is not readable. The socket may
+        // also be readable although only a part of a record has arrived, in which case the wait goes on.
         const bool secure = read && mSession != nullptr;
         bool readable = secure && mSession->HasBufferedData();
         short activity = 0;
@@ -198,7 +199,8 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, co
         const bool ended = (activity & (POLLHUP | POLLERR)) != 0;
         read = read && readable;
         write = write && (ended || (activity & POLLOUT) != 0);
-        // Who waits for nothing else must learn of the end too, or would come back at once, again and again.
+        // If only `exception` was requested, a closed connection also sets it. Otherwise the caller would call again
+        // and again, and each call would return at once.
         exception = exception && ((ended && !read && !write) || (activity & POLLPRI) != 0);
         return read || write || exception;
     } catch (const CmError& cause) {
@@ -216,7 +218,7 @@ void CmStreamSocketConnection::SetMode(int mode) {
 }
 
 void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
-    // What is left of a longer time must not become no limit because it is less than a millisecond.
+    // Round positive timeouts of less than a millisecond up, because 0 means no limit.
     const std::int64_t milliseconds = std::max<std::int64_t>(timeout.GetMilliseconds(), timeout > CmTimeSpan() ? 1 : 0);
     const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};
     if (!SetOption(*mSocket, SOL_SOCKET, SO_RCVTIMEO, limit))

@@ -26,7 +26,7 @@ constexpr std::size_t MostConnections = 512;
 constexpr int Backlog = 1000;
 
 void SetPortReusing(const CmNewSocket& made, bool reusePort) {
-    // Lets a restarted server have its port back; a second server is still refused.
+    // Allows a restarted server to use its port at once. A second server is still refused.
     if (!made.SetOption(SOL_SOCKET, SO_REUSEADDR, 1))
         NM_THROW(CmSystemError, "Error setting SO_REUSEADDR socket option!");
     if (reusePort && !made.SetOption(SOL_SOCKET, SO_REUSEPORT, 1))
@@ -37,9 +37,9 @@ int DoOpen(const addrinfo& address, bool reusePort) {
     CmNewSocket made(address);
     if (made.Get() == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket!");
     SetPortReusing(made, reusePort);
-    // Accepted sockets inherit it: peers that vanished do not fill the server for ever.
+    // Accepted sockets inherit this option, so that peers that vanished do not occupy the server forever.
     made.SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
-    // A peer may be gone again before it is accepted.
+    // A peer may disconnect between poll() and accept(), which must not block then.
     fcntl(made.Get(), F_SETFL, O_NONBLOCK);
     if (bind(made.Get(), address.ai_addr, address.ai_addrlen) != 0)
         NM_THROW(CmSystemError, "Error binding listener socket to port!");
@@ -47,7 +47,7 @@ int DoOpen(const addrinfo& address, bool reusePort) {
     return made.Release();
 }
 
-// Whether the error is that of the connection that would have been accepted.
+// Returns true if the error only concerns the connection that should have been accepted.
 bool IsPeersError(int error) {
     switch (error) {
         case EAGAIN:
@@ -163,7 +163,7 @@ CmStreamSocketConnection* CmStreamSocketServer::Listen(const CmTimeSpan& timeout
         const CmDeadline deadline = CmDeadline::After(timeout);
         for (;;) {
             Poll(deadline);
-            // Before new connections, of which there may be no end.
+            // Check this first, because new connections may arrive without a pause.
             if (TakeWakeUp()) {
                 activity = WokenUp;
                 return nullptr;
@@ -190,7 +190,7 @@ void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
         const CmScopedCriticalSectionLock lock(mWakeUpSection);
         mPolled.push_back({mWakeUp, POLLIN, 0});
     }
-    // While there is no room, and some may be made by a handshake that fails, nobody is accepted.
+    // If the server is full, accept nobody while handshakes are pending. One that fails makes room.
     const bool waitsForRoom = !mHandshaking.empty() && mConnections.size() + mHandshaking.size() >= MostConnections;
     for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
         mPolled.push_back({waitsForRoom ? InvalidDescriptor : each.descriptor, POLLIN, 0});

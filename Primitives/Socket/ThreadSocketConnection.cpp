@@ -16,7 +16,7 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmSocket {
 
 static constexpr CmTimeSpan LongestWait = CmTimeSpan::FromSeconds(2);
-// From this size on, copying costs more than the system call that the buffer might save.
+// For larger transfers, copying into the buffer would cost more than the system call that it saves.
 static constexpr std::size_t BypassSize = 65536;
 
 void SmFinishedConnections::Add(CmStreamSocketConnection* connection) {
@@ -159,7 +159,7 @@ bool CmThreadSocketConnection::ThreadFunction(void*) {
         } catch (const CmError&) {
         }
     }
-    // So that the peer need not wait until the server's thread gets to it.
+    // Tell the peer now, instead of when the server's thread releases the connection.
     mConnection->Shutdown();
     mReported = true;
     mOwner->Add(mConnection);
@@ -169,8 +169,8 @@ bool CmThreadSocketConnection::ThreadFunction(void*) {
 bool CmThreadSocketConnection::Serve() {
     OnServeStart();
     for (;;) {
-        // Each of the two tests follows a change of mIdle, so that either this thread or the one that stops it sees
-        // what the other did.
+        // The stopping thread sets mStop and then reads mIdle. This thread sets mIdle and then reads mStop, so at least
+        // one of them sees the other's change.
         mIdle = true;
         if (mStop) break;
         bool read = mWaitForRead, write = mWaitForWrite, exception = mWaitForException;

@@ -17,12 +17,12 @@ static constexpr CmTimeSpan ListenTimeout = CmTimeSpan::FromMinutes(1);
 static constexpr CmTimeSpan Pause = CmTimeSpan::FromMilliseconds(500);
 static constexpr CmTimeSpan Grace = CmTimeSpan::FromSeconds(2);
 
-// The connections that are being served. All of it belongs to the server's thread.
+// The connections that are being served. Only the server's thread uses this class.
 class CmThreadSocketServer::CmServing {
 public:
     explicit CmServing(CmStreamSocketServer& listener) : mListener(listener), mFinished(listener) {}
 
-    // False when the connection was refused, by its object or for want of a thread.
+    // Returns false if the connection object refused the connection, or if no thread could be started.
     bool Start(CmStreamSocketConnection& connection, CmThreadSocketConnection& prototype) {
         try {
             std::unique_ptr<CmThreadSocketConnection>& serving = mConnections[&connection];
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    // For a moment at most.
+    // Waits until a connection has finished, but only for a short time.
     void AwaitFinished() { mFinished.changed.Wait(Pause); }
 
     void ReleaseFinished() {
@@ -56,13 +56,13 @@ public:
         for (const auto& [connection, serving] : mConnections) {
             try {
                 serving->Stop();
-            } catch (const CmError&) {  // of an override
+            } catch (const CmError&) {  // Thrown by an override.
                 serving->CmThreadSocketConnection::Stop();
             }
         }
         do ReleaseFinished();
         while (!mConnections.empty() && mFinished.changed.WaitUntil(deadline));
-        // The others wait for their peers, which may be for ever.
+        // The remaining threads wait for their peers. Closing the connections wakes them.
         for (const auto& [connection, serving] : mConnections) shutdown(connection->GetDescriptor(), SHUT_RDWR);
         while (!mConnections.empty()) Release(mConnections.begin()->first);
     }
@@ -70,7 +70,7 @@ public:
 private:
     void Release(CmStreamSocketConnection* connection) {
         const auto found = mConnections.find(connection);
-        // Before anything of it is destroyed: its thread may still be in a hook.
+        // Join before destroying anything, because the thread may still be running a hook.
         found->second->Join();
         mConnections.erase(found);
         mListener.ReleaseConnection(connection);
@@ -131,7 +131,7 @@ void CmThreadSocketServer::Stop() {
 bool CmThreadSocketServer::ThreadFunction(void*) {
     CmServing serving(mListener);
     while (!mStopping) {
-        // A connection that finishes makes room for another.
+        // After a failure, wait until a connection finishes, which may free the missing resource.
         if (!ServeNext(serving)) serving.AwaitFinished();
         serving.ReleaseFinished();
     }
@@ -145,7 +145,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
         CmStreamSocketConnection* const connection = mListener.Listen(ListenTimeout, activity);
         return connection == nullptr || serving.Start(*connection, *mPrototype);
     } catch (const CmSocketError& error) {
-        // A peer whose handshake failed must not delay the others.
+        // After a failed handshake, go on with the next peer without a pause.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
         return cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls;
     }

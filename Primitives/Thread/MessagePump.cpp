@@ -15,15 +15,16 @@ constexpr char StoppedText[] = "Called function on stopped thread.";
 constexpr std::uint32_t NoTag = 0xFFFFFFFF;
 constexpr NmTimeStamp::CmTimeSpan Longest =
     NmTimeStamp::CmTimeSpan::FromTicks(std::numeric_limits<std::int64_t>::max());
-// Nothing wakes the pump when the wall clock is set, so it looks at it this often while a call waits for a time.
+// While a call waits for a wall-clock time, the pump checks the clock this often, because it is not notified when the
+// clock is set.
 constexpr NmTimeStamp::CmTimeSpan ClockInterval = NmTimeStamp::CmTimeSpan::FromSeconds(1);
 
-// How long until a delayed call is due; negative once it is.
+// Returns the time until a delayed call is due. It is negative if the call is overdue.
 NmTimeStamp::CmTimeSpan TimeUntil(const CmDeadline& due) { return due - CmDeadline::ExactlyAfter({}); }
 NmTimeStamp::CmTimeSpan TimeUntil(const NmTimeStamp::CmTimeStamp& due) {
     const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     const NmTimeStamp::CmTimeSpan span = due - now;
-    return due > now && span.IsNegative() ? Longest : span;  // the difference of far stamps wraps
+    return due > now && span.IsNegative() ? Longest : span;  // The difference of distant time stamps overflows.
 }
 template <class Calls>
 NmTimeStamp::CmTimeSpan TimeUntilFirst(const Calls& calls) {
@@ -40,15 +41,16 @@ CmMessagePump::~CmMessagePump() {
 }
 
 void CmMessagePump::Start() {
-    if (IsCurrent()) Run(nullptr);  // throws: it runs, and a Stop that waits for this call holds the section
+    // Throws, since the thread is running. Locking mStartStop could deadlock with a Stop that waits for this call.
+    if (IsCurrent()) Run(nullptr);
     const CmScopedCriticalSectionLock whole(mStartStop);
-    const CmScopedPlainLock lock(mLock);  // the thread waits for it before its first call
+    const CmScopedPlainLock lock(mLock);  // The new thread takes this lock before its first call.
     Run(nullptr);
     mState = SmState::Open;
 }
 
 void CmMessagePump::Stop() {
-    if (IsCurrent()) Join();  // throws: a thread cannot wait for itself
+    if (IsCurrent()) Join();  // Throws, because a thread cannot join itself.
     const CmScopedCriticalSectionLock whole(mStartStop);
     {
         const CmScopedPlainLock lock(mLock);
@@ -60,7 +62,7 @@ void CmMessagePump::Stop() {
 }
 
 void CmMessagePump::DropCalls() {
-    // Destroyed without the lock: what the calls hold may want to post.
+    // Destroy the calls without the lock, because the destructors of captured objects may post.
     decltype(mCalls) calls;
     decltype(mCallsIn) callsIn;
     decltype(mCallsAt) callsAt;
@@ -131,7 +133,7 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
         return result;
     }
     CmCondition gone(false, false);
-    // Goes with the posted call, whether that ran or was dropped.
+    // Set when the posted call is destroyed, after it has run or was dropped.
     std::shared_ptr<CmCondition> atEnd(&gone, [](CmCondition* event) { event->Set(); });
     if (!Post([&run, atEnd = std::move(atEnd)] { run(); }, NoTag))
         NM_THROW(CmThreadError, StoppedText, CmThreadError::Run);
@@ -140,7 +142,7 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
 }
 
 void CmMessagePump::RemoveCalls(std::uint32_t tag) {
-    std::deque<SmCall> removed;  // destroyed without the lock
+    std::deque<SmCall> removed;  // Destroyed after the lock is released.
     const CmScopedPlainLock lock(mLock);
     const auto first =
         std::stable_partition(mCalls.begin(), mCalls.end(), [tag](const SmCall& each) { return each.tag != tag; });
@@ -192,7 +194,7 @@ bool CmMessagePump::ThreadFunction(void*) {
             const CmScopedPlainLock lock(mLock);
             if (mState == SmState::Open) mState = SmState::Broken;
         }
-        DropCalls();  // threads may wait for them
+        DropCalls();  // Other threads may be waiting for these calls.
         throw;
     }
     return true;

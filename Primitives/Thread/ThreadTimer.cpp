@@ -14,13 +14,13 @@ void CmThreadTimer::Start(const NmTimeStamp::CmTimeSpan& interval, void* argumen
         {
             const CmScopedCriticalSectionLock lock(mLock);
             mSetting = {interval, argument, mSetting.starts + 1};
-            if (mRuns && IsRunning(false)) {  // a PreThreadFunction that throws ends the thread unnoticed
+            if (mRuns && IsRunning(false)) {  // If PreThreadFunction threw, the thread has ended.
                 mWake.Set();
                 return;
             }
         }
-        Join();                                         // the thread of a run that ended by itself
-        const CmScopedCriticalSectionLock lock(mLock);  // the new thread waits for it
+        Join();                                         // The previous thread may have ended by itself.
+        const CmScopedCriticalSectionLock lock(mLock);  // The new thread waits for this lock.
         mWake.Reset();
         Run(argument);
         mRuns = true;
@@ -55,7 +55,7 @@ bool CmThreadTimer::GetSetting(SmSetting& setting) {
 
 bool CmThreadTimer::ThreadFunction(void*) {
     for (SmSetting setting; GetSetting(setting);) {
-        if (mWake.WaitUntil(CmDeadline::After(setting.interval))) continue;  // cancelled, or started anew
+        if (mWake.WaitUntil(CmDeadline::After(setting.interval))) continue;  // Cancelled or restarted.
         bool goesOn;
         try {
             goesOn = mCallback != nullptr ? mCallback(setting.argument) : OnTimer(setting.argument);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t TicksPerDay = std::uint64_t{CmTimeSpan::TicksPerMillisecond} * 24 * 60 * 60 * 1000;
 
-// Days are counted in years that begin in March, so that the leap day comes last.
+// The calculations use years that start in March, so that the leap day is the last day of a year.
 constexpr std::uint32_t DaysFromMarch1600To1601 = 306;
 
 constexpr std::uint32_t DaysSince1601(std::uint32_t year, std::uint32_t month, std::uint32_t day) {
@@ -18,14 +18,16 @@ constexpr std::uint32_t DaysSince1601(std::uint32_t year, std::uint32_t month, s
 }
 static_assert(DaysSince1601(1601, 1, 1) == 0 && DaysSince1601(1970, 1, 1) == 134774);
 
-// Multiplications in place of most divisions, after Neri and Schneider, "Euclidean affine functions and their
-// application to calendar algorithms" (2022).
+// Replaces most divisions by multiplications. The algorithm is from Neri and Schneider, "Euclidean affine functions and
+// their application to calendar algorithms" (2022).
 void SetDate(std::uint32_t daysSince1601, SmSystemTime& time) {
     const std::uint32_t quarters = 4 * (daysSince1601 + DaysFromMarch1600To1601) + 3;
     const std::uint32_t century = quarters / 146097, dayOfCentury = quarters % 146097 / 4;
-    const std::uint64_t years = std::uint64_t{2939745} * (4 * dayOfCentury + 3);  // the whole ones above 32 bits
+    const std::uint64_t years =
+        std::uint64_t{2939745} * (4 * dayOfCentury + 3);  // The upper 32 bits are the number of whole years.
     const std::uint32_t dayOfYear = static_cast<std::uint32_t>(years) / 2939745 / 4;
-    const std::uint32_t months = 2141 * dayOfYear + 197913;  // the whole ones, March being 3, above 16 bits
+    const std::uint32_t months =
+        2141 * dayOfYear + 197913;  // The bits above the lowest 16 are the month, where March is 3.
     const bool nextYear = dayOfYear >= DaysFromMarch1600To1601;
     time.day = static_cast<std::uint16_t>((months & 0xFFFF) / 2141 + 1);
     time.month = static_cast<std::uint16_t>((months >> 16) - (nextYear ? 12 : 0));

@@ -7,7 +7,7 @@ namespace {
 
 bool IsDigit(char letter) { return letter >= '0' && letter <= '9'; }
 
-// False at the first character that is no digit; the NUL behind a text is none.
+// Returns false if one of the next `count` characters is not a digit. The string must end with a null character.
 bool ReadDigits(std::uint32_t count, const char*& position, std::int32_t& value) {
     value = 0;
     for (; count > 0; --count) {
@@ -17,7 +17,7 @@ bool ReadDigits(std::uint32_t count, const char*& position, std::int32_t& value)
     return true;
 }
 
-// Reads a text from left to right.
+// Reads a string from left to right.
 class CmReader {
 public:
     explicit CmReader(const std::string& text) : mAt(text.c_str()), mEnd(mAt + text.size()) {}
@@ -29,7 +29,7 @@ public:
         return true;
     }
     bool Letter(char wanted) { return Letter(wanted, wanted); }
-    // One digit or more, of which the first three count.
+    // Reads one or more digits and ignores all after the third.
     bool Fraction(std::int32_t& milliseconds) {
         if (!IsDigit(*mAt)) return false;
         milliseconds = 0;
@@ -70,7 +70,7 @@ bool CmRFC3339TimeStamp::Parse(const std::string& text) {
 }
 
 std::string CmRFC3339TimeStamp::GetAsString(bool withFraction) const {
-    char text[128];  // room for nine fields of any value
+    char text[128];  // Large enough for nine fields of any value.
     char* at = text;
     const auto write = [&at](char before, std::int32_t value, int width) {
         if (before != 0) *at++ = before;

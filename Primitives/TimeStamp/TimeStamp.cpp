@@ -11,7 +11,7 @@
 namespace NmTimeStamp {
 namespace {
 
-// One field of the calendar time; the code and the name of the field are for the error.
+// Returns one field of the calendar time. The code and the name are used in the error.
 std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSystemTime::*field, std::uint32_t code,
                        const char* name) {
     SmSystemTime time;
@@ -25,7 +25,7 @@ std::uint32_t GetField(const CmTimeStamp& stamp, bool utc, std::uint16_t SmSyste
 
 CmTimeStamp::CmTimeStamp(std::int64_t milliseconds) {
     const std::uint64_t since1601 = static_cast<std::uint64_t>(milliseconds) + MillisecondsTo1970;
-    if (since1601 >= 1844674407370956)  // its ticks would not fit into 64 bits
+    if (since1601 >= 1844674407370956)  // The ticks would not fit into 64 bits.
         NM_THROW(CmTimeError, "Error initializing time stamp. Invalid number of milliseconds given!",
                  CmTimeError::OutOfRange);
     mTicks = since1601 * CmTimeSpan::TicksPerMillisecond;
@@ -84,7 +84,8 @@ std::string CmTimeStamp::GetAsRFC3339String(bool withFraction) const {
     if (!UtcToLocalFileTime(*this, local, nullptr) || !TicksToSystemTime(local, time))
         NM_THROW(CmTimeError, "Error getting time stamp as RFC 3339 string!", CmTimeError::GetAsString,
                  MakeRangeError(NM_LOCATION, "Error getting local time of time stamp!"));
-    // A year of five digits cannot be read again, so the last hours of 9999, which often stand for "never", keep UTC.
+    // Write UTC if the local time is already in the year 10000, because a year of five digits cannot be parsed. Such
+    // times often mean "never".
     if (time.year == 10000 && GetYear(true) == 9999 && TicksToSystemTime(mTicks, time)) local = mTicks;
     CmRFC3339TimeStamp record;
     record.SetYear(time.year);
@@ -113,7 +114,7 @@ void CmTimeStamp::SetFromRFC3339String(const std::string& text) {
                             field(record.GetFraction()), true);
     const CmTimeSpan offset = CmTimeSpan::FromMinutes(record.GetOffsetHours() * 60 + record.GetOffsetMinutes());
     const CmTimeStamp utc = record.GetSign() < 0 ? local + offset : local - offset;
-    if (utc > local && record.GetSign() > 0) refuse();  // before 1601
+    if (utc > local && record.GetSign() > 0) refuse();  // The time is before 1601.
     *this = utc;
 }
 

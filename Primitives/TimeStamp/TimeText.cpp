@@ -26,12 +26,12 @@ void AppendNumber(std::string& text, std::uint32_t value, std::size_t width) {
     while (count > 0) text += digits[--count];
 }
 
-// The letters whose runs write a number as it stands, padded to the length of the run.
+// Pattern letters that write a number. It is padded to the number of repeated letters.
 struct SmNumberLetters {
     std::string_view letters;
     std::uint16_t SmSystemTime::*field;
     std::uint32_t (CmTimeStamp::*get)(bool utc) const;
-    std::size_t longestRun;  // a longer one writes nothing
+    std::size_t longestRun;  // Longer runs write nothing.
 };
 constexpr std::size_t AnyLength = std::string::npos;
 constexpr SmNumberLetters numberLetters[] = {
@@ -43,7 +43,7 @@ constexpr SmNumberLetters numberLetters[] = {
     {"Ss", &SmSystemTime::second, &CmTimeStamp::GetSecond, AnyLength},
 };
 
-// Its entry for each character, or null.
+// The entry of numberLetters for each character, or null.
 constexpr auto entryOfLetter = [] {
     std::array<const SmNumberLetters*, 256> entries{};
     for (const SmNumberLetters& each : numberLetters)
@@ -51,7 +51,7 @@ constexpr auto entryOfLetter = [] {
     return entries;
 }();
 
-// Writes a time, one run of `count` equal pattern letters after the other.
+// Writes a time. Each call handles one run of `count` equal pattern letters.
 class CmPatternWriter {
 public:
     CmPatternWriter(const CmTimeStamp& stamp, bool utc)
@@ -83,12 +83,12 @@ public:
     std::string Take() { return std::move(mText); }
 
 private:
-    // A time that has no calendar fields fails as its getter does.
+    // If the time has no calendar fields, calls the getter, which throws the right error.
     std::uint32_t Get(std::uint16_t SmSystemTime::*field, std::uint32_t (CmTimeStamp::*get)(bool) const) const {
         return mHasTime ? mTime.*field : (mStamp.*get)(mUtc);
     }
     std::uint32_t GetHour() const { return Get(&SmSystemTime::hour, &CmTimeStamp::GetHour); }
-    // The first digits of the fraction of the second.
+    // Returns the first digits of the fractional second.
     std::string GetFraction(std::size_t digits) const {
         std::string fraction;
         AppendNumber(fraction, Get(&SmSystemTime::milliseconds, &CmTimeStamp::GetMillisecond), 3);
@@ -175,9 +175,9 @@ std::string MakeLocaleText(std::uint64_t utcTicks, const absl::TimeZone& zone) {
     fields.tm_isdst = offset.is_dst;
     fields.tm_gmtoff = offset.offset;
     fields.tm_zone = offset.zone_abbr;
-    // A host that set no locale gets the short form instead of English names.
+    // If the host has set no locale, use the short form instead of English names.
     const bool noLocale = std::strcmp(nl_langinfo(D_T_FMT), "%a %b %e %H:%M:%S %Y") == 0;
-    // Wide characters are the same in every locale, whatever encoding its texts have.
+    // Use wide characters, because the encoding of narrow strings depends on the locale.
     std::array<wchar_t, 256> text;
     const std::size_t length =
         std::wcsftime(text.data(), text.size(), noLocale ? L"%m/%d/%y %H:%M:%S" : L"%c", &fields);

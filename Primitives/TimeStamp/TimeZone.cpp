@@ -10,7 +10,7 @@ std::uint64_t GetLocalTicks(const CmTimeStamp& stamp, const std::string& zone) {
     std::uint64_t local = 0;
     if (UtcToLocal(GetZone(zone), stamp.GetTicks(), local)) return local;
     SmTimeZoneInfo rules;
-    CmTimeStampOS::GetTimeZoneInfo(stamp, zone, rules);  // Where not even the year is known, that is the error.
+    CmTimeStampOS::GetTimeZoneInfo(stamp, zone, rules);  // If even the year is unknown, this throws that error.
     NM_THROW(CmTimeError, "Error getting time zone specific system time!", CmTimeError::GetYear,
              MakeRangeError(NM_LOCATION, "Error getting time zone specfic time of time stamp!"));
 }

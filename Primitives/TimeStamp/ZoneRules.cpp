@@ -17,10 +17,10 @@ std::uint64_t AddMinutes(std::uint64_t ticks, std::int32_t minutes) {
 }
 
 bool IsOccurrence(const SmSystemTime& rule) { return rule.month != 0 && rule.day >= 1 && rule.day <= 5; }
-// Daylight time that spans the new year.
+// Returns true if daylight saving time spans the new year.
 bool IsSouthern(const SmTimeZoneInfo& zone) { return zone.daylightDate.month >= zone.standardDate.month; }
 
-// The change as a rule: which such week day of the month, and when.
+// Converts a clock change to a rule, such as "the last Sunday of the month at 2:00".
 SmSystemTime MakeRule(const absl::CivilSecond& change) {
     const auto day = static_cast<std::uint16_t>(change.day());
     SmSystemTime rule;
@@ -75,7 +75,7 @@ bool LocalSystemTimeToUtc(const SmTimeZoneInfo* zone, const SmSystemTime& local,
     if (zone == nullptr) return LocalToUtcFileTime(ticks, ticks) && TicksToSystemTime(ticks, utc);
     std::int32_t bias = zone->bias + zone->standardBias;
     if (zone->daylightDate.month != 0) {
-        // The day of the week that the rules need is not among what callers fill in.
+        // The rules need the day of the week, which callers do not fill in.
         if (!IsOccurrence(zone->standardDate) || !IsOccurrence(zone->daylightDate) || !TicksToSystemTime(ticks, time))
             return false;
         const bool ended = CompareTransitionDate(time, zone->standardDate) >= 0;
@@ -106,7 +106,7 @@ void CmTimeStampOS::GetTimeZoneInfo(const CmTimeStamp& stamp, const std::string&
         daylight = std::max(before, after);
     }
     if (found.daylightDate.month == 0 || found.standardDate.month == 0) {
-        // One change or none is no daylight time.
+        // With less than two changes in the year, there is no daylight saving time.
         found = SmTimeZoneInfo();
         standard = daylight = offsetAt(absl::FromUnixMillis(stamp.GetAsMilliseconds()));
     }

@@ -14,7 +14,7 @@ namespace {
 constexpr std::int64_t TicksPerSecond = CmTimeSpan::TicksPerMillisecond * 1000;
 constexpr std::int64_t SecondsTo1970 = static_cast<std::int64_t>(CmTimeStamp().GetTicks()) / TicksPerSecond;
 
-// An offset from UTC and the span of time, in seconds since 1970, that it holds for.
+// An offset from UTC, and the time range in which it is valid, in seconds since 1970.
 struct SmOffset {
     absl::TimeZone zone;
     std::int64_t from, until;
@@ -24,8 +24,8 @@ struct SmOffset {
 SmOffset FindOffset(const absl::TimeZone& zone, std::int64_t second) {
     const absl::Time time = absl::FromUnixSeconds(second);
     const std::int64_t ticks = zone.At(time).offset / 60 * 60 * TicksPerSecond;
-    // Zone data list their changes for some 400 years from their last rule on and repeat them after that.
-    constexpr std::int64_t listedUntil = 10413792000;  // the year 2300
+    // Zone data lists the changes for about 400 years after the last rule, and repeats them from there.
+    constexpr std::int64_t listedUntil = 10413792000;  // The year 2300.
     if (second >= listedUntil) return {zone, second, second + 1, ticks};
     absl::TimeZone::CivilTransition change;
     const auto timeOf = [&] { return absl::ToUnixSeconds(zone.At(change.to).trans); };
@@ -35,13 +35,13 @@ SmOffset FindOffset(const absl::TimeZone& zone, std::int64_t second) {
 }
 
 std::int64_t GetOffsetTicks(const absl::TimeZone& zone, std::int64_t second) {
-    // Nearly every question is about the zone and the season of the one before.
+    // Most calls ask for the same zone and the same half of the year as the previous one.
     thread_local SmOffset last = FindOffset(zone, second);
     if (second < last.from || second >= last.until || last.zone != zone) last = FindOffset(zone, second);
     return last.ticks;
 }
 
-// Zones by the names that callers use for them. Names that mean nothing are remembered too.
+// Caches zones by the names that callers use. Unknown names are cached as well.
 class CmNamedZones {
 public:
     bool Find(const std::string& name, absl::TimeZone& zone) {
@@ -63,7 +63,7 @@ private:
     };
 
     static bool Load(const std::string& name, absl::TimeZone& zone) {
-        // Names come from configurations, and a path or a prefix would lead out of the system's zone data.
+        // Names come from configurations. Refuse paths and prefixes, which could load files outside the zone data.
         const bool plain = !name.empty() && name != "localtime" && name.front() != '/' &&
                            name.find("..") == std::string::npos && name.find(':') == std::string::npos;
         if (plain && absl::LoadTimeZone(name, &zone)) return true;
@@ -82,7 +82,8 @@ private:
 }  // namespace
 
 bool FindZone(const std::string& name, absl::TimeZone& zone) {
-    static CmNamedZones* const zones = new CmNamedZones;  // never freed: stamps are written until the process ends
+    static CmNamedZones* const zones =
+        new CmNamedZones;  // Never freed, because time stamps are used until the process ends.
     return zones->Find(name, zone);
 }
 

@@ -11,7 +11,7 @@
 namespace NmXerces {
 namespace {
 
-// The libraries' own would throw something that is no std::exception when the memory is exhausted.
+// Reports exhausted memory as std::bad_alloc. The XML libraries' own manager throws a type that is no std::exception.
 class CmMemoryManager : public xercesc::MemoryManager {
 public:
     void* allocate(XMLSize_t size) override { return ::operator new(size); }
@@ -22,7 +22,8 @@ public:
 }  // namespace
 
 CmLibraryInitializer::CmLibraryInitializer() {
-    static CmMemoryManager* const memory = new CmMemoryManager;  // never freed, as the libraries are never ended
+    static CmMemoryManager* const memory =
+        new CmMemoryManager;  // Never freed, because the XML libraries are never terminated.
     xercesc::XMLPlatformUtils::Initialize(xercesc::XMLUni::fgXercescDefaultLocale, nullptr, nullptr, memory);
     xalanc::XPathEvaluator::initialize();
 }

@@ -1,4 +1,4 @@
-// Names, values, attributes and children of nodes.
+// The names, values, attributes and children of nodes.
 #include <xercesc/dom/DOM.hpp>
 
 #include <boost/smart_ptr/make_shared.hpp>
@@ -11,7 +11,7 @@ using xercesc::DOMNode;
 namespace NmXerces {
 namespace {
 
-// The node that holds the value of an element or attribute: its first text or CDATA child, or the attribute itself.
+// Returns the node that has the value: the first text or CDATA child of an element, or the attribute itself.
 DOMNode* FindText(DOMNode* node) {
     if (node->getNodeType() == DOMNode::ATTRIBUTE_NODE) return node;
     for (DOMNode* child = node->getFirstChild(); child != nullptr; child = child->getNextSibling()) {
@@ -56,7 +56,7 @@ bool CmXmlNodeWrapper::SetValue(const std::string& value) {
         text->setNodeValue(newValue.GetXmlCh());
         return true;
     }
-    // Not every value can be written as a CDATA section, so plain text takes its place.
+    // Replace a CDATA section by plain text, because a CDATA section cannot contain every value.
     DOMNode* const newText = mOwner->GetDomDocument()->createTextNode(newValue.GetXmlCh());
     if (text != nullptr)
         mNode->replaceChild(newText, text);
@@ -100,7 +100,7 @@ boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::AddChild(const boost::shar
         NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!",
                  NmError::CmIntegrityErrorCode::InvalidState);
     try {
-        // Also for nodes of this document: a clone of the document itself would never be freed.
+        // Import nodes of this document too. A clone of the document itself would never be freed.
         DOMNode* const copy = mOwner->GetDomDocument()->importNode(node->mNode, true);
         return boost::make_shared<CmXmlNodeWrapper>(mOwner, mNode->appendChild(copy));
     } catch (const xercesc::DOMException& exception) {

@@ -1,4 +1,4 @@
-// Parsing texts and files into documents, and making new documents.
+// Parses strings and files into documents, and creates new documents.
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/framework/Wrapper4InputSource.hpp>
@@ -37,7 +37,7 @@ bool CmParseErrorHandler::handleError(const xercesc::DOMError& error) {
 namespace NmXerces {
 namespace {
 
-// The library's parser with our limits.
+// Xerces' DOM parser with our limits.
 class CmLimitedParser : private CmParserMemory, public CmWithDeclarationLimits<xercesc::DOMLSParserImpl> {
 public:
     CmLimitedParser() : CmWithDeclarationLimits(nullptr, this) {
@@ -64,7 +64,7 @@ public:
         }
         DOMLSParserImpl::startElement(declaration, uri, prefix, attributes, attributeCount, isEmpty, isRoot);
     }
-    // Comes for empty elements too.
+    // The parser also calls this for empty elements.
     void endElement(const xercesc::XMLElementDecl& declaration, const unsigned int uri, const bool isRoot,
                     const XMLCh* const prefix) override {
         mLimits.CloseElement();
@@ -76,19 +76,19 @@ public:
     }
     void doctypeDecl(const xercesc::DTDElementDecl& root, const XMLCh* const publicId, const XMLCh* const systemId,
                      const bool hasInternalSubset, const bool hasExternalSubset) override {
-        // Nobody could read the document again after it was written.
+        // The serialized document could not be parsed again.
         if (systemId != nullptr && std::u16string_view(systemId).find(u'"') != std::u16string_view::npos)
             Stop(u"a system identifier holds a quote");
         DOMLSParserImpl::doctypeDecl(root, publicId, systemId, hasInternalSubset, hasExternalSubset);
     }
-    // The tree omits the text of the declarations, because their quotes would be serialized wrongly.
+    // Keeps the text of the declarations out of the tree, because Xerces would serialize their quotes wrongly.
     void startIntSubset() override {}
 
 private:
     void StopIf(const XMLCh* message) {
         if (message != nullptr) Stop(message);
     }
-    // As the parser does for its own fatal errors.
+    // Reports the error in the same way as the parser's own fatal errors.
     void Stop(const XMLCh* message) override {
         const xercesc::Locator* const at = getScanner()->getLocator();
         error(xercesc::XMLErrs::XMLException_Fatal, xercesc::XMLUni::fgXMLErrDomain, ErrType_Fatal, message,

@@ -36,7 +36,7 @@ std::string Describe(const xercesc::SAXParseException& exception) {
     return text;
 }
 
-// Runs the work and turns the XML library's exceptions, which callbacks may throw too, into errors of ours.
+// Runs `work` and converts the exceptions of the XML library into CmXmlError. Callbacks may throw those too.
 template <class Work>
 void WithOurErrors(const std::string& location, Work&& work) {
     try {
@@ -54,7 +54,7 @@ void WithOurErrors(const std::string& location, Work&& work) {
 
 }  // namespace
 
-// The part of a handler that enforces the limits. Whatever a handler throws ends the parse.
+// The base class of the handlers, which enforces the limits. An exception from a handler ends the parse.
 class CmLimitedHandler : public xercesc::DefaultHandler {
 public:
     void setDocumentLocator(const xercesc::Locator* const locator) override { mLocator = locator; }
@@ -78,7 +78,7 @@ private:
     CmParseLimits mLimits;
 };
 
-// Hands the parser's events to the callback.
+// Passes the parser's events to the callback.
 class CmSaxAdapter : public CmLimitedHandler {
 public:
     explicit CmSaxAdapter(CmSaxReaderCallback& callback) : mCallback(callback) {}
@@ -122,14 +122,14 @@ void CmSaxAdapter::endElement(const XMLCh* const, const XMLCh* const, const XMLC
 
 namespace {
 
-// The library's reader with our limits.
+// Xerces' SAX2 reader with our limits.
 class CmLimitedReader : private CmParserMemory, public CmWithDeclarationLimits<xercesc::SAX2XMLReaderImpl> {
 public:
     explicit CmLimitedReader(CmLimitedHandler& handler) : CmWithDeclarationLimits(this), mHandler(handler) {
         using xercesc::XMLUni;
         setContentHandler(&mHandler);
         setErrorHandler(&mHandler);
-        setDTDHandler(&mHandler);  // without one the reader hears of no declaration
+        setDTDHandler(&mHandler);  // Without it, the reader would not be told of declarations.
         setFeature(XMLUni::fgSAX2CoreValidation, false);
         setFeature(XMLUni::fgXercesSchema, false);
         setFeature(XMLUni::fgXercesLoadExternalDTD, false);
@@ -200,7 +200,8 @@ CmBytesReader::CmBytesReader(ImBytesReaderCallback& callback) : mCallback(callba
 CmBytesReader::~CmBytesReader() = default;
 
 void CmBytesReader::Read(std::string_view bytes, const char* name) {
-    // A parser keeps every name that it has seen, and may leak into its own memory when a document is malformed.
+    // A parser keeps every name that it has seen, and its memory may grow with each malformed document. So it is
+    // replaced after parsing this many bytes.
     constexpr std::size_t bytesForEachParser = 1 << 20;
     CmLibraryInitializer::Request();
     std::unique_ptr<CmParser> parser = std::move(mParser);

@@ -1,4 +1,4 @@
-// Selecting nodes by plain paths or XPath.
+// Selects nodes by plain paths or XPath.
 #include <boost/smart_ptr/make_shared.hpp>
 
 #include "Primitives/Xerces/PlainPath.h"
@@ -32,11 +32,11 @@ CmPlainPath::CmPlainPath(std::string_view expression) {
 
 namespace {
 
-// Calls visit(node) for each node selected, until it answers false.
+// Calls visit(node) for each selected node until it returns false.
 template <class Visit>
 void Select(xercesc::DOMDocument* document, DOMNode* context, const std::string& expression,
             const CmXmlNamespaces& namespaces, const std::string& location, Visit&& visit) {
-    if (context == nullptr) return;  // the root element was taken out of its document
+    if (context == nullptr) return;  // The root element has been removed from its document.
     if (const CmPlainPath path(expression); path.IsPlain() && namespaces.empty())
         return path.Walk(context, document, visit);
     try {

@@ -1,4 +1,4 @@
-// Writing documents and nodes as text and into files.
+// Writes documents and nodes to strings and files.
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufFormatTarget.hpp>
 #include <xercesc/util/OutOfMemoryException.hpp>
@@ -28,7 +28,7 @@ bool IsBlank(const DOMNode* text) {
     return value.find_first_not_of(u" \t\r\n") == value.npos;
 }
 
-// Where a text stands beside other nodes, indentation would become part of it.
+// Returns false if the element contains both text and other nodes, where indentation would change the text.
 bool CanBeIndented(const DOMNode* parent) {
     bool hasText = false, hasOther = false;
     for (const DOMNode* node = parent->getFirstChild(); node != nullptr; node = node->getNextSibling()) {
@@ -40,8 +40,7 @@ bool CanBeIndented(const DOMNode* parent) {
     return !hasText || !hasOther;
 }
 
-// Leaves out the white space between nodes: the old indentation would stay beside the new, and the file would grow with
-// each time that it is loaded and saved.
+// Leaves out the old indentation. Otherwise the file would grow each time it is loaded and saved.
 class CmWithoutIndentation : public xercesc::DOMLSSerializerFilter {
     ShowType getWhatToShow() const override { return xercesc::DOMNodeFilter::SHOW_TEXT; }
     FilterAction acceptNode(const DOMNode* text) const override {
@@ -50,7 +49,7 @@ class CmWithoutIndentation : public xercesc::DOMLSSerializerFilter {
     }
 };
 
-// With the form of a file it begins with a byte-order mark, and is indented where no text changes by that.
+// If `asFile` is true, the result starts with a byte order mark and is indented wherever that does not change a text.
 std::string Serialize(const DOMNode* node, const std::string& encoding, bool asFile, const std::string& location,
                       std::uint32_t errorCode) {
     auto& implementation = GetDomImplementation();
@@ -72,7 +71,7 @@ std::string Serialize(const DOMNode* node, const std::string& encoding, bool asF
         throw std::bad_alloc();
     } catch (const xercesc::XMLException& exception) {
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
-    } catch (const xercesc::DOMException& exception) {  // a value holds a character that XML cannot
+    } catch (const xercesc::DOMException& exception) {  // A value contains a character that XML does not allow.
         throw CmXmlError(location, ToUtf8(exception.getMessage()), errorCode);
     }
     return std::string(reinterpret_cast<const char*>(bytes.getRawBuffer()), bytes.getLen());

@@ -1,4 +1,4 @@
-// Values of nodes and attributes as numbers and other types.
+// Reads and writes the values of nodes and attributes as numbers and other types.
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -9,7 +9,7 @@ namespace {
 
 template <class T>
 void Convert(const std::string& text, T& value, const char* kind, const std::string& location) {
-    using NmCommon::FromString;  // and, by their argument, those of GUIDs and time stamps
+    using NmCommon::FromString;  // The overloads for GUIDs and time stamps are found by argument-dependent lookup.
     std::string typeName;
     if (!FromString(value, text, &typeName))
         throw CmXmlError(location,
@@ -51,7 +51,7 @@ void CmXmlNodeWrapper::SetAttributeValue(const std::string& name, const T& value
     SetAttributeValue(name, Write(value));
 }
 
-// One line for each type that IsXmlReadable and IsXmlWritable name.
+// One line for each type in IsXmlReadable and IsXmlWritable.
 #define NM_READ(T)                                         \
     template bool CmXmlNodeWrapper::GetValue<T>(T&) const; \
     template bool CmXmlNodeWrapper::GetAttributeValue<T>(const std::string&, T&) const

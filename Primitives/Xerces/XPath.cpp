@@ -25,7 +25,7 @@
 namespace NmXerces {
 namespace {
 
-// Stands for the empty prefix, which XPath 1.0 does not know.
+// Replaces the empty prefix, which XPath 1.0 does not support.
 constexpr const char EmptyPrefix[] = "_.empty._";
 
 class CmNamespaceResolver : public xalanc::PrefixResolver {
@@ -33,7 +33,7 @@ public:
     CmNamespaceResolver(const CmXmlNamespaces& namespaces, const xercesc::DOMNode* context)
         : mNamespaces(namespaces), mContext(context) {}
 
-    // "" when there is none.
+    // Returns "" if the prefix is not bound.
     std::string Find(const std::string& prefix) const {
         for (const auto& [bound, uri] : mNamespaces)
             if (bound == prefix) return uri;
@@ -53,10 +53,10 @@ private:
     const CmXmlNamespaces& mNamespaces;
     const xercesc::DOMNode* mContext;
     const xalanc::XalanDOMString mBaseUri;
-    mutable std::deque<xalanc::XalanDOMString> mFound;  // the engine keeps pointers to them
+    mutable std::deque<xalanc::XalanDOMString> mFound;  // The engine keeps pointers to these strings.
 };
 
-// Throws what the default prints on std::cerr.
+// Throws the errors that the default class would print to std::cerr.
 class CmConstructionContext : public xalanc::XPathConstructionContextDefault {
 public:
     void problem(eSource, eClassification classification, const xalanc::XalanDOMString& message, const xalanc::Locator*,
@@ -84,8 +84,8 @@ std::vector<xercesc::DOMNode*> Evaluate(xercesc::DOMDocument* document, const xe
     xalanc::XPathEvaluator evaluator;
     xalanc::NodeRefList found;
     evaluator.selectNodeList(found, support, tree.GetContext(), compiled, resolver);
-    // The engine leaves duplicates and a wrong order in a union that contains the document node. A node's index is its
-    // position in the document.
+    // If a union contains the document node, the engine's result has duplicates and is not sorted. A node's index is
+    // its position in the document.
     std::map<xalanc::XalanNode::IndexType, const xalanc::XalanNode*> ordered;
     for (xalanc::NodeRefList::size_type i = 0; i < found.getLength(); ++i)
         ordered[found.item(i)->getIndex()] = found.item(i);
@@ -109,7 +109,8 @@ std::size_t FindNameEnd(std::string_view text, std::size_t at) {
 
 }  // namespace
 
-// Tells names apart as XPath 1.0, section 3.7, does: by what stands before and after them.
+// Adds the prefix to element names without one. As in XPath 1.0, section 3.7, the tokens before and after a name show
+// whether it is an element, an axis, a function or an operator.
 std::string PrefixElementNames(const std::string& expression, const std::string& prefix) {
     enum { StepExpected, OtherNameExpected, OperatorExpected } state = StepExpected;
     std::string result;
@@ -123,7 +124,7 @@ std::string PrefixElementNames(const std::string& expression, const std::string&
         } else if (IsNameCharacter(c) && c != '.' && c != '-') {
             end = FindNameEnd(text, at);
             const std::string_view rest = text.substr(std::min(text.find_first_not_of(blanks, end), text.size()));
-            if (state == OperatorExpected) {  // "and", "or", "div" or "mod"; or a number's next digit
+            if (state == OperatorExpected) {  // "and", "or", "div" or "mod", or another digit of a number.
                 if (c < '0' || c > '9') state = StepExpected;
             } else if (rest.starts_with("::")) {
                 const std::string_view axis = text.substr(at, end - at);

@@ -14,16 +14,16 @@ using xercesc::DOMNode;
 namespace NmXerces {
 namespace {
 
-// Texts that are found by their hash in one of so many lists; the engine's default of 101 is for small documents.
+// The number of buckets in the string pool. The engine's default of 101 is meant for small documents.
 constexpr unsigned ValueLists = 1009;
 
 const XMLCh* OrEmpty(const XMLCh* text) { return text != nullptr ? text : u""; }
-// Nodes made without regard to namespaces have no local name.
+// Nodes that were created without a namespace have no local name.
 const XMLCh* GetLocalName(const DOMNode* node) {
     return node->getLocalName() != nullptr ? node->getLocalName() : node->getNodeName();
 }
 
-// The attributes of an element, as the engine's tree asks for them: by place.
+// Gives the engine access to the attributes of an element by index.
 class CmAttributes : public xercesc::Attributes {
 public:
     explicit CmAttributes(const DOMNode* element) : mMap(*element->getAttributes()) {}
@@ -50,7 +50,7 @@ private:
     const xercesc::DOMNamedNodeMap& mMap;
 };
 
-// Only these kinds of nodes exist for XPath.
+// Returns true for the kinds of nodes that exist in XPath.
 bool IsSeen(const DOMNode* node) {
     switch (node->getNodeType()) {
         case DOMNode::ELEMENT_NODE:
@@ -92,11 +92,11 @@ CmXPathTree::CmXPathTree(xercesc::DOMDocument* document, const DOMNode* context)
             xalanc::XalanDOMStringPool::eDefaultBucketCount, xalanc::XalanDOMStringPool::eDefaultBucketSize,
             xalanc::XalanDOMStringPool::eDefaultBlockSize, ValueLists) {
     xalanc::XalanSourceTreeContentHandler copy(*xercesc::XMLPlatformUtils::fgMemoryManager, &mTree,
-                                               false);  // a node for each piece of text, as we have them
+                                               false);  // Do not merge adjacent text nodes.
     copy.startDocument();
     CopyChildren(document, copy);
     copy.endDocument();
-    // Attributes are found through their element.
+    // An attribute is found through its element.
     const bool isAttribute = context->getNodeType() == DOMNode::ATTRIBUTE_NODE;
     Map(document, &mTree, isAttribute ? static_cast<const xercesc::DOMAttr*>(context)->getOwnerElement() : context);
     if (isAttribute && mContext != nullptr)

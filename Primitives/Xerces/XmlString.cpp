@@ -8,7 +8,7 @@ namespace NmXerces {
 namespace {
 
 std::u16string ToUtf16(std::string_view text) {
-    std::u16string result(text.size(), 0);  // no UTF-8 text has more UTF-16 units than bytes
+    std::u16string result(text.size(), 0);  // UTF-8 never has fewer bytes than UTF-16 has units.
     char16_t all = 0;
     for (std::size_t i = 0; i < text.size(); ++i) all |= result[i] = static_cast<unsigned char>(text[i]);
     if (all < 0x80) return result;

@@ -1,4 +1,4 @@
-// The system's part of errors: codes and texts of failed system calls.
+// Error codes and messages of failed system calls.
 #include <cerrno>
 #include <cstring>
 #include <utility>
@@ -8,7 +8,7 @@
 namespace NmError {
 namespace {
 
-// Callers and peers test these few codes by number; any other errno is its own code.
+// Callers and peers compare these codes with fixed numbers. For any other error, the code is errno itself.
 struct SmTranslation {
     int systemErrno;
     std::uint32_t code;

@@ -36,14 +36,15 @@ bool CopyContent(int source, int target, std::uint64_t size) {
         if (bytes <= 0) break;
         done += static_cast<std::uint64_t>(bytes);
     }
-    // The disk then writes this file while the next one is copied, which shortens the sync of a large tree.
+    // The disk can write this file while the next one is copied, which shortens the sync of a large tree.
     constexpr std::uint64_t largeFile = 1 << 20;
     if (done >= largeFile) (void)CmFileCalls::Get().StartWriteBack(target, 0, 0);
-    // Files that the system makes up while they are read tell a wrong size, or cannot be copied inside it.
+    // Files in /proc and /sys report a wrong size, and the kernel may not be able to copy them directly.
     return (done > 0 && done == size) || CopyThroughBuffer(source, target);
 }
 
-// Opens an existing target and empties it, unless it is the source, no regular file, or one that nobody may write.
+// Opens and truncates an existing target. Refuses the source itself, write-protected files, and everything that is not
+// a regular file.
 CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& source) {
     CmFileCalls& calls = CmFileCalls::Get();
     CmFileHandle file(calls.Open(folder, target, O_WRONLY | O_NONBLOCK, 0));
@@ -52,7 +53,7 @@ CmFileHandle OpenToReplace(int folder, const char* target, const struct stat& so
     if (IsSameFile(info, source))
         errno = EEXIST;
     else if (!S_ISREG(info.st_mode))
-        errno = EINVAL;  // A pipe or device must not take on the source's rights.
+        errno = EINVAL;  // The copy would change the permissions of a pipe or device.
     else if (IsWriteProtected(info))
         errno = EACCES;
     else if (calls.SetLength(file.Get(), 0) == 0)
@@ -78,7 +79,7 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
     const CmFileHandle from(calls.Open(sourceFolder, source, O_RDONLY | O_NONBLOCK, 0));
     if (!from || ::fstat(from.Get(), &info) != 0) NM_THROW(CmSystemError, "");
     if (!S_ISREG(info.st_mode)) {
-        errno = EINVAL;  // A pipe or device has no content to copy.
+        errno = EINVAL;  // A pipe or device cannot be copied.
         NM_THROW(CmSystemError, "");
     }
     const mode_t rights = info.st_mode & 0777;
@@ -88,7 +89,7 @@ void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const ch
     if (!to) NM_THROW(CmSystemError, "");
     const bool copied = CopyContent(from.Get(), to.Get(), static_cast<std::uint64_t>(info.st_size));
     if (copied) {
-        // Some file systems keep neither; the content is what counts.
+        // Some file systems store neither. The copy is good all the same.
         (void)!::fchmod(to.Get(), rights);
         const timespec times[] = {{0, UTIME_OMIT}, info.st_mtim};
         (void)!::futimens(to.Get(), times);

@@ -1,4 +1,4 @@
-// Directories on disk: listing, making, moving and removing them, and what else is asked of one.
+// The system calls behind CmDirectory.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -38,7 +38,7 @@ SmFileInfo InfoOf(const std::string& path, const SmEntry& entry) {
     try {
         info.lastWrite = LastWriteOf(entry.info);
     } catch (const CmError&) {
-        // A time that no stamp can hold: the default one stays.
+        // CmTimeStamp cannot represent the time, so the default value stays.
     }
     return info;
 }
@@ -67,7 +67,7 @@ void RemoveAt(int folder, const char* name, const std::string& path, bool recurs
         if (recursive) RemoveEntriesAt(folder, name, path, overwritePasses);
         if (calls.Remove(folder, name, AT_REMOVEDIR) == 0) return;
         if (!recursive || errno != ENOTEMPTY) NM_THROW(CmSystemError, "");
-        // Something appeared meanwhile, or the file system skipped entries while others went away.
+        // New entries have appeared, or the file system skipped some while others were being removed.
         RemoveEntriesAt(folder, name, path, overwritePasses);
         if (calls.Remove(folder, name, AT_REMOVEDIR) != 0) NM_THROW(CmSystemError, "");
     } catch (const CmError& cause) {
@@ -237,7 +237,7 @@ std::int64_t CmDirectory::SetDisplayName(const std::string& name) const {
             if (exists) file.Delete();
             return -oldSize;
         }
-        // UTF-16 with the low byte first, and its mark.
+        // Little-endian UTF-16 with a byte order mark.
         std::string bytes;
         for (const char16_t unit : u"\uFEFF[.ShellClassInfo]\r\nConfirmFileOp=0\r\nLocalizedResourceName=" +
                                        NmCommon::Utf8ToUtf16(name) + u"\r\n")

@@ -16,7 +16,7 @@ namespace {
 
 thread_local int openReaders = 0;
 
-// False when the entry was removed meanwhile. Any other failure must not make it look so.
+// Returns false if the entry has been removed in the meantime, and throws if its status cannot be read.
 bool GetStatus(int folder, const char* name, int flags, struct stat& info) {
     if (::fstatat(folder, name, &info, flags) == 0) return true;
     if (errno != ENOENT) NM_THROW(CmSystemError, "Error reading directory entries!");
@@ -50,7 +50,7 @@ bool CmDirectoryReader::Next(SmEntry& entry) {
     }
 }
 
-// False when the entry was removed meanwhile.
+// Returns false if the entry has been removed in the meantime.
 bool CmDirectoryReader::Describe(const dirent& found, SmEntry& entry) const {
     entry.name = found.d_name;
     entry.isDirectory = found.d_type == DT_DIR;
@@ -61,7 +61,7 @@ bool CmDirectoryReader::Describe(const dirent& found, SmEntry& entry) const {
         if (!GetStatus(GetFolder(), found.d_name, AT_SYMLINK_NOFOLLOW, entry.info)) return false;
         entry.isLink = S_ISLNK(entry.info.st_mode);
     }
-    // A link that leads nowhere is a file with the link's own size and time.
+    // A broken link counts as a file, with the size and time of the link itself.
     if (::fstatat(GetFolder(), found.d_name, &entry.info, 0) != 0 &&
         !GetStatus(GetFolder(), found.d_name, AT_SYMLINK_NOFOLLOW, entry.info))
         return false;

@@ -1,4 +1,4 @@
-// Files on disk.
+// The system calls behind CmFile.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -29,7 +29,8 @@ std::string NotAFile(const std::string& path) { return "'" + path + "' is not a 
 
 constexpr std::size_t OverwriteBlock = 1 << 20;
 
-// Fills the buffer with the pattern of a pass: zeros, ones, two random ones, two alternating ones and a random one.
+// Fills the buffer with the pattern of an overwriting pass. The passes write zeros, ones, two random patterns, two
+// alternating patterns and a last random one.
 void FillPattern(char* buffer, std::size_t count, std::uint64_t pass) {
     std::array<char, 16> tile;
     std::random_device random;
@@ -78,7 +79,7 @@ void OverwriteAt(int folder, const char* name, const std::string& path, std::uin
     }
 }
 
-// The last step of a move that has made the target: removes the source, or else the target again.
+// The last step of a move, after the target was created. Removes the source or, if that fails, the target.
 bool RemoveOrUndo(const char* source, const char* target) {
     CmFileCalls& calls = CmFileCalls::Get();
     if (calls.Remove(AT_FDCWD, source, 0) == 0) return true;
@@ -88,7 +89,7 @@ bool RemoveOrUndo(const char* source, const char* target) {
     return false;
 }
 
-// For file systems that cannot refuse an existing target themselves. Linking refuses it, too.
+// For file systems without RENAME_NOREPLACE. Creating a hard link also fails if the target exists.
 bool MoveInSteps(const char* source, const char* target) {
     struct stat info;
     if (::lstat(source, &info) != 0) return false;
@@ -103,7 +104,7 @@ bool MoveInSteps(const char* source, const char* target) {
     return errno == ENOENT && CmFileCalls::Get().Rename(source, target, 0) == 0;
 }
 
-// The source goes only when the copy is safely on the other disk.
+// Removes the source only after the copy has been synced to the other disk.
 void MoveToOtherFileSystem(const std::string& source, const std::string& target, const std::string& targetFolder) {
     CopyFileAt(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), false);
     if (!SyncFileAt(AT_FDCWD, target.c_str()) || !SyncFolder(targetFolder.c_str())) {
@@ -248,7 +249,7 @@ void CmFile::Truncate(std::uint64_t newSize, std::uint64_t overwritePasses) cons
         try {
             size = GetSize();
         } catch (const CmFileError&) {
-            // Opening it below tells what is wrong.
+            // The call that opens the file below reports the error.
         }
         if (newSize > size) {
             const std::string folder = GetDirectoryPath();

@@ -1,4 +1,4 @@
-// Open files: what the file streams stand on.
+// The system calls behind the file streams.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -35,7 +35,7 @@ bool Grow(int file, std::uint64_t oldSize, std::uint64_t size) {
     CmFileCalls& calls = CmFileCalls::Get();
     if (calls.Allocate(file, size) == 0) return true;
     if (errno == EOPNOTSUPP || errno == ENOSYS) return calls.SetLength(file, size) == 0;
-    // What could be reserved goes back, so that a failure leaves the file as it was.
+    // Release the space that was reserved, so that a failure leaves the file unchanged.
     const int reason = errno;
     (void)calls.SetLength(file, oldSize);
     errno = reason;
@@ -75,7 +75,7 @@ int CmFileHelpersOS::Open(const std::string& path, std::uint32_t openMode, std::
         if (!file) NM_THROW(CmSystemError, "CreateFile");
         struct stat info;
         if (!writes && ::fstat(file.Get(), &info) == 0 && S_ISDIR(info.st_mode)) {
-            errno = EISDIR;  // The system opens directories for reading, too.
+            errno = EISDIR;  // open() accepts directories for reading.
             NM_THROW(CmSystemError, "CreateFile");
         }
         return file.Release();

@@ -21,7 +21,7 @@ using NmError::CmSystemError;
 namespace NmFile {
 namespace {
 
-// Blanks, tabs, line ends and backslashes stand as a backslash and three octal digits.
+// Spaces, tabs, line feeds and backslashes are written as a backslash and three octal digits.
 std::string Unescape(const std::string& text) {
     std::string result;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -41,7 +41,7 @@ std::vector<SmMount> ReadMounts() {
 }
 
 bool IsRemovable(const std::string& device) {
-    // A partition has no such file itself: its disk has, one folder up.
+    // A partition has no such file, but the folder above it is that of its disk.
     for (const char* place : {"/removable", "/../removable"}) {
         char answer = '0';
         if (std::ifstream("/sys/dev/block/" + device + place) >> answer) return answer == '1';
@@ -55,7 +55,7 @@ SmMount MountOf(const std::string& path, const char* failure = "Unable to retrie
         NM_THROW(CmSystemError, failure);
     for (const SmMount& each : ReadMounts())
         if ((info.stx_mask & STATX_MNT_ID) != 0 && each.id == info.stx_mnt_id) return each;
-    // An old system, or one without the list, still tells the device.
+    // An older kernel does not report the mount, but it does report the device.
     SmMount mount;
     mount.device = std::to_string(info.stx_dev_major) + ":" + std::to_string(info.stx_dev_minor);
     mount.point = "/";
@@ -94,7 +94,7 @@ std::uint32_t KindOfMount(const SmMount& mount) {
         return SmMountKind::Remote;
     if (isOneOf({"tmpfs", "ramfs"})) return SmMountKind::Memory;
     if (isOneOf({"iso9660", "udf"})) return SmMountKind::CdRom;
-    if (mount.type == "squashfs") return SmMountKind::None;  // an installed program
+    if (mount.type == "squashfs") return SmMountKind::None;  // A mounted software package.
     const bool onDisk = mount.source.starts_with("/dev/") || isOneOf({"overlay", "btrfs", "zfs", "virtiofs"});
     return onDisk ? SmMountKind::Fixed : SmMountKind::None;
 }
@@ -105,7 +105,7 @@ std::list<CmDirectory> CmDirectory::GetRoots(std::uint32_t kinds) {
         std::uint32_t kind = KindOfMount(mount);
         if (kind == SmMountKind::Fixed && mount.point != "/" && IsRemovable(mount.device))
             kind = SmMountKind::Removable;
-        // Looking at a remote one could wait for a server that is gone; only local mounts may be single files.
+        // Do not access remote mounts, since that blocks if the server is down. Only local mounts can be single files.
         if ((kind & kinds) != 0 &&
             (kind == SmMountKind::Remote || GetStateOfDirectory(mount.point) == SmDirectoryState::Directory))
             points.insert(mount.point);

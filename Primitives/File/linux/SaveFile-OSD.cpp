@@ -1,4 +1,4 @@
-// Saving a file as a whole: beside it first, then over it in one step.
+// Saves a whole file atomically: writes a new file in the same folder and renames it over the old one.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -20,11 +20,11 @@ using NmError::CmSystemError;
 namespace NmFile {
 namespace {
 
-// The new content in a file of its own, which goes away unless it was moved into its place.
+// The temporary file with the new content. The destructor removes it unless it has replaced the target.
 class CmNewFile {
 public:
     CmNewFile(const std::string& target, mode_t rights) {
-        // Not named after the target, whose name may be as long as names can be.
+        // The target's name may already have the maximum length, so it is not part of this one.
         mPath = target.substr(0, target.rfind('/') + 1) + ".new-" + std::to_string(std::random_device()());
         mFile.Reset(CmFileCalls::Get().Open(AT_FDCWD, mPath.c_str(), O_WRONLY | O_CREAT | O_EXCL, rights));
     }
@@ -48,7 +48,8 @@ public:
 
 private:
     void KeepRights(const struct stat& old) {
-        // Only root gives files away. Where not even the group can stay, another group must not take over its rights.
+        // Only root can change the owner. If the group cannot be kept either, the new group must not get the
+        // permissions of the old one.
         const bool sameGroup = ::fchown(mFile.Get(), old.st_uid, old.st_gid) == 0 ||
                                ::fchown(mFile.Get(), static_cast<uid_t>(-1), old.st_gid) == 0;
         if (::fchmod(mFile.Get(), old.st_mode & (sameGroup ? 0777 : 0707)) != 0) NM_THROW(CmSystemError, "");
@@ -69,22 +70,24 @@ void SyncFolderOf(const std::string& path) {
     if (!SyncFolder(folder.c_str())) NM_THROW(CmSystemError, "FlushFileBuffers");
 }
 
-// The folder belongs to somebody else, or the file is a mount point of its own: it may still be ours to write.
+// Returns true if no new file can be created or renamed here, although the old one may still be writable. This happens
+// in a folder of another user, or if the file is a mount point.
 bool OnlyInPlace(int reason) { return reason == EACCES || reason == EPERM || reason == EROFS || reason == EBUSY; }
 
-// False when this file can only be written in place.
+// Returns false if this file can only be written in place.
 bool SaveBeside(const std::string& path, std::string_view content) {
     const std::string target = ResolveLinks(path);
     struct stat old;
     const bool exists = ::stat(target.c_str(), &old) == 0;
-    // Opening a link that leads nowhere yet makes the file where it leads.
+    // Opening a broken link for writing creates the file that it points to.
     if (exists ? !S_ISREG(old.st_mode) : CmFileHelpersOS::IsLink(path)) return false;
     if (exists && IsWriteProtected(old)) {
-        errno = EACCES;  // Replacing it needs no right to write it.
+        errno = EACCES;  // Renaming a file over it would work without write permission.
         NM_THROW(CmSystemError, "CreateFile");
     }
     if (exists && ::faccessat(AT_FDCWD, target.c_str(), W_OK, AT_EACCESS) != 0) NM_THROW(CmSystemError, "CreateFile");
-    // Whoever opened it before it has the old file's rights could go on reading it afterwards.
+    // Start without access for others. A process that opened the file before its permissions are set could go on
+    // reading.
     CmNewFile file(target, exists ? 0600 : 0666);
     if (!file) {
         if (exists && OnlyInPlace(errno)) return false;

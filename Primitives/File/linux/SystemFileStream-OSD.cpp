@@ -64,7 +64,7 @@ std::size_t CmSystemFileStream::Write(const void* data, std::size_t count, std::
         } catch (const CmError& cause) {
             NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile, cause);
         }
-        // A short write goes on; the next one tells why it was short. One that moves nothing would go on for ever.
+        // After a short write, the next one reports the reason. A write of 0 bytes would be repeated forever.
         if (bytes == 0)
             NM_THROW(CmFileError,
                      "Wrote 0 bytes to file '" + mPath + "' which differs from bytes requested (" +

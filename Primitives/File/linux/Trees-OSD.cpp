@@ -1,4 +1,4 @@
-// Walks over whole directory trees: reporting, copying and deleting them.
+// Lists, copies and deletes whole directory trees.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -23,7 +23,7 @@ namespace {
 
 using SmDetail = CmDirectoryReader::SmDetail;
 
-// False when a visit answered false, which ends the walk.
+// Calls `visit` for each entry. Stops and returns false as soon as it returns false.
 template <class Visit>
 bool VisitEntriesAt(int folder, const char* name, SmDetail detail, int flags, Visit visit) {
     try {
@@ -57,7 +57,7 @@ void MakeFolderAt(int folder, const char* name) {
     }
 }
 
-// The copy has the same text as the original. An existing directory of that name is kept.
+// The new link has the same target string as the original. An existing directory of that name is kept.
 void CopyLinkAt(int sourceFolder, const char* name, int targetFolder) {
     struct stat info;
     if (::fstatat(targetFolder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(info.st_mode)) return;
@@ -75,7 +75,7 @@ void RemoveIfLinkAt(int folder, const char* name) {
         NM_THROW(CmSystemError, "");
 }
 
-// Whether the directory of that name is the top of the tree or lies below it.
+// Returns true if the directory is `top` or lies below it.
 bool IsInsideAt(int folder, const char* name, const struct stat& top) {
     CmFileCalls& calls = CmFileCalls::Get();
     CmFileHandle each(calls.Open(folder, name, O_PATH | O_DIRECTORY, 0));
@@ -91,7 +91,7 @@ bool IsInsideAt(int folder, const char* name, const struct stat& top) {
     return false;
 }
 
-// The directory at the path, or the nearest one above it that exists.
+// Returns the directory itself if it exists, otherwise its nearest existing parent.
 std::string NearestExisting(const std::string& path) {
     CmDirectory each(path);
     while (each.GetState() != SmDirectoryState::Directory && !each.GetPath().empty())
@@ -99,10 +99,10 @@ std::string NearestExisting(const std::string& path) {
     return each.GetPath().empty() ? "." : SystemPath(each.GetPath());
 }
 
-// Top is the directory whose copy this is a part of.
+// `top` is the root of the source tree.
 bool CopyDirectoryAt(int sourceFolder, const char* source, int flags, int targetFolder, const char* target,
                      const struct stat& top, const CmFileHelpersOS::CmCopyCallback& callback) {
-    // What the target holds already may lead back into the source.
+    // The target may contain links that lead back into the source.
     if (IsInsideAt(targetFolder, target, top))
         NM_THROW(CmFileError, "Error copying directory!", CmFileError::CopyDirectory);
     try {

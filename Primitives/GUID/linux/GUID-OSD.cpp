@@ -1,4 +1,4 @@
-// The system's part of GUIDs: where their random bytes come from.
+// The random bytes of new GUIDs.
 #include <sys/random.h>
 
 #include <cerrno>
@@ -7,7 +7,8 @@
 #include "Primitives/GUID/GUID.h"
 
 void NmGUID::CmGUIDOS::Generate(std::uint8_t bytes[16]) {
-    // The kernel gives up to 256 bytes whole. While a machine starts it first gathers them, which a signal interrupts.
+    // Reads of up to 256 bytes are never short. A signal can only interrupt the call while the kernel still gathers
+    // entropy after booting.
     ssize_t count;
     do count = getrandom(bytes, 16, 0);
     while (count < 0 && errno == EINTR);

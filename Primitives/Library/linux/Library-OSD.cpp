@@ -16,8 +16,8 @@ namespace NmLibrary {
 
 namespace {
 
-// Whether a library lacks a part that its header tells of. The loader would not notice: the process dies when it
-// touches that part.
+// Returns true if the file is shorter than its ELF header says. The loader does not check this, and the process would
+// crash when it accesses the missing part.
 bool IsCutShort(const std::string& path) {
     std::error_code error;
     const std::uintmax_t size = std::filesystem::file_size(path, error);
@@ -29,7 +29,7 @@ bool IsCutShort(const std::string& path) {
     ElfW(Ehdr) header;
     constexpr unsigned char native = sizeof(void*) == 8 ? ELFCLASS64 : ELFCLASS32;
     if (!read(0, header) || std::memcmp(header.e_ident, ELFMAG, SELFMAG) != 0 || header.e_ident[EI_CLASS] != native)
-        return false;  // the loader tells what is wrong
+        return false;  // The loader reports what is wrong.
     for (std::uint64_t i = 0; i < header.e_phnum; ++i) {
         ElfW(Phdr) part;
         if (!read(header.e_phoff + i * sizeof part, part)) return true;
@@ -39,7 +39,7 @@ bool IsCutShort(const std::string& path) {
 }
 
 void* Open(const std::string& path) {
-    // The loader takes an empty path for the program itself.
+    // For an empty path, dlopen would return the program itself.
     errno = ENOENT;
     if (path.empty()) NM_THROW(CmSystemError, "LoadLibrary failed!");
     errno = ENOEXEC;
@@ -47,7 +47,7 @@ void* Open(const std::string& path) {
         NM_THROW(CmSystemError, "LoadLibrary failed! " + path + ": the file is cut short");
     void* const module = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (module == nullptr) {
-        errno = ELIBACC;  // The loader tells its reason in words only.
+        errno = ELIBACC;  // The loader gives a message, but no error code.
         NM_THROW(CmSystemError, std::string("LoadLibrary failed! ") + ::dlerror());
     }
     return module;
@@ -79,7 +79,7 @@ CmLibrary::~CmLibrary() {
     try {
         if (mUnloadAtDestruction) Free();
     } catch (const CmError&) {
-        // It stays loaded, as it would without the flag.
+        // The library stays loaded, as it would without the flag.
     }
 }
 
@@ -88,7 +88,7 @@ void* CmLibrary::LookupFunctionPointer(const std::string& name) const {
         NM_THROW(CmLibraryError, "Error looking up function '" + name + "'. The library is not loaded!",
                  CmLibraryError::NotLoaded);
     void* const found = ::dlsym(mModule, name.c_str());
-    // The loader also answers with functions of the libraries that this one needs.
+    // dlsym also finds functions in the library's dependencies. Refuse those.
     Dl_info info;
     link_map *wanted = nullptr, *owner = nullptr;
     ::dlinfo(mModule, RTLD_DI_LINKMAP, &wanted);

@@ -10,7 +10,7 @@ namespace NmLog {
 
 void CmLogFile::Open(const NmFile::CmFile& file) {
     mPath = file.GetPath();
-    // A pipe of that name, which nobody reads, must not hold up all who report.
+    // O_NONBLOCK: if the name belongs to a pipe that nobody reads, opening it must not block the logging threads.
     mFile.Reset(NmFile::CmFileCalls::Get().Open(AT_FDCWD, NmFile::SystemPath(mPath).c_str(),
                                                 O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0666));
     Check();

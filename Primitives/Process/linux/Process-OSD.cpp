@@ -15,7 +15,8 @@
 namespace NmProcess {
 namespace {
 
-// The loader names a library as its host did, which may be by a path relative to the folder of that moment.
+// The working folder at the time when this library was loaded. The host may have loaded it by a relative path, and the
+// loader stores the path unchanged.
 const std::filesystem::path& GetFolderAtLoad() {
     static const auto* const folder = [] {
         std::error_code error;
@@ -34,7 +35,7 @@ NmFile::CmFile CmProcess::CurrentModule() {
                   RTLD_DL_LINKMAP) == 0 ||
         module == nullptr)
         NM_THROW(CmProcessError, "Failed to get parent module handle!", CmProcessError::GetModuleFileName);
-    // The program itself has no name in the loader's list.
+    // In the loader's list, the name of the program itself is empty.
     const std::filesystem::path name = *module->l_name != '\0' ? module->l_name : "/proc/self/exe";
     const std::unique_ptr<char, decltype(&::free)> path(::realpath((GetFolderAtLoad() / name).c_str(), nullptr),
                                                         &::free);
@@ -74,8 +75,8 @@ void InstallAbortHandlers() {
     std::signal(SIGABRT, SIG_DFL);
 }
 
-// Where the classes of this library have no function to call. The standard library's own would ask the host's terminate
-// handler.
+// Called when this library calls a pure virtual function. The standard library's version would always call the host's
+// terminate handler.
 extern "C" void __cxa_pure_virtual() {
     if (abortsAtOnce) RaiseFailFast();
     std::terminate();

@@ -27,12 +27,12 @@ using SmX509 = std::unique_ptr<X509, SmFree<X509_free>>;
 using SmKey = std::unique_ptr<EVP_PKEY, SmFree<EVP_PKEY_free>>;
 using SmNames = std::unique_ptr<GENERAL_NAMES, SmFree<GENERAL_NAMES_free>>;
 
-// Without it the library would ask on the terminal.
+// Without this callback, OpenSSL would ask for the password on the terminal.
 int NoPassword(char*, int, int, void*) { return -1; }
 
 SmText TextOf(const std::string& text) { return SmText(BIO_new_mem_buf(text.data(), static_cast<int>(text.size()))); }
 
-// Fills in the certificate, those above it and the key.
+// Loads the certificate, its chain and its key into the context.
 bool LoadPEM(SSL_CTX* context, const std::string& text) {
     const SmText certificates = TextOf(text), keys = TextOf(text);
     const SmX509 own(PEM_read_bio_X509_AUX(certificates.get(), nullptr, NoPassword, nullptr));
@@ -42,7 +42,7 @@ bool LoadPEM(SSL_CTX* context, const std::string& text) {
         return false;
     while (const SmX509 above{PEM_read_bio_X509(certificates.get(), nullptr, NoPassword, nullptr)})
         if (SSL_CTX_add1_chain_cert(context, above.get()) != 1) return false;
-    ERR_clear_error();  // the end of the text counts as one
+    ERR_clear_error();  // Reaching the end of the text is reported as an error.
     return true;
 }
 
@@ -51,7 +51,7 @@ std::string TextOf(const ASN1_STRING* text) {
             static_cast<std::size_t>(ASN1_STRING_length(text))};
 }
 
-// The extension with alternative names, under its present identifier or the one that it replaced; null without one.
+// Returns the extension with the alternative names, under its current or its old identifier, or null.
 const X509_EXTENSION* FindAlternativeNames(const X509* certificate) {
     for (const char* identifier : {"2.5.29.17", "2.5.29.7"}) {
         const std::unique_ptr<ASN1_OBJECT, SmFree<ASN1_OBJECT_free>> object(OBJ_txt2obj(identifier, 1));
@@ -87,7 +87,7 @@ std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& t
     std::shared_ptr<const CmCertificate> certificate(new CmCertificate(context));
     if (!LoadPEM(context, text)) return nullptr;
     SSL_CTX_set_max_proto_version(context, TLS1_2_VERSION);
-    // The text has those above it: no handshake need look for more of them.
+    // The text contains the whole chain, so handshakes need not search for more certificates.
     SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
     return certificate;
 }
@@ -112,7 +112,7 @@ bool CertificateNamesHost(const X509* certificate, const std::string& host) {
 
 bool MatchDnsName(const std::string& certificateName, const std::string& hostName) {
     std::string_view name = certificateName, host = hostName;
-    // A name cut short by a zero byte would pass for another one.
+    // Functions that stop at the null character would take the name for another one.
     if (name.find('\0') != name.npos) return false;
     if (name.ends_with('.')) name.remove_suffix(1);
     if (host.ends_with('.')) host.remove_suffix(1);

@@ -17,8 +17,8 @@ using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
 
-static constexpr std::int64_t ShortestHandshakeTimeout = 5000;  // milliseconds
-// Encrypted under the lock in one go, four records.
+static constexpr std::int64_t ShortestHandshakeTimeout = 5000;  // Milliseconds.
+// The amount that is encrypted at once under the lock, which is four records.
 static constexpr int LargestStep = 64 * 1024;
 static constexpr std::size_t AllThatHasArrived = SIZE_MAX;
 
@@ -68,7 +68,7 @@ SmHandshake CmWinSSLBase::ContinueHandshake() {
         result = SSL_get_error(mSession, SSL_do_handshake(mSession));
         mUsable = result == SSL_ERROR_NONE;
     }
-    SendWithoutWaiting();  // after a failure it tells the peer why
+    SendWithoutWaiting();  // After a failure, this sends the alert with the reason.
     if (mSendFailed || (result != SSL_ERROR_NONE && result != SSL_ERROR_WANT_READ)) {
         ReportFailedHandshake();
         return SmHandshake::Failed;
@@ -116,7 +116,7 @@ int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
     const CmScopedCriticalSectionLock lock(mSection);
     if (!BeginStep(AllThatHasArrived)) return -1;
     int total = 0;
-    // One record holds 16 KiB at most; others may have come with it.
+    // SSL_read returns at most one record of 16 KiB, but more may have arrived with it.
     do {
         const int count = SSL_read(mSession, static_cast<char*>(buffer) + total, size - total);
         if (count <= 0) {
@@ -142,7 +142,7 @@ bool CmWinSSLBase::HasBufferedData() {
 }
 
 void CmWinSSLBase::SendReplies() {
-    // Whoever is sending takes them along.
+    // If another thread is sending, it also sends the replies.
     if (!mSendSection.TryEnter()) return;
     SendWithoutWaiting();
     mSendSection.Leave();
@@ -163,7 +163,7 @@ int CmWinSSLBase::ExplainEnd(int result) {
         case SSL_ERROR_ZERO_RETURN:
             return 0;
         case SSL_ERROR_SYSCALL:
-            // Many peers close without the notification.
+            // Many peers close the connection without a close_notify alert.
             errno = mReceiveError;
             return mPeerClosed ? 0 : -1;
         default:
@@ -191,7 +191,7 @@ bool CmWinSSLBase::Encrypt(const void* data, int size) {
     if (EncryptNow(data, size)) return true;
     if (errno != EAGAIN) return false;
     for (const CmDeadline deadline = CmDeadline::After(GetPatience()); !deadline.IsOver();) {
-        // For a moment only: the reader may be the one who gets the rest.
+        // Wait only briefly, because the reading thread may receive the rest of the message instead.
         WaitForDescriptor(mSocket, POLLIN, CmDeadline::After(CmTimeSpan::FromMilliseconds(10)));
         if (EncryptNow(data, size)) return true;
         if (errno != EAGAIN) return false;
@@ -204,9 +204,10 @@ bool CmWinSSLBase::Encrypt(const void* data, int size) {
 bool CmWinSSLBase::EncryptNow(const void* data, int size) {
     const CmScopedCriticalSectionLock turn(mTurnstile);
     const CmScopedCriticalSectionLock lock(mSection);
-    // The rest of a message is fetched byte by byte: a reader that waits for the socket would miss data behind it.
+    // Read the rest of a message byte by byte. Otherwise the session could buffer the data behind it, and a reader that
+    // waits for the socket would not notice.
     if (!BeginStep(1)) return false;
-    // After a failed send a record is missing from the stream.
+    // After a failed send, a record is missing in the stream, so no further write can succeed.
     const int result = mSendFailed ? SSL_ERROR_SYSCALL : SSL_get_error(mSession, SSL_write(mSession, data, size));
     errno = result == SSL_ERROR_WANT_READ ? EAGAIN : EPIPE;
     return result == SSL_ERROR_NONE;
@@ -246,7 +247,7 @@ bool CmWinSSLBase::SendTaken() {
 }
 
 void CmWinSSLBase::Shutdown() {
-    // While a write is in progress there is no room for the notification.
+    // The close_notify alert cannot be sent in the middle of another write.
     if (!mEstablished.exchange(false) || !mSendSection.TryEnter()) return;
     if (!mSendFailed && mSending.IsEmpty()) {
         {

@@ -11,7 +11,7 @@
 namespace NmSocket {
 namespace {
 
-// All clients share it. It lives as long as the process.
+// All clients share this context, which is never freed.
 SSL_CTX* ClientContext() {
     static SSL_CTX* const context = NewSessionContext(TLS_client_method());
     return context;
@@ -37,7 +37,7 @@ void CmWinSSLClient::Start(std::int64_t timeoutMilliseconds, bool verifyChain, b
         TrustSystemAuthorities(session);
         SSL_set_verify(session, SSL_VERIFY_PEER, nullptr);
         if (!IsAddress(mServerName)) {
-            const bool finalDot = mServerName.ends_with('.');  // servers do not know their name with it
+            const bool finalDot = mServerName.ends_with('.');  // Server name indication excludes the final dot.
             SSL_set_tlsext_host_name(session, mServerName.substr(0, mServerName.size() - finalDot).c_str());
         }
         if (clientCertificate != nullptr) {

@@ -16,12 +16,12 @@
 
 namespace NmSocket {
 
-// So much is never left to send while the session reads, unless the peer makes it answer and takes no answers.
+// The limit for pending replies. It is only reached if a peer keeps requesting replies without reading them.
 static constexpr std::size_t MostReplies = 128 * 1024;
 
-// Called by the TLS library out of calls that hold the owner's section.
+// Callbacks of the TLS library. The owner's mSection is locked during all calls that lead to them.
 struct SmSessionHooks {
-    // Takes what has arrived, as far as the step may, and never waits.
+    // Reads the available data, at most as much as the current step allows. Never waits.
     static int Read(BIO* bio, char* buffer, int size) NM_NO_LOCK_CHECK {
         CmWinSSLBase& owner = *static_cast<CmWinSSLBase*>(BIO_get_data(bio));
         BIO_clear_retry_flags(bio);
@@ -40,12 +40,12 @@ struct SmSessionHooks {
         return static_cast<int>(count);
     }
 
-    // Takes everything, so that a record never stays half written inside the session.
+    // Accepts everything, so that no partly written record stays in the session.
     static int Write(BIO* bio, const char* data, int size) NM_NO_LOCK_CHECK {
         try {
             static_cast<CmWinSSLBase*>(BIO_get_data(bio))->mOutput.Append(data, static_cast<std::size_t>(size));
             return size;
-        } catch (const std::bad_alloc&) {  // it must not pass through the library's C code
+        } catch (const std::bad_alloc&) {  // Exceptions must not pass through C code.
             return -1;
         }
     }
@@ -57,7 +57,7 @@ struct SmSessionHooks {
             static_cast<SSL*>(X509_STORE_CTX_get_ex_data(chain, SSL_get_ex_data_X509_STORE_CTX_idx()));
         try {
             return static_cast<CmWinSSLBase*>(SSL_get_app_data(session))->AcceptPeer(chain) ? 1 : 0;
-        } catch (...) {  // as above
+        } catch (...) {  // As above.
             return 0;
         }
     }
@@ -76,7 +76,8 @@ struct SmSessionHooks {
 
 namespace {
 
-// All sessions share the authorities: reading them takes longer than a handshake. They are read anew when they change.
+// The system's trusted certificates. All sessions share them, because loading them takes longer than a handshake. They
+// are loaded again after the files have changed.
 class CmSystemAuthorities {
 public:
     void GiveTo(SSL* session) {
@@ -84,9 +85,9 @@ public:
         const SmChanges changes{GetLastChange(X509_get_default_cert_file_env(), X509_get_default_cert_file()),
                                 GetLastChange(X509_get_default_cert_dir_env(), X509_get_default_cert_dir())};
         if (mStore == nullptr || changes != mRead) {
-            X509_STORE_free(mStore);  // sessions keep theirs
+            X509_STORE_free(mStore);  // Existing sessions hold their own reference.
             mStore = X509_STORE_new();
-            // The next session tries again when the file could not be read, for want of descriptors perhaps.
+            // If the file could not be read, for example because no descriptor was free, the next session tries again.
             const bool read =
                 mStore != nullptr && X509_STORE_set_default_paths(mStore) == 1 &&
                 (changes.file == SmTime::min() || sk_X509_OBJECT_num(X509_STORE_get0_objects(mStore)) > 0);
@@ -102,7 +103,7 @@ private:
         bool operator==(const SmChanges&) const = default;
     };
 
-    // The earliest time when there is no such file.
+    // Returns SmTime::min() if the file does not exist.
     static SmTime GetLastChange(const char* variable, const char* usualPath) {
         const char* const path = secure_getenv(variable);
         std::error_code ignored;
@@ -122,7 +123,7 @@ SSL_CTX* NewSessionContext(const SSL_METHOD* method) {
     SSL_CTX_set_min_proto_version(context, TLS1_2_VERSION);
     SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION);
     SSL_CTX_set_mode(context, SSL_MODE_RELEASE_BUFFERS);
-    // Several records come with one call of the system.
+    // Read several records with one system call.
     SSL_CTX_set_read_ahead(context, 1);
     SSL_CTX_set_default_read_buffer_len(context, 64 * 1024);
     SSL_CTX_set_session_cache_mode(context, SSL_SESS_CACHE_OFF);
@@ -145,7 +146,7 @@ SSL* NewSession(SSL_CTX* context, CmWinSSLBase& owner) {
 }
 
 void TrustSystemAuthorities(SSL* session) {
-    // They live as long as the process.
+    // Never freed.
     static CmSystemAuthorities& authorities = *new CmSystemAuthorities;
     authorities.GiveTo(session);
 }

@@ -18,7 +18,7 @@ void CmWinSSLServer::Start(std::int64_t timeoutMilliseconds, const SmCertificate
         if (mCheck) {
             SSL_set_verify(session, SSL_VERIFY_PEER, nullptr);
             TrustSystemAuthorities(session);
-            // A resumed session would not show its certificate again.
+            // A client that resumes a session would not send its certificate again.
             SSL_set_options(session, SSL_OP_NO_TICKET);
         }
     }

@@ -19,7 +19,7 @@
 namespace NmNetworkAdapter {
 namespace {
 
-// An address may carry a label such as "eth0:1".
+// Returns the adapter's name without the label of the address, as in "eth0:1".
 std::string_view NameOf(const ifaddrs& entry) {
     const std::string_view name = entry.ifa_name;
     return name.substr(0, name.find(':'));

@@ -14,15 +14,16 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmSocket {
 namespace {
 
-// Bytes that the peer has not acknowledged; the end of the stream counts as one.
+// Returns the number of bytes that the peer has not acknowledged. The end of the stream counts as one.
 int GetUndelivered(int descriptor) {
     int bytes = 0;
     ioctl(descriptor, SIOCOUTQ, &bytes);
     return bytes;
 }
 
-// The system answers input for a closed socket by a reset and forgets what it has not delivered, even if it was told to
-// linger. Over TLS such input comes unasked. So the lingering is done here, and what arrives meanwhile is dropped.
+// Waits until the peer has received everything. SO_LINGER is not enough: if data arrives after close(), the kernel
+// resets the connection and drops what it has not delivered, and over TLS the peer may send data at any time. So this
+// function waits before the socket is closed, and discards what arrives.
 void Linger(int descriptor) {
     linger limit{};
     socklen_t length = sizeof limit;
@@ -33,7 +34,8 @@ void Linger(int descriptor) {
     while (GetUndelivered(descriptor) > 1 && !deadline.IsOver()) {
         pollfd input{descriptor, POLLIN, 0};
         char dropped[4096];
-        // No event tells of a delivery. After the end of the input the system can be left to it.
+        // There is no event for a delivery, so look again every few milliseconds. Once the peer has closed its side, no
+        // more data can arrive, and the kernel does the rest.
         if (poll(&input, 1, 5) > 0 && recv(descriptor, dropped, sizeof dropped, MSG_DONTWAIT) <= 0) return;
     }
     limit.l_onoff = 0;
@@ -42,14 +44,14 @@ void Linger(int descriptor) {
 
 }  // namespace
 
-// A close waits for lingering data here whatever the descriptor's mode.
+// close() may block while the socket lingers, even in non-blocking mode.
 void CloseDescriptor(int descriptor) { close(descriptor); }
 
 void CmSharedDescriptor::Close() {
     if (mDescriptor == InvalidDescriptor) return;
     const std::uint32_t before = mUses.fetch_or(ClosedBit);
     const bool first = (before & ClosedBit) == 0;
-    // Calls that are in progress must end at once.
+    // The shutdown ends all calls that are in progress.
     if (before == 0) Linger(mDescriptor);
     if (first) shutdown(mDescriptor, SHUT_RDWR);
     for (std::uint32_t uses = mUses; uses != ClosedBit; uses = mUses) mUses.wait(uses);
@@ -85,7 +87,8 @@ CmTimeSpan GetSendTimeout(int descriptor) {
 }
 
 bool WaitForProgress(int descriptor, CmTimeSpan timeout) {
-    // A socket becomes writable only when a third of its buffer is free, which a slow peer may take long to reach.
+    // A socket only becomes writable when a third of its buffer is free, which can take long with a slow peer. So look
+    // at the number of delivered bytes as well.
     const CmTimeSpan look = timeout / 8;
     CmDeadline deadline = CmDeadline::After(timeout);
     int before = GetUndelivered(descriptor);

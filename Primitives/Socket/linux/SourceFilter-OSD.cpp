@@ -1,4 +1,5 @@
-// A connected socket would do, but here it no longer gets what is sent to its multicast groups.
+// Filters datagrams by their sender. Connecting the socket would be simpler, but on Linux a connected socket no longer
+// receives its multicast groups.
 #include "Primitives/Socket/SourceFilter.h"
 
 #include <linux/filter.h>
@@ -11,13 +12,13 @@
 namespace NmSocket {
 namespace {
 
-// Where the fields stand: the source port opens the UDP header, which is where offsets begin.
+// The positions of the fields. Offsets count from the UDP header, which starts with the source port.
 constexpr std::uint32_t SourcePort = 0;
 constexpr std::uint32_t IPv4Source = static_cast<std::uint32_t>(SKF_NET_OFF) + 12;
 constexpr std::uint32_t IPv6Source = static_cast<std::uint32_t>(SKF_NET_OFF) + 8;
 
 struct SmTest {
-    std::uint16_t load;  // the size of the field
+    std::uint16_t load;  // The load instruction for the field's size.
     std::uint32_t offset;
     std::uint32_t value;
 };
@@ -45,7 +46,7 @@ bool AcceptOnlyFrom(int descriptor, const sockaddr& source) {
     const std::vector<SmTest> tests = TestsFor(source);
     for (std::size_t i = 0; i < tests.size(); ++i) {
         program.push_back(BPF_STMT(static_cast<std::uint16_t>(BPF_LD | tests[i].load | BPF_ABS), tests[i].offset));
-        // The next test, or the drop at the end.
+        // Continue with the next test if the value is equal, otherwise jump to the drop at the end.
         const auto toTheDrop = static_cast<std::uint8_t>(2 * (tests.size() - i) - 1);
         program.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, tests[i].value, 0, toTheDrop));
     }

@@ -8,7 +8,7 @@ namespace NmThread {
 namespace {
 
 constexpr std::int64_t NanosecondsPerTick = 100, NanosecondsPerMillisecond = 1000000, NanosecondsPerSecond = 1000000000;
-constexpr std::int64_t WithoutLimit = 0xFFFFFFFF;  // in milliseconds
+constexpr std::int64_t WithoutLimit = 0xFFFFFFFF;  // Milliseconds.
 
 std::int64_t Now() { return CmClock::GetMonotonicTime(); }
 

@@ -15,7 +15,8 @@ std::optional<std::size_t> CmMultiWaitOS::WaitAny(std::span<const SmSource> sour
     for (std::size_t i = 0; i < sources.size(); ++i) {
         const SmSource& source = sources[i];
         const int descriptor = source.mEvent != nullptr ? source.mEvent->GetDescriptor() : source.mDescriptor;
-        // One that is negative, as closed sockets have it, would be skipped and never answer; this one is refused.
+        // poll() ignores negative descriptors, so waiting for a closed socket would never end. It reports this value as
+        // invalid.
         entries[i] = {descriptor >= 0 ? descriptor : std::numeric_limits<int>::max(), source.mActivity, 0};
     }
     for (const CmTimedWait wait(deadline);;) {
@@ -26,7 +27,7 @@ std::optional<std::size_t> CmMultiWaitOS::WaitAny(std::span<const SmSource> sour
                 errno = EBADF;
                 NM_THROW(NmError::CmSystemError, "Error waiting for several objects!");
             }
-            // Another thread may have been let through by the event since.
+            // Another thread may have consumed the event in the meantime.
             if (entries[i].revents != 0 && (sources[i].mEvent == nullptr || sources[i].mEvent->IsSet())) return i;
         }
         if (deadline.IsOver()) return std::nullopt;

@@ -11,7 +11,7 @@
 namespace NmThread {
 namespace {
 
-// The object whose thread this is.
+// The CmThread object of the current thread, or null.
 constinit thread_local const CmThread* currentThread = nullptr;
 
 }  // namespace
@@ -84,7 +84,7 @@ bool CmThread::IsCurrent() const { return currentThread == this; }
 bool CmThread::IsRunning(bool startedOnly) { return mStarted && (startedOnly || !mFinished.IsSet()); }
 
 std::uint32_t CmThread::GetCurrentThreadId() {
-    // Every log entry asks for it, so that the system is asked once only.
+    // Cached, because every log entry needs it.
     static thread_local pid_t id = 0;
     [[maybe_unused]] static const int forgottenByChildren = pthread_atfork(nullptr, nullptr, [] { id = 0; });
     if (id == 0) id = gettid();
@@ -101,7 +101,7 @@ void CmThread::Sleep(std::uint32_t milliseconds) {
 
 bool CmThread::SetThreadName(const std::string& name) {
     std::size_t length = std::min<std::size_t>(name.size(), 15);
-    // No part of a UTF-8 character may stay behind.
+    // Do not cut a UTF-8 character in half.
     while (length > 0 && length < name.size() && (name[length] & 0xC0) == 0x80) --length;
     pthread_setname_np(pthread_self(), name.substr(0, length).c_str());
     return true;

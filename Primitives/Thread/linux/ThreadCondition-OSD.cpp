@@ -12,7 +12,7 @@ namespace NmThread {
 
 static_assert(std::endian::native == std::endian::little, "the word to sleep on is the first half of the state");
 
-// Shows the set bit to poll. Once there is one, the bit changes only under its lock.
+// Makes the event's state visible to poll(). Once a mirror exists, the set bit only changes under the mirror's lock.
 struct CmEventState::SmMirror {
     ~SmMirror() { close(descriptor); }
     void Show(bool set) {
@@ -28,7 +28,7 @@ CmEventState::CmEventState(bool initiallySet, bool autoReset)
     : mState(initiallySet ? SetBit : 0), mAutoReset(autoReset) {}
 
 CmEventState::~CmEventState() {
-    // A Set that released the destroying thread may still hold the mirror.
+    // The Set that woke the destroying thread may still be using the mirror.
     if (mState.load(std::memory_order_acquire) & MirroredBit) const CmScopedPlainLock lock(mMirror->lock);
 }
 
@@ -52,7 +52,7 @@ std::uint64_t CmEventState::AfterSet(std::uint64_t state) const {
     const std::uint64_t waiters = state / OneWaiter, releases = (state & ReleasesMask) / OneRelease;
     if (mAutoReset) return waiters > releases ? state + OneRelease : state | SetBit;
     if (waiters > 0 && !(state & SetBit))
-        state = (state & ~ReleasesMask) | ((state + OneRelease) & ReleasesMask);  // the number wraps
+        state = (state & ~ReleasesMask) | ((state + OneRelease) & ReleasesMask);  // The counter may wrap around.
     return state | SetBit;
 }
 
@@ -60,7 +60,7 @@ void CmEventState::SetForOthers() {
     const void* const word = &mState;
     const int wakes = mAutoReset ? 1 : INT_MAX;
     const std::uint64_t changed = Change([this](std::uint64_t state) { return AfterSet(state); });
-    // Whoever was released may have destroyed this object by now.
+    // From here on, a released thread may already have destroyed this object.
     if (changed & ReleasesMask) FutexWake(word, wakes);
 }
 
@@ -107,7 +107,7 @@ int CmEventState::GetDescriptor() {
 
 namespace {
 
-// The events that have a name, for as long as any object of that name lives.
+// The named events. An event exists as long as any object refers to it.
 class CmNamedEvents {
 public:
     std::shared_ptr<CmEventState> Open(const std::string& name, bool initiallySet, bool autoReset) {
@@ -128,7 +128,8 @@ private:
 };
 
 CmNamedEvents& NamedEvents() {
-    static CmNamedEvents* const events = new CmNamedEvents;  // static objects may still hold events at exit
+    static CmNamedEvents* const events =
+        new CmNamedEvents;  // Never freed, because static objects may use events until the process ends.
     return *events;
 }
 

@@ -31,7 +31,7 @@ void CmConditionVariableOS::Wake(SmWaiter* chain) {
         SmWaiter* const next = chain->next;
         const void* const word = &chain->woken;
         chain->woken.store(1, std::memory_order_release);
-        FutexWake(word, 1);  // the waiter may have returned already
+        FutexWake(word, 1);  // The waiter may already have returned.
         chain = next;
     }
 }
@@ -45,7 +45,7 @@ bool CmConditionVariableOS::Sleep(SmWaiter& waiter, const CmDeadline& deadline) 
             TakeOff(waiter);
             return false;
         }
-        end = CmDeadline::Never();  // somebody is about to wake it, and counts on that
+        end = CmDeadline::Never();  // A signalling thread has already selected this waiter and will wake it.
     }
     return true;
 }
@@ -92,7 +92,7 @@ bool CmConditionVariable::WaitUntil(CmMutex& mutex, const CmDeadline& deadline) 
     try {
         mutex.Unlock();
     } catch (...) {
-        if (Sleep(waiter, CmDeadline::After({}))) Signal();  // a wake-up is not for a caller that never waited
+        if (Sleep(waiter, CmDeadline::After({}))) Signal();  // Pass the signal on, because this thread has not waited.
         throw;
     }
     const bool woken = Sleep(waiter, deadline);

@@ -1,4 +1,4 @@
-// The system's part of time stamps: its clock and its own time zone.
+// The system's clock and its local time zone.
 #include <sys/mman.h>
 #include <time.h>
 #include <unistd.h>
@@ -24,15 +24,16 @@ std::string BigEndian(std::int64_t value, int bytes) {
     return text;
 }
 
-// A zone by the rules that TZ itself tells, such as "CET-1CEST,M3.5.0,M10.5.0/3", for the years from 1950 on. Zones can
-// only be loaded from files, so this puts the rules into one (RFC 8536), which lives in memory. The zone stays UTC for
-// a text that tells no rules.
+// Makes a zone from rules in the environment variable TZ, such as "CET-1CEST,M3.5.0,M10.5.0/3". The rules apply from
+// 1950 on. Abseil can only load zones from files, so this function writes the rules into a file in memory (RFC 8536).
+// Returns UTC if the string contains no rules.
 absl::TimeZone LoadRules(std::string rules) {
     constexpr std::int64_t year1950 = -631152000;
-    ::tzset();  // reads the name and the offset of standard time
-    if (::daylight != 0 && rules.find(',') == std::string::npos) rules += ",M3.2.0,M11.1.0";  // the system's default
+    ::tzset();  // Sets the name and the offset of standard time.
+    if (::daylight != 0 && rules.find(',') == std::string::npos)
+        rules += ",M3.2.0,M11.1.0";  // The system's default rules.
     const std::string name = ::tzname[0], header = "TZif2" + std::string(15, '\0');
-    const std::string nothing(24, '\0');  // readers of the first version find no zone
+    const std::string nothing(24, '\0');  // The block for readers of version 1 is empty.
     const std::string counts =
         std::string(12, '\0') + BigEndian(1, 4) + BigEndian(1, 4) + BigEndian(std::ssize(name) + 1, 4);
     const std::string standardTime =
@@ -59,13 +60,13 @@ public:
     }
 
 private:
-    // Where TZ is set, it tells a zone's name or rules of its own. What has no zone data counts as UTC.
+    // If TZ is set, it contains the name of a zone or rules. An unknown name means UTC.
     static absl::TimeZone FindAtStart() {
         const char* const rules = std::getenv("TZ");
         const absl::TimeZone zone = absl::LocalTimeZone();
         return rules != nullptr && zone == absl::UTCTimeZone() ? LoadRules(rules) : zone;
     }
-    // The zone that /etc/localtime links to. A file without a link is read once.
+    // Returns the zone that /etc/localtime links to. If it is a plain file, that is read only once.
     static absl::TimeZone FindLink() {
         constexpr std::string_view folder = "zoneinfo/";
         std::error_code error;
@@ -84,7 +85,8 @@ private:
 }  // namespace
 
 absl::TimeZone GetMachineZone() {
-    static CmMachineZone* const zone = new CmMachineZone;  // never freed: stamps are written until the process ends
+    static CmMachineZone* const zone =
+        new CmMachineZone;  // Never freed, because time stamps are used until the process ends.
     return zone->Get();
 }
 
