@@ -3,6 +3,8 @@
 #include <bit>
 #include <new>
 
+#include "Primitives/Clock/Clock.h"
+
 namespace NmPixels {
 
 namespace {
@@ -38,6 +40,7 @@ std::size_t CmBlockStore::GetShelf(std::size_t blockSize) {
 void* CmBlockStore::Take(std::size_t blockSize) {
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        if (mBlocksInUse++ == 0) mInUseSince = NmThread::CmClock::GetMonotonicTime();
         if (SmIdleBlock* const block = mShelves[GetShelf(blockSize)].newest) {
             Remove(block);
             return block;
@@ -46,33 +49,36 @@ void* CmBlockStore::Take(std::size_t blockSize) {
     if (void* const block = TakeFreshBlock(blockSize)) return block;
     GiveUpIdleBlocks();
     if (void* const block = TakeFreshBlock(blockSize)) return block;
+    const NmThread::CmScopedCriticalSectionLock lock(mSection);
+    --mBlocksInUse;
     throw std::bad_alloc();
 }
 
 void CmBlockStore::GiveBack(void* memory, std::size_t blockSize) noexcept {
-    if (blockSize > mLimit) return FreeBlock(memory, blockSize);
+    const bool fits = blockSize <= mLimit;
     SmIdleBlock* surplus;
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        SmShelf& shelf = mShelves[GetShelf(blockSize)];
-        auto* const block = new (memory) SmIdleBlock{nullptr, shelf.newest, ++mReturns, blockSize};
-        (shelf.newest != nullptr ? shelf.newest->newer : shelf.oldest) = block;
-        shelf.newest = block;
-        mIdleBytes += blockSize;
-        surplus = TakeSurplus();
+        if (fits) {
+            SmShelf& shelf = mShelves[GetShelf(blockSize)];
+            auto* const block = new (memory) SmIdleBlock{nullptr, shelf.newest, ++mReturns, blockSize};
+            (shelf.newest != nullptr ? shelf.newest->newer : shelf.oldest) = block;
+            shelf.newest = block;
+            mIdleBytes += blockSize;
+        }
+        const bool streamsHaveEnded =
+            --mBlocksInUse == 0 && NmThread::CmClock::GetMonotonicTime() - mInUseSince >= ShortestStream.count();
+        surplus = streamsHaveEnded ? TakeAll() : TakeSurplus();
     }
     Free(surplus);
+    if (!fits) FreeBlock(memory, blockSize);
 }
 
 void CmBlockStore::GiveUpIdleBlocks() noexcept {
-    SmIdleBlock* all = nullptr;
+    SmIdleBlock* all;
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        while (SmIdleBlock* const block = FindOldest()) {
-            Remove(block);
-            block->older = all;
-            all = block;
-        }
+        all = TakeAll();
     }
     Free(all);
 }
@@ -109,6 +115,17 @@ CmBlockStore::SmIdleBlock* CmBlockStore::TakeSurplus() {
         surplus = oldest;
     }
     return surplus;
+}
+
+CmBlockStore::SmIdleBlock* CmBlockStore::TakeAll() {
+    SmIdleBlock* all = nullptr;
+    for (const SmShelf& shelf : mShelves)
+        while (SmIdleBlock* const block = shelf.oldest) {
+            Remove(block);
+            block->older = all;
+            all = block;
+        }
+    return all;
 }
 
 void CmBlockStore::Free(SmIdleBlock* list) noexcept {

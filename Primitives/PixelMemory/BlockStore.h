@@ -2,12 +2,14 @@
 //
 // Fresh memory from the system costs a page fault for every 4 KB on first write, which for a frame is more than any
 // operation on it costs. Blocks of 2 MB or more use huge pages, so even their first use is cheap. The cache has a size
-// limit, and a block that stays unused for long is returned to the system.
+// limit, and a block that stays unused for long is returned to the system. So are all idle blocks when the last block
+// in use comes back after a long time, because then the streams have ended.
 //
 // Thread-safe. Throws std::bad_alloc if an allocation fails even after all idle blocks have been freed.
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 
@@ -22,6 +24,8 @@ public:
     static constexpr std::size_t Alignment = 64;
     // An idle block is freed after this many other blocks have been returned.
     static constexpr std::uint64_t ReturnsUntilGivenUp = 1024;
+    // Blocks that are in use for less than this without a pause belong to single pictures, and more will follow.
+    static constexpr std::chrono::nanoseconds ShortestStream = std::chrono::seconds(1);
 
     // The store keeps at most `limit` idle bytes.
     explicit CmBlockStore(std::size_t limit) : mLimit(limit) {}
@@ -57,6 +61,7 @@ private:
     void Remove(SmIdleBlock* block) NM_REQUIRES(mSection);
     // Removes the blocks that should be freed from their shelves, and returns them as a list linked by `older`.
     SmIdleBlock* TakeSurplus() NM_REQUIRES(mSection);
+    SmIdleBlock* TakeAll() NM_REQUIRES(mSection);
     static void Free(SmIdleBlock* list) noexcept;
 
     const std::size_t mLimit;
@@ -64,6 +69,8 @@ private:
     std::array<SmShelf, 64 * 8> mShelves NM_GUARDED_BY(mSection);
     std::size_t mIdleBytes NM_GUARDED_BY(mSection) = 0;
     std::uint64_t mReturns NM_GUARDED_BY(mSection) = 0;
+    std::uint64_t mBlocksInUse NM_GUARDED_BY(mSection) = 0;
+    std::int64_t mInUseSince NM_GUARDED_BY(mSection) = 0;  // On the monotonic clock.
 };
 
 // Maps memory, on huge pages if available. The size must be a multiple of CmBlockStore::HugePage. Returns null on

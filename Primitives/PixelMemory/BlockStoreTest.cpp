@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "Primitives/PixelMemory/PixelMemory.h"
+#include "Testing/ManualClock.h"
 
 using namespace NmPixels;
 
@@ -61,6 +62,21 @@ TEST(BlockStore, BlocksThatNobodyWantsAreGivenUp) {
     store.GiveBack(store.Take(4 * Megabyte), 4 * Megabyte);
     for (std::uint64_t i = 0; i < 2 * CmBlockStore::ReturnsUntilGivenUp; ++i) store.GiveBack(store.Take(4096), 4096);
     EXPECT_EQ(store.GetIdleBytes(), 4096);
+}
+
+TEST(BlockStore, NothingStaysIdleAfterTheStreamsHaveEnded) {
+    NmTesting::CmManualClock clock;
+    CmBlockStore store(64 * Megabyte);
+    const std::size_t size = 2 * Megabyte;
+    void* const first = store.Take(size);
+    void* const second = store.Take(size);
+    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(60));
+    store.GiveBack(first, size);
+    EXPECT_EQ(store.GetIdleBytes(), size);
+    store.GiveBack(second, size);
+    EXPECT_EQ(store.GetIdleBytes(), 0);
+    store.GiveBack(store.Take(size), size);  // A single picture.
+    EXPECT_EQ(store.GetIdleBytes(), size);
 }
 
 TEST(BlockStore, ServesManyThreads) {
