@@ -111,17 +111,18 @@ bool CmMediaSDKVideoDecoder::UseSystemMemory(mfxFrameAllocRequest request) {
     return mFrameAllocator->Alloc(mFrameAllocator->pthis, &request, &response) == MFX_ERR_NONE;
 }
 
-// The session allocates the frames itself. It keeps the allocator and the device even if its initialisation fails.
+// The session allocates the frames itself. It accepts an allocator only once, so a failed call keeps what has been set.
 bool CmMediaSDKVideoDecoder::UseVideoMemory() {
     if (mTexturePool) return true;
-    if (mFrameAllocator) return false;
-    const DX11DeviceInfoPtr device =
-        NmHardwareInformation::CmDX11Information::GetInstance().CreateDeviceByDX11Index(mSession->GetAdapterIndex());
-    auto allocator = std::make_unique<CmVideoMemoryFrameAllocator>();
-    if (allocator->Init(device) != MFX_ERR_NONE ||
-        mSession->Call(&Runtime::SetFrameAllocator, allocator.get()) != MFX_ERR_NONE)
-        return false;
-    mFrameAllocator = std::move(allocator);
+    if (!mFrameAllocator) {
+        auto allocator = std::make_unique<CmVideoMemoryFrameAllocator>();
+        if (allocator->Init(NmHardwareInformation::CmDX11Information::GetInstance().CreateDeviceByDX11Index(
+                mSession->GetAdapterIndex())) != MFX_ERR_NONE ||
+            mSession->Call(&Runtime::SetFrameAllocator, allocator.get()) != MFX_ERR_NONE)
+            return false;
+        mFrameAllocator = std::move(allocator);
+    }
+    const DX11DeviceInfoPtr& device = static_cast<CmVideoMemoryFrameAllocator&>(*mFrameAllocator).GetDevice();
     if (mSession->Call(&Runtime::SetDevice, device->Device.get()) != MFX_ERR_NONE) return false;
     mTexturePool = CmDxSurfacePool::Create(std::make_shared<CmDxSurfaceFactory>(device));
     return true;

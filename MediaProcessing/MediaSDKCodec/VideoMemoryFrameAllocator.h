@@ -15,6 +15,7 @@ class CmVideoMemoryFrameAllocator final : public CmBaseFrameAllocator {
 public:
     // Until it has a device, the allocator refuses all requests.
     mfxStatus Init(DX11DeviceInfoPtr device);
+    const DX11DeviceInfoPtr& GetDevice() const { return mDevice; }
 
     // Identifiers begin at 1 and continue after the largest one in use.
     mfxStatus AllocFrames(mfxFrameAllocRequest* request, mfxFrameAllocResponse* response) override;

@@ -1,6 +1,8 @@
 #include "Platform/Testing/Cards/TestIntel.h"
 
 #include <atomic>
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -32,83 +34,159 @@ bool WantsVideoMemory(const mfxVideoParam& parameters) {
     return parameters.IOPattern == MFX_IOPATTERN_OUT_VIDEO_MEMORY;
 }
 
-struct SmSession {
+// Wraps a software session, which does the decoding.
+class CmSession {
+public:
+    mfxSession software = nullptr;
+
+    mfxStatus SetFrameAllocator(mfxFrameAllocator* allocator) {
+        if (mAllocator != nullptr) return MFX_ERR_UNDEFINED_BEHAVIOR;
+        mAllocator = allocator;
+        return MFX_ERR_NONE;
+    }
+    mfxStatus SetDevice(ImGraphicsDevice* device) {
+        if (mDevice != nullptr) return MFX_ERR_UNDEFINED_BEHAVIOR;
+        mDevice = device;
+        return MFX_ERR_NONE;
+    }
+
     mfxStatus QueryIOSurf(const mfxVideoParam& parameters, mfxFrameAllocRequest& request) const {
+        constexpr mfxU16 mostReferences = 16;
         mfxVideoParam own = ForSoftware(parameters);
         const mfxStatus status = GetSoftwareMediaSdk().QueryIOSurf(software, &own, &request);
-        request.NumFrameMin = request.NumFrameSuggested = 2;
+        request.NumFrameMin = request.NumFrameSuggested = mostReferences + parameters.AsyncDepth;
         if (WantsVideoMemory(parameters)) request.Type = MFX_MEMTYPE_DXVA2_DECODER_TARGET | MFX_MEMTYPE_FROM_DECODE;
         return status;
     }
 
     mfxStatus InitDecoder(const mfxVideoParam& parameters) {
-        if (WantsVideoMemory(parameters)) {
-            if (allocator == nullptr || device == nullptr) return MFX_ERR_INVALID_VIDEO_PARAM;
-            mfxFrameAllocRequest request{};
-            if (const mfxStatus status = QueryIOSurf(parameters, request); status != MFX_ERR_NONE) return status;
-            if (const mfxStatus status = allocator->Alloc(allocator->pthis, &request, &frames); status != MFX_ERR_NONE)
-                return status;
-        }
+        const bool inVideoMemory = WantsVideoMemory(parameters);
+        if (inVideoMemory && (mAllocator == nullptr || mDevice == nullptr)) return MFX_ERR_INVALID_VIDEO_PARAM;
         mfxVideoParam own = ForSoftware(parameters);
-        return GetSoftwareMediaSdk().InitDecoder(software, &own);
+        mfxStatus status = GetSoftwareMediaSdk().InitDecoder(software, &own);
+        if (status != MFX_ERR_NONE || !inVideoMemory) return status;
+
+        mfxFrameAllocRequest request{};
+        status = QueryIOSurf(parameters, request);
+        if (status == MFX_ERR_NONE) status = mAllocator->Alloc(mAllocator->pthis, &request, &mFrames);
+        if (status != MFX_ERR_NONE) GetSoftwareMediaSdk().CloseDecoder(software);
+        return status;
+    }
+
+    mfxStatus ResetDecoder(mfxVideoParam* parameters) {
+        ReleaseFrames();
+        return GetSoftwareMediaSdk().ResetDecoder(software, parameters);
     }
 
     mfxStatus CloseDecoder() {
-        Hold(nullptr);
-        if (frames.mids != nullptr) allocator->Free(allocator->pthis, &frames);
+        ReleaseFrames();
+        if (mFrames.mids != nullptr) mAllocator->Free(mAllocator->pthis, &mFrames);
         return GetSoftwareMediaSdk().CloseDecoder(software);
     }
 
     mfxStatus Decode(mfxBitstream* stream, mfxFrameSurface1& work, mfxFrameSurface1*& output, mfxSyncPoint& point) {
-        const mfxStatus status = frames.mids != nullptr
-                                     ? DecodeToTexture(stream, work, output, point)
-                                     : GetSoftwareMediaSdk().DecodeFrameAsync(software, stream, &work, &output, &point);
-        if (status == MFX_ERR_NONE) Hold(output = &work);
-        return status;
-    }
+        output = nullptr;
+        point = nullptr;
+        if (work.Data.Locked != 0) return MFX_ERR_MORE_SURFACE;
 
-    mfxStatus DecodeToTexture(mfxBitstream* stream, mfxFrameSurface1& work, mfxFrameSurface1*& output,
-                              mfxSyncPoint& point) {
-        const std::uint32_t width = work.Info.Width, height = work.Info.Height;
-        pixels.resize(std::size_t{width} * height * 3 / 2);
-        mfxFrameSurface1 frame = work;
-        frame.Data.Y = pixels.data();
-        frame.Data.UV = frame.Data.Y + std::size_t{width} * height;
-        frame.Data.PitchLow = work.Info.Width;
-        const mfxStatus status = GetSoftwareMediaSdk().DecodeFrameAsync(software, stream, &frame, &output, &point);
+        SmDecodedFrame picture(work.Info);
+        const mfxU32 offered = stream != nullptr ? stream->DataLength : 0;
+        mfxFrameSurface1* decoded = nullptr;
+        mfxStatus status = GetSoftwareMediaSdk().DecodeFrameAsync(software, stream, &picture.frame, &decoded, &point);
+        if (stream != nullptr && stream->DataLength != offered) {
+            ++work.Data.Locked;
+            mTargets[stream->TimeStamp] = &work;
+            if (status < MFX_ERR_NONE && status != MFX_ERR_MORE_DATA && status != MFX_ERR_MORE_SURFACE)
+                Release(stream->TimeStamp);
+        }
+        for (const SmLostUnit& lost : GetSoftwareMediaSdk().GetLostUnits(software))
+            Release(static_cast<mfxU64>(lost.tag));
+        point = nullptr;
         if (status != MFX_ERR_NONE) return status;
 
-        output = nullptr;
-        mfxHDLPair handle{};
-        if (allocator->GetHDL(allocator->pthis, work.Data.MemId, &handle.first) != MFX_ERR_NONE)
-            return MFX_ERR_INVALID_HANDLE;
-        ImTexture& texture = *static_cast<ImTexture*>(handle.first);
-        TexturePlanes planes;
-        if (Failed(device->Map(texture, SmMapAccess::Overwrite, planes))) return MFX_ERR_DEVICE_FAILED;
-        NmPixels::Copy({frame.Data.Y, width, width, height}, planes[0]);
-        NmPixels::Copy({frame.Data.UV, width, width, height / 2}, {planes[1].data, planes[1].step, width, height / 2});
-        device->Unmap(texture, SmMapOutcome::Written);
-        work.Info = frame.Info;
-        work.Data.TimeStamp = frame.Data.TimeStamp;
-        work.Data.Corrupted = frame.Data.Corrupted;
+        const auto target = mTargets.extract(picture.frame.Data.TimeStamp);
+        if (!target) return MFX_ERR_UNDEFINED_BEHAVIOR;
+        output = target.mapped();
+        output->Info = picture.frame.Info;
+        output->Data.TimeStamp = picture.frame.Data.TimeStamp;
+        output->Data.Corrupted = picture.frame.Data.Corrupted;
+        point = reinterpret_cast<mfxSyncPoint>(++mLastPoint);
+        mUnfinished.emplace(point, std::pair(output, std::move(picture)));
         return MFX_ERR_NONE;
     }
 
-    // The last picture stays locked, as a reference for the next one.
-    void Hold(mfxFrameSurface1* frame) {
-        if (frame != nullptr) ++frame->Data.Locked;
-        if (mfxFrameSurface1* const previous = std::exchange(reference, frame)) --previous->Data.Locked;
+    mfxStatus Synchronize(mfxSyncPoint point) {
+        const auto unfinished = mUnfinished.extract(point);
+        if (!unfinished) return MFX_ERR_INVALID_HANDLE;
+        auto& [target, picture] = unfinished.mapped();
+        // The last picture stays locked, as a reference for the next one.
+        if (mfxFrameSurface1* const previous = std::exchange(mReference, target)) --previous->Data.Locked;
+        return mFrames.mids != nullptr ? WriteToTexture(picture, *target) : WriteToMemory(picture, *target);
     }
 
-    mfxSession software = nullptr;
-    mfxFrameAllocator* allocator = nullptr;
-    ImGraphicsDevice* device = nullptr;
-    mfxFrameAllocResponse frames{};  // Empty for system memory.
-    mfxFrameSurface1* reference = nullptr;
-    std::vector<mfxU8> pixels;
+private:
+    struct SmDecodedFrame {
+        explicit SmDecodedFrame(const mfxFrameInfo& info) : pixels(std::size_t{info.Width} * info.Height * 3 / 2) {
+            frame.Info = info;
+            frame.Data.Y = pixels.data();
+            frame.Data.UV = frame.Data.Y + std::size_t{info.Width} * info.Height;
+            frame.Data.PitchLow = info.Width;
+        }
+        NmPixels::SmSource GetLuma() const {
+            return {frame.Data.Y, frame.Info.Width, frame.Info.Width, frame.Info.Height};
+        }
+        NmPixels::SmSource GetChroma() const {
+            return {frame.Data.UV, frame.Info.Width, frame.Info.Width, frame.Info.Height / 2u};
+        }
+
+        std::vector<mfxU8> pixels;
+        mfxFrameSurface1 frame{};
+    };
+
+    void Release(mfxU64 timeStamp) {
+        if (const auto target = mTargets.extract(timeStamp)) --target.mapped()->Data.Locked;
+    }
+
+    void ReleaseFrames() {
+        for (const auto& [timeStamp, frame] : std::exchange(mTargets, {})) --frame->Data.Locked;
+        for (const auto& [point, unfinished] : std::exchange(mUnfinished, {})) --unfinished.first->Data.Locked;
+        if (mfxFrameSurface1* const frame = std::exchange(mReference, nullptr)) --frame->Data.Locked;
+    }
+
+    static mfxStatus WriteToMemory(const SmDecodedFrame& picture, const mfxFrameSurface1& target) {
+        const std::ptrdiff_t pitch = target.Data.PitchHigh << 16 | target.Data.PitchLow;
+        const NmPixels::SmSource luma = picture.GetLuma(), chroma = picture.GetChroma();
+        NmPixels::Copy(luma, {target.Data.Y, pitch, luma.width, luma.height});
+        NmPixels::Copy(chroma, {target.Data.UV, pitch, chroma.width, chroma.height});
+        return MFX_ERR_NONE;
+    }
+
+    mfxStatus WriteToTexture(const SmDecodedFrame& picture, const mfxFrameSurface1& target) const {
+        mfxHDLPair handle{};
+        if (mAllocator->GetHDL(mAllocator->pthis, target.Data.MemId, &handle.first) != MFX_ERR_NONE)
+            return MFX_ERR_INVALID_HANDLE;
+        ImTexture& texture = *static_cast<ImTexture*>(handle.first);
+        TexturePlanes planes;
+        if (Failed(mDevice->Map(texture, SmMapAccess::Overwrite, planes))) return MFX_ERR_DEVICE_FAILED;
+        const NmPixels::SmSource luma = picture.GetLuma(), chroma = picture.GetChroma();
+        NmPixels::Copy(luma, planes[0]);
+        NmPixels::Copy(chroma, {planes[1].data, planes[1].step, chroma.width, chroma.height});
+        mDevice->Unmap(texture, SmMapOutcome::Written);
+        return MFX_ERR_NONE;
+    }
+
+    mfxFrameAllocator* mAllocator = nullptr;
+    ImGraphicsDevice* mDevice = nullptr;
+    mfxFrameAllocResponse mFrames{};  // Empty for system memory.
+
+    // All of these frames are locked.
+    std::map<mfxU64, mfxFrameSurface1*> mTargets;  // Where the pictures that are being decoded will go, by time stamp.
+    std::map<mfxSyncPoint, std::pair<mfxFrameSurface1*, SmDecodedFrame>> mUnfinished;
+    mfxFrameSurface1* mReference = nullptr;
+    std::uintptr_t mLastPoint = 0;
 };
 
-SmSession& GetSession(mfxSession handle) { return *reinterpret_cast<SmSession*>(handle); }
+CmSession& GetSession(mfxSession handle) { return *reinterpret_cast<CmSession*>(handle); }
 
 template <class Work>
 mfxStatus Call(const char* name, Work&& work) {
@@ -123,7 +201,7 @@ mfxStatus Forward(const char* name, Function Runtime::*function, mfxSession hand
 
 mfxStatus InitEx(mfxInitParam parameters, mfxSession* handle) {
     return Call("InitEx", [&] {
-        auto session = std::make_unique<SmSession>();
+        auto session = std::make_unique<CmSession>();
         const mfxStatus status = GetSoftwareMediaSdk().InitEx(parameters, &session->software);
         *handle = reinterpret_cast<mfxSession>(session.release());
         ++sessionCount;
@@ -132,17 +210,9 @@ mfxStatus InitEx(mfxInitParam parameters, mfxSession* handle) {
 }
 
 mfxStatus Close(mfxSession handle) {
-    const std::unique_ptr<SmSession> session(&GetSession(handle));
+    const std::unique_ptr<CmSession> session(&GetSession(handle));
     --sessionCount;
     return GetScript().Enter<mfxStatus>("Close").value_or(GetSoftwareMediaSdk().Close(session->software));
-}
-
-template <class Value>
-mfxStatus Store(const char* name, Value& target, Value value) {
-    return Call(name, [&] {
-        target = value;
-        return MFX_ERR_NONE;
-    });
 }
 
 const Runtime Table{
@@ -151,11 +221,17 @@ const Runtime Table{
     .QueryVersion = [](auto... all) { return Forward("QueryVersion", &Runtime::QueryVersion, all...); },
     .QueryImplementation =
         [](mfxSession, mfxIMPL* result) {
-            return Store("QueryImplementation", *result, implementationOfAdapter.load());
+            return Call("QueryImplementation", [&] {
+                *result = implementationOfAdapter;
+                return MFX_ERR_NONE;
+            });
         },
     .LoadPlugin = [](auto... all) { return Forward("LoadPlugin", &Runtime::LoadPlugin, all...); },
     .UnloadPlugin = [](auto... all) { return Forward("UnloadPlugin", &Runtime::UnloadPlugin, all...); },
-    .SyncOperation = [](auto... all) { return Forward("SyncOperation", &Runtime::SyncOperation, all...); },
+    .SyncOperation =
+        [](mfxSession handle, mfxSyncPoint point, mfxU32) {
+            return Call("SyncOperation", [&] { return GetSession(handle).Synchronize(point); });
+        },
     .DecodeHeader = [](auto... all) { return Forward("DecodeHeader", &Runtime::DecodeHeader, all...); },
     .Query =
         [](mfxSession handle, mfxVideoParam* in, mfxVideoParam* out) {
@@ -171,7 +247,10 @@ const Runtime Table{
         [](mfxSession handle, mfxVideoParam* parameters) {
             return Call("InitDecoder", [&] { return GetSession(handle).InitDecoder(*parameters); });
         },
-    .ResetDecoder = [](auto... all) { return Forward("ResetDecoder", &Runtime::ResetDecoder, all...); },
+    .ResetDecoder =
+        [](mfxSession handle, mfxVideoParam* parameters) {
+            return Call("ResetDecoder", [&] { return GetSession(handle).ResetDecoder(parameters); });
+        },
     .CloseDecoder =
         [](mfxSession handle) {
             return GetScript().Enter<mfxStatus>("CloseDecoder").value_or(GetSession(handle).CloseDecoder());
@@ -184,10 +263,12 @@ const Runtime Table{
     .GetLostUnits = [](mfxSession handle) { return GetSoftwareMediaSdk().GetLostUnits(GetSession(handle).software); },
     .SetFrameAllocator =
         [](mfxSession handle, mfxFrameAllocator* allocator) {
-            return Store("SetFrameAllocator", GetSession(handle).allocator, allocator);
+            return Call("SetFrameAllocator", [&] { return GetSession(handle).SetFrameAllocator(allocator); });
         },
-    .SetDevice = [](mfxSession handle,
-                    ImGraphicsDevice* device) { return Store("SetDevice", GetSession(handle).device, device); },
+    .SetDevice =
+        [](mfxSession handle, ImGraphicsDevice* device) {
+            return Call("SetDevice", [&] { return GetSession(handle).SetDevice(device); });
+        },
 };
 
 }  // namespace

@@ -1,9 +1,11 @@
 // Simulated Intel graphics for tests: hardware sessions of the Media SDK that really decode, into system memory or into
 // the textures of the caller's allocator.
 //
-// Like a real session, it keeps a frame locked after it has delivered it, and refuses video memory unless it has been
-// given an allocator and a device. Every function of SmMediaSdkRuntime is counted under its own name and can be made to
-// fail; the two that close something do so even then. Thread-safe.
+// It is as strict as a real session. A coded picture keeps the frame that it was submitted with, and comes out later if
+// the stream has B pictures. Its pixels are there only after SyncOperation, and the frame stays locked as a reference
+// for the next one. Video memory needs an allocator and a device, which can be set once. Every function of
+// SmMediaSdkRuntime is counted under its own name and can be made to fail; the two that close something do so even
+// then. Thread-safe.
 #pragma once
 
 #include <cstdint>

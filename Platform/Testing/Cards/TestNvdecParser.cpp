@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "Primitives/BitStream/HeaderBits.h"
+
 namespace NmPlatform {
 namespace {
 
@@ -20,6 +22,34 @@ struct SmOwnedPlane {
     std::vector<std::uint8_t> bytes;
     SmTarget rows;
 };
+
+// Returns how many reference pictures the stream may use, or nothing if the bytes have no parameter set that tells.
+std::optional<std::size_t> ReadReferenceCount(SmNvdecCodec codec, CmTestNvdecParser::Bytes bytes) {
+    constexpr std::uint8_t startCode[] = {0, 0, 1}, h264SequenceSet = 0x67, h265VideoSet = 0x40;
+    const std::uint8_t wanted = codec == SmNvdecCodec::HEVC ? h265VideoSet : h264SequenceSet;
+    for (;;) {
+        const auto found = std::ranges::search(bytes, startCode);
+        bytes = bytes.subspan(static_cast<std::size_t>(found.end() - bytes.begin()));
+        if (bytes.empty()) return std::nullopt;
+        if (bytes.front() == wanted) break;
+    }
+    NmBitStream::CmHeaderBits bits(bytes.subspan(1), NmBitStream::CmHeaderBits::SmEscapes::Remove);
+    if (codec == SmNvdecCodec::HEVC) {  // H.265 7.3.2.1, with one sub-layer.
+        bits.Skip(8 + 32 + 96 + 1);
+        return bits.Unsigned();  // vps_max_dec_pic_buffering_minus1
+    }
+    constexpr std::uint32_t highProfile = 100;  // H.264 7.3.2.1.1, without scaling lists.
+    const std::uint32_t profile = bits.Bits(8);
+    bits.Skip(8 + 8);
+    bits.Unsigned();  // seq_parameter_set_id
+    if (profile == highProfile) {
+        for (int value = 0; value < 3; ++value) bits.Unsigned();  // The chroma format and the bit depths.
+        bits.Skip(2);
+    }
+    bits.Unsigned();                            // log2_max_frame_num_minus4
+    if (bits.Unsigned() == 0) bits.Unsigned();  // log2_max_pic_order_cnt_lsb_minus4
+    return bits.Unsigned();                     // max_num_ref_frames
+}
 
 void Subsample(const SmSource& source, const SmTarget& target) {
     if (source.width == target.width && source.height == target.height) return Copy(source, target);
@@ -62,6 +92,7 @@ SmCudaStatus CmTestNvdecParser::Parse(Bytes bytes, std::int64_t timeStamp) {
 SmCudaStatus CmTestNvdecParser::EndStream() {
     const bool succeeded = !mEngine || RunEngine(nullptr);
     mHeld.clear();
+    mReferences.clear();
     return succeeded ? SmCudaStatus::Success : SmCudaStatus::Unknown;
 }
 
@@ -72,6 +103,7 @@ bool CmTestNvdecParser::ParseVideo(Bytes bytes, std::int64_t timeStamp) {
         if (EndStream() != SmCudaStatus::Success) return false;
         mAnnounced.reset();
     }
+    mReferenceCount = ReadReferenceCount(mCodec, bytes).value_or(mReferenceCount);
     SmUnit unit{bytes, {.tag = timeStamp}};
     SmUnit probed = unit;
     if (SmPicture first; !mAnnounced && mProbe->Decode(&probed, first) == SmDecoded::Picture) {
@@ -118,8 +150,11 @@ bool CmTestNvdecParser::Announce(const SmNvdecFormat& format) {
 
 bool CmTestNvdecParser::BeginPicture(std::int64_t timeStamp) {
     std::uint32_t surface = 0;
-    while (std::ranges::any_of(mHeld, [&](const auto& held) { return held.second.surface == surface; })) ++surface;
+    const auto isHeld = [&](const auto& held) { return held.second.surface == surface; };
+    while (std::ranges::any_of(mHeld, isHeld) || std::ranges::count(mReferences, surface) != 0) ++surface;
     if (surface >= mDecodeSurfaces) return false;
+    mReferences.push_back(surface);
+    if (mReferences.size() > mReferenceCount) mReferences.pop_front();
     const auto frame = std::make_shared<SmTestFrame>(SmTestFrame{mAnnounced->width, mAnnounced->height});
     mHeld[timeStamp] = {surface, frame};
     return mListener.OnDecode({surface, frame});

@@ -1,12 +1,14 @@
 // The parser of the simulated NVDEC driver. Private to this module.
 //
 // The video engine does the decoding and decides the display order. The parser gives each coded picture a decode
-// surface and an empty frame, and fills the frame just before it asks for the picture to be displayed.
+// surface and an empty frame, and fills the frame just before it asks for the picture to be displayed. It refuses a
+// picture if all surfaces are waiting to be displayed or may still be referred to.
 //
 // Not thread-safe.
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -63,7 +65,9 @@ private:
     CmJpegDecoder mJpeg;
     std::optional<SmStreamFormat> mCodedFormat;
     std::optional<SmNvdecFormat> mAnnounced;
-    std::map<std::int64_t, SmHeld> mHeld;  // The pictures that have not been displayed, by time stamp.
+    std::map<std::int64_t, SmHeld> mHeld;   // The pictures that have not been displayed, by time stamp.
+    std::deque<std::uint32_t> mReferences;  // The surfaces that the next pictures may refer to.
+    std::size_t mReferenceCount = 0;
 };
 
 }  // namespace NmPlatform
