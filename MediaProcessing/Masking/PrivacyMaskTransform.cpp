@@ -74,19 +74,26 @@ SmPixel GetSupportedPixelKind(const CmPlane& plane) {
     return *pixel;
 }
 
-// Level 100 is a quarter of the shorter side. The size is odd, so that the box has a centre.
-std::uint32_t GetBoxSize(const Blurry& method, const CmImage& image) {
-    const auto largest = static_cast<std::uint32_t>(std::min(image.GetWidth(), image.GetHeight()) / 4);
-    return (method.GetLevel() * largest / 100) | 1;
+// Returns the side of the square box to blur this plane with. Level 100 is a quarter of the picture's shorter side. The
+// size is odd, so that the box has a centre.
+std::uint32_t GetBoxSize(const Blurry& method, const CmImage& image, const CmPlane& plane) {
+    const std::uint64_t width = image.GetWidth(), height = image.GetHeight();
+    const std::uint64_t size = (method.GetLevel() * (std::min(width, height) / 4) / 100) | 1;
+    // In a subsampled plane, the box must cover at least the same part of the picture in both directions.
+    const auto scale = [size](std::uint64_t planeSide, std::uint64_t side) {
+        return (size * planeSide + side - 1) / side;
+    };
+    return static_cast<std::uint32_t>(std::max(scale(plane.width, width), scale(plane.height, height)) | 1);
 }
 
-// Returns the pixels to blur for each box size, as one band for each row of cells. No list of bands is empty.
+// Returns the pixels of a plane to blur for each box size, as one band for each row of cells. No list of bands is
+// empty.
 std::map<std::uint32_t, std::vector<SmBand>> FindBlurredBands(const CmPrivacyMaskLayout& mask, bool skipRemovable,
-                                                              const CmImage& image) {
-    const CmStoredGrid grid(mask, image.GetAttributes().orientation, image.Allocator().GetPlane(0));
+                                                              const CmImage& image, const CmPlane& plane) {
+    const CmStoredGrid grid(mask, image.GetAttributes().orientation, plane);
     std::map<std::uint32_t, std::vector<SmBand>> bandsBySize;
     for (const auto& method : mask.GetMethods(Blurry::Type, skipRemovable)) {
-        const std::uint32_t boxSize = GetBoxSize(static_cast<const Blurry&>(*method), image);
+        const std::uint32_t boxSize = GetBoxSize(static_cast<const Blurry&>(*method), image, plane);
         if (boxSize == 1) continue;
         std::vector<SmBand>& bands = bandsBySize[boxSize];
         bands.resize(grid.GetRowCount());
@@ -149,10 +156,30 @@ void CmPrivacyMaskTransform::Execute(CmImage& image) {
 }
 
 void CmPrivacyMaskTransform::Blur(CmImage& image) {
-    const auto bandsBySize = FindBlurredBands(mMask, mSkipRemovable, image);
+    if (mMask.GetMethods(Blurry::Type, mSkipRemovable).empty()) return;
+    if (image.GetColorFormat() == SmColorFormat::NV12) return BlurNV12(image);
+    // Blurred luma does not hide a person if the colours of the clothes stay sharp.
+    for (std::uint64_t index = 0; index < image.Allocator().GetPlaneCount(); ++index) BlurPlane(image, index);
+}
+
+// The kernels cannot blur the pairs of chroma samples, so this blurs a copy that has them in separate planes.
+void CmPrivacyMaskTransform::BlurNV12(CmImage& image) {
+    CmImage copy;
+    CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(image, copy);
+    Blur(copy);
+    const ImImageMemoryAllocation& planes = copy.Allocator();
+    CmImageBufferHelpers::CopyPlaneContents(planes.GetPlane(0), image.Allocator().GetWriteablePlane(0));
+    const auto& pairs = image.Allocator().GetWriteablePlane(1);
+    NmPixels::JoinPairs(ToPixelRows(planes.GetPlane(1), SmPixel::One), ToPixelRows(planes.GetPlane(2), SmPixel::One),
+                        {pairs.GetData(), static_cast<std::ptrdiff_t>(pairs.rowStride),
+                         static_cast<std::uint32_t>(pairs.width), static_cast<std::uint32_t>(pairs.height)});
+}
+
+void CmPrivacyMaskTransform::BlurPlane(CmImage& image, std::uint64_t index) {
+    const auto bandsBySize = FindBlurredBands(mMask, mSkipRemovable, image, image.Allocator().GetPlane(index));
     if (bandsBySize.empty()) return;
-    const SmPixel pixel = GetSupportedPixelKind(image.Allocator().GetPlane(0));
-    const NmPixels::SmTarget plane = ToPixelRows(image.Allocator().GetWriteablePlane(0), pixel);
+    const SmPixel pixel = GetSupportedPixelKind(image.Allocator().GetPlane(index));
+    const NmPixels::SmTarget plane = ToPixelRows(image.Allocator().GetWriteablePlane(index), pixel);
 
     // Every box must read unmasked pixels, so those that any box reaches are copied aside first.
     NmPixels::SmReach reach;

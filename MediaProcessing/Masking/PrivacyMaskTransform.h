@@ -30,6 +30,8 @@ public:
 
 private:
     void Blur(CmImage& image);
+    void BlurNV12(CmImage& image);
+    void BlurPlane(CmImage& image, std::uint64_t index);
     void FillSolids(CmImage& image);
     void UpdateSolidColors(SmColorFormat format, SmSubColorFormat subFormat);
 

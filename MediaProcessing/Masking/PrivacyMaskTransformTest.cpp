@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Operations/NormalizeImageOrientation.h"
 #include "MediaProcessing/Masking/MasksForTests.h"
 
@@ -66,8 +67,7 @@ TEST(PrivacyMaskTransform, HidesTheSameCellsInEveryOrientationAndFormat) {
                         if (cellAt(left, top) != cell || cellAt(x + border, top) != cell ||
                             cellAt(left, y + border) != cell || cellAt(x + border, y + border) != cell)
                             continue;
-                        ASSERT_EQ(*plane.GetPixelAddress(x, y) != *original.GetPixelAddress(x, y),
-                                  cell == '1' || (cell == '2' && index == 0))
+                        ASSERT_EQ(*plane.GetPixelAddress(x, y) != *original.GetPixelAddress(x, y), cell != '0')
                             << "plane " << index << " at " << x << ", " << y;
                     }
             }
@@ -101,6 +101,44 @@ TEST(PrivacyMaskTransform, BlursWithTheBoxMeanOfTheUnmaskedPicture) {
                         << "format " << static_cast<int>(format) << " at " << x << ", " << y;
                 }
             }
+    }
+}
+
+// Returns an image with the same samples and the two chroma planes interleaved.
+CmImage ToNV12(const CmImage& planar) {
+    CmImage image = MakePatternImage(planar.GetWidth(), planar.GetHeight(), NV12);
+    const Bytes luma = PlaneOf(planar, 0), cb = PlaneOf(planar, 1), cr = PlaneOf(planar, 2);
+    std::copy(luma.begin(), luma.end(), image.Allocator().GetWriteablePlane(0).GetData());
+    std::uint8_t* pair = image.Allocator().GetWriteablePlane(1).GetData();
+    for (std::size_t i = 0; i < cb.size(); ++i) {
+        *pair++ = cb[i];
+        *pair++ = cr[i];
+    }
+    return image;
+}
+
+TEST(PrivacyMaskTransform, BlursColorsAsMuchInEveryFormat) {
+    // Stripes of red and blue that are about equally bright, like a coloured coat whose pattern only chroma shows.
+    CmImage stripes = MakePatternImage(128, 128, RGB24);
+    for (std::uint64_t y = 0; y < 128; ++y)
+        for (std::uint64_t x = 0; x < 128; ++x) {
+            const Bytes color = x / 2 % 2 == 0 ? Bytes{200, 40, 40} : Bytes{40, 90, 240};
+            std::copy(color.begin(), color.end(), stripes.Allocator().GetWriteablePlane(0).GetPixelAddress(x, y));
+        }
+    CmPrivacyMaskTransform transform(MakeMask({"0000", "0220", "0220", "0000"}), false);
+    CmImage expected;
+    transform.Execute(stripes, expected);
+
+    for (const SmColorFormat format : {YCbCr420_Planar, YCbCr422_Planar, YCbCr444_Planar, NV12}) {
+        CmImage masked;
+        CmImageColorFormatConvert(format == NV12 ? YCbCr420_Planar : format, 0).Execute(stripes, masked);
+        if (format == NV12) masked = ToNV12(masked);
+        transform.Execute(masked);
+        if (format == NV12) CmImageColorFormatConvert(YCbCr420_Planar, 0).Execute(masked);
+        CmImageColorFormatConvert(RGB24, 0).Execute(masked);
+        const Bytes ours = PlaneOf(masked), theirs = PlaneOf(expected);
+        for (std::size_t i = 0; i < ours.size(); ++i)
+            ASSERT_NEAR(ours[i], theirs[i], 10) << "format " << static_cast<int>(format) << " at byte " << i;
     }
 }
 
