@@ -4,7 +4,8 @@
 // Bytes in an owning pointer or buffer are moved, and bytes behind a plain pointer are copied. The result is null if
 // the bytes are not a usable packet. The factory always takes ownership of property sets.
 //
-// Threads: not thread-safe. Failures: CmIntegrityError (InvalidInput) for contradictory arguments.
+// Threads: not thread-safe. Failures: CmIntegrityError (InvalidInput) for contradictory arguments, and the errors of
+// CmVideoBlockConverter, which throws for a block of a codec that is not supported.
 #pragma once
 
 #include <Ostrakit/Data.h>
