@@ -175,8 +175,16 @@ TEST_F(AudioPlayback, RepositionsOnlyWhenTheRequestDiffers) {
     EXPECT_EQ(Identify(listener->GetPackages(), clip), Times{300});
     EXPECT_TRUE(mode.Move(Start + 301, 0));
     EXPECT_TRUE(mode.Process().IsNever());
-    EXPECT_TRUE(mode.Move(Start + 9000, 1));
-    EXPECT_TRUE(mode.Process().IsNever());
+}
+
+TEST_F(AudioPlayback, ReportsAMoveThatFailsForGood) {
+    script.AddRecords(MakeClip({0, 100}));
+    script.Fail(SmCall::Move, {.times = 1});
+    mode.Move(Start, 1);
+    EXPECT_EQ(Play(50).size(), 1u);
+    script.Fail(SmCall::Move);
+    mode.Move(Start + 9000, 1);
+    EXPECT_THROW(mode.Process(), ImNotConnectedError);
 }
 
 std::string Describe(const std::string& config) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "Toolkits/Audio/AudioPackageInfo.h"
@@ -87,7 +88,9 @@ bool CmAudioToolkitPlaybackMode::Move(std::uint64_t position, double speed) {
     mNextPackage.reset();
     mTimeline.reset();
     mSpeed = speed;
-    mPlaying = speed != 0 && mDevectorizer.MoveTo(time);
+    mPlaying = speed != 0;
+    // If this fails, Process finds no package and resumes. That tries the move again and reports a lasting failure.
+    if (mPlaying) std::ignore = mDevectorizer.MoveTo(time);
     mClockStart = Now();
     mPositionStart = time;
     return true;
