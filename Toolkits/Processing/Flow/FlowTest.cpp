@@ -67,6 +67,16 @@ TEST(SkipToCatchUp, JumpsToTheNewestGroupAndKeepsEvents) {
     EXPECT_EQ(PullTimes(chain, 6), (CmTimes{240, 2, 280, 320, 360, 400}));
 }
 
+TEST(SkipToCatchUp, DropsNoVideoForAudioOrMetadata) {
+    CmSourceScript camera;
+    camera.PushLive(MakePackets(0, 2));
+    camera.PushLive(MakeAudioClip({.milliseconds = 20, .samplesPerPacket = 80, .beginTime = TimeOf(1) + 1}));
+    camera.PushLive(MakeMetadataPacket("<a/>", TimeOf(1) + 30));
+    camera.PushLive(MakePackets(2, 4));
+    CmTestChain chain(camera, Nest({"skip_to_catch_up"}));
+    EXPECT_EQ(PullTimes(chain.Start(), 6), (CmTimes{0, 40, 51, 70, 80, 120}));
+}
+
 TEST(SkipToCatchUp, LooksAheadOnlyWithinItsLimits) {
     for (const std::string limit : {"gop_queue_limit='4'", "lookahead_limit='4'"}) {
         CmSourceScript camera;

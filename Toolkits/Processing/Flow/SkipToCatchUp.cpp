@@ -1,6 +1,7 @@
 #include "Toolkits/Processing/Flow/SkipToCatchUp.h"
 
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -19,19 +20,29 @@ void CmSkipToCatchUp::StartLive(const std::shared_ptr<ImLiveStreamSelection>& se
     CmZKRSourceToolkit::StartLive(selection);
 }
 
-bool CmSkipToCatchUp::StartsGroup(const ImData& item) {
+void CmSkipToCatchUp::DropSuperseded(const ImData& item) {
     const SmItemKind kind = GetKind(item);
-    if (kind != SmItemKind::CodedMedia) return kind != SmItemKind::OutOfBand;
-    const NmMediaProcessing::CmRawVideoByteDataAccess video(ViewFirstPacket(item), /*lenient=*/false, nullptr);
-    return !video.IsValid() || video.IsKeyFrame();
+    if (kind == SmItemKind::OutOfBand) return;
+    std::optional<std::uint32_t> onlyType;
+    if (kind == SmItemKind::CodedMedia) {
+        const NmMediaProcessing::CmGenericByteData packet = ViewFirstPacket(item);
+        const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, /*lenient=*/false, nullptr);
+        if (video.IsValid() && !video.IsKeyFrame()) return;
+        // Audio and metadata must not drop a key frame, because the pictures after it need it.
+        if (!video.IsValid()) onlyType = packet.GetDataType();
+    }
+    std::erase_if(mQueue, [&](const CmDataPtr& queued) {
+        const SmItemKind queuedKind = GetKind(*queued);
+        if (!onlyType) return queuedKind != SmItemKind::OutOfBand;
+        return queuedKind == SmItemKind::CodedMedia && ViewFirstPacket(*queued).GetDataType() == *onlyType;
+    });
 }
 
 void CmSkipToCatchUp::LookAhead(const CmLiveTimeout& timeout) {
     std::int64_t previousLag = std::numeric_limits<std::int64_t>::max();
     CmDataPtr item;
     for (std::uint64_t count = 1; PullFromSource(item, 0) == StatusSuccess; ++count) {
-        if (StartsGroup(*item))
-            std::erase_if(mQueue, [&](const CmDataPtr& queued) { return GetKind(*queued) != SmItemKind::OutOfBand; });
+        DropSuperseded(*item);
         bool lagGrows = false;
         if (GetKind(*item) != SmItemKind::OutOfBand) {
             const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);

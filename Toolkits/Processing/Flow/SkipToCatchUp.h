@@ -1,7 +1,8 @@
 // The stage "skip_to_catch_up", which lets a live consumer that has fallen behind jump ahead.
 //
-// Each call takes what the source has ready into a queue. An item that can be used by itself, such as a key frame,
-// drops the media that is still queued. Out-of-band data neither drops anything nor is dropped.
+// Each call takes what the source has ready into a queue. A key frame or a decoded picture drops the media that is
+// still queued, and a packet of audio or metadata drops the queued packets of its own type. Out-of-band data neither
+// drops anything nor is dropped.
 #pragma once
 
 #include <cstdint>
@@ -22,7 +23,7 @@ private:
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
     void LookAhead(const CmLiveTimeout& timeout);
-    bool StartsGroup(const ImData& item);
+    void DropSuperseded(const ImData& item);
 
     bool mEnabled = true;
     bool mStopsWhenLagGrows = true;
