@@ -59,18 +59,20 @@ INSTANTIATE_TEST_SUITE_P(, CmHasMotion,
                                          SmMotionCase{"RefusedLevelsNeverReport", "on_level='0.05'", Still}),
                          NameOfRow);
 
-TEST(MotionDetection, StartsAnewAfterUpdatesAndSurvivesDamage) {
+TEST(MotionDetection, KeepsItsStateOverUpdatesUntilTheFirstComparisonAndSurvivesDamage) {
     CmSourceScript camera;
     CmTestChain chain(camera, Nest({Detection + "noise_sensitivity_update_key='noise' on_level_update_key='on' "
                                                 "region_grid_update_key='grid'"}));
     chain.Connect({PropertyKeys::HasMotion}).Start();
     EXPECT_EQ(Feed(camera, chain, 5, 15), ".....#####");
     chain->UpdateConfiguration("noise", "0.01");
-    EXPECT_EQ(Feed(camera, chain, 15, 20), ".....");
+    EXPECT_EQ(Feed(camera, chain, 15, 20), "#....");
     chain->UpdateConfiguration("on", "0.2");
     EXPECT_EQ(Feed(camera, chain, 15, 20), ".....") << "the sensitivity went back";
     chain->UpdateConfiguration("noise", "0.9");
     EXPECT_EQ(Feed(camera, chain, 15, 20), ".####");
+    chain->UpdateConfiguration("on", "0.1");
+    EXPECT_EQ(Feed(camera, chain, 15, 20), "#####");
     EXPECT_EQ(CodeOf<ImInvalidArgumentError>([&] { chain->UpdateConfiguration("grid", "x"); }),
               ImInvalidArgumentError::InvalidValue);
 

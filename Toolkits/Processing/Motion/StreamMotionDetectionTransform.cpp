@@ -95,7 +95,8 @@ void CmStreamMotionDetectionTransform::Configure() {
     mNeededProperties = mKeptProperties;
     if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
 
-    mEnabled = Settings().IsExactlyTrue("enable", true);
+    const bool wasEnabled = std::exchange(mEnabled, Settings().IsExactlyTrue("enable", true));
+    const SmMotionState motion = IsConnected() && wasEnabled && mEnabled ? mMotion : SmMotionState();
     mBlendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
     mForcesColor = Settings().GetBoolValue("force_color_overlay", true);
     try {
@@ -113,7 +114,7 @@ void CmStreamMotionDetectionTransform::Configure() {
     detection->SetParameters(ReadParameters());
     detection->AddRegionDetection(regions);
     mDetection = std::move(detection);
-    mMotion = {};
+    mMotion = motion;  // An update must not look like the end of the motion.
     mPacketProperties.Clear();
 }
 

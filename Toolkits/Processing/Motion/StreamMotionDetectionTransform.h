@@ -2,7 +2,7 @@
 //
 // The first delivers each item with the state of the motion as properties. The second delivers each examined picture,
 // with the changed pixels tinted green and its own privacy mask drawn. Every update of their settings starts the
-// detection anew. In playback both leave the items alone.
+// detection anew, but keeps the state of the motion until the first comparison. In playback both leave the items alone.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +21,7 @@ struct SmMotionState {
     double level = 0.0;
 };
 
-// Keeps an SmMotionState equal to its own state. Clones write to the same one.
+// Keeps an SmMotionState up to date. Clones write to the same one. The delays must be 0.
 class CmMotionChecker : public NmMediaProcessing::CmBaseMotionCheck {
 public:
     using ImSource = NmMediaProcessing::ImMotionSourceInformation;
@@ -31,6 +31,8 @@ public:
     void CheckMotionLevel(double level, const ImSource& source) override {
         mMotion.level = level;
         CmBaseMotionCheck::CheckMotionLevel(level, source);
+        // The motion may have been found by an earlier check, so this one would not report its end.
+        if (level < GetOffLevel()) mMotion.hasMotion = false;
     }
     void Reset() override {
         CmBaseMotionCheck::Reset();
@@ -40,7 +42,7 @@ public:
 
 private:
     void OnMotionStarted(double, const ImSource&) override { mMotion.hasMotion = true; }
-    void OnMotionEnded(double, const ImSource&) override { mMotion.hasMotion = false; }
+    void OnMotionEnded(double, const ImSource&) override {}
 
     SmMotionState& mMotion;
 };
