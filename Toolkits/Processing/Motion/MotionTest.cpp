@@ -5,6 +5,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/MotionDetection/MlgQueryDetails.h"
 #include "Testing/Errors.h"
+#include "Testing/ManualClock.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
 
@@ -112,20 +113,29 @@ TEST(MotionOverlay, TintsWhatChanged) {
 }
 
 TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
-    const CmClip clip = MakeVideoClip({.pictures = 30, .groupLength = 10, .bPictures = 2, .source = "color=c=white"});
-    CmSourceScript camera;
-    camera.SetMask(TimeOf(7), 1, PrivacyMaskFromString("2x1;10"));
-    camera.SetMask(TimeOf(14), 1, PrivacyMaskFromString("2x1;01"));
-    camera.ClearMask(TimeOf(20));
-    camera.PushLive(clip);
-    CmTestChain chain(camera,
-                      Nest({"stream_motion_overlay span_minimum_interval='0' force_low_delay_decoding='false'"}));
-    const CmItems pictures = chain.Start().PullAll();
-    EXPECT_GT(pictures.size(), 20u);
-    for (const CmItem& picture : pictures) {
-        const std::int64_t index = IndexOf(*picture);
-        EXPECT_EQ(SampleAt(*picture, 0.25, 0.5) < 50, index >= 7 && index < 14) << index;
-        EXPECT_EQ(SampleAt(*picture, 0.75, 0.5) < 50, index >= 14 && index < 20) << index;
+    const std::string overlay = "stream_motion_overlay span_minimum_interval='0' force_low_delay_decoding='false'";
+    for (const bool isRecorded : {false, true}) {
+        const CmClip clip = MakeVideoClip(
+            {.pictures = 30, .groupLength = 10, .bPictures = isRecorded ? 0 : 2, .source = "color=c=white"});
+        CmSourceScript camera;
+        camera.SetMask(TimeOf(7), 1, PrivacyMaskFromString("2x1;10"));
+        camera.SetMask(TimeOf(14), 1, PrivacyMaskFromString("2x1;01"));
+        camera.ClearMask(TimeOf(20));
+        isRecorded ? camera.AddRecords(clip) : camera.PushLive(clip);
+        CmManualClock clock;
+        CmTestChain chain(camera, isRecorded ? Nest({overlay, "synthetic_live real_time='false'"}) : Nest({overlay}));
+        chain.Start();
+        std::size_t pictures = 0;
+        for (int i = 0; i < 40; ++i) {
+            clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(PictureInterval));
+            const CmItem picture = chain.Pull();
+            if (!picture) continue;
+            ++pictures;
+            const std::int64_t index = IndexOf(*picture);
+            EXPECT_EQ(SampleAt(*picture, 0.25, 0.5) < 50, index >= 7 && index < 14) << index;
+            EXPECT_EQ(SampleAt(*picture, 0.75, 0.5) < 50, index >= 14 && index < 20) << index;
+        }
+        EXPECT_GT(pictures, 20u);
     }
 }
 
