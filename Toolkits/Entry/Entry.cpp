@@ -10,7 +10,7 @@
 namespace NmToolkit {
 namespace {
 
-// A row for each toolkit. The first that matches makes it; what matches none is no toolkit of this library.
+// There is one row for each toolkit. A description that matches no row gives no toolkit.
 struct SmToolkitRow {
     const char* type;
     const char* provider;

@@ -24,7 +24,7 @@ using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 constexpr char OnvifSchema[] = "http://www.onvif.org/ver10/schema";
-constexpr std::int64_t NoLimit = 0xFFFFFFFF;  // milliseconds, for a deadline; far longer spans do not fit one
+constexpr std::int64_t NoLimit = 0xFFFFFFFF;  // In milliseconds. A deadline cannot hold much more.
 
 }  // namespace
 
@@ -35,7 +35,7 @@ ImToolkit* CreateImageFolderSourceToolkit(const std::string& description) {
 CmImageFolderSourceToolkit::~CmImageFolderSourceToolkit() {
     try {
         StopThread();
-    } catch (const NmError::CmError&) {  // Nobody is left to tell.
+    } catch (const NmError::CmError&) {  // A destructor cannot report it.
     }
 }
 
@@ -88,7 +88,7 @@ void CmImageFolderSourceToolkit::InitializeFrames() {
     mFolder.List(files, folders);
     std::vector<std::string> names;
     for (const NmFile::CmFile& file : files) names.push_back(file.GetName());
-    std::sort(names.begin(), names.end());  // of a.JPG and a.jpg the same one wins each time
+    std::sort(names.begin(), names.end());  // Makes the choice between a.JPG and a.jpg predictable.
 
     std::map<std::string, SmFrame> frames;
     for (const std::string& name : names) {
@@ -183,7 +183,7 @@ void CmImageFolderSourceToolkit::RecordError(const std::string& text) {
 }
 
 void CmImageFolderSourceToolkit::ReadAhead(const std::string& location) {
-    // Frames carry the time of day, but when one is due goes by a clock that nobody sets.
+    // Frames are stamped with the time of day, but paced by the monotonic clock, which nobody can set.
     CmTimeStamp time(NmTimeStamp::SmStampKind::Now);
     auto due = NmThread::CmDeadline::ExactlyAfter({});
     for (std::size_t next = 0;; next = (next + 1) % mFrames.size()) {
@@ -256,7 +256,8 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
                 if (!inTime) return StatusNone;
                 inTime = mChanged.WaitUntil(mMutex, deadline);
             } else if (!mLoaded.front().due.IsOver()) {
-                const NmThread::CmDeadline due = mLoaded.front().due;  // a copy: the frame may go during the wait
+                const NmThread::CmDeadline due =
+                    mLoaded.front().due;  // A copy, because the frame may go during the wait.
                 mChanged.WaitUntil(mMutex, due);
             } else {
                 data = mLoaded.front().data.release();

@@ -17,7 +17,7 @@ CmToolkitDescription ParseAuthorization(const std::string& text) {
     }
 }
 
-// The text of an element that must have one, if it is there at all.
+// Reads the text of an optional element. Returns false if there is no such element, and throws if it has no text.
 bool ReadOptional(CmXmlDocumentWrapper& document, const std::string& path, std::string& value) {
     const auto node = document.SelectSingleNode(path);
     if (node && !node->GetValue(value)) throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(path);

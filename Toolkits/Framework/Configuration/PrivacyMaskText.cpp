@@ -12,7 +12,7 @@ namespace {
 constexpr std::int64_t LargestSize = 9999;
 constexpr std::uint8_t BlackSelector = 1;
 
-// Takes the text up to the next separator, or all of it, off the front.
+// Removes the text up to the next separator, or all of it, from the front and returns it.
 std::string_view Cut(std::string_view& rest, char separator) {
     const std::size_t end = rest.find(separator);
     const std::string_view part = rest.substr(0, end);
@@ -39,7 +39,7 @@ NmMediaProcessing::CmPrivacyMaskGridDefinition PrivacyMaskFromString(const std::
     if ((columns == 0) != (rows == 0))
         throw std::invalid_argument("Invalid dimension, one and only one dimension is zero");
 
-    // Every row is looked at before room for the whole grid is made.
+    // All rows are checked before memory for the whole grid is allocated.
     std::vector<std::string_view> cells;
     for (std::uint64_t row = 0; row < rows; ++row) {
         cells.push_back(Cut(rest, ';'));

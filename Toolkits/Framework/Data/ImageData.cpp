@@ -15,7 +15,7 @@ std::uint32_t Checked(Enumeration value, Enumeration greatest, const char* name)
     return number;
 }
 
-// An empty view for a plane that is not there.
+// Returns an empty view if the image has no such plane.
 CmPlane PlaneOf(const NmMediaProcessing::CmImage& image, std::uint64_t plane) {
     try {
         return image.Allocator().GetPlane(plane);

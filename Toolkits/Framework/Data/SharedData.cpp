@@ -7,7 +7,7 @@
 namespace NmToolkit {
 namespace {
 
-// What every sharing object does, whatever its interface is. The typed pointer sees the data through that interface.
+// The base of all sharing objects. The typed pointer is the same data, seen through the object's own interface.
 template <class Derived, class Interface>
 class CmShared : public Interface {
 public:
@@ -98,7 +98,7 @@ public:
     bool GetStatusItem100(bool& on) const override { return mTyped->GetStatusItem100(on); }
 };
 
-// Tries the classes in the order given; the last fits everything.
+// Returns null if the data does not implement the interface.
 template <class Shared, class Interface>
 std::unique_ptr<ImData> TryAs(const std::shared_ptr<ImData>& data, const std::shared_ptr<ImData>& propertySource) {
     const auto* typed = dynamic_cast<const Interface*>(data.get());
@@ -110,7 +110,7 @@ std::unique_ptr<ImData> TryAs(const std::shared_ptr<ImData>& data, const std::sh
 std::unique_ptr<ImData> ShareDataWithProperties(const std::shared_ptr<ImData>& data,
                                                 const std::shared_ptr<ImData>& propertySource) {
     if (!data) return nullptr;
-    // Vectors and images are media data too, events and live status out-of-band data.
+    // The order matters: vectors and images are also media data, and events and live status are also out-of-band data.
     for (const auto tryAs : {TryAs<CmSharedMediaDataVector, ImMediaDataVector>, TryAs<CmSharedImage, ImImage>,
                              TryAs<CmSharedEventData, ImEventData>, TryAs<CmSharedSearchData, ImSearchData>,
                              TryAs<CmSharedMediaData, ImMediaData>, TryAs<CmSharedLiveStatusData, ImLiveStatusData>,

@@ -118,7 +118,7 @@ bool PutProperty(Output& output, const std::string& name, const ImProperty& prop
     return true;
 }
 
-// The kind under which data is sent; nothing for what has no record.
+// Returns the kind of record for a data object, or nothing if it cannot be serialized.
 std::optional<SmDataKind> KindOf(const ImData& data) {
     if (dynamic_cast<const ImEventData*>(&data)) return Event;
     if (dynamic_cast<const ImSearchData*>(&data)) return Search;
@@ -272,7 +272,7 @@ std::string GetErrorText(const std::string& prefix, const ImToolkitError& error)
     return prefix + " : " + error.GetDescription();
 }
 
-constexpr std::uint64_t ErrorHead = 5;  // kind and length
+constexpr std::uint64_t ErrorHead = 5;  // The kind and the length.
 
 }  // namespace
 

@@ -22,7 +22,7 @@ CmSharedPacket OwnCopy(CmSharedPacket packet) {
     return CmSharedPacket::Make(*packet);
 }
 
-// Empty packets for bytes that form none.
+// Returns an empty packet if the bytes are not a valid one.
 CmSharedPacket Copy(const std::uint8_t* bytes, std::uint64_t size) {
     return CmSharedPacket::Make(CmGenericByteData(bytes, size, SmAttach::OneThread));
 }
@@ -34,7 +34,7 @@ SmStreamPacketHeader ReadHeader(const CmGenericByteData& packet) {
     return SmStreamPacketHeader(data, length);
 }
 
-// The first video packet of a multi packet, else its first audio packet, else its first metadata packet.
+// Returns a multi packet's first video packet, or else its first audio packet, or else its first metadata packet.
 CmSharedPacket ChooseFrom(const CmGenericByteData& packet) {
     const CmGenericByteDataMultiPacket multi(packet.GetData(), packet.GetLength(), SmAttach::OneThread);
     void* data = nullptr;
@@ -45,8 +45,8 @@ CmSharedPacket ChooseFrom(const CmGenericByteData& packet) {
     return Copy(static_cast<const std::uint8_t*>(data), length);
 }
 
-// A multi packet gives way to the packet chosen from it. The header is not valid for blocks, bare pictures, types that
-// are no media and packets that end within the header of their type.
+// Reads the header of a stream packet. A multi packet is first replaced by the packet chosen from it. The header is
+// invalid for blocks, bare JPEG images, types that are not media, and packets that end within their header.
 SmStreamPacketHeader Describe(CmSharedPacket& packet) {
     const SmStreamPacketHeader header = ReadHeader(*packet);
     if (header.IsValid()) return header;
@@ -61,7 +61,7 @@ CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& head
                            std::move(properties), header.timeStamp, header.timeStamp);
 }
 
-// For a list without entries, or with one that holds nothing; that one may have a null set beside it.
+// Creates the result for a list that is empty or whose only entry has no bytes. Such an entry can have no properties.
 std::unique_ptr<ImData> MakeEmptyVector(std::size_t entries, const CmMediaDataFactory::SubProperties& subProperties,
                                         CmMediaDataFactory::Properties properties) {
     if (subProperties.size() > entries || (!subProperties.empty() && subProperties.front()))
@@ -81,7 +81,7 @@ void CheckCount(const CmMediaDataFactory::SubProperties& subProperties, std::siz
              NmError::CmIntegrityErrorCode::InvalidInput);
 }
 
-// An item from a packet that owns its bytes. Who knows the packet's header already saves a look at it under the lock.
+// Creates an item from a packet that owns its bytes. Reading the header takes a lock, so pass it if it is known.
 std::unique_ptr<ImData> CreateItem(CmVideoBlockConverter& converter, CmSharedPacket packet, SmStreamPacketHeader header,
                                    const CmTimeStamp& time, CmMediaDataFactory::Properties properties) {
     if (!header.IsValid()) header = Describe(packet);
@@ -183,7 +183,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateMediaData(const std::vector<Cm
 std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSharedPacket>& packets,
                                                          CmSharedPacket splitBlock, SubProperties subProperties,
                                                          Properties properties) {
-    // The pictures of a block share what was given for the block.
+    // All pictures of a block get the properties that were given for the block.
     const Properties forLaterPictures(
         splitBlock && !subProperties.empty() && subProperties.front() ? subProperties.front()->Clone() : nullptr);
     std::vector<CmSharedMediaElement> items;
@@ -216,7 +216,7 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
     if (items.empty()) return nullptr;
     if (splitBlock && !mOriginalDataPropertyName.empty())
         properties = AddOriginalData(std::move(splitBlock), begin, end, std::move(properties));
-    // Whoever asks a vector of one for its properties means those of the one.
+    // A vector of one item has the properties of that item, unless it was given its own.
     CmSharedPropertySet shared(properties.release());
     if (!shared && items.size() == 1) shared = lastItemProperties;
     const auto join = dataType == SmPacketType::VideoStream ? CmMediaDataVector_NEW::SmJoin::Video

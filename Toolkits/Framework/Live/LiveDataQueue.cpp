@@ -12,14 +12,14 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 
-// Of a vector the first element is asked: for its own bytes it would have to copy the whole group of pictures.
+// A vector is judged by its first element, because getting its own bytes would copy the whole group of pictures.
 CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMediaBytes) {
     if (&typeid(data) != mPacketType.load(std::memory_order_relaxed)) {
         if (!dynamic_cast<const ImMediaData*>(&data) || dynamic_cast<const ImImage*>(&data)) return SmKind::Other;
         if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&data)) {
             const auto elements = vector->GetMediaDataVector();
             const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes);
-            hasMediaBytes = kind != SmKind::Other;  // only video has a joined form
+            hasMediaBytes = kind != SmKind::Other;  // Only video has a joined form.
             return kind;
         }
         mPacketType.store(&typeid(data), std::memory_order_relaxed);
@@ -35,7 +35,7 @@ CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const void* bytes, std::uint64_t
     if (header.IsValid())
         return header.keyFrame ? SmKind::VideoKeyFrame : header.IsVideo() ? SmKind::Video : SmKind::Other;
     const CmGenericByteDataMultiPacket packet(bytes, size, SmAttach::OneThread);
-    if (packet.IsBlock()) return SmKind::VideoKeyFrame;  // a block begins with one
+    if (packet.IsBlock()) return SmKind::VideoKeyFrame;  // A block begins with one.
     void* video = nullptr;
     std::uint64_t videoSize = 0;
     return packet.FindVideoPacket(video, videoSize) ? KindOf(video, videoSize) : SmKind::Other;
@@ -71,7 +71,7 @@ void CmLiveDataQueue::Trim() {
 bool CmLiveDataQueue::TakeBreak() { return std::exchange(mBreak, false); }
 
 bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeSpan& timeout) {
-    CmSharedData replaced;  // ends after the lock, so that whoever pushes never waits for it
+    CmSharedData replaced;  // Destroyed after the lock is released, so that Push does not wait for it.
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     if (TakeBreak()) return false;
     if (mEntries.empty()) {
@@ -87,7 +87,7 @@ bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeS
             isBroken = TakeBreak();
         }
         --mWaiting;
-        // The event lets one thread through for several entries that came together.
+        // The event wakes one thread, even if several entries have arrived.
         if (mWaiting > 0 && (isBroken ? !mEntries.empty() : mEntries.size() > 1)) mDataArrived.Set();
         if (isBroken || mEntries.empty()) return false;
     }
@@ -108,7 +108,7 @@ void CmLiveDataQueue::ClearBreak() {
 }
 
 void CmLiveDataQueue::Clear() {
-    std::deque<SmEntry> cleared;  // ends after the lock too
+    std::deque<SmEntry> cleared;  // Destroyed after the lock is released.
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mEntries.swap(cleared);
     mMediaSeen = false;

@@ -7,7 +7,7 @@ namespace {
 
 using CmNode = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
 
-// What could not be added ends the writing; what stands already stays.
+// Returns null for a null parent, so that a failure ends the whole chain of calls.
 CmNode AddChild(const CmNode& parent, const char* name) { return parent ? parent->AddChild(name) : nullptr; }
 
 bool AddHint(const CmNode& parent, const char* name, std::uint32_t hint) {

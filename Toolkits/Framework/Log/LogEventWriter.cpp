@@ -13,7 +13,7 @@ namespace {
 
 using CmNode = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
 
-// The attributes of a sink, with what stands for one that is missing.
+// The attributes of a sink and their defaults.
 constexpr std::pair<const char*, const char*> sinkFields[] = {{"application", ""},
                                                               {"component", ""},
                                                               {"group", ""},
@@ -31,7 +31,7 @@ constexpr std::pair<const char*, const char*> sinkFields[] = {{"application", ""
                                                               {"user_location", ""},
                                                               {"version", ""}};
 
-// XML cannot say control characters, U+FFFE and U+FFFF, and no event shall be lost for one in the name of a device.
+// Replaces the characters that XML cannot represent. Otherwise one in a device's name would cost the whole event.
 std::string ToXmlCharacters(std::string text) {
     const auto isControl = [](char c) { return c >= 0 && c < ' ' && c != '\t' && c != '\n' && c != '\r'; };
     std::replace_if(text.begin(), text.end(), isControl, ' ');
@@ -90,7 +90,7 @@ void CmLogEventWriter::WriteLogEvent(const std::string& messageId, const std::st
         const CmEventData event(MakeEntry(fields, variables), now, nullptr);
         try {
             sink.toolkit->PutData(&event);
-        } catch (const ImToolkitError&) {  // The others still get it.
+        } catch (const ImToolkitError&) {  // The other sinks still get the event.
         }
     }
 }

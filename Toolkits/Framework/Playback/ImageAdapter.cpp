@@ -19,7 +19,7 @@ std::unique_ptr<CmImage> ViewOf(const ImImage& picture) {
     std::vector<CmStaticImageAllocator::SmPlaneMemory> planes(
         GetImageLayout(format, picture.GetWidth(), picture.GetHeight()).planeCount);
     for (std::size_t i = 0; i < planes.size(); ++i)
-        // Whoever writes to the image gets what the data object allows; consumers only read.
+        // CmImage has no read-only form. The adapter's users do not write to the pixels.
         planes[i] = {picture.GetPlaneRowStride(i), const_cast<std::uint8_t*>(picture.GetPlaneData(i))};
     auto image = std::make_unique<CmImage>(
         std::make_unique<CmStaticImageAllocator>(picture.GetWidth(), picture.GetHeight(), format, planes));
@@ -38,7 +38,7 @@ CmImageAdapter::CmImageAdapter(ImData* data) {
     }
     try {
         if (const auto* picture = dynamic_cast<const ImImage*>(data)) mOwned = ViewOf(*picture);
-    } catch (const NmError::CmError&) {  // A picture that has no such planes is shown as none.
+    } catch (const NmError::CmError&) {  // The picture has no valid planes.
     } catch (const ImToolkitError&) {
     }
     if (!mOwned) mOwned = std::make_unique<CmImage>();

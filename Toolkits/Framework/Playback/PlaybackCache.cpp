@@ -20,7 +20,7 @@ using NmTimeStamp::CmTimeSpan;
 
 constexpr std::size_t WantedSize = 8;
 constexpr std::uint64_t LargestItemsAhead = 15;
-// A record at the end of a growing recording gets a neighbour some day.
+// A record at the end of a growing recording may gain a neighbour, so it is read again after this time.
 constexpr auto OpenEndLifetime = CmTimeSpan::FromMilliseconds(100);
 constexpr auto FrameIntervalLifetime = CmTimeSpan::FromMilliseconds(100);
 
@@ -106,7 +106,7 @@ void CmPlaybackCache::StartLiveStream(std::shared_ptr<ImLiveStreamSelection> sel
     Live().StartLiveStream(std::move(selection));
 }
 
-// Not under the source's lock: a thread may be waiting for data in there.
+// Does not take mSourceLock, because GetLiveData holds it while it waits for data.
 void CmPlaybackCache::UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) {
     Live().UpdateLiveStreamSelection(std::move(selection));
 }
@@ -131,7 +131,7 @@ std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::functi
         const CmScopedCriticalSectionLock lock(mLock);
         generation = mGeneration;
         mInvalidated = SmTimeRange();
-        wasPositioned = std::exchange(mPositioned, false);  // the move or the reading may fail
+        wasPositioned = std::exchange(mPositioned, false);  // The move or the read may fail.
     }
     const std::uint32_t status = move();
     if (status == StatusNone && fetchFor == SmFetchFor::User) {
@@ -156,9 +156,9 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     SmPlaybackCacheEntry entry = MakeEntry(std::move(data));
     const std::int64_t key = entry.data->GetBeginTimeStamp();
     const CmScopedCriticalSectionLock lock(mLock);
-    // What changed since the record was read may have changed its neighbours.
+    // If the recording has changed since the record was read, its neighbour times may be wrong.
     const bool isOutdated = generation != mGeneration || mInvalidated.Touches(entry.previous, entry.next);
-    // The old data goes after the lock. Where memory runs out, the position stays too.
+    // The replaced data is destroyed after the lock is released. If memory runs out here, the position stays as it was.
     if (!isOutdated) std::swap(mEntries[key], entry);
     if (isForUser) {
         mPosition = key;
@@ -175,8 +175,8 @@ bool CmPlaybackCache::Reposition(SmDirection direction) {
         if (mPositioned || mPosition == 0) return false;
         position = mPosition;
     }
-    // Both modes name the current record. When that is gone, the one behind it is where the way goes on from, and
-    // without such a one the record ahead is the next already.
+    // Both modes find the current record. If it was deleted, the first mode finds the record behind it, and the step
+    // continues from there. If there is none, the second mode finds the record ahead, which is the result of the step.
     const bool isForward = direction == SmDirection::Forward;
     const MoveToMode behind = isForward ? MoveToMode::TimeOrBefore : MoveToMode::TimeOrAfter;
     const MoveToMode ahead = isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore;
@@ -189,7 +189,7 @@ std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
     std::uint32_t status = StatusNone;
     MoveSource(SmFetchFor::User, [&] {
         status = (mPlayback->*move)();
-        return status == StatusNone ? StatusNone : StatusSuccess;  // with any other status there is a record to read
+        return status == StatusNone ? StatusNone : StatusSuccess;  // With any other status there is a record to read.
     });
     if (status == StatusNone) Forget();
     return status;
@@ -224,7 +224,7 @@ bool CmPlaybackCache::StepInCache(SmDirection direction) {
     if (mPosition == 0 || current == mEntries.end()) return false;
     const bool isForward = direction == SmDirection::Forward;
     const std::int64_t key = isForward ? current->second.next : current->second.previous;
-    // Of records that begin at one time only one is held: the source knows where the others are.
+    // Of several records with the same begin time only one is cached. The source has to find the others.
     const bool leadsOn = isForward ? key > mPosition : key < mPosition;
     if (key == 0 || !leadsOn || mEntries.count(key) == 0) return false;
     SetCachedPosition(key);
@@ -236,7 +236,7 @@ std::uint32_t CmPlaybackCache::Step(SmDirection direction, SourceMove move) {
     Trim();
     if (StepInCache(direction)) return StatusSuccess;
     const CmUsersTurn turn(*this);
-    if (StepInCache(direction)) return StatusSuccess;  // fetched while we waited
+    if (StepInCache(direction)) return StatusSuccess;  // The fill thread has fetched it meanwhile.
     const bool isThere = Reposition(direction);
     return MoveSource(SmFetchFor::User, [&] { return isThere ? StatusSuccess : (mPlayback->*move)(); });
 }
@@ -282,7 +282,7 @@ std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
 
 // ---- What the cache holds ----
 
-// The position stays, so that the next step still leads on from the record that was shown.
+// Keeps the position, so that the next step continues from the record that was shown.
 void CmPlaybackCache::ClearEntries() {
     ++mGeneration;
     mEntries.clear();
@@ -309,7 +309,7 @@ void CmPlaybackCache::InvalidateTimeRange(std::int64_t a, std::int64_t b) {
         ClearEntries();
 }
 
-// Lets go of what lies far behind the position, seen in the playing direction.
+// Drops records that are far behind the position in the playing direction.
 void CmPlaybackCache::TrimToSize() {
     const auto current = mEntries.find(mPosition);
     if (mPosition == 0 || current == mEntries.end()) return;
@@ -337,8 +337,8 @@ void CmPlaybackCache::Trim() {
             const auto& [key, record] = *entry;
             const bool isOpenEnd = (record.next == 0 && mRate >= 0) || (record.previous == 0 && mRate <= 0);
             const bool isExpired = isOpenEnd && record.goodUntil.IsOver();
-            // What is or was shown stays until it can be replaced, so that the picture does not vanish. But without a
-            // current record only the source's cursor knows the place, and must not be moved.
+            // A record that was shown is kept until it has been read again, so that the picture does not vanish.
+            // Reading it moves the source's cursor. Without a current record, only that cursor knows the position.
             const bool isShown = mPosition != 0 && (record.readCount > 0 || key == mPosition);
             if (isExpired && isShown) toRefresh.push_back(key);
             entry = isExpired && !isShown ? mEntries.erase(entry) : std::next(entry);
@@ -358,12 +358,12 @@ void CmPlaybackCache::Refresh(std::int64_t key) {
         throw;
     }
     PostponeRefresh(key);
-    // Another record in its place: this one is no longer in the recording.
+    // If the source found another record at that time, this one has been deleted.
     const CmScopedCriticalSectionLock cacheLock(mLock);
     if (storedKey != 0 && storedKey != key && key != mPosition) mEntries.erase(key);
 }
 
-// A record that cannot be read again must not send every move to the source.
+// Without this, every move would try again to read a record that cannot be read.
 void CmPlaybackCache::PostponeRefresh(std::int64_t key) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (const auto entry = mEntries.find(key); entry != mEntries.end())
@@ -416,7 +416,7 @@ void CmPlaybackCache::SetPlaybackRate(double rate) {
     if (rate == 0 && mRunning) {
         mStop.Set();
         mWake.Set();
-        mThread.Join();  // with neither of the other locks: the thread may need them to end
+        mThread.Join();  // The thread may need the other locks to end.
         mRunning = false;
     }
     {
@@ -439,13 +439,13 @@ bool CmPlaybackCache::FillThreadFunction(void* argument) {
         if (cache.mStop.IsSet()) break;
         try {
             cache.Fill();
-        } catch (const std::exception&) {  // Of whatever family: the user's own move will show it.
+        } catch (const std::exception&) {  // The user's own move will meet the same error.
         }
     }
     return false;
 }
 
-// The next record to fetch: behind the chain that begins at the position, unless enough is held already.
+// Returns the first record that is missing ahead of the position, or nothing if enough records are cached.
 std::optional<SmMoveTarget> CmPlaybackCache::ChooseTarget() const {
     const CmScopedCriticalSectionLock lock(mLock);
     auto entry = mEntries.find(mPosition);
@@ -467,16 +467,16 @@ void CmPlaybackCache::Fill() {
     mGate.Enter();
     mGate.Leave();
     const CmScopedCriticalSectionLock lock(mSourceLock);
-    const auto target = ChooseTarget();  // the user may have moved while we waited
+    const auto target = ChooseTarget();  // The user may have moved meanwhile.
     if (!target) return;
     try {
         std::int64_t storedKey;
         MoveSource(
             SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target->time, target->mode); }, &storedKey);
-        // Records may name neighbours that are gone, and asking for such a one again would never end.
+        // A record may name a neighbour that has been deleted. Without this check, the thread would ask for it forever.
         if (storedKey == target->time) mWake.Set();
     } catch (const ImBreakError&) {
-        mSource->Break();  // for the user, who waits for us to leave the source or comes next
+        mSource->Break();  // It was meant for the user, who is waiting for the source or will call it next.
     }
 }
 

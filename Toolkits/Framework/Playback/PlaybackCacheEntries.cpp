@@ -10,7 +10,7 @@ namespace {
 using Entry = SmPlaybackCacheEntry;
 using Answer = std::optional<SmCachedMove>;
 
-// The begin times of a group's items; none for a single item.
+// Returns the begin times of the items in a group of pictures, and nothing for a single item.
 std::vector<std::int64_t> ItemTimes(const Entry& entry) {
     std::vector<std::int64_t> times;
     if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(entry.data.get()))
@@ -19,10 +19,10 @@ std::vector<std::int64_t> ItemTimes(const Entry& entry) {
 }
 
 Answer Found(std::int64_t key) { return SmCachedMove{StatusSuccess, key}; }
-// There is no such record; the position goes to the last one on the way.
+// There is no such record. The position moves to the last one in that direction.
 Answer None(std::int64_t key) { return SmCachedMove{StatusNone, key}; }
 
-// One rule set for each mode: what a record can say of a time, given its begin, end and neighbours.
+// There is one function for each mode. It returns the result of the move if this record's times prove it.
 Answer AtOrAfter(const Entry& entry, std::int64_t begin, std::int64_t end, std::int64_t time) {
     if (time > end && entry.next == 0) return None(begin);
     if (time <= end && entry.previous == 0) return Found(begin);
@@ -63,12 +63,12 @@ Answer Nearest(const CmPlaybackCacheEntries& entries, std::int64_t time) {
     const auto after = entries.upper_bound(time), before = std::prev(after);
     const std::int64_t end = before->second.data->GetEndTimeStamp();
     if (time <= end) return Found(before->first);
-    // Between two records, but only if there is no third one.
+    // The time is between two records. They give the result only if there is no third one between them.
     if (after == entries.end() || before->second.next != after->first) return std::nullopt;
     return Found(time - end <= after->first - time ? before->first : after->first);
 }
 
-// How long a frame lasts at the beginning and at the end of a record; 0 when the record does not tell.
+// These return the duration of a record's first and last frame, or 0 if it is unknown.
 std::int64_t ForwardInterval(const Entry& entry) {
     const auto items = ItemTimes(entry);
     if (items.size() >= 2) return items[1] - items[0];
@@ -80,7 +80,7 @@ std::int64_t BackwardInterval(const Entry& entry) {
     return entry.previous != 0 ? entry.data->GetBeginTimeStamp() - entry.previous : 0;
 }
 
-// Walks the records in order and tells for each the begin time before it, unless recording between them is not held.
+// Remembers the previous begin time while the records are visited in order, unless records are missing in between.
 class CmChainedWalk {
 public:
     void Enter(const Entry& entry) {
@@ -97,7 +97,7 @@ private:
 
 enum class SmGap { Ordinary, Missing, Unknown };
 
-// Whether the time lies in a gap at least twice as long as the frames on both sides of it: nothing was recorded there.
+// Nothing was recorded in a gap that is at least twice as long as the frames on both sides of it.
 SmGap ClassifyGap(const CmPlaybackCacheEntries& entries, std::int64_t at) {
     CmChainedWalk walk;
     const Entry* before = nullptr;
@@ -145,7 +145,7 @@ ItemAnswer ItemBefore(const CmPlaybackCacheEntries& entries, std::int64_t time, 
         if (items.empty()) continue;
         const std::int64_t begin = entry.data->GetBeginTimeStamp(), next = entry.next;
         if (orAt) {
-            // The newest group must hold the time; else only the source knows what lies between.
+            // Only the newest group can give the result. If it does not contain the time, the source must be asked.
             const bool holds = begin <= time && (next == 0 ? time <= entry.data->GetEndTimeStamp() : time < next);
             if (!holds) return std::nullopt;
             if (const auto item = FirstItem(items.rbegin(), items.rend(), [&](auto each) { return each <= time; }))

@@ -48,7 +48,7 @@ bool IsGroup(const ImData* data) {
     return vector != nullptr && vector->GetMediaDataVector().size() >= 2;
 }
 
-// Whether the answer for this time must be one of the pictures in the group.
+// Returns true if the result for this time must be one of the pictures in the group.
 bool Covers(const ImData& group, std::int64_t time, TimeMatch match) {
     const std::int64_t begin = group.GetBeginTimeStamp(), end = group.GetEndTimeStamp();
     switch (match) {
@@ -66,10 +66,11 @@ bool Covers(const ImData& group, std::int64_t time, TimeMatch match) {
     return false;
 }
 
-// The picture of the candidate that answers; null when none does.
+// Returns the candidate's picture that matches best, or null if none does.
 const ImMediaData* ChoosePicture(const ImMediaData& candidate, std::int64_t time, TimeMatch match, bool sequenceStart) {
     const auto* vector = dynamic_cast<const ImMediaDataVector*>(&candidate);
-    // The source chose it for the match; only for an exact time it was asked for less, the nearest.
+    // The source has applied the match already, except that it was asked for the nearest record instead of an exact
+    // one.
     if (vector == nullptr)
         return match != TimeMatch::Exact || MatchesTime(candidate, time, match) ? &candidate : nullptr;
     const auto items = vector->GetMediaDataVector();
@@ -139,7 +140,7 @@ CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FindCandidate(std::i
     }
     CmMedia candidate = FetchMediaData(time, match);
     if (!candidate && (match == TimeMatch::After || match == TimeMatch::Before)) {
-        // Beyond the last record: the answer may lie inside it.
+        // There is no further record, but the result may be inside the nearest one.
         candidate = FetchMediaData(time, TimeMatch::Nearest);
         if (dynamic_cast<const ImMediaDataVector*>(candidate.get()) == nullptr) return nullptr;
     }

@@ -16,8 +16,8 @@ namespace {
 
 using enum SmPrivacyMaskCellMethod::SmKind;
 
-// Gives out selectors for the methods of a grid under construction: a blurring method takes one number, a solid one
-// the second of two. Whoever numbers past 255 gets the lowest selector that is left.
+// Assigns selectors to the methods of a new grid. A blurring method takes the next number, and a solid one skips a
+// number first. Beyond 255, the lowest free selector is used.
 class CmSelectors {
 public:
     std::uint8_t Next(std::uint8_t kind, const CmPrivacyMaskGridDefinition& grid) {

@@ -41,7 +41,7 @@ void CmPropertySet::SetProperty(const std::string& name, ImProperty* property) {
 }
 
 ImProperty* CmPropertySetFromData::GetProperty(const std::string& name) const {
-    // The data hands out its properties for reading; sets have one operation for readers and fillers alike.
+    // ImData returns constant properties, but ImPropertySet has only this one getter.
     if (const ImProperty* property = mData ? mData->GetProperty(name) : nullptr)
         return const_cast<ImProperty*>(property);
     return CmPropertySet::GetProperty(name);
