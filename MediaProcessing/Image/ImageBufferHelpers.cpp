@@ -31,7 +31,8 @@ void CmImageBufferHelpers::CopyAllocatorContents(const ImImageMemoryAllocation& 
     if (source.GetColorFormat() != destination.GetColorFormat())
         NM_THROW(CmIntegrityError, "Allocators have different formats", CmIntegrityErrorCode::OutOfRange);
     for (std::uint64_t i = 0; i < source.GetPlaneCount(); ++i) {
-        // Before the source's address is taken: un-sharing may free what both refer to.
+        // Get the writeable plane first. If both images share this plane, that frees the old block, which the source's
+        // plane may point to.
         const CmWriteablePlane& target = destination.GetWriteablePlane(i);
         CopyPlaneContents(source.GetPlane(i), target);
     }
@@ -49,7 +50,7 @@ void CmImageBufferHelpers::CopyPlaneAndFill(const CmPlane& source, std::uint8_t 
         NM_THROW(CmIntegrityError, "Pixel strides do not match", CmIntegrityErrorCode::InvalidInput);
     CmWriteablePlane inner = destination;
     inner.Crop(x, y, source.width, source.height);
-    // The bands above, below, left and right of it.
+    // Fills one of the four bands around the copied picture.
     const auto fill = [&](std::uint64_t left, std::uint64_t top, std::uint64_t width, std::uint64_t height) {
         if (width == 0 || height == 0) return;
         CmWriteablePlane band = destination;
@@ -100,7 +101,8 @@ void CmImageBufferHelpers::SwapChannels(ImImageMemoryAllocation& allocator) {
 
 namespace {
 
-// Between any two packed formats that differ in the order of red and blue.
+// Returns how to treat the fourth byte when swapping red and blue, or nothing if the formats do not differ in their
+// order.
 std::optional<SmFourth> FindSwap(SmColorFormat from, SmColorFormat to) {
     if (!IsRGB(from) || !IsRGB(to) || IsBlueFirst(from) == IsBlueFirst(to)) return std::nullopt;
     if (!HasAlpha(to)) return SmFourth::Keep;

@@ -8,7 +8,7 @@ using NmError::CmIntegrityErrorCode;
 
 namespace {
 
-// What the kernel is asked for; throws for an interpolation that there isn't.
+// Throws for an unknown interpolation.
 NmPixels::SmFilter ChooseFilter(NmPixels::SmFilter interpolation, bool superSampling) {
     if (superSampling) return NmPixels::SmFilter::Area;
     switch (interpolation) {
@@ -35,7 +35,7 @@ std::uint64_t CmImageBufferHelpers::GetResizeBufferSize(const CmPlane& source, c
                                                         std::uint64_t channelFactor, NmPixels::SmFilter interpolation,
                                                         bool superSampling, const NmPixels::SmPart& part) {
     const NmPixels::SmFilter filter = ChooseFilter(interpolation, superSampling);
-    // Pixels that can't be resized get a size as well: Resize says what is wrong with them.
+    // Unsupported pixels get a size too. Resize then throws an error that names the problem.
     const auto pixel = GetWholePixelKind(source).value_or(NmPixels::SmPixel::Four);
     return NmPixels::ResizeScratch(GetSize(source), GetSize(destination), pixel, filter, part) * channelFactor;
 }

@@ -13,7 +13,7 @@ void CmImageBufferHelpers::FlipPlaneContents(const CmPlane& source, const CmWrit
         NM_THROW(CmIntegrityError, "Source and destination planes must have the same dimensions for mirroring",
                  CmIntegrityErrorCode::InvalidState);
     if (axis > NmPixels::SmAxis::Both) NmIPP::ThrowIPPStatus(NmPixels::WrongAxis);
-    // Along a side of one pixel there is nothing to mirror: that is a copy, the fourth bytes included.
+    // Mirroring along a side of one pixel changes nothing, so copy the plane with its unused fourth bytes.
     const bool staysInRow = source.width == 1 || axis == NmPixels::SmAxis::Horizontal;
     const bool staysInColumn = source.height == 1 || axis == NmPixels::SmAxis::Vertical;
     if (staysInRow && staysInColumn) return CopyPlaneContents(source, destination);
@@ -89,7 +89,7 @@ CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetFieldPlane(const CmPlane&
             if (isRotated)
                 NM_THROW(CmIntegrityError, "Can not get an interleaved field from a rotated image",
                          CmIntegrityErrorCode::InvalidState);
-            // Stored upside down, the top field's rows are counted from the last row.
+            // In a picture that is stored upside down, the top field begins with the last row.
             firstRow = isFlipped ? (isTop ? height + 1 : height) % 2 : (isTop ? 0 : 1);
             rowStride *= 2;
             break;
@@ -119,7 +119,7 @@ CmImageBufferHelpers::CmPlane CmImageBufferHelpers::GetFieldPlane(const CmPlane&
 
 namespace {
 
-// For views into a plane that is writeable.
+// Only for views into a writeable plane.
 CmImageBufferHelpers::CmWriteablePlane AsWriteable(const CmImageBufferHelpers::CmPlane& view) {
     return {view.width,       view.height,    view.bytesPerPixel,
             view.pixelStride, view.rowStride, const_cast<std::uint8_t*>(view.GetData())};

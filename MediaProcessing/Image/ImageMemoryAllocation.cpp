@@ -17,7 +17,7 @@ void ImImageMemoryAllocation::CmPlane::Crop(std::uint64_t x, std::uint64_t y, st
                                             std::uint64_t newHeight) {
     if (newWidth == 0 || newHeight == 0)
         NM_THROW(CmIntegrityError, "Clipping region is empty", CmIntegrityErrorCode::OutOfRange);
-    // Written so that no sum can wrap around.
+    // The comparisons subtract, because sums could wrap around.
     if (newWidth > width || x > width - newWidth || newHeight > height || y > height - newHeight)
         NM_THROW(CmIntegrityError, "Clipping region is outside plane", CmIntegrityErrorCode::InvalidInput);
     mData += x * pixelStride + y * rowStride;

@@ -67,12 +67,13 @@ void CmReferenceCountingImageAllocator::CmAllocatedPlane::Reinterpret(std::uint6
     pixelStride = newPixelStride;
 }
 
-// Acquires what the other owners did before they let go, so that the last one may write.
+// The acquire order makes the last owner see everything that the others did before they released the block. Only then
+// may it write.
 bool CmReferenceCountingImageAllocator::CmAllocatedPlane::IsShared() const {
     return mBlock->references.load(std::memory_order_acquire) > 1;
 }
 
-// When two owners do this at once, each may get a copy, and the second frees the old block.
+// If two owners do this at the same time, both may make a copy. The second one then frees the old block.
 void CmReferenceCountingImageAllocator::CmAllocatedPlane::Unshare() {
     if (!IsShared()) return;
     const NmPixels::CmPixelMemory& old = mBlock->memory;
@@ -124,7 +125,8 @@ namespace {
 using CmPlane = ImImageMemoryAllocation::CmPlane;
 using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
-// The chroma of NV12. A caller's may lack the last column and row of an odd size: those before are repeated.
+// Copies the chroma of NV12. If the picture has an odd size, a caller's chroma plane may lack the last column and row,
+// so this repeats the ones before.
 void CopyPairs(const CmPlane& source, const CmWriteablePlane& destination) {
     for (std::uint64_t y = 0; y < destination.height; ++y) {
         const std::uint8_t* const from = source.GetPixelAddress(0, std::min(y, source.height - 1));

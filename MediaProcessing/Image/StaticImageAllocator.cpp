@@ -14,7 +14,7 @@ using NmError::CmIntegrityErrorCode;
 
 namespace {
 
-// With the smaller half for the chroma of NV12.
+// Like GetImageLayout, but the chroma size of NV12 is rounded down.
 SmImageLayout GetStaticLayout(SmColorFormat format, std::uint64_t width, std::uint64_t height) {
     SmImageLayout layout = GetImageLayout(format, width, height);
     if (format == SmColorFormat::NV12) {
@@ -165,8 +165,7 @@ void CmStaticImageAllocator::ReinterpretFormat(SmColorFormat format) {
 
 void CmStaticImageAllocator::Crop(std::uint64_t x, std::uint64_t y, std::uint64_t width, std::uint64_t height) {
     CropPlanes(mPlanes.data(), mPlanes.size(), mFormat, x, y, width, height);
-    // Shorter rows in the same memory may follow another alignment or none; a copy into the region must not fail for
-    // it.
+    // The cropped rows may no longer be aligned. Copying into the region must still work, so give up the alignment.
     if (mAlignment != 0 && !HasRowsAlignedTo(mAlignment)) mAlignment = 0;
 }
 

@@ -25,7 +25,7 @@ void CmWindowsGDIAllocator::Allocate(std::uint64_t width, std::uint64_t height, 
     if (alignment == 0) alignment = DefaultAlignment;
     if (!HasFourBytePixels(format)) NM_THROW(CmVideoProcessingError, "Device does not support the given color format");
     const SmPlaneLayout layout = GetImageLayout(format, width, height).planes[0];
-    const std::uint64_t stride = width * layout.pixelStride;  // a multiple of 4 by itself
+    const std::uint64_t stride = width * layout.pixelStride;  // Always a multiple of 4.
     if (CmImageBufferHelpers::RoundUpToMultiple(stride, alignment) != stride)
         NM_THROW(CmVideoProcessingError, "Device does not support the requested alignment");
     if (format != mFormat || width != mBitmap.width || height != mBitmap.height) {
@@ -43,7 +43,7 @@ void CmWindowsGDIAllocator::Copy(const ImImageMemoryAllocation& source) {
     if (&source == this) return;
     if (source.GetPlaneCount() == 0) return Release();
     const CmPlane& first = source.GetPlane(0);
-    // Another bitmap passes its alignment on, unless a crop has left rows that don't follow it.
+    // Keep the alignment of another bitmap, unless its rows no longer match it because it was cropped.
     const auto* const sameKind = dynamic_cast<const CmWindowsGDIAllocator*>(&source);
     const bool keepsAlignment = sameKind != nullptr && first.GetRowLength() % sameKind->mAlignment == 0;
     Allocate(first.width, first.height, source.GetColorFormat(), keepsAlignment ? sameKind->mAlignment : 0);

@@ -9,7 +9,7 @@ bool IsInterleaved(SmInterlacing interlacing) {
 }
 
 std::vector<SmChromaGroup> GroupInterleavedRows(std::uint32_t height) {
-    // A rest of three rows makes a whole group with the row that is missing: each field finds its chroma.
+    // Three remaining rows are treated like a full group of four, because both of their chroma rows exist.
     const std::uint32_t rest = height % 4 == 3 ? 0 : height % 4, paired = height - rest;
     const std::uint32_t chroma = (paired + 1) / 2;
     std::vector<SmChromaGroup> groups;
@@ -23,12 +23,12 @@ std::vector<SmChromaGroup> GroupInterleavedRows(std::uint32_t height) {
 
 std::vector<SmChromaGroup> GroupSeparateRows(std::uint32_t height, bool isTopFieldBelow) {
     const std::uint32_t chromaHeight = (height + 1) / 2;
-    // The top field has the larger half of an odd number of rows.
+    // With an odd number of rows, the top field has one more.
     const std::uint32_t upper = (height + !isTopFieldBelow) / 2, upperChroma = (chromaHeight + !isTopFieldBelow) / 2;
     std::vector<SmChromaGroup> groups;
     const auto addField = [&](std::uint32_t first, std::uint32_t count, std::uint32_t chroma, std::uint32_t rows) {
         if (count > 2 * rows) {
-            // An odd number of chroma rows leaves one too few for this field.
+            // With an odd number of chroma rows, this field has one too few, so its last row uses the last one too.
             --count;
             groups.push_back({{first + count, 1, 1}, {chroma + rows - 1, 1, 1}});
         }
@@ -45,7 +45,7 @@ std::vector<SmChromaGroup> GetChromaGroups(std::uint32_t height, SmInterlacing i
                                            SmImageOrientation orientation) {
     if (IsInterleaved(interlacing)) return GroupInterleavedRows(height);
     orientation.Normalize();
-    // Two rows share their only row of chroma.
+    // A picture of two rows has only one chroma row, which both fields share.
     if (HasTwoFields(interlacing) && height > 2) return GroupSeparateRows(height, orientation.verticalFlip);
     return {{{0, 1, height}, {0, 1, (height + 1) / 2}}};
 }

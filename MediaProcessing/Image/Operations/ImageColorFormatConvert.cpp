@@ -21,7 +21,7 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 namespace {
 
-// Fourth bytes without meaning are written as well: the memory of a new image holds old pictures.
+// Also writes unused fourth bytes, because new images are made of recycled memory that still holds old pictures.
 SmPixel GetPackedPixel(SmColorFormat format) { return HasFourBytePixels(format) ? SmPixel::Four : SmPixel::Three; }
 
 bool IsSubFormat(SmSubColorFormat format) {
@@ -30,7 +30,7 @@ bool IsSubFormat(SmSubColorFormat format) {
 
 SmMatrix GetMatrix(SmSubColorFormat format) { return static_cast<SmMatrix>(format); }
 
-// One group is enough where no chroma of half the height is involved.
+// Unless the chroma has half the height, all rows form one group.
 std::vector<SmChromaGroup> GetGroups(const CmImage& image, bool hasHalfHeight) {
     const auto height = static_cast<std::uint32_t>(image.GetHeight());
     if (!hasHalfHeight) return {{{0, 1, height}, {0, 1, height}}};
@@ -38,7 +38,7 @@ std::vector<SmChromaGroup> GetGroups(const CmImage& image, bool hasHalfHeight) {
     return GetChromaGroups(height, attributes.interlacing, attributes.orientation);
 }
 
-// The rows of one group in all planes; gray has none of chroma.
+// Returns the rows of one group in all planes. Gray images have no chroma planes.
 template <class Planes, class GetPlane>
 Planes SelectPlanes(std::uint64_t planeCount, const SmChromaGroup& group, GetPlane getPlane) {
     Planes planes;
@@ -51,7 +51,7 @@ Planes SelectPlanes(std::uint64_t planeCount, const SmChromaGroup& group, GetPla
 
 using RangeScaling = void (*)(const NmPixels::SmSource&, const NmPixels::SmTarget&, SmSamples) noexcept;
 
-// Null where the samples are the same, or are not just scaled.
+// Returns null if both ranges are the same, or if scaling the samples is not enough to convert them.
 RangeScaling FindRangeScaling(SmSubColorFormat from, SmSubColorFormat to) {
     if (from == SmSubColorFormat::BT601 && to == SmSubColorFormat::JFIF) return NmPixels::ExpandRange;
     if (from == SmSubColorFormat::JFIF && to == SmSubColorFormat::BT601) return NmPixels::CompressRange;
@@ -138,10 +138,10 @@ bool CmImageColorFormatConvert::ConvertInPlace(CmImage& image) const {
     const SmColorFormat format = image.GetColorFormat();
     const bool losesOnlyAlpha = HasAlpha(format) && HasFourBytePixels(mFormat) && !HasAlpha(mFormat) &&
                                 IsBlueFirst(format) == IsBlueFirst(mFormat);
-    // Writing to shared pixels would copy them first: a new image takes less.
+    // Writing to shared pixels would copy them first, so converting into a new image is cheaper.
     if (!losesOnlyAlpha && image.IsShared()) return false;
     if (IsRGB(format) && IsRGB(mFormat) && GetPackedPixel(format) == GetPackedPixel(mFormat)) {
-        // Before any pixel is changed: not every memory can change its format.
+        // Do this before changing any pixel, because it throws if the allocator cannot change its format.
         image.Allocator().ReinterpretFormat(mFormat);
         if (losesOnlyAlpha) return true;
         const SmPixel pixel = GetPackedPixel(format);
@@ -250,7 +250,7 @@ void CmImageColorFormatConvert::PerformConversionYCbCr(const CmImage& input, CmI
     const bool isCounted = dynamic_cast<const CmReferenceCountingImageAllocator*>(&planes) != nullptr;
     if (scale == nullptr && isCounted && (mAlignment == 0 || mAlignment == planes.GetAlignment()) &&
         CmImageBufferHelpers::HasPackedRows(planes, mAlignment)) {
-        // The luma stays where it is, shared by both images.
+        // Both images can share the luma plane.
         CmImage converted(input);
         converted.Allocator().ReinterpretFormat(SmColorFormat::Gray);
         converted.Allocator().ReinterpretFormat(mFormat);
@@ -274,7 +274,7 @@ void CmImageColorFormatConvert::PerformConversionYCbCr(const CmImage& input, CmI
 
 void CmImageColorFormatConvert::ConvertThroughRGB(const CmImage& input, CmImage& output) const {
     CmImage gray, packed;
-    // Gray has no colour that could change its luma.
+    // Drop the colours first if only gray is wanted. Colours outside of the RGB range would change the luma.
     if (mFormat == SmColorFormat::Gray) CmImageColorFormatConvert(SmColorFormat::Gray, 0).Execute(input, gray);
     CmImageColorFormatConvert(SmColorFormat::RGB24, 0).Execute(gray.IsValid() ? gray : input, packed);
     PerformConversionRGBToYCbCr(packed, output);

@@ -17,14 +17,14 @@ namespace {
 
 using SmRectangle = CmImageCrop::SmRectangle;
 
-// Shares the pixels where their memory is counted and copies the region elsewhere.
+// Shares the pixels if the source's memory is reference-counted, and copies the region otherwise.
 std::unique_ptr<ImImageMemoryAllocation> CutOut(const ImImageMemoryAllocation& source, const SmRectangle& region) {
     auto result = std::make_unique<CmReferenceCountingImageAllocator>();
     if (dynamic_cast<const CmReferenceCountingImageAllocator*>(&source) != nullptr) {
         result->Copy(source);
         result->Crop(region.x, region.y, region.width, region.height);
     } else {
-        // The view could write to the source, but is only read.
+        // The cast is safe because the view is only read.
         CmStaticImageAllocator view(const_cast<ImImageMemoryAllocation&>(source));
         view.Crop(region.x, region.y, region.width, region.height);
         result->Copy(view);

@@ -15,7 +15,7 @@ using enum SmInterlacing;
 
 namespace {
 
-// Puts fields that are stored one above the other line by line.
+// Interleaves two fields that are stored one above the other.
 void WeaveFields(const CmImage& input, CmImage& output) {
     output.ResetIfShared();
     output.Allocate(input.GetWidth(), input.GetHeight(), input.GetColorFormat());
@@ -73,7 +73,7 @@ void CmImageDeinterlace::Execute(const CmImage& input, CmImage& output) {
     } else if (input.GetColorFormat() != SmColorFormat::YCbCr420_Planar) {
         WeaveFields(input, output);
     } else {
-        // While the image still says that it is interlaced, each line gets the chroma of its own field.
+        // Convert while the image is still marked as interlaced, so that each row gets the chroma of its own field.
         CmImage converted;
         CmImageColorFormatConvert(SmColorFormat::YCbCr422_Planar, 0).Execute(input, converted);
         return Execute(converted, output);

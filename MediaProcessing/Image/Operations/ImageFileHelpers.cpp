@@ -14,9 +14,9 @@ namespace {
 
 constexpr std::uint32_t FileHeaderSize = 14, InformationHeaderSize = 40;
 constexpr std::uint32_t PixelOffset = FileHeaderSize + InformationHeaderSize;
-constexpr std::size_t WriteSize = 128 * 1024;  // Rows are collected, because the stream has no buffer.
+constexpr std::size_t WriteSize = 128 * 1024;  // The stream is not buffered, so collect rows up to this size.
 
-// Both headers, as doc/bitmap-files.md lists them.
+// Returns both headers. See doc/bitmap-files.md.
 std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t pixelBytes) {
     std::string headers = "BM";
     const auto put = [&](std::uint32_t value, int bytes) {
@@ -28,12 +28,12 @@ std::string MakeHeaders(std::uint32_t width, std::uint32_t height, std::uint32_t
 
     put(InformationHeaderSize, 4);
     put(width, 4);
-    put(height, 4);  // positive: the bottom row comes first
-    put(1, 2);       // planes
-    put(24, 2);      // bits per pixel
-    put(0, 4);       // no compression
+    put(height, 4);  // A positive height means that the bottom row comes first.
+    put(1, 2);       // Planes.
+    put(24, 2);      // Bits per pixel.
+    put(0, 4);       // No compression.
     put(pixelBytes, 4);
-    headers.resize(PixelOffset);  // neither resolution nor palette
+    headers.resize(PixelOffset);  // The resolution and the palette size are 0.
     return headers;
 }
 

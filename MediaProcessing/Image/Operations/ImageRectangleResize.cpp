@@ -26,7 +26,7 @@ CmImageBoundingRectangleResize::CmImageBoundingRectangleResize(std::uint64_t wid
 
 CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(const CmImage& input) const {
     const std::uint64_t inputWidth = input.GetWidth(), inputHeight = input.GetHeight();
-    // Width divided by height of the result, in pixels.
+    // The width of the result divided by its height, in pixels.
     const double aspect = static_cast<double>(inputWidth) * input.GetAttributes().pixelAspectRatio /
                           (static_cast<double>(inputHeight) * mPixelAspectRatio);
     const auto byHeight = [&](std::uint64_t height) {
@@ -36,12 +36,12 @@ CmImageBoundingRectangleResize::SmSize CmImageBoundingRectangleResize::FindSize(
         return SmSize{width, RoundToSize(static_cast<double>(width) / aspect)};
     };
 
-    // As high as the rectangle, unless that is too wide to fit or too narrow to cover.
+    // Use the rectangle's height, unless the result would then be too wide to fit or too narrow to cover it.
     const SmSize asHigh = byHeight(mHeight);
     const bool isInside = asHigh.width < mWidth;
     const bool takesHeight = mWidth == 0 || (mHeight != 0 && isInside == (mMode < SmMode::Cover));
     SmSize size = takesHeight ? asHigh : byWidth(mWidth);
-    // A width that was rounded up to the rectangle's would ask for more height than there is.
+    // If rounding has made the width equal to the rectangle's, the computed height may be larger than the rectangle's.
     if (mMode < SmMode::Cover && mHeight != 0 && size.height <= ImImageMemoryAllocation::MaximumSize)
         size.height = std::min(size.height, mHeight);
     if (mMode == SmMode::FitDown && (size.width > inputWidth || size.height > inputHeight)) {
@@ -68,7 +68,7 @@ std::unique_ptr<ImImageTransformation> CmImageBoundingRectangleResize::Clone() c
 
 namespace {
 
-// A black image that otherwise is as the picture.
+// Allocates a black image with the picture's format and attributes.
 void AllocateCanvas(std::uint64_t width, std::uint64_t height, const CmImage& picture, CmImage& canvas) {
     const SmColorFormat format = picture.GetColorFormat();
     canvas.ResetIfShared();
@@ -107,7 +107,7 @@ void CmImageFilledRectangleResize::Execute(const CmImage& input, CmImage& output
     CmNormalizeImage makeUpright(false, SmImageOrientation());
     CmImage picture;
     if (input.GetAttributes().orientation.IsOnItsSide() || IsSingleField(input)) {
-        // What gets another shape by this has to get it before it is fitted.
+        // Turning a picture on its side or stretching a single field changes the shape, so it must come before fitting.
         makeUpright.Execute(input, picture);
         mFit.Execute(picture);
     } else {

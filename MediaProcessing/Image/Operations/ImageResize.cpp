@@ -23,7 +23,7 @@ SmFilter ChooseFilter(std::uint32_t flags, bool reducesBothSides) {
     return reducesBothSides ? SmFilter::Area : SmFilter::Lanczos;
 }
 
-// Whether chroma of half the size would be scaled by another factor than luma.
+// Returns whether rounding would make the scale factor of chroma differ from that of luma.
 bool HasUnevenChroma(const CmImage& input, std::uint64_t width, std::uint64_t height) {
     const bool isOddWide = input.GetWidth() % 2 != 0 || width % 2 != 0;
     const bool isOddHigh = input.GetHeight() % 2 != 0 || height % 2 != 0;

@@ -10,15 +10,15 @@ using NmPixels::SmAxis;
 
 namespace {
 
-// The image's own format when its chroma samples can be mirrored one by one: those at an odd edge belong to fewer
-// pixels and must stay there.
+// Returns the image's own format if its chroma samples can be mirrored one by one. With an odd size they cannot,
+// because the samples at the last edge cover fewer pixels than the others.
 SmColorFormat FindMirrorableFormat(const CmImage& image, SmAxis axis) {
     const SmColorFormat format = image.GetColorFormat();
     if (format == SmColorFormat::NV12) return SmColorFormat::YCbCr420_Planar;
     const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar;
     const bool hasHalfWidth = hasHalfHeight || format == SmColorFormat::YCbCr422_Planar;
     if (axis != SmAxis::Horizontal && hasHalfWidth && image.GetWidth() % 2 != 0) return SmColorFormat::YCbCr444_Planar;
-    // Fields have chroma of their own, so each of them needs an even number of rows.
+    // Each field has its own chroma, so each needs an even number of rows.
     const bool hasOddHeight = image.GetHeight() % (HasTwoFields(image.GetAttributes().interlacing) ? 4 : 2) != 0;
     if (axis != SmAxis::Vertical && hasHalfHeight && hasOddHeight) return SmColorFormat::YCbCr422_Planar;
     return format;
@@ -56,7 +56,7 @@ void MirrorImage(const CmImage& input, CmImage& output, SmAxis axis) {
     for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
         ImImageMemoryAllocation::CmWriteablePlane target = output.Allocator().GetWriteablePlane(i);
         ImImageMemoryAllocation::CmPlane source = input.Allocator().GetPlane(i);
-        // A fourth byte without meaning moves along: whatever stood in the new memory is nobody's business.
+        // Copy unused fourth bytes too, or the output would expose what the recycled memory held before.
         source.bytesPerPixel = target.bytesPerPixel = source.pixelStride;
         CmImageBufferHelpers::FlipPlaneContents(source, target, axis);
     }

@@ -7,7 +7,8 @@
 
 namespace NmMediaProcessing {
 
-// The resize that follows makes up for a halved pixel aspect ratio.
+// With square pixels, the deinterlacer may halve the pixel aspect ratio of a single field, because the resize that
+// follows corrects it.
 CmNormalizeImage::CmNormalizeImage(bool squarePixels, const SmImageOrientation& target)
     : CmNormalizeImage(squarePixels, target, CmImageDeinterlace(squarePixels)) {}
 
@@ -19,7 +20,7 @@ std::unique_ptr<CmImageResize> CmNormalizeImage::CreateAspectRatioResize(const C
     if (!mSquarePixels) return nullptr;
     const double ratio = image.GetAttributes().pixelAspectRatio;
     std::uint64_t width = image.GetWidth(), height = image.GetHeight();
-    // Only ever enlarged, so that no detail is lost.
+    // Always enlarge one side, so that no detail is lost.
     if (ratio >= 1.0)
         width = RoundToSize(static_cast<double>(width) * ratio);
     else if (ratio > 1e-9)
@@ -32,7 +33,7 @@ void CmNormalizeImage::Execute(CmImage& image) {
     const CmStandardImageAttributes& attributes = image.GetAttributes();
     const bool isNormal = attributes.interlacing == SmInterlacing::Progressive && attributes.orientation == mTarget &&
                           CreateAspectRatioResize(image) == nullptr;
-    // Through another image, so that a step that fails leaves this one as it was.
+    // This works on another image, so that a failed step leaves this one unchanged.
     if (!isNormal) CmBaseImageTransformation::Execute(image);
 }
 
@@ -46,7 +47,7 @@ void CmNormalizeImage::Execute(const CmImage& input, CmImage& output) {
             output = input;
         return;
     }
-    // Not in the output: a caller's memory has room for the result only.
+    // The output cannot hold this intermediate picture, because a caller's memory may only have room for the result.
     CmImage picture;
     if (isProgressive) {
         CmNormalizeImageOrientation(mTarget).Execute(input, picture);

@@ -13,7 +13,7 @@ using NmPixels::SmAxis;
 
 namespace {
 
-// What has to happen to the stored pixels, a quarter turn being counted first.
+// What must be done to the stored pixels. The quarter turn comes before the flips.
 struct SmMove {
     bool turns, flipsVertically, flipsHorizontally;
 
@@ -29,16 +29,17 @@ SmImageOrientation Normalized(SmImageOrientation orientation) {
     return orientation;
 }
 
-// Between normalised orientations.
+// Both orientations must be normalized.
 SmMove FindMove(const SmImageOrientation& from, const SmImageOrientation& to) {
     const bool vertical = from.verticalFlip != to.verticalFlip;
     const bool horizontal = from.horizontalMirror != to.horizontalMirror;
-    // The flags count after the quarter turn that is still to come: on its side, a picture is flipped the other way.
+    // The flags apply to the upright picture. If the target is on its side, flipping that picture vertically mirrors
+    // the stored pixels horizontally.
     if (to.IsOnItsSide()) return {!from.IsOnItsSide(), horizontal, vertical};
     return {from.IsOnItsSide(), vertical, horizontal};
 }
 
-// The format itself when its chroma samples can be turned one by one.
+// Returns the format itself if its chroma samples can be turned one by one.
 SmColorFormat FindTurnableFormat(SmColorFormat format, bool hasOddEdge) {
     if (format == SmColorFormat::NV12) return SmColorFormat::YCbCr420_Planar;
     if (format == SmColorFormat::YCbCr422_Planar || (format == SmColorFormat::YCbCr420_Planar && hasOddEdge))
@@ -46,7 +47,7 @@ SmColorFormat FindTurnableFormat(SmColorFormat format, bool hasOddEdge) {
     return format;
 }
 
-// A display size that follows the image goes on following it.
+// Swaps the display size. If it was the image's own size, it stays that way.
 void TurnDisplaySize(const CmImage& input, CmImage& output) {
     const std::uint64_t width = input.GetDisplayWidth(), height = input.GetDisplayHeight();
     output.SetDisplayWidth(height == input.GetHeight() ? 0 : height);
@@ -54,7 +55,7 @@ void TurnDisplaySize(const CmImage& input, CmImage& output) {
 }
 
 void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const SmImageOrientation& target) {
-    // Exchanging x and y makes a quarter turn when one side is read or written bottom-up.
+    // Transposing makes a quarter turn if either the source is read or the target is written bottom-up.
     const bool flipSource = target.IsOnItsSide() != move.flipsHorizontally;
     const bool flipDestination = target.IsOnItsSide() == move.flipsVertically;
     const bool hasOddEdge =
@@ -74,7 +75,7 @@ void TurnImage(const CmImage& input, CmImage& output, const SmMove& move, const 
     output.CopyDescription(input);
     TurnDisplaySize(input, output);
     CmStandardImageAttributes& attributes = output.GetAttributes();
-    // A ratio of 0 is unknown and stays so.
+    // A ratio of 0 means unknown.
     if (attributes.pixelAspectRatio != 0) attributes.pixelAspectRatio = 1.0 / attributes.pixelAspectRatio;
 }
 

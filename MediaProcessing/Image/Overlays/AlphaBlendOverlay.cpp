@@ -91,7 +91,7 @@ namespace {
 
 using SmRectangle = CmBaseOverlayTransformation::SmRectangle;
 
-// As many pixels more as make whole chroma samples.
+// Extends the region to whole chroma samples.
 SmRectangle WidenToChroma(const SmRectangle& region, const CmImage& frame) {
     SmRectangle wide = region;
     const auto widen = [](std::uint64_t& begin, std::uint64_t& size, std::uint64_t whole) {
@@ -136,7 +136,7 @@ void CmAlphaBlendOverlay::UpdatePlanes(const SmRectangle& place, const CmImage& 
         std::uint8_t* const to = samples.Row(y);
         for (std::size_t x = 0; x < samples.width; ++x) to[x] = from[4 * x + 3];
     }
-    // A chroma sample has the mean of the colours and of the alpha that it covers.
+    // The colour and the alpha of a chroma sample are the means of the pixels that it covers.
     for (std::uint64_t i = 1; i < alpha.Allocator().GetPlaneCount(); ++i)
         NmPixels::ReduceChroma(samples, ToPixelRows(alpha.Allocator().GetWriteablePlane(i), SmPixel::One));
     CmImageColorFormatConvert(format, frame.GetAttributes().subColorFormat, 0).Execute(planes);

@@ -16,12 +16,12 @@ using NmError::CmIntegrityErrorCode;
 
 namespace {
 
-// The edge that an overlay keeps to in one direction.
+// Where an overlay is aligned in one direction.
 enum SmAnchor : std::uint64_t { Start, Centre, End };
 
 SmAnchor Opposite(SmAnchor anchor) { return static_cast<SmAnchor>(End - anchor); }
 
-// Where a part begins in the whole. One that is larger begins with it.
+// Returns the offset of a part that is aligned within the whole. A part that does not fit begins at 0.
 std::uint64_t GetOffset(std::uint64_t whole, std::uint64_t part, SmAnchor anchor) {
     return part < whole ? (whole - part) * anchor / 2 : 0;
 }
@@ -30,7 +30,7 @@ struct SmAnchors {
     SmAnchor across, down;
 };
 
-// In the stored pixels of a picture in that orientation.
+// Converts the alignment flags, which refer to the upright picture, to the stored pixels.
 SmAnchors GetAnchors(std::uint32_t flags, SmImageOrientation orientation) {
     SmAnchors anchors{flags & AlignLeft    ? Start
                       : flags & AlignRight ? End
@@ -45,7 +45,7 @@ SmAnchors GetAnchors(std::uint32_t flags, SmImageOrientation orientation) {
     return anchors;
 }
 
-// Of an exact placement, in which a missing coordinate is 0. No number is 0 as well.
+// Limits a coordinate of an exact placement to the range from 0 to 1. A missing coordinate and NaN become 0.
 double GetShare(double coordinate) { return coordinate > 0 ? std::min(coordinate, 1.0) : 0; }
 
 }  // namespace
@@ -99,14 +99,14 @@ CmBaseOverlayTransformation::SmSize CmBaseOverlayTransformation::GetWantedSize(c
     const bool keepsShape = !(mPlacement.flags & IgnorePixelAspectRatio);
     const auto width = static_cast<double>(overlay.width), height = static_cast<double>(overlay.height);
     if (!(mPlacement.flags & ScaleWithImage)) {
-        // Only ever enlarged, so that no detail is lost.
+        // Always enlarge one side, so that no detail is lost.
         if (keepsShape && aspectRatio > 1) return {RoundToSize(width * aspectRatio), overlay.height};
         return {overlay.width, keepsShape ? RoundToSize(height / aspectRatio) : overlay.height};
     }
     const double largestWidth = static_cast<double>(target.width) * mPlacement.scalingFactor;
     const double largestHeight = static_cast<double>(target.height) * mPlacement.scalingFactor;
     if (!keepsShape) return {RoundToSize(largestWidth), RoundToSize(largestHeight)};
-    // The side that has room to spare follows the other one.
+    // Scale to the full width if the height then fits, and to the full height otherwise.
     const double heightByWidth = largestWidth * height / (width * aspectRatio);
     if (heightByWidth <= largestHeight) return {RoundToSize(largestWidth), RoundToSize(heightByWidth)};
     return {RoundToSize(largestHeight * width * aspectRatio / height), RoundToSize(largestHeight)};
@@ -121,7 +121,7 @@ bool CmBaseOverlayTransformation::IsOverlayMatching(const CmImage& target, const
     const SmSize size = GetActualOverlaySize(target, overlay, SmClip::ToTarget);
     if (size != SmSize{prepared.GetWidth(), prepared.GetHeight()}) return false;
     if (mPlacement.flags & IgnorePixelAspectRatio) return true;
-    // Another shape of the frame's pixels matters once it would make the overlay a pixel larger or smaller.
+    // A different pixel aspect ratio only matters if it would make the overlay a pixel larger or smaller.
     const double wanted = frame.pixelAspectRatio, present = prepared.GetAttributes().pixelAspectRatio;
     const auto width = static_cast<double>(size.width), height = static_cast<double>(size.height);
     if (wanted > present)
@@ -161,8 +161,9 @@ CmBaseOverlayTransformation::SmRectangle CmBaseOverlayTransformation::GetOverlay
     }
 
     struct SmSide {
-        double place, size;       // as shares of the target
-        double rounding = 1e-12;  // to the nearest pixel after it was measured from the other end
+        double place, size;  // As fractions of the target.
+        // Added before truncation. A place that is measured from the opposite edge is rounded to the nearest pixel.
+        double rounding = 1e-12;
 
         void Turn() {
             place = std::max(0.0, 1 - place - size);
@@ -198,7 +199,7 @@ const ImImageMemoryAllocation& CmOverlayRegion::GetReadOnlyRegion(const ImImageM
     std::vector<CmStaticImageAllocator::SmPlaneMemory> planes;
     for (std::uint64_t i = 0; i < source.GetPlaneCount(); ++i) {
         const ImImageMemoryAllocation::CmPlane& plane = source.GetPlane(i);
-        // The view could write, but is handed out to be read only.
+        // The cast is safe because the view is returned as const.
         planes.push_back({plane.rowStride, const_cast<std::uint8_t*>(plane.GetData())});
     }
     mReadOnly.emplace(first.width, first.height, source.GetColorFormat(), planes);

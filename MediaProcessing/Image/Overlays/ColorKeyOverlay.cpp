@@ -13,9 +13,9 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 namespace {
 
-// Subsamples a 4:4:4 image, or a mask, by taking each chroma sample from one pixel: a mean would mix the key colour
-// into the edges. It is the first pixel, which stays within the frame's sample when the overlay begins in the middle of
-// one.
+// Subsamples a 4:4:4 image or a mask by taking each chroma sample from a single pixel, because a mean would mix the key
+// colour into the edges. It takes the first pixel, which is in the same chroma sample of the frame even if the overlay
+// begins in the middle of one.
 void PickChroma(CmImage& image, SmColorFormat format) {
     const ImImageMemoryAllocation& planes = image.Allocator();
     CmImage picked;
@@ -41,10 +41,10 @@ CmColorKeyOverlay::CmColorKeyOverlay(const CmImage& overlay, const SmOverlayPlac
                                      const NmPixels::SmColor& key)
     : CmBaseOverlayTransformation(placement), mOverlay(overlay), mKey(key) {
     const SmColorFormat format = mOverlay.GetColorFormat();
-    // Planes of different sizes would be scaled apart from the mask, which lets the key colour through at every edge.
+    // Subsampled planes would be scaled differently than the mask, and the key colour would show at the edges.
     if (IsSubsampled(format)) CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(mOverlay);
     if (format != SmColorFormat::RGB32 && format != SmColorFormat::BGR32) return;
-    // This gives the byte without meaning one value everywhere, which the key takes over.
+    // The conversion sets the unused fourth byte to 255 everywhere, so the key needs that value too.
     CmImageColorFormatConvert(format == SmColorFormat::RGB32 ? SmColorFormat::RGBA : SmColorFormat::BGRA, 0)
         .Execute(mOverlay);
     mKey[3] = 255;
@@ -71,7 +71,7 @@ void CmColorKeyOverlay::UpdateScaledOverlay(const CmImage& frame) {
 
 namespace {
 
-// 255 where a sample equals the key byte or a pixel the whole key.
+// Returns a gray image with 255 for each pixel that equals the key, and 0 elsewhere.
 CmImage FindKey(const CmPlane& plane, const NmPixels::SmColor& key) {
     CmImage found;
     found.Allocate(plane.width, plane.height, SmColorFormat::Gray);
@@ -84,7 +84,7 @@ CmImage FindKey(const CmPlane& plane, const NmPixels::SmColor& key) {
 
 void CmColorKeyOverlay::UpdateMask(const CmImage& frame) {
     if (mMask.IsValid()) return;
-    // The key is looked for in the overlay as it was given: no conversion has touched its colours.
+    // Look for the key in the original overlay, because a conversion may have changed its colours slightly.
     const ImImageMemoryAllocation& planes = mOverlay.Allocator();
     CmImage whole = FindKey(planes.GetPlane(0), mKey);
     const CmWriteablePlane& cells = whole.Allocator().GetWriteablePlane(0);

@@ -16,7 +16,7 @@ using CmWriteablePlane = ImImageMemoryAllocation::CmWriteablePlane;
 
 namespace {
 
-// Weights of red, green and blue, and what is added.
+// The weights of red, green and blue, and a constant that is added.
 struct SmChannel {
     double offset, red, green, blue;
 };
@@ -30,7 +30,7 @@ constexpr SmChannels BT601 = {
     {16, 0.256789, 0.504129, 0.097906}, {128, -0.148223, -0.290992, 0.439215}, {128, 0.439215, -0.367789, -0.071426}};
 constexpr SmChannels FullRange = {{0, 0.299, 0.587, 0.114}, {128, -0.169, -0.331, 0.5}, {128, 0.5, -0.419, -0.081}};
 
-// Null for frames that have no tint.
+// Returns null if no tint is defined for the frame's format.
 const SmChannels* FindChannels(const CmImage& frame) {
     switch (frame.GetColorFormat()) {
         case SmColorFormat::RGB24:
@@ -95,7 +95,7 @@ NmPixels::SmTint CmSemitransparentMaskOverlay::GetTint(const CmImage& frame) con
 }
 
 void CmSemitransparentMaskOverlay::Execute(CmImage& image) {
-    // Shared pixels would be copied first: a new image takes less.
+    // Writing to shared pixels would copy them first, so tinting into a new image is cheaper.
     if (image.IsShared()) return CmBaseImageTransformation::Execute(image);
     TintPlanes(image, image, GetTint(image));
 }
@@ -113,23 +113,23 @@ namespace {
 
 constexpr std::uint32_t NoCell = UINT32_MAX;
 
-// The mask column that a sample of a row belongs to.
+// Returns the mask column for a sample, or NoCell if the sample is never tinted.
 std::uint32_t GetColumn(std::uint32_t x, std::uint32_t width, std::uint32_t cells, bool isPacked) {
     if (!isPacked) {
         for (const std::uint32_t group : {8u, 4u, 2u})
             if ((width + group - 1) / group == cells) return x < width / group * group ? x / group : NoCell;
-        // Chroma of half the width under a mask as wide as luma.
+        // The mask is as wide as the luma plane, and this is a chroma plane of half that width.
         if (width != cells && (width == cells / 2 || width == (cells + 1) / 2)) return 2 * x;
     }
     return x * cells / width;
 }
 
-// Neighbouring samples under the same cell.
+// Adjacent samples that belong to the same mask column.
 struct SmRun {
     std::uint32_t begin, end, column;
 };
 
-// Spreads rows of cells over rows of samples.
+// Expands rows of the mask to one byte for each sample.
 class CmMarks {
 public:
     CmMarks(const CmPlane& mask, std::uint32_t width, bool isPacked)
@@ -137,8 +137,8 @@ public:
           mWidth(width),
           mCells(static_cast<std::uint32_t>(mask.width)),
           mMarks(2 * width + sizeof(std::uint64_t)) {
-        // Runs of one or two samples are slow. The masks that have them are those of the frame's size or half of it,
-        // which the kernels spread just as GetColumn does.
+        // Runs of one or two samples would be slow. They occur if the mask is as wide as the plane, half as wide or
+        // twice as wide. For these widths, the kernels give the same columns as GetColumn.
         const bool isSimpleRatio = mCells == width || 2 * mCells == width || mCells == 2 * width;
         if (isSimpleRatio && mCells > 1 && mask.pixelStride == 1) return;
         for (std::uint32_t x = 0; x < width; ++x) {
@@ -148,7 +148,8 @@ public:
         }
     }
 
-    // One byte a sample, 0 where it stays clear. Valid until the next call.
+    // Returns one byte for each sample, which is 0 if the sample is not tinted. The result is valid until the next
+    // call.
     const std::uint8_t* Spread(std::uint32_t row) {
         const std::uint8_t* const cells = mMask.GetPixelAddress(0, row);
         const NmPixels::SmTarget marks{mMarks.data(), 0, mWidth, 1}, unused{marks.data + mWidth, 0, mWidth, 1};
@@ -165,12 +166,12 @@ public:
 
 private:
     void SpreadRuns(const std::uint8_t* cells) {
-        // Copies, since the compiler takes the bytes written for any of the members.
+        // Local copies, because the compiler must assume that writing bytes changes the members.
         std::uint8_t* const marks = mMarks.data();
         const std::uint64_t stride = mMask.pixelStride;
         for (const SmRun run : mRuns) {
             const std::uint64_t eight = run.column != NoCell && cells[run.column * stride] != 0 ? UINT64_MAX : 0;
-            // What is written too far belongs to the next run.
+            // The last write may go past the end of the run. The next run overwrites that.
             for (std::uint32_t x = run.begin; x < run.end; x += sizeof eight)
                 std::memcpy(marks + x, &eight, sizeof eight);
         }
@@ -178,8 +179,8 @@ private:
 
     const CmPlane& mMask;
     const std::uint32_t mWidth, mCells;
-    std::vector<SmRun> mRuns;          // none where a kernel does it
-    std::vector<std::uint8_t> mMarks;  // with room behind the row for what is written beside it
+    std::vector<SmRun> mRuns;          // Empty if a kernel expands the rows.
+    std::vector<std::uint8_t> mMarks;  // Has room behind the row for writes past its end, and for a second row.
 };
 
 void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlane& target, SmPixel pixel,
@@ -188,7 +189,7 @@ void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlan
     const NmPixels::SmTarget to = ToPixelRows(target, pixel);
     const auto cellRows = static_cast<std::uint32_t>(mask.height);
     CmMarks marks(mask, to.width, pixel != SmPixel::One);
-    // All rows under the same cells at once.
+    // Tints all rows that belong to the same mask row.
     for (std::uint32_t begin = 0, end; begin < to.height; begin = end) {
         const std::uint32_t row = begin * cellRows / to.height;
         end = ((row + 1) * to.height + cellRows - 1) / cellRows;
@@ -211,7 +212,7 @@ void CmSemitransparentMaskOverlay::TintPlanes(const CmImage& input, CmImage& out
             TintPlane(mask, source, target, SmPixel::One, {tint.weight, {tint.colour[i]}});
             continue;
         }
-        // The byte without meaning is blended along, alpha is not.
+        // An unused fourth byte is tinted like the others, but alpha is kept.
         const SmPixel pixel = HasAlpha(format)          ? SmPixel::ThreeOfFour
                               : target.pixelStride == 4 ? SmPixel::Four
                                                         : SmPixel::Three;

@@ -12,10 +12,10 @@ namespace NmMediaProcessing {
 namespace {
 
 constexpr std::uint64_t UsualFontHeight = 16, SmallestScaledFontHeight = 12;
-// Letters are painted whole, however little of them is shown: far larger ones take seconds and gigabytes.
+// Letters are painted completely, even if only a part is visible. Much larger ones would take seconds and gigabytes.
 constexpr std::uint64_t LargestFontHeight = 4096;
 
-// Of the upright picture, in pixels of the text.
+// Returns the size of the upright picture, in the square pixels that the text is drawn with.
 CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uint32_t flags) {
     const CmStandardImageAttributes& attributes = target.GetAttributes();
     CmBaseOverlayTransformation::SmSize size{target.GetWidth(), target.GetHeight()};
@@ -25,7 +25,8 @@ CmBaseOverlayTransformation::SmSize GetFrameSize(const CmImage& target, std::uin
         aspectRatio = 1 / aspectRatio;
     }
     if (flags & IgnorePixelAspectRatio) return size;
-    // On narrow pixels the text is drawn wider, on wide ones higher.
+    // The overlay later stretches the text to match the frame's pixels: wider if they are narrow, and higher if they
+    // are wide.
     const auto reduce = [](std::uint64_t& side, double share) {
         if (share > 0 && share < 1) side = std::max<std::uint64_t>(RoundToSize(static_cast<double>(side) * share), 1);
     };
@@ -57,7 +58,7 @@ void CmTextOverlayOS::UpdateImageOverlay(const CmImage& target, const std::strin
         mFrameSize = frameSize;
     }
     if (overlay != nullptr) return;
-    // The size of the font has been scaled already.
+    // The font size is already scaled.
     placement.flags &= ~std::uint32_t{ScaleWithImage};
     overlay = std::make_unique<CmColorKeyOverlay>(PaintText(text, fontFace), placement,
                                                   NmPixels::SmColor{Background, Background, Background});

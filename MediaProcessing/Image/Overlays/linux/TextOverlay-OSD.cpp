@@ -1,4 +1,4 @@
-// Text is laid out and drawn by Pango with FreeType, which need no display. Nothing of them shows outside of this file.
+// Draws text with Pango and FreeType, which need no display. No other file depends on them.
 #include "MediaProcessing/Image/Overlays/TextOverlay.h"
 
 #include <fcntl.h>
@@ -34,7 +34,8 @@ struct SmRelease {
 template <class T, auto Release = g_object_unref>
 using CmOwned = std::unique_ptr<T, SmRelease<T, Release>>;
 
-// Letters without grey edges, on whole pixels: a half-covered pixel is neither letter nor background.
+// Turns off anti-aliasing and aligns letters to whole pixels, because the colour key needs every pixel to be either
+// letter or background.
 void AskForSharpGlyphs(FcPattern* pattern, gpointer) {
     FcPatternDel(pattern, FC_ANTIALIAS);
     FcPatternAddBool(pattern, FC_ANTIALIAS, FcFalse);
@@ -44,8 +45,7 @@ void AskForSharpGlyphs(FcPattern* pattern, gpointer) {
 
 using CmInstalledFonts = CmOwned<FcConfig, FcConfigDestroy>;
 
-// Without those that are bitmaps, such as colour emoji: they are drawn in their own size, however large, and hide the
-// picture.
+// Leaves out bitmap fonts, such as colour emoji. They ignore the font size and could hide the picture.
 CmInstalledFonts FindOutlineFonts() {
     CmInstalledFonts fonts(FcInitLoadConfig());
     constexpr char rule[] = R"(<fontconfig><selectfont><rejectfont><pattern>
@@ -56,7 +56,7 @@ CmInstalledFonts FindOutlineFonts() {
     return fonts;
 }
 
-// The file of the font that Pango takes where it can't read another one's.
+// Returns the file of the font that Pango falls back to if it cannot read another one.
 std::string FindLastResort(FcConfig* fonts) {
     const CmOwned<FcPattern, FcPatternDestroy> sans(FcNameParse(reinterpret_cast<const FcChar8*>("sans")));
     FcConfigSubstitute(fonts, sans.get(), FcMatchPattern);
@@ -68,8 +68,8 @@ std::string FindLastResort(FcConfig* fonts) {
     return file != nullptr ? reinterpret_cast<const char*>(file) : "";
 }
 
-// Another number once fonts were installed, removed or configured. The library's own answer overlooks what changes in
-// the second in which it was asked.
+// Returns a hash of all modification times, which changes if fonts are installed, removed or configured. Fontconfig's
+// own check misses changes that are made within the same second.
 std::uint64_t GetTimes(FcConfig* fonts) {
     std::uint64_t times = 0;
     for (FcStrList* const list : {FcConfigGetFontDirs(fonts), FcConfigGetConfigFiles(fonts)}) {
@@ -83,16 +83,16 @@ std::uint64_t GetTimes(FcConfig* fonts) {
     return times;
 }
 
-// Pango opens the file of a font for every new size. Where that fails, it ends the process or paints nothing with that
-// font ever after. Another thread may still take the last descriptor, but a lasting lack of them is noticed.
+// Pango opens the font file for every new size. If that fails, it aborts the process or never paints with that font
+// again. This check cannot keep another thread from taking the last descriptor, but it detects a lasting shortage.
 void RequireFreeDescriptor() {
     const int descriptor = open("/", O_PATH | O_CLOEXEC);
     if (descriptor < 0) NM_THROW(NmError::CmSystemError, "Unable to acquire resource");
     close(descriptor);
 }
 
-// What Pango needs to know of fonts. It serves one thread at a time and takes long to make, so those that nobody uses
-// are kept for the next one.
+// A Pango context with the installed fonts. It is slow to create and can only be used by one thread at a time, so
+// unused contexts are kept for reuse.
 class CmFonts {
 public:
     CmFonts() {
@@ -114,9 +114,9 @@ public:
 private:
     class CmStore {
     public:
-        // Or tells what to make one of.
+        // Returns an idle context, or null if a new one must be created from `installed`.
         CmOwned<PangoContext> Take(CmInstalledFonts& installed) {
-            std::vector<CmOwned<PangoContext>> outdated;  // released without the lock
+            std::vector<CmOwned<PangoContext>> outdated;  // Released after the lock.
             const NmThread::CmScopedCriticalSectionLock lock(mSection);
             if (!IsUpToDate()) {
                 outdated.swap(mIdle);
@@ -138,8 +138,8 @@ private:
         }
 
     private:
-        // Pango ends the process when the file of its last resort has been removed. Looking for other changes takes as
-        // long as painting a short text, so it is done once a second.
+        // Pango aborts the process if the file of its fallback font has been removed, so check that every time. Looking
+        // for other changes takes as long as painting a short text, so do it once a second.
         bool IsUpToDate() NM_REQUIRES(mSection) {
             if (mInstalled == nullptr) return false;
             const bool hasLastResort = access(mLastResort.c_str(), R_OK) == 0;
@@ -151,10 +151,10 @@ private:
 
         NmThread::CmCriticalSection mSection{"Fonts"};
         CmInstalledFonts mInstalled NM_GUARDED_BY(mSection);
-        std::string mLastResort NM_GUARDED_BY(mSection);  // empty without any font
+        std::string mLastResort NM_GUARDED_BY(mSection);  // Empty if there is no font.
         std::uint64_t mTimes NM_GUARDED_BY(mSection) = 0;
         std::chrono::steady_clock::time_point mNextLook NM_GUARDED_BY(mSection);
-        std::vector<CmOwned<PangoContext>> mIdle NM_GUARDED_BY(mSection);  // for the installed fonts
+        std::vector<CmOwned<PangoContext>> mIdle NM_GUARDED_BY(mSection);  // All were created from mInstalled.
     };
     // Never destroyed: threads may still paint when the process ends.
     static CmStore& GetStore() {
@@ -171,7 +171,7 @@ void SetSize(PangoFontDescription* font, std::uint32_t pixels) {
     pango_font_description_set_absolute_size(font, double{PANGO_SCALE} * pixels);
 }
 
-// With it a line of the font is as high as asked for, or a pixel less.
+// Returns the font size that makes a line as high as requested, or one pixel less.
 std::uint32_t FindFontSize(PangoContext* context, PangoFontDescription* font, std::uint32_t lineHeight) {
     SetSize(font, lineHeight);
     const CmOwned<PangoFontMetrics, pango_font_metrics_unref> metrics(
@@ -182,11 +182,11 @@ std::uint32_t FindFontSize(PangoContext* context, PangoFontDescription* font, st
     if (height < 1)
         NM_THROW(NmError::CmIntegrityError, "No font is installed to paint text with",
                  NmError::CmIntegrityErrorCode::InvalidState);
-    // Glyphs are made for whole sizes and look best in them.
+    // Fonts are designed for whole sizes and look best in them.
     return std::max(1u, static_cast<std::uint32_t>(lineHeight * (lineHeight / height)));
 }
 
-// How wide the characters of the text are, each at the place of its first byte.
+// Returns the width of each character, at the index of its first byte in the text.
 std::vector<int> GetAdvances(PangoLayout* layout) {
     const char* const text = pango_layout_get_text(layout);
     std::vector<int> advances(std::strlen(text)), ofRun;
@@ -204,12 +204,12 @@ std::vector<int> GetAdvances(PangoLayout* layout) {
     return advances;
 }
 
-// The text with its lines broken where they reach the width: between words or, in one that is too long, between
-// letters. Pango could do it, but ends the process when the end of a line meets certain emoji.
+// Breaks lines that are too long, between words or, if a word is too long, between letters. Pango's own wrapping aborts
+// the process if certain emoji are at the end of a line.
 std::string Wrap(PangoLayout* layout, int width) {
     struct SmPlace {
         const char* at;
-        std::int64_t reached;  // from the beginning of the unbroken line
+        std::int64_t reached;  // From the start of the original line.
     };
     const std::vector<int> advances = GetAdvances(layout);
     const char *const text = pango_layout_get_text(layout), *done = text, *at = text;
@@ -230,7 +230,7 @@ std::string Wrap(PangoLayout* layout, int width) {
                 if (next.at <= begin.at) break;
                 wrapped.append(done, next.at);
                 wrapped.erase(wrapped.find_last_not_of(' ') + 1);
-                wrapped += "\u2028";  // ends a line, but not the paragraph with its direction
+                wrapped += "\u2028";  // A line separator keeps the paragraph and its text direction.
                 done = next.at;
                 begin = next;
             }
@@ -243,18 +243,19 @@ struct SmExtents {
     PangoRectangle ink, logical;
 };
 
-// As much of a text as Pango can lay out. It counts 1/1024 pixels in an int, which the lines have to fit, one below the
-// other or as one line that is yet to be wrapped. And its time may grow with the square of the length.
+// Returns the part of the text that Pango can lay out. It measures in 1/1024 pixels and stores that in an int, which
+// must hold the height of all lines and the width of an unwrapped line. Its run time may also grow with the square of
+// the length.
 std::string_view GetBeginning(std::string_view text, std::uint32_t lineHeight) {
     constexpr std::uint32_t longestPixels = INT_MAX / PANGO_SCALE / 2;
     return text.substr(0, std::clamp(longestPixels / lineHeight, 1u, CmTextOverlay::LongestText));
 }
 
-// Wraps the text and tells where it lies.
+// Wraps the text and returns its extents.
 SmExtents LayOut(PangoLayout* layout, std::string_view text, std::uint64_t wrapWidth) {
     const CmOwned<char, g_free> valid(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
     pango_layout_set_text(layout, valid.get(), -1);
-    // Behind a new break, tabs and joined letters may become wider than they were: then it takes another one.
+    // Tabs and joined letters may become wider after a line break. Repeat until no further break is needed.
     for (std::string wrapped;; pango_layout_set_text(layout, wrapped.c_str(), -1)) {
         wrapped = Wrap(layout, static_cast<int>(wrapWidth) * PANGO_SCALE);
         if (wrapped == pango_layout_get_text(layout)) break;
@@ -264,8 +265,8 @@ SmExtents LayOut(PangoLayout* layout, std::string_view text, std::uint64_t wrapW
     return extents;
 }
 
-// White where the letters are, black where only their shadow is, the background elsewhere. What they cover begins one
-// row above the canvas and one column to its left: shadows from there fall on it.
+// Paints white letters with black shadows on the background. `covered` has one more row at the top and one more column
+// on the left than the canvas, because letters there cast a shadow on it.
 void PaintLetters(const NmPixels::SmSource& covered, std::uint8_t background, const SmCanvas& canvas) {
     const std::uint32_t width = canvas.width, height = canvas.height, rowBytes = width * canvas.pixelStride;
     NmPixels::Fill({canvas.data, canvas.step, rowBytes, height}, background);
@@ -289,7 +290,7 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     pango_layout_set_font_description(lines.get(), font.get());
     const auto [ink, logical] = LayOut(lines.get(), GetBeginning(text, mFontHeight), mFrameSize.width);
 
-    // Some glyphs reach out of their line. One pixel more takes the shadow.
+    // Some glyphs extend beyond their line. The shadow needs one more pixel.
     const int left = std::min(ink.x, logical.x), top = std::min(ink.y, logical.y);
     const int right = std::max(ink.x + ink.width, logical.x + logical.width);
     const int bottom = std::max(ink.y + ink.height, logical.y + logical.height);
@@ -312,7 +313,7 @@ CmImage CmTextOverlayOS::PaintText(const std::string& text, const std::string& f
     letters.pixel_mode = FT_PIXEL_MODE_GRAY;
     pango_ft2_render_layout(&letters, lines.get(), 1 - left - static_cast<int>(shown.x),
                             1 - top - static_cast<int>(shown.y));
-    // Not every font has letters without grey edges.
+    // Some fonts are drawn with gray edges all the same.
     const NmPixels::SmTarget all{covered.data(), static_cast<std::ptrdiff_t>(step), step, rows};
     NmPixels::Compare(all, NmPixels::SmPixel::One, {128}, NmPixels::SmComparison::GreaterOrEqual, all);
     PaintLetters(all, Background, canvas);
