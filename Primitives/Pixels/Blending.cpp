@@ -1,4 +1,4 @@
-// Kernels that choose between pixels or mix them.
+// Kernels that select or blend pixels.
 #include "Primitives/Pixels/Pixels.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -20,7 +20,7 @@ using NmPlain::Tint;
 
 #else
 
-using QuadsTag = hn::Repartition<std::uint32_t, BytesTag>;  // pixels of four bytes
+using QuadsTag = hn::Repartition<std::uint32_t, BytesTag>;  // One four-byte pixel in each lane.
 HWY_INLINE hn::Vec<QuadsTag> LoadQuads(const Byte* from) {
     return hn::BitCast(QuadsTag(), hn::LoadU(BytesTag(), from));
 }
@@ -28,10 +28,12 @@ HWY_INLINE void StoreQuads(hn::Vec<QuadsTag> quads, Byte* to) {
     hn::StoreU(hn::BitCast(BytesTag(), quads), BytesTag(), to);
 }
 
-// The bits of a four-byte pixel that take part.
+// Returns a mask of the bytes of a four-byte pixel that are used.
 std::uint32_t GetBits(SmPixel pixel) { return pixel == SmPixel::ThreeOfFour ? 0x00FFFFFF : 0xFFFFFFFF; }
 
-// ---- Comparison: every relation to a constant is a range of values, given by its least one and its length. ----
+// ---- Comparing ----
+//
+// Every comparison with a constant is a test for a range, which is given by its lowest value and its length.
 
 template <int PixelBytes>
 void RowInRange(std::size_t width, const Byte* source, const SmColor& least, const SmColor& length, Byte* mask) {
@@ -68,7 +70,7 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmC
     for (std::uint32_t y = 0; y < mask.height; ++y) compare(mask.width, source.Row(y), least, length, mask.Row(y));
 }
 
-// ---- Choice ----
+// ---- Selecting ----
 
 template <int PixelBytes>
 void RowColorKey(std::size_t width, const Byte* first, const SmColor& key, const Byte* second, Byte* target,
@@ -147,10 +149,10 @@ void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& tar
         copy(target.width, source.Row(y), mask.Row(y), target.Row(y), GetBits(pixel));
 }
 
-// ---- Mixing ----
+// ---- Blending ----
 
-// Sums of products of bytes, divided by 255 and rounded to the nearest: x / 255 = (x + x / 256) / 256, with x rounded
-// up by a half. The result is in the upper bytes.
+// Divides sums of products of bytes by 255 and rounds to the nearest integer: x / 255 = (x + x / 256) / 256, after
+// adding 128 to x. The results are in the upper bytes.
 HWY_INLINE Words DivideBy255(Words sum) {
     const Words rounded = hn::Add(sum, hn::Set(WordsTag(), 128));
     return hn::Add(rounded, hn::ShiftRight<8>(rounded));
@@ -191,7 +193,7 @@ void RowBlendSamples(std::size_t width, const Byte* first, const Byte* alpha, co
         for (std::size_t x = 0; x < pixels; x += Lanes) {
             const Bytes a = hn::LoadU(d, from[1] + x), share = hn::Xor(a, hn::Set(d, 255));
             const Bytes b = hn::LoadU(d, from[2] + x);
-            // What stays of the second, as a sample: alpha parts of it have become zero.
+            // The second sample, of which a share of alpha is replaced by `zero`.
             const Bytes rest =
                 JoinUpper(DivideBy255(hn::Add(hn::Mul(Even(b), Even(share)), hn::Mul(noneWords, Even(a)))),
                           DivideBy255(hn::Add(hn::Mul(Odd(b), Odd(share)), hn::Mul(noneWords, Odd(a)))));
@@ -213,7 +215,7 @@ void RowTint(std::size_t width, const Byte* source, const Byte* mask, Byte* targ
     const SmTo targets[] = {{target, PixelBytes}};
     ForRow(width, sources, targets, [&](const Byte* const* from, Byte* const* to, std::size_t pixels) {
         const BytesTag d;
-        // The full weight doesn't fit a word: the value itself is added instead of a product.
+        // A weight of 65536 does not fit into a word, so the sample itself is then used instead of the product.
         const Words weight = hn::Set(WordsTag(), static_cast<std::uint16_t>(tint.weight));
         const Bytes whole = hn::Set(d, tint.weight >= 65536 ? 255 : 0);
         for (std::size_t x = 0; x < pixels; x += Lanes) {

@@ -1,9 +1,9 @@
-// All steps work on whole vectors, whatever the blocks and pixels are. For blocks of 3x3, say, AddRows adds three rows
-// up to one row of sums. MeansOfMany adds to each sum those of the next two pixels and divides by 9, which gives the
-// means of the blocks that begin at every pixel. PickBytes takes every third.
+// All steps work on whole vectors, whatever the size of the blocks and pixels. For blocks of 3x3, for example, AddRows
+// adds three rows into one row of sums. MeansOfMany then adds the sums of the next two pixels to each sum and divides
+// by 9, which gives a mean for the block at every pixel. PickBytes keeps every third mean.
 //
-// In blocks of an even width, neighbours are added in the first step already, which leaves half as many sums and means;
-// only pixels of three bytes don't fit that. Blocks of 2x2 and 4x4, the most frequent ones, need no sums in memory.
+// If blocks have an even width, AddRows also adds pairs of adjacent pixels, which halves the number of sums and means.
+// This does not work for three-byte pixels. The most common blocks, 2x2 and 4x4, need no sums in memory.
 #include "Primitives/Pixels/Blocks.h"
 
 #include <type_traits>
@@ -17,8 +17,8 @@
 HWY_BEFORE_NAMESPACE();
 namespace NmPixels::HWY_NAMESPACE {
 
-// Divides sums of up to 256 samples by their number: (sum + half) * factor >> 16 >> shift. Of more than 185 samples, a
-// mean just below a half may be rounded up.
+// Divides sums of up to 256 samples by their number: (sum + half) * factor >> 16 >> shift. With more than 185 samples,
+// a mean just below a half may be rounded up.
 struct SmDivision {
     std::uint16_t half, factor;
     int shift = 0;
@@ -60,9 +60,9 @@ void PickBytes(const SmPicks& picks, const std::uint8_t* row, std::uint8_t* targ
 
 #else
 
-// ---- Means. `bytes` are those of the target. ----
+// ---- Means. `bytes` is the length of the target. ----
 
-// Blocks of 2x2.
+// For blocks of 2x2.
 template <std::uint32_t PixelBytes>
 void MeansOfFour(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     const BytesTag d;
@@ -86,7 +86,7 @@ void MeansOfFour(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     }
 }
 
-// The sums of two neighbouring pixels each.
+// Returns the sums of pairs of adjacent pixels.
 template <std::uint32_t PixelBytes>
 HWY_INLINE Words SumOfNeighbours(const Byte* at) {
     const BytesTag d;
@@ -95,14 +95,14 @@ HWY_INLINE Words SumOfNeighbours(const Byte* at) {
     return SumOfPairs(PixelBytes == 1 ? samples : hn::TableLookupBytes(samples, hn::LoadDup128(d, neighbours)));
 }
 
-// Blocks of 4x4.
+// For blocks of 4x4.
 template <std::uint32_t PixelBytes>
 void MeansOfSixteen(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     const BytesTag d;
     const WordsTag w;
     const hn::Repartition<std::conditional_t<PixelBytes == 1, std::uint16_t, std::uint64_t>, BytesTag> pixels;
     const auto sums = [&](const Byte* at) {
-        Words pairs = hn::Set(w, 4);  // twice that rounds the mean
+        Words pairs = hn::Set(w, 4);  // Added twice, this rounds the mean.
         for (int y = 0; y < 4; ++y) pairs = hn::Add(pairs, SumOfNeighbours<PixelBytes>(at + y * blocks.step));
         return hn::BitCast(pixels, pairs);
     };
@@ -118,7 +118,7 @@ void MeansOfSixteen(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     });
 }
 
-// Sums of columns or, where blocks begin at every second pixel, of two columns each. `bytes` are those of a row.
+// Writes the sum of each column, or of each pair of columns if Distance is 2. `bytes` is the length of a source row.
 template <std::uint32_t Distance, std::uint32_t PixelBytes>
 void AddRows(const SmBlocks& blocks, std::size_t bytes) {
     const WordsTag w;
@@ -140,7 +140,7 @@ void AddRows(const SmBlocks& blocks, std::size_t bytes) {
     });
 }
 
-// Other blocks: sums of rows first, then of neighbours.
+// For all other blocks. It adds up the rows first, and then adjacent pixels.
 template <std::uint32_t Distance, std::uint32_t PixelBytes>
 void MeansOfMany(const SmBlocks& blocks, Byte* target, std::size_t bytes) {
     AddRows<Distance, PixelBytes>(blocks, bytes * Distance + (blocks.across - Distance) * blocks.pixelBytes);
@@ -175,10 +175,10 @@ void Means(const SmBlocks& blocks, Byte* target, std::size_t pixels) {
     means(blocks, target, blocks.CountBytes(pixels));
 }
 
-// ---- Picks ----
+// ---- Picking ----
 
 void PickAny(const SmPicks& given, const Byte* row, Byte* target, std::size_t bytes) {
-    const SmPicks picks = given;  // the target can't be a part of it
+    const SmPicks picks = given;  // A local copy, which writes to the target cannot change.
     const BytesTag d;
     const auto pickAt = [&](std::size_t x) {
         Bytes picked = hn::Zero(d);
@@ -196,7 +196,7 @@ void PickAny(const SmPicks& given, const Byte* row, Byte* target, std::size_t by
     std::memcpy(target + x, rest, bytes - x);
 }
 
-// What repeats itself stays in registers.
+// For patterns that repeat, which are kept in registers.
 template <std::size_t Loads>
 void PickRepeated(const SmPicks& picks, const Byte* row, Byte* target, std::size_t bytes) {
     const BytesTag d;
@@ -212,8 +212,8 @@ void PickRepeated(const SmPicks& picks, const Byte* row, Byte* target, std::size
             picked = hn::Or(picked, hn::TableLookupBytesOr0(LoadWindows(d, from, offsets[load]), places[load]));
         hn::StoreU(picked, d, to);
     };
-    // Vectors begin with a period, so that they may overlap, and a part of a period may remain. Older processors take
-    // long for 64-bit divisions.
+    // Every vector starts at the beginning of a period, so vectors may overlap, and part of a period may be left at the
+    // end. The division has 32 bits because 64-bit divisions are slow on older processors.
     const std::uint32_t periods = Lanes / picks.period;
     const std::size_t step = periods * picks.period, stepFrom = periods * picks.periodFrom;
     const std::size_t last = static_cast<std::uint32_t>(bytes - Lanes) / picks.period;

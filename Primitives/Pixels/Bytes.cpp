@@ -1,4 +1,4 @@
-// Kernels over whole bytes, which need no more than the C library or a loop that every compiler vectorises.
+// Kernels for plain bytes. They need only the C library or simple loops, which compilers vectorize.
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -22,8 +22,8 @@ void Copy(const SmSource& source, const SmTarget& target) noexcept {
         for (std::uint32_t y = 0; y < target.height; ++y) std::memmove(target.Row(y), source.Row(y), width);
         return;
     }
-    // Not in one go: the C library writes large pieces past the cache, where the next to use the picture would miss
-    // them.
+    // Copy in pieces, because the C library bypasses the cache for large copies. The picture's next user would then
+    // have to fetch it from memory.
     constexpr std::size_t piece = 256 * 1024;
     const std::size_t size = width * target.height;
     for (std::size_t done = 0; done < size; done += piece)
@@ -39,7 +39,9 @@ namespace {
 
 template <class Operation>
 void Combine(const SmSource& first, const SmSource& second, const SmTarget& target, Operation operation) {
-    const std::size_t width = target.width;  // Read once, or the loop is not vectorised: the stores might change it.
+    const std::size_t width =
+        target
+            .width;  // A local copy, because the compiler cannot vectorize a loop whose stores might change its limit.
     for (std::uint32_t y = 0; y < target.height; ++y) {
         const std::uint8_t *a = first.Row(y), *b = second.Row(y);
         std::uint8_t* to = target.Row(y);

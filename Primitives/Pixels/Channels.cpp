@@ -1,4 +1,4 @@
-// Kernels that move, halve, repeat or scale the samples of single channels.
+// Kernels that reorder channels, subsample and expand chroma, or scale the range of samples.
 #include "Primitives/Pixels/Pixels.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -22,8 +22,8 @@ using NmPlain::SplitPairs;
 
 #else
 
-// Four bytes to four: those of the source, in either order, where `taken` has bits; elsewhere what the target has or,
-// if that isn't kept, the bits of `set`.
+// Converts four-byte pixels to four-byte pixels. The bits in `taken` come from the source, with red and blue exchanged
+// if requested. The others keep the target's value or, without Keep, are those of `set`.
 template <bool Keep>
 void RowFourToFour(std::size_t width, const Byte* source, Byte* target, bool exchange, std::uint32_t taken,
                    std::uint32_t set) {
@@ -44,8 +44,8 @@ void RowFourToFour(std::size_t width, const Byte* source, Byte* target, bool exc
     });
 }
 
-// Three bytes to three, five pixels at a time. The byte behind them is written as it was read: the source may be the
-// target, and it is still to be exchanged.
+// Converts three-byte pixels to three-byte pixels, five at a time. A vector has one byte more than five pixels, which
+// is written back unchanged, because it belongs to the next pixel if the source is also the target.
 void RowThreeToThree(std::size_t width, const Byte* source, Byte* target, bool exchange) {
     const std::size_t bytes = 3 * width;
     if (!exchange) {
@@ -57,7 +57,8 @@ void RowThreeToThree(std::size_t width, const Byte* source, Byte* target, bool e
     const auto order = hn::Load(d, exchanged);
     std::size_t x = 0;
     if (bytes >= 16) {
-        // Each load comes before the store that it overlaps, or in place it would have to wait for it.
+        // Load the next pixels before storing these. In place, the two overlap, and the load would have to wait for the
+        // store.
         auto pixels = hn::LoadU(d, source);
         HWY_UNROLL(4)
         for (; x + 15 + 16 <= bytes; x += 15) {
@@ -121,7 +122,7 @@ void FillFourth(const SmTarget& target, Byte value) {
 
 // ---- Chroma ----
 
-// One target row from two rows, which are the same where there is no second.
+// Computes one target row from two source rows. If there is no second row, the first is passed twice.
 void RowMeans(std::size_t width, const Byte* upper, const Byte* lower, Byte* target) {
     const SmFrom sources[] = {{upper, 1}, {lower, 1}};
     const SmTo targets[] = {{target, 1}};
@@ -223,7 +224,8 @@ void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pa
 
 // ---- Ranges ----
 
-// Full range: (v - 16) * factor / 128, otherwise v * factor / 256 + 16. Divisions round to the nearest, ties to even.
+// Computes (v - 16) * factor / 128 for ToFull, and v * factor / 256 + 16 otherwise. Divisions round to the nearest
+// integer, and ties to even.
 template <bool ToFull>
 void RowScale(std::size_t width, const Byte* source, Byte* target, std::uint16_t factor) {
     const SmFrom sources[] = {{source, 1}};

@@ -1,9 +1,10 @@
-// Between RGB and YCbCr. Words hold samples times 128 or 256, so that what the processor cuts off while it
-// multiplies is far below the rounding of the result.
+// Converts between RGB and YCbCr. Samples are scaled by 128 or 256, so that the truncation of each multiplication is
+// much smaller than the rounding of the result.
 //
-// The order of red and blue costs nothing: each of the two has the chroma plane that it counts for, Cr and Cb. So the
-// rows below speak of the first and last byte of a pixel and of their chroma, and callers exchange planes and factors.
-// Rows take their factors by value: those behind a reference would be read anew after every store of bytes.
+// RGB and BGR share the same code. It only knows the first and the last byte of a pixel and the chroma plane that
+// belongs to each: Cr to red, and Cb to blue. For the other order, the callers exchange the planes and the factors. The
+// functions for rows take the factors by value, because the compiler would reload them through a reference after every
+// store.
 #include <cmath>
 #include <utility>
 
@@ -25,13 +26,13 @@ using NmPlain::ToPlanar;
 
 #else
 
-enum SmChroma { None, Full, Half, Quarter };  // how many samples there are for a pixel
+enum SmChroma { None, Full, Half, Quarter };  // The number of chroma samples for each pixel.
 
-// ---- To planes. Factors are in 1/65536, those of chroma without their signs. ----
+// ---- To planes. Factors are scaled by 65536, and chroma factors are absolute values. ----
 
 struct SmPlanarFactors {
-    std::uint16_t luma[3], first[3], last[3];  // for the three bytes of a pixel
-    std::uint16_t black;                       // times 256, with what rounds the result
+    std::uint16_t luma[3], first[3], last[3];  // For the three bytes of a pixel.
+    std::uint16_t black;                       // Scaled by 256. It includes the rounding.
 };
 
 SmPlanarFactors GetPlanarFactors(SmMatrix matrix, bool blueFirst) {
@@ -44,12 +45,12 @@ SmPlanarFactors GetPlanarFactors(SmMatrix matrix, bool blueFirst) {
         result.first[i] = factor(blueFirst ? k.cb[colour] : k.cr[colour]);
         result.last[i] = factor(blueFirst ? k.cr[colour] : k.cb[colour]);
     }
-    // One more for the three products, each of which lost half a unit.
+    // Truncation takes half a unit from each of the three products on average, so add one more.
     result.black = static_cast<std::uint16_t>(k.black * 256 + 128 + 1);
     return result;
 }
 
-// Colours and result times 256.
+// The colours and the result are scaled by 256.
 HWY_INLINE Words Luma(const SmPlanarFactors& k, Words first, Words middle, Words last) {
     const WordsTag d;
     const Words sum = hn::Add(hn::MulHigh(first, hn::Set(d, k.luma[0])), hn::MulHigh(middle, hn::Set(d, k.luma[1])));
@@ -62,7 +63,7 @@ HWY_INLINE Bytes Luma(const SmPlanarFactors& k, const Bytes (&pixels)[4]) {
     return JoinUpper(even, odd);
 }
 
-// Colours times 128; the result may lie outside of 0 to 255.
+// The colours are scaled by 128. The result is not clamped to 0..255.
 HWY_INLINE Shorts Chroma(Words plus, std::uint16_t plusFactor, Words middle, std::uint16_t middleFactor, Words minus,
                          std::uint16_t minusFactor) {
     const WordsTag d;
@@ -138,7 +139,7 @@ void PackedToPlanes(const SmPlanarFactors& k, const SmSource& source, const SmTa
     const std::uint32_t rows = kind == Quarter ? 2 : 1;
     for (std::uint32_t y = 0; y < source.height; y += rows) {
         const std::uint32_t below = std::min(y + rows, source.height) - 1;
-        // Gray has no chroma, but rows want something to point at.
+        // Gray has no chroma planes, but the pointers must be valid.
         Byte *luma = target.y.Row(y), *first = kind == None ? luma : target.cr.Row(y / rows);
         Byte* last = kind == None ? luma : target.cb.Row(y / rows);
         convert(k, source.width, source.Row(y), source.Row(below), luma, target.y.Row(below), first, last);
@@ -160,11 +161,11 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     convert(factors, source, planes, GetChromaKind(target));
 }
 
-// ---- To packed pixels. Results are times 64 until they are packed. ----
+// ---- To packed pixels. Results are scaled by 64 until they are packed. ----
 
 struct SmPackedFactors {
-    std::uint16_t luma, offset;                         // luma in 1/16384
-    std::int16_t first, middleFirst, middleLast, last;  // of chroma, in 1/16384 too, halved
+    std::uint16_t luma, offset;                         // luma is scaled by 16384.
+    std::int16_t first, middleFirst, middleLast, last;  // The chroma factors, divided by 2 and scaled by 16384.
 };
 
 SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
@@ -172,7 +173,7 @@ SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
     const auto factor = [](double share) { return static_cast<std::int16_t>(std::lround(share / 4 * 32768)); };
     SmPackedFactors result;
     result.luma = static_cast<std::uint16_t>(std::lround(k.scale * 16384));
-    // With a half, which rounds the result.
+    // Includes one half, which rounds the result.
     result.offset = static_cast<std::uint16_t>(std::lround((0.5 - k.black * k.scale) * 64));
     result.first = factor(blueFirst ? k.blueCb : k.redCr);
     result.middleFirst = factor(blueFirst ? k.greenCb : k.greenCr);
@@ -181,11 +182,12 @@ SmPackedFactors GetPackedFactors(SmMatrix matrix, bool blueFirst) {
     return result;
 }
 
-// What chroma adds to the three bytes of a pixel.
+// What the chroma samples add to the three bytes of a pixel.
 struct SmShares {
     Shorts first, middle, last;
 };
-HWY_INLINE SmShares GetShares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {  // both times 256
+// Both chroma samples are scaled by 256.
+HWY_INLINE SmShares GetShares(const SmPackedFactors& k, Words firstChroma, Words lastChroma) {
     const ShortsTag s;
     const Words centre = hn::Set(WordsTag(), 0x8000);
     const Shorts first = hn::BitCast(s, hn::Xor(firstChroma, centre));
@@ -197,7 +199,7 @@ HWY_INLINE SmShares GetShares(const SmPackedFactors& k, Words firstChroma, Words
             multiply(last, k.last)};
 }
 
-// Bytes as words times 256: the lower and the upper half of each 16 bytes.
+// These convert the lower or the upper half of each 16 bytes to words scaled by 256.
 HWY_INLINE Words LowerUp(Bytes bytes) {
     return hn::BitCast(WordsTag(), hn::InterleaveLower(BytesTag(), hn::Zero(BytesTag()), bytes));
 }
@@ -205,7 +207,8 @@ HWY_INLINE Words UpperUp(Bytes bytes) {
     return hn::BitCast(WordsTag(), hn::InterleaveUpper(BytesTag(), hn::Zero(BytesTag()), bytes));
 }
 
-// The colours of pixels from their luma and the shares of their chroma, given for the halves of each 16 pixels.
+// Stores pixels, given their luma and the shares of their chroma. `lower` and `upper` are for the two halves of each 16
+// pixels.
 template <int PixelBytes>
 HWY_INLINE void StoreColors(const SmPackedFactors& k, Bytes luma, const SmShares& lower, const SmShares& upper,
                             Byte* to) {

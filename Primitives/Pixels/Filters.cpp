@@ -1,5 +1,5 @@
-// Kernels that look at the neighbours of a sample. A picture is a grid of bytes here: the neighbours to the left and
-// right of a sample are a pixel's bytes away, whatever the channel.
+// Kernels that use the neighbours of each sample. They treat a row as plain bytes: the left and right neighbours of a
+// sample are one pixel's length away, whatever its channel.
 #include "Primitives/Pixels/Pixels.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -52,10 +52,10 @@ using FloatsTag = hn::Repartition<float, BytesTag>;
 using Floats = hn::Vec<FloatsTag>;
 using IntegersTag = hn::Repartition<std::int32_t, BytesTag>;
 using Integers = hn::Vec<IntegersTag>;
-constexpr std::size_t FloatLanes = Lanes / 4, Group = 3 * FloatLanes;  // whole pixels of any kind
-constexpr std::size_t Block = 16 * Group;                              // samples of a row that are worked on at once
+constexpr std::size_t FloatLanes = Lanes / 4, Group = 3 * FloatLanes;  // A whole number of pixels of any kind.
+constexpr std::size_t Block = 16 * Group;  // The samples of a row that are processed together.
 
-// For values below 2^15.
+// The values must be below 2^15.
 HWY_INLINE Integers AddSquare(Integers sum, Integers value) {
     const Shorts halves = hn::BitCast(ShortsTag(), value);
     Integers unused = hn::Zero(IntegersTag());
@@ -63,11 +63,11 @@ HWY_INLINE Integers AddSquare(Integers sum, Integers value) {
 }
 
 struct SmMoments {
-    Integers sum;       // of the nine samples
-    Integers variance;  // times 81
+    Integers sum;       // Of the nine samples.
+    Integers variance;  // Scaled by 81.
 };
 
-// Sums of three samples above each other each, from which those of nine take only two more additions.
+// The sums of each column of three samples. Three adjacent ones add up to the sum of nine samples.
 class CmColumns {
 public:
     void Set(const Byte* const (&rows)[3], std::size_t count) {
@@ -85,7 +85,7 @@ public:
             hn::StoreU(squares, d, mSquares + i);
         }
     }
-    // Around the samples from i + Bytes on.
+    // Returns the moments around the samples that begin at i + Bytes.
     template <std::size_t Bytes>
     HWY_INLINE SmMoments GetMoments(std::size_t i) const {
         const auto sumAt = [i](const std::int32_t* sums) {
@@ -102,15 +102,15 @@ private:
     std::int32_t mSums[Block + Group + 8] = {}, mSquares[Block + Group + 8] = {};
 };
 
-// Calls work(columns, x, y, samples) for every block of inner samples, which begins at byte x of row y with a whole
-// pixel.
+// Calls work(columns, x, y, samples) for every block of inner samples. A block begins with a whole pixel, at byte x of
+// row y.
 template <std::size_t Bytes, class Work>
 HWY_INLINE void ForBlocks(const SmSource& source, Work work) {
     const std::size_t end = (source.width - 1) * Bytes;
     CmColumns columns;
     for (std::uint32_t y = 1; y + 1 < source.height; ++y)
         for (std::size_t x = Bytes, samples; x < end; x += samples) {
-            // The last one is larger, where less than a vector might be left behind it.
+            // Extend the last block to the end of the row, so that no remainder is shorter than a vector.
             samples = end - x <= Block + Group ? end - x : Block;
             const std::size_t first = x - Bytes;
             columns.Set({source.Row(y - 1) + first, source.Row(y) + first, source.Row(y + 1) + first},
@@ -119,7 +119,7 @@ HWY_INLINE void ForBlocks(const SmSource& source, Work work) {
         }
 }
 
-// The mean variance of each channel, times 81, over and over again.
+// Computes the mean variance of each channel, scaled by 81, and repeats these values to fill the array.
 template <std::size_t Bytes>
 void EstimateNoise(const SmSource& source, float (&noise)[FloatLanes + 4]) {
     const IntegersTag d;
@@ -165,7 +165,7 @@ void FilterWiener(const SmSource& source, const SmTarget& target) {
             const Floats ofNoise = hn::LoadU(d, noise + i % Bytes), variance = hn::ConvertTo(d, moments.variance);
             const Floats mean = hn::Mul(hn::ConvertTo(d, moments.sum), hn::Set(d, 1.0f / 9));
             const Floats above = hn::Max(hn::Sub(variance, ofNoise), hn::Zero(d));
-            // Where both are 0, so is the upper one, and the mean remains.
+            // The lower limit avoids 0 / 0. In that case `above` is 0, and the result is the mean.
             const Floats larger = hn::Max(hn::Max(variance, ofNoise), hn::Set(d, 1e-6f));
             const Floats here = hn::ConvertTo(d, hn::PromoteTo(integers, hn::LoadU(quarter, from + i)));
             const Floats value = hn::MulAdd(hn::Div(above, larger), hn::Sub(here, mean), mean);
@@ -182,11 +182,11 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     (bytes == 1 ? FilterWiener<1> : bytes == 3 ? FilterWiener<3> : FilterWiener<4>)(source, target);
 }
 
-// ---- Fields ----
+// ---- Deinterlacing ----
 
-// A row of the bottom field. Where it stands out from both rows of the top field beside it, and so does a row of its
-// own field from its neighbour, the fields were taken at different moments: the mean of the top field's rows replaces
-// it.
+// Filters one row of the bottom field, given the two rows before it and the two after it. A sample counts as motion if
+// it is brighter than both adjacent rows of the top field, and if one of the nearest rows of its own field is also
+// brighter than its neighbour; or if all are darker. It is then replaced by the mean of the two top field rows.
 void RowDeinterlaced(std::size_t width, const Byte* const (&five)[5], Byte* target, Byte threshold) {
     const SmFrom sources[] = {{five[0], 1}, {five[1], 1}, {five[2], 1}, {five[3], 1}, {five[4], 1}};
     const SmTo targets[] = {{target, 1}};
@@ -214,7 +214,7 @@ void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t t
             std::memcpy(target.Row(y), source.Row(y), target.width);
             continue;
         }
-        // Rows beyond the picture look like the top field's nearest one, which never counts as motion.
+        // Replace rows outside of the picture with the nearest row of the top field, which never counts as motion.
         const Byte *above = source.Row(y - 1), *below = y + 1 < height ? source.Row(y + 1) : above;
         const Byte* const five[] = {y > 1 ? source.Row(y - 2) : above, above, source.Row(y), below,
                                     y + 2 < height ? source.Row(y + 2) : below};

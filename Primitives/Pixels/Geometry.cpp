@@ -25,7 +25,7 @@ Rows BottomUp(Rows rows) {
 
 // ---- Mirror ----
 
-// As many pixels as are mirrored at once, already in reverse order.
+// Loads the pixels that are mirrored at once, in reverse order.
 template <int PixelBytes>
 struct SmReversed {
     static constexpr std::size_t Pixels = PixelBytes == 3 ? Lanes : Lanes / PixelBytes;
@@ -39,7 +39,7 @@ struct SmReversed {
         for (int i = 0; i < (PixelBytes == 3 ? 3 : 1); ++i)
             mParts[i] = hn::ReverseBlocks(d, hn::TableLookupBytes(mParts[i], order));
     }
-    // Writes the bytes that the mask selects out of every four.
+    // For four-byte pixels, `bits` selects the bytes that are written.
     void Store(Byte* to, std::uint32_t bits) {
         if constexpr (PixelBytes == 4) {
             const BytesTag d;
@@ -53,7 +53,7 @@ private:
     Bytes mParts[4];
 };
 
-// Works from both ends, so that a row can be its own target.
+// Works from both ends towards the middle, so that a row can be mirrored in place.
 template <int PixelBytes>
 void MirrorRow(std::size_t width, const Byte* source, Byte* target, std::uint32_t bits) {
     using Reversed = SmReversed<PixelBytes>;
@@ -64,7 +64,7 @@ void MirrorRow(std::size_t width, const Byte* source, Byte* target, std::uint32_
         last.Store(target + left, bits);
         first.Store(target + right - step, bits);
     }
-    // The middle is mirrored within buffers, where it comes to stand at the end.
+    // Mirror the middle through buffers. The result is at the end of the second one.
     alignas(64) Byte from[2 * step], to[2 * step];
     const std::size_t rest = right - left;
     std::memcpy(from, source + left, rest);
@@ -109,9 +109,11 @@ void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxi
             ExchangeRows(rowBytes, target.Row(y), target.Row(height - 1 - y), bits);
 }
 
-// ---- Transpose: square blocks of 16 bytes a side, as many side by side as a vector holds. ----
+// ---- Transpose ----
+//
+// Works on square blocks with sides of 16 bytes, and on as many next to each other as fit into a vector.
 
-// Every 16 bytes of the vector go to a row of their own.
+// Stores each 16 bytes of the vector in a different row.
 template <class D>
 HWY_INLINE void StoreBlocks(D d, hn::Vec<D> vector, Byte* to, std::ptrdiff_t step) {
     if constexpr (hn::MaxLanes(D()) == 16) {
@@ -124,7 +126,7 @@ HWY_INLINE void StoreBlocks(D d, hn::Vec<D> vector, Byte* to, std::ptrdiff_t ste
     }
 }
 
-// Turns the square of samples that lies in the same 16 bytes of all vectors.
+// Transposes each block, whose rows are the same 16 bytes of all vectors.
 template <class Sample, class V>
 HWY_INLINE void TurnBlocks(V (&rows)[16 / sizeof(Sample)]) {
     constexpr int side = 16 / sizeof(Sample);
@@ -142,7 +144,7 @@ HWY_INLINE void TurnBlocks(V (&rows)[16 / sizeof(Sample)]) {
     }
 }
 
-// Pixels of one or four bytes. The last blocks of a side overlap those before.
+// For pixels of one or four bytes. The last blocks of a row or column overlap the previous ones.
 template <class D, class Sample>
 void TransposeBlocks(const SmSource& source, const SmTarget& target) {
     constexpr std::uint32_t side = 16 / sizeof(Sample), across = hn::MaxLanes(D()) / sizeof(Sample);
@@ -160,8 +162,8 @@ void TransposeBlocks(const SmSource& source, const SmTarget& target) {
     }
 }
 
-// Pixels of three bytes, four by four, widened to four bytes meanwhile. Loads are of 16 bytes where 12 are meant; at
-// the end of a row they reach back instead of beyond, so a source needs 6 columns.
+// For pixels of three bytes, which are extended to four bytes and transposed in blocks of 4x4 pixels. A load reads 16
+// bytes although only 12 are needed. At the end of a row it starts earlier, so the source must have at least 6 columns.
 void TransposeThree(const SmSource& source, const SmTarget& target) {
     using D = hn::Full128<std::uint8_t>;
     const D d;

@@ -25,7 +25,7 @@ Pointer* At(const SmRows<Pointer>& rows, SmPixel pixel, std::uint32_t x, std::ui
     return rows.Row(y) + static_cast<std::size_t>(x) * BytesPerPixel(pixel);
 }
 
-// How many bytes of a pixel a kernel looks at.
+// Returns the number of bytes in a pixel that the kernels use.
 std::uint32_t Channels(SmPixel pixel) { return pixel == SmPixel::ThreeOfFour ? 3 : BytesPerPixel(pixel); }
 
 Byte ToByte(double value) { return static_cast<Byte>(std::clamp(std::floor(value + 0.5), 0.0, 255.0)); }
@@ -129,7 +129,7 @@ void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxi
     const auto fromX = [&](std::uint32_t x) { return axis == SmAxis::Horizontal ? x : right - x; };
     const auto fromY = [&](std::uint32_t y) { return axis == SmAxis::Vertical ? y : bottom - y; };
     ForEach(target, [&](auto x, auto y) {
-        if (std::pair(y, x) > std::pair(fromY(y), fromX(x))) return;  // went with its counterpart
+        if (std::pair(y, x) > std::pair(fromY(y), fromX(x))) return;  // Already exchanged with its counterpart.
         Byte here[4], there[4];
         const std::uint32_t bytes = Channels(pixel);
         std::memcpy(here, At(source, pixel, x, y), bytes);
@@ -214,7 +214,7 @@ void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t t
 
 namespace {
 
-// The chroma position of a luma position.
+// Converts a luma position to a chroma position.
 std::uint32_t Half(std::uint32_t at, std::uint32_t luma, std::uint32_t chroma) { return luma > chroma ? at / 2 : at; }
 
 }  // namespace
@@ -301,7 +301,7 @@ void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pa
 
 namespace {
 
-// v * factor / 2^bits, rounded to the nearest, ties to even, kept below 256.
+// Returns v * factor / 2^bits, rounded to the nearest integer, with ties to even, and limited to 255.
 std::uint32_t Scale(std::uint32_t v, std::uint32_t factor, std::uint32_t bits) {
     const std::uint32_t product = v * factor, odd = product >> bits & 1;
     return std::min((product + (1u << (bits - 1)) - 1 + odd) >> bits, 255u);

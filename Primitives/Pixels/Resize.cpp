@@ -1,10 +1,11 @@
-// Resizing makes target rows as weighted sums of source rows, which takes whole vectors whatever the pixels are. For
-// the columns there are two ways. Down to about half the size the samples of neighbouring target pixels lie so close
-// together that the processor picks them out of one load. Beyond that, columns are summed like rows: on a transposed
-// picture, a tile at a time that stays in the processor's cache.
+// Target rows are weighted sums of source rows, which can be computed with whole vectors for any kind of pixel. There
+// are two ways to do the same for columns. Down to about half the size, the source samples of adjacent target pixels
+// are so close together that one load contains them all, and shuffles pick them out (CmPickedColumns). For smaller
+// sizes, the picture is transposed and columns are summed like rows, one tile at a time so that it stays in the cache
+// (CmTiles).
 //
-// Where a side is divided by a whole number, or only the nearest pixels are wanted, all samples count the same. Then
-// there are no weights: the means of blocks are made all along a row, and the wanted ones are picked.
+// If both sides are divided by whole numbers, or if the filter is Nearest, all source samples have the same weight.
+// Then the code computes plain means of blocks and picks the needed ones (CmMeans).
 #include <algorithm>
 #include <cstring>
 #include <numeric>
@@ -28,16 +29,16 @@ struct SmSides {
 
 SmPart Complete(const SmPart& part, SmSize to) { return part.whole.width == 0 ? SmPart{to, 0, 0} : part; }
 
-// The rows that make one sum; `rows` begins with the source's row number `begin`.
+// Returns the rows for one weighted sum. `rows` points to the source row number `begin`.
 SmRowSum GetSum(const CmResizeSide& side, std::uint32_t index, const std::uint8_t* rows, std::ptrdiff_t step,
                 std::uint32_t begin = 0) {
     return {rows + static_cast<std::ptrdiff_t>(side.GetFirst(index) - begin) * step, step, side.GetWeights(index),
             side.GetTaps(), side.GetShift()};
 }
 
-// ---- Columns picked out of loads of 16 bytes ----
+// ---- Columns that are picked from 16-byte loads ----
 
-// The furthest place from the first sample that 8 neighbouring target bytes can ask for.
+// Returns the largest distance from the first source byte that 8 adjacent target bytes can need.
 std::uint64_t GetReach(std::uint32_t from, std::uint32_t to, std::uint32_t bytes) {
     const auto samples = [&](std::uint64_t pixels) { return (pixels * from + to - 1) / to * bytes; };
     if (bytes == 1) return samples(7);
@@ -75,13 +76,13 @@ public:
 private:
     void Prepare() {
         for (std::size_t x = 0; x < mStride; ++x) {
-            // Places behind the row do as the last pixel does; what comes of them is not written.
+            // Positions after the end of the row repeat the last pixel. Their results are not written.
             const auto pixel = static_cast<std::uint32_t>(std::min(x, mRowBytes - 1) / mBytes);
             const std::uint32_t first = mColumns.GetFirst(pixel) * mBytes;
             if (x % 8 == 0) mOffsets[x / 8] = first;
             mPlaces[2 * x] = 0x80;
             mPlaces[2 * x + 1] = static_cast<std::uint8_t>(first + x % mBytes - mOffsets[x / 8]);
-            // Rounded as running sums, which keeps their own sum exact.
+            // Rounding the running sum instead of each weight keeps the total exact.
             const std::int16_t* const weights = mColumns.GetWeights(pixel);
             const std::uint32_t shift = mColumns.GetShift() - 13;
             std::int32_t sum = 1 << (shift - 1), before = 0;
@@ -99,10 +100,10 @@ private:
     std::uint32_t* mOffsets;
     std::uint8_t* mPlaces;
     std::int16_t* mWeights;
-    std::uint8_t* mRow;  // of the right height, but not yet of the right width
+    std::uint8_t* mRow;  // Already scaled vertically, but not yet horizontally.
 };
 
-// ---- Columns summed in transposed tiles ----
+// ---- Columns that are summed in transposed tiles ----
 
 class CmTiles {
 public:
@@ -134,17 +135,17 @@ public:
     }
 
 private:
-    static constexpr std::uint32_t Rows = 64;       // of a tile
-    static constexpr std::uint32_t LeastSide = 16;  // of what is transposed fast
+    static constexpr std::uint32_t Rows = 64;       // The rows of a tile.
+    static constexpr std::uint32_t LeastSide = 16;  // The smallest side that Transpose handles with vectors.
 
-    // The source begins with column `first`, the target with column `begin` and row `y`.
+    // The source starts at column `first`, and the target at column `begin` and row `y`.
     void ResizeTile(const SmSource& source, std::uint32_t first, const SmTarget& target, std::uint32_t begin,
                     const CmResizeSide& rows, std::uint32_t y) {
         const RowSum sum = GetRowSum();
         for (std::uint32_t i = 0; i < target.height; ++i)
             sum(GetSum(rows, y + i, source.data, source.step), mTile + i * mTileStep,
                 std::size_t{source.width} * mBytes);
-        // Tiles are turned as a whole: what their unused rows and columns hold comes to nothing.
+        // Transpose the whole tile. Its unused rows and columns are ignored later.
         const std::uint32_t width = std::max(source.width, LeastSide);
         Transpose({mTile, mTileStep, width, Rows}, {mTurned, mTurnedStep, Rows, width}, mPixel);
         for (std::uint32_t i = 0; i < target.width; ++i)
@@ -162,26 +163,28 @@ private:
     const CmResizeSide& mColumns;
     SmPixel mPixel;
     std::uint32_t mBytes;
-    std::uint32_t mSpan;  // columns of a tile, before and after
+    std::uint32_t mSpan;  // The most columns that a tile can have before and after scaling.
     std::ptrdiff_t mTileStep, mTurnedStep;
     std::uint8_t *mTile, *mTurned, *mResized;
 };
 
-// ---- Means of blocks, or single pixels ----
+// ---- Means of blocks, and single pixels ----
 
-// Means are made of sums of 16 bits, and of whole vectors only.
+// Returns whether CmMeans can be used. Its sums have 16 bits, and it needs whole vectors.
 bool AreMeans(const SmSides& sides, SmSize to, SmPixel pixel) {
     const std::uint64_t samples = std::uint64_t{sides.columns.GetEqualTaps()} * sides.rows.GetEqualTaps();
     return samples == 1 || (samples > 0 && samples <= 256 && std::uint64_t{to.width} * BytesPerPixel(pixel) >= 64);
 }
 
-// Tells which pixels of a row make a row of the target. The row has only one for every `distance` source pixels.
+// Prepares the table that picks a target row from a row of means. The latter has one pixel for every `distance` source
+// pixels.
 class CmPicks {
 public:
     CmPicks(std::uint32_t from, std::uint32_t whole, std::uint32_t to, std::uint32_t bytes, std::uint32_t distance,
             CmScratch& scratch)
         : mBytes(bytes), mDistance(distance), mRowBytes(std::size_t{to} * bytes) {
-        // 16 bytes of the target begin and end in pixels that are so far apart. A load has 16 or 15 bytes of them.
+        // `reach` is the distance between the first and the last pixel that 16 target bytes need. A load covers 16
+        // bytes of it, or 15 with three-byte pixels.
         const std::uint32_t pixels = 15 / bytes;
         const std::uint64_t reach = (std::uint64_t{pixels} * from + whole - 1) / whole / distance * bytes;
         const std::uint64_t loads = (reach + bytes - 1) / (16 - 16 % bytes);
@@ -199,7 +202,7 @@ public:
         mPicks.places = mPlaces = scratch.Take<std::uint8_t>(mPicks.stride * mPicks.loads);
     }
 
-    // Whether the row is the target's already.
+    // Returns whether the row of means is already the target row.
     bool AreAll() const { return mPicks.period == mPicks.periodFrom; }
 
     const SmPicks& Prepare(const CmResizeSide& columns) {
@@ -211,7 +214,8 @@ public:
     }
 
 private:
-    // For up to 16 bytes of the target. Loads end with the last pixel that is wanted, so that they stay inside a row.
+    // Handles up to 16 target bytes. The last load ends with the last pixel that is needed, so that it stays inside the
+    // row.
     void PrepareBlock(const CmResizeSide& columns, std::size_t begin, std::size_t end) {
         const auto pixelAt = [&](std::size_t x) {
             const std::uint32_t pixel = columns.GetFirst(static_cast<std::uint32_t>(x / mBytes)) - columns.GetFirst(0);
@@ -261,7 +265,7 @@ public:
             const std::uint8_t* row = mRow;
             if (!IsSingle())
                 means(mBlocks, mPicks.AreAll() ? target.Row(y) : mRow, pixels);
-            else if (pixels * bytes < 16)  // too short for a load
+            else if (pixels * bytes < 16)  // Too short for a 16-byte load.
                 std::memcpy(mRow, mBlocks.first, pixels * bytes);
             else
                 row = mBlocks.first;
@@ -275,7 +279,7 @@ private:
     const SmSides& mSides;
     SmBlocks mBlocks;
     CmPicks mPicks;
-    std::uint8_t* mRow;  // the means
+    std::uint8_t* mRow;  // The row of means.
 };
 
 }  // namespace
@@ -301,7 +305,7 @@ void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFil
     const auto isHalfOrAll = [](std::uint32_t all, std::uint32_t side) {
         return all == side || all == 2 * std::uint64_t{side};
     };
-    // Midway between two samples, linear is their mean as well.
+    // At exactly half the size, the linear filter is also the mean of two samples.
     if (isWhole && pixel == SmPixel::One && (filter == SmFilter::Area || filter == SmFilter::Linear) &&
         isHalfOrAll(from.width, to.width) && isHalfOrAll(from.height, to.height))
         return ReduceChroma(source, target);

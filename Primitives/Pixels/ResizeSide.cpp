@@ -12,9 +12,9 @@ CmResizeSide::CmResizeSide(std::uint32_t from, std::uint32_t to, std::uint32_t b
     : mFilter(from == to ? SmFilter::Nearest : filter), mFrom(from), mTo(to), mBegin(begin), mCount(count) {
     mStride = mFilter == SmFilter::Nearest ? 1 : mFilter == SmFilter::Linear ? 2 : 6;
     if (mFilter == SmFilter::Area) {
-        // Areas that begin between two samples reach into one more.
+        // An area that does not begin at a sample's edge covers one more sample.
         mStride = from % to == 0 ? from / to : from / to + 2;
-        // The more samples, the smaller their weights. The sum of a row still fits 31 bits.
+        // With more samples the weights get smaller, so scale them up. The weighted sum still fits into 31 bits.
         for (std::uint32_t rest = from / to; rest > 1 && mShift < 22; rest /= 2) ++mShift;
     }
     mTaps = std::min(mStride, from);
@@ -26,11 +26,11 @@ std::uint32_t CmResizeSide::GetEqualTaps() const {
     if (mFilter == SmFilter::Nearest) return 1;
     if (mFilter == SmFilter::Lanczos || mFrom % mTo != 0) return 0;
     const std::uint32_t factor = mFrom / mTo;
-    return mFilter == SmFilter::Area ? factor : 2 - factor % 2;  // linear ones meet a sample, or lie midway between two
+    return mFilter == SmFilter::Area ? factor : 2 - factor % 2;  // Linear: exactly at a sample, or halfway between two.
 }
 
 void CmResizeSide::Prepare() {
-    // The weights repeat themselves: 1920 samples to 1280 have two sets of them.
+    // The weights repeat. From 1920 to 1280 samples, for example, there are only two different sets.
     const std::uint32_t common = std::gcd(mFrom, mTo), period = mTo / common;
     for (std::uint32_t i = 0; i < std::min(period, mCount); ++i) Compute(i);
     for (std::uint32_t done = period; done < mCount; done *= 2) {
@@ -43,7 +43,7 @@ void CmResizeSide::Prepare() {
     for (std::uint32_t i = mCount; i > 0 && mFirst[i - 1] + std::int64_t{mStride} > mFrom; --i) KeepInside(i - 1);
 }
 
-// The weights are differences of a running sum, so that their own sum is exact.
+// Sets the weights to the differences of a rounded running sum, so that their total is exact.
 template <class RunningSum>
 void CmResizeSide::SetWeights(std::int16_t* weights, RunningSum sumUpTo) const {
     long before = 0;
@@ -57,17 +57,17 @@ void CmResizeSide::SetWeights(std::int16_t* weights, RunningSum sumUpTo) const {
 
 namespace {
 
-// For angles up to a right one.
+// For angles of at most 90 degrees.
 double Cosine(double angle) {
     const double x = angle * angle;
     return 1 - x / 2 * (1 - x / 12 * (1 - x / 30 * (1 - x / 56 * (1 - x / 90 * (1 - x / 132)))));
 }
 
-// Running sums of sin (pi d) * sin (pi d / 3) / d^2, where d is the distance to six samples around a place that lies
-// between the third and the fourth.
+// Computes the running sums of sin (pi d) * sin (pi d / 3) / d^2 for six samples. d is a sample's distance from a
+// position between the third and the fourth.
 void SumLanczos(double share, double (&sums)[6]) {
     using std::numbers::pi;
-    constexpr double high = std::numbers::sqrt3 / 2;  // sines and cosines of multiples of 60 degrees, from -120 on
+    constexpr double high = std::numbers::sqrt3 / 2;  // The sines and cosines of -120, -60, ... 180 degrees.
     constexpr double sines[] = {-high, -high, 0, high, high, 0}, cosines[] = {-0.5, 0.5, 1, 0.5, -0.5, -1};
     const double whole = Cosine(pi * (share - 0.5));
     const double thirdCosine = Cosine(pi / 3 * share), thirdSine = Cosine(pi / 2 - pi / 3 * share);
@@ -87,8 +87,8 @@ void CmResizeSide::Compute(std::uint32_t index) {
     std::int16_t* const weights = WeightsOf(index);
     const std::uint32_t place = mBegin + index;
     const double scale = static_cast<double>(mFrom) / mTo;
-    // The centre lies at (place + 0.5) * scale - 0.5. In whole numbers, since one that falls on a sample must not end
-    // up just in front of it.
+    // The centre is at (place + 0.5) * scale - 0.5. This is computed with integers, because rounding errors could move
+    // a centre that is exactly at a sample to just before it.
     const std::int64_t unit = 2 * std::int64_t{mTo}, centre = (2 * std::int64_t{place} + 1) * mFrom - mTo;
     const std::int64_t left = (centre + unit) / unit - 1;
     const double share = static_cast<double>(centre - left * unit) / static_cast<double>(unit);
@@ -114,7 +114,7 @@ void CmResizeSide::Compute(std::uint32_t index) {
     }
 }
 
-// Samples beyond an edge are those at the edge: their weights go there.
+// Replicates the edges of the source by moving the weights of samples outside of it to the sample at the edge.
 void CmResizeSide::KeepInside(std::uint32_t index) {
     const auto stride = static_cast<std::int32_t>(mStride), size = static_cast<std::int32_t>(mFrom);
     const std::int32_t begin = mFirst[index];
@@ -126,7 +126,8 @@ void CmResizeSide::KeepInside(std::uint32_t index) {
         weights[place] = static_cast<std::int16_t>(weights[place] + weights[tap]);
         weights[tap] = 0;
     };
-    // Each way begins where places have been left already.
+    // Start on the side that weights move towards, so that each place has passed on its own weight before it gets
+    // another.
     for (std::int32_t tap = 0; tap < stride; ++tap) move(tap, true);
     for (std::int32_t tap = stride - 1; tap >= 0; --tap) move(tap, false);
     mFirst[index] = start;

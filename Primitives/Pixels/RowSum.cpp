@@ -26,12 +26,12 @@ ColumnSum ChooseColumnSum() { return nullptr; }
 
 #else
 
-// Weights between 0 and 1.
+// For two rows with weights that are not negative.
 void Blend(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     const BytesTag d;
     const ShortsTag s;
     const Byte* const second = rows.first + rows.step;
-    const std::int32_t share = rows.weights[1] * 32768 >> rows.shift;  // of the second row, in 1/32768
+    const std::int32_t share = rows.weights[1] * 32768 >> rows.shift;  // The weight of the second row, scaled by 32768.
     const Shorts weight = hn::Set(s, static_cast<std::int16_t>(std::min(share, 32767)));
     const auto blend = [&](Words a, Words b) {
         const Shorts difference = hn::BitCast(s, hn::ShiftLeft<7>(hn::Sub(b, a)));
@@ -44,7 +44,7 @@ void Blend(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     });
 }
 
-// Weights whose sum is 2^14. Samples are centred at 0 and times 256, products times 128.
+// The weights must add up to 2^14. Samples are centred at 0 and scaled by 256, and products are scaled by 128.
 template <int Taps>
 void SumFew(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     const BytesTag d;
@@ -63,7 +63,7 @@ void SumFew(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     });
 }
 
-// Any number of rows and any weights.
+// For any number of rows and any weights.
 void SumPairs(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     const BytesTag d;
     const WordsTag w;
@@ -114,11 +114,11 @@ void Sum(const SmRowSum& rows, Byte* target, std::size_t bytes) {
     }
 }
 
-// Samples are centred at 0 and times 256, products times 64. Taps: their number, all within the same loads; or 0 for
-// any.
+// Samples are centred at 0 and scaled by 256, and products are scaled by 64. Taps is the number of taps if all are in
+// the same 16-byte loads, and 0 otherwise.
 template <std::uint32_t Taps>
 void SumColumnsOf(const SmColumnSums& given, const Byte* row, Byte* target, std::size_t bytes) {
-    const SmColumnSums sums = given;  // the target can't be a part of it
+    const SmColumnSums sums = given;  // A local copy, which writes to the target cannot change.
     const BytesTag d;
     const ShortsTag s;
     const hn::Half<BytesTag> half;
