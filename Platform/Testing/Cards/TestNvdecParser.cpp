@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 
 #include "Primitives/BitStream/HeaderBits.h"
@@ -28,9 +29,9 @@ std::optional<std::size_t> ReadReferenceCount(SmNvdecCodec codec, CmTestNvdecPar
     constexpr std::uint8_t startCode[] = {0, 0, 1}, h264SequenceSet = 0x67, h265VideoSet = 0x40;
     const std::uint8_t wanted = codec == SmNvdecCodec::HEVC ? h265VideoSet : h264SequenceSet;
     for (;;) {
-        const auto found = std::ranges::search(bytes, startCode);
-        bytes = bytes.subspan(static_cast<std::size_t>(found.end() - bytes.begin()));
-        if (bytes.empty()) return std::nullopt;
+        const auto found = std::search(bytes.begin(), bytes.end(), std::begin(startCode), std::end(startCode));
+        if (bytes.end() - found <= std::ssize(startCode)) return std::nullopt;
+        bytes = bytes.subspan(static_cast<std::size_t>(found - bytes.begin()) + std::size(startCode));
         if (bytes.front() == wanted) break;
     }
     NmBitStream::CmHeaderBits bits(bytes.subspan(1), NmBitStream::CmHeaderBits::SmEscapes::Remove);
