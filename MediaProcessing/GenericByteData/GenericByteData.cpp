@@ -19,7 +19,7 @@ CmGenericByteData::CmGenericByteData(const CmGenericByteData& other)
 
 CmGenericByteData& CmGenericByteData::operator=(const CmGenericByteData& other) {
     if (this == &other) return *this;
-    const SmBuffer copy = other.DeepCopy();  // Never both locks at once: a = b may run beside b = a.
+    const SmBuffer copy = other.DeepCopy();  // Never hold both locks: another thread may run b = a.
     const CmLock lock(*this);
     Release();
     mBuffer = copy;
@@ -79,7 +79,8 @@ bool CmGenericByteData::Attach(const void* data, std::uint64_t size, SmAttach ho
 bool CmGenericByteData::Allocate(std::uint64_t payloadLength) {
     const CmLock lock(*this);
     if (payloadLength == 0 || !CanAllocate()) return false;
-    // The header's length is asked of an empty packet: what is held now must not count.
+    // Empty the packet before asking for the header length, which would otherwise include the extension of the current
+    // packet.
     const SmBuffer held = mBuffer;
     mBuffer.data = nullptr;
     mBuffer.headerLength = mBuffer.payloadLength = 0;
@@ -206,7 +207,7 @@ std::uint32_t CmGenericByteData::ReadDataType() const {
     return mBuffer.data == nullptr ? SmPacketType::Multi : ReadUInt16(SmPacketOffset::Type);
 }
 
-// 0 when the header leaves the length to the buffer.
+// Returns 0 if the packet takes up the whole buffer.
 std::uint64_t CmGenericByteData::ReadPacketLength(std::uint32_t dataType) const {
     if (dataType == SmPacketType::PlainJPEG) return 0;
     if (!SmPacketType::IsBlock(dataType)) return ReadUInt32(SmPacketOffset::Length);

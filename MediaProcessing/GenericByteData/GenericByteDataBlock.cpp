@@ -44,7 +44,7 @@ bool CmGenericVideoByteDataBlock::GetTimeStampForImage(std::uint64_t index, CmTi
     if (index >= images || end < begin) return false;
     time = begin;
     if (index == 0) return true;
-    // In whole numbers, rounded up: the last image then lies exactly at an end that is its own.
+    // Integers that are rounded up put the last image exactly at the end time if that is its own time.
     const bool endIsLast = (ReadUInt32(SmPacketOffset::BlockFlags) & SmPacketFlags::BlockEndIsLastImage) != 0;
     const std::uint64_t intervals = endIsLast ? images - 1 : images;
     const auto length = static_cast<unsigned __int128>(end.GetAsMilliseconds() - begin.GetAsMilliseconds());

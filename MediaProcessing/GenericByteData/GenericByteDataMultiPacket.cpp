@@ -6,7 +6,7 @@ namespace NmMediaProcessing {
 
 bool CmContainedPackets::Next(std::uint32_t& dataType, void*& data, std::uint64_t& length) {
     if (mCount == 0) return false;
-    // Attaching refuses what doesn't fit into the rest.
+    // This fails if the packet does not fit into the remaining bytes.
     const CmGenericByteDataSinglePacket packet(mRest, mRestLength, SmAttach::OneThread);
     if (packet.IsEmpty()) {
         mCount = 0;

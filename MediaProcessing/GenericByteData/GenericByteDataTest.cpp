@@ -20,7 +20,7 @@ Bytes Whole(const CmGenericByteData& packet) { return Bytes(packet.GetData(), pa
 struct SmAttachCase {
     const char* name;
     Bytes bytes;
-    std::uint64_t header, payload;  // both 0: refused
+    std::uint64_t header, payload;  // Both are 0 if the packet is refused.
 };
 void PrintTo(const SmAttachCase& c, std::ostream* out) { *out << c.name; }
 class CmAttach : public testing::TestWithParam<SmAttachCase> {};
@@ -78,7 +78,7 @@ TEST(GenericByteData, AllocatesWithTheHeaderOfTheClass) {
     CmGenericVideoByteDataBlock block(true);
     ASSERT_TRUE(block.Allocate(100));
     EXPECT_EQ(Bytes(block.GetData(), block.GetPayload()), Join({{2, 1}, {2, 0}, {4, 0}, {4, 100}}, Bytes(24)));
-    // What was held before must not count: its extension would make the new header longer.
+    // The extension of the previous packet must not make the new header longer.
     const Bytes extended = Join({{2, 1}, {2, 4}, {4, 0}, {4, 1}}, Bytes(29));
     CmGenericByteDataBlock again(extended.data(), extended.size());
     again.SetReleaseOnDestruction(true);
@@ -95,7 +95,7 @@ TEST(GenericByteData, RefusedAllocationChangesNothing) {
     const std::uint8_t* const data = video.GetData();
     EXPECT_FALSE(video.Allocate(0));
     EXPECT_FALSE(video.Allocate(0xFFFFFFFF - 31));  // The length field would wrap.
-    EXPECT_FALSE(video.Allocate(UINT64_MAX - 3));   // The size of the buffer would.
+    EXPECT_FALSE(video.Allocate(UINT64_MAX - 3));   // The buffer size would wrap.
     EXPECT_EQ(video.GetData(), data);
     EXPECT_EQ(video.GetLength(), 33u);
 }
@@ -149,7 +149,7 @@ TEST(GenericByteData, BufferCanChangeHands) {
         left.reset(producer.GetData());
     }
     const std::uint8_t* const bytes = left.get();
-    // The leak checker sees whether they delete them.
+    // The leak checker detects buffers that are not freed.
     const CmGenericByteData taken(std::move(left), 42), none(std::make_unique<std::uint8_t[]>(5), 5);
     EXPECT_EQ(taken.GetData(), bytes);
     EXPECT_TRUE(none.IsEmpty());

@@ -182,7 +182,7 @@ TEST(MultiPacket, FindsPacketsByTypeAndIndex) {
     ASSERT_TRUE(multi.FindAudioPacket(data, length));
     EXPECT_EQ(length, second.size());
     EXPECT_FALSE(multi.FindPacket(0x10, 2, data, length) || multi.FindMetadataPacket(data, length));
-    EXPECT_FALSE(multi.FindPacket(10, 0, data, length));  // Blocks are only stepped over.
+    EXPECT_FALSE(multi.FindPacket(10, 0, data, length));  // Blocks are skipped.
     EXPECT_EQ(data, nullptr);
 }
 

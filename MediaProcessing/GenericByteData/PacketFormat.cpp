@@ -8,7 +8,7 @@ bool ConvertCodecToBlockType(std::uint32_t codec, std::uint32_t& blockType) {
         blockType = SmPacketType::MxPEGBlock;
     else if (codec == SmVideoCodec::MPEG4SP)
         blockType = SmVideoCodec::MPEG4;
-    else  // The codecs after MPEG4SP stand one lower as block types.
+    else  // MPEG4SP has no block type of its own, so the types of the codecs after it are one lower.
         blockType = codec < SmVideoCodec::MPEG4SP ? codec : codec - 1;
     return true;
 }
@@ -34,11 +34,12 @@ bool MergeFieldMode(std::uint32_t first, std::uint32_t second, std::uint32_t& me
 }
 
 bool ConvertOrientationCode(std::uint32_t code, bool& verticalFlip, bool& horizontalMirror, bool& quarterTurn) {
-    // Codes 0 to 3 are the flips alone; behind them stand the turns 1 to 3 with no flip, then with each of the flips.
+    // Codes 0 to 3 are the four combinations of flips without a turn. Then come 1 to 3 quarter turns for each
+    // combination.
     if (code > 15) return false;
     const std::uint32_t flips = code < 4 ? code : (code - 4) / 3;
     const std::uint32_t turns = code < 4 ? 0 : (code - 4) % 3 + 1;
-    const bool halfTurn = turns >= 2;  // The same as both flips.
+    const bool halfTurn = turns >= 2;  // Half a turn equals both flips.
     verticalFlip = ((flips & 1) != 0) != halfTurn;
     horizontalMirror = ((flips & 2) != 0) != halfTurn;
     quarterTurn = (turns & 1) != 0;

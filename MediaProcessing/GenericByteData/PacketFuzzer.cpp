@@ -1,5 +1,5 @@
-// Reads and rewrites every packet class and description over any bytes. What they point to must lie inside the bytes;
-// the sanitizers see the rest.
+// Reads and rewrites the input through every packet class and view. All pointers that they return must be inside the
+// input. The sanitizers detect other errors.
 #include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataBlock.h"
@@ -14,7 +14,7 @@ using NmTimeStamp::CmTimeStamp;
 
 namespace {
 
-// Reads the first and the last byte too.
+// Also reads the first and the last byte.
 void RequireInside(const std::vector<std::uint8_t>& bytes, const void* data, std::uint64_t length) {
     if (data == nullptr) return;
     const auto* begin = static_cast<const std::uint8_t*>(data);
@@ -83,7 +83,7 @@ void Describe(const std::vector<std::uint8_t>& bytes, const CmGenericByteData& p
     RequireInside(bytes, audio.payload, audio.payloadLength);
 }
 
-// The short way to a stream packet's header finds what the packet's own class finds.
+// SmStreamPacketHeader must give the same result as the packet's own class.
 template <class Packet>
 void RequireSame(const SmStreamPacketHeader& header, const Packet& packet, const CmTimeStamp& time) {
     Require(header.payload == packet.GetPayload() && header.payloadLength == packet.GetPayloadLength());
@@ -109,7 +109,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     Describe(given, CmGenericByteData(given.data(), given.size()));
     ReadHeader(given);
 
-    // Each class gets the bytes as they came, since setters change them.
+    // Each class gets a fresh copy of the input, because setters change it.
     const std::uint32_t type = size < 8 ? 0 : static_cast<std::uint32_t>(data[6] << 8 | data[7]);
     const auto with = [&](auto&& use) {
         std::vector<std::uint8_t> bytes(data, data + size);

@@ -27,7 +27,7 @@ std::string LayoutOf(const ImImageMemoryAllocation& allocator) {
     return text;
 }
 
-// ---- Counted planes ----
+// ---- Reference-counted planes ----
 
 TEST(ReferenceCountingImageAllocator, LaysOutEveryFormat) {
     const struct {
@@ -103,7 +103,7 @@ TEST(ReferenceCountingImageAllocator, KeepsItsMemoryWhileTheLayoutStays) {
     allocator.Allocate(8, 4, BGR24);
     EXPECT_EQ(DataOf(allocator), data);
     EXPECT_TRUE(allocator.IsSharedPlane(0));
-    allocator.Allocate(8, 4, BGR24, 4);  // 24 bytes a row instead of 32
+    allocator.Allocate(8, 4, BGR24, 4);  // A row now has 24 bytes instead of 32.
     EXPECT_FALSE(allocator.IsSharedPlane(0));
     EXPECT_EQ(copy.GetColorFormat(), RGB24);
 }
@@ -137,7 +137,7 @@ TEST(ReferenceCountingImageAllocator, CropsChromaAlongOrChangesNothing) {
         {YCbCr444_Planar, 1, 1, 3, 3, "3x3 1/1, 3x3 1/1, 3x3 1/1"},
         {NV12, 5, 5, 1, 1, "1x1 1/1, 1x1 2/2"},
         {YCbCr420_Planar, 6, 0, 1, 1, "6x6 1/1, 3x3 1/1, 3x3 1/1"},
-        {YCbCr420_Planar, 5, 0, 2, 1, "6x6 1/1, 3x3 1/1, 3x3 1/1"},  // only luma is outside
+        {YCbCr420_Planar, 5, 0, 2, 1, "6x6 1/1, 3x3 1/1, 3x3 1/1"},  // Only the luma region is outside.
         {NV12, 9, 9, 1, 1, "6x6 1/1, 3x3 2/2"},
     };
     for (const auto& each : cases) {
@@ -190,7 +190,7 @@ TEST(ReferenceCountingImageAllocator, APlaneTakesNoDimensionsThatDontFit) {
     EXPECT_EQ(plane.width, 8);
 }
 
-// ---- Memory of others ----
+// ---- Memory of a caller ----
 
 struct SmFrame {
     std::vector<std::uint8_t> bytes = std::vector<std::uint8_t>(100000);
@@ -288,7 +288,7 @@ TEST(StaticImageAllocator, WritesWhereItsOwnerLooks) {
     CmReferenceCountingImageAllocator patch;
     patch.Allocate(3, 2, YCbCr420_Planar);
     FillWithPattern(patch, 100);
-    region.Copy(patch);  // though the region's rows follow no alignment any more
+    region.Copy(patch);  // This works although the region's rows are no longer aligned.
     EXPECT_EQ(BytesOf(owner.GetPlane(0)),
               (std::vector<std::uint8_t>{0, 1, 2, 3, 4, 5, 100, 101, 102, 9, 10, 103, 104, 105, 14}));
     EXPECT_EQ(BytesOf(before.GetPlane(0)).at(6), 6);
@@ -304,7 +304,7 @@ TEST(StaticImageAllocator, ReinterpretsOnlyPackedFormats) {
     EXPECT_EQ(FailureOf([&] { allocator.ReinterpretFormat(NV12); }), "2 Unknown color format");
 }
 
-// Its chroma plane lacks what an odd size has more: nothing behind it may be read.
+// The chroma size is rounded down, and nothing behind the chroma plane may be read.
 TEST(StaticImageAllocator, OddNV12CanBeCroppedAndCopied) {
     std::uint8_t luma[15], chroma[4] = {1, 2, 3, 4};
     CmStaticImageAllocator allocator(5, 3, NV12, {{5, luma}, {4, chroma}});
@@ -360,11 +360,11 @@ TEST(WindowsGDIAllocator, TheCanvasCountsRowsFromTheTop) {
     EXPECT_EQ(canvas.Row(3), DataOf(allocator));
     allocator.Crop(1, 1, 1, 1);
     EXPECT_EQ(allocator.GetHandle().Row(0), canvas.Row(0));
-    allocator.Allocate(1, 1, BGR32);  // not the region of the old one
+    allocator.Allocate(1, 1, BGR32);  // This must not return the cropped region of the old image.
     EXPECT_EQ(allocator.GetHandle().height, 1);
 }
 
-// ---- All of them together ----
+// ---- All allocators ----
 
 TEST(Allocators, SwapAcrossKinds) {
     const auto fill = [](ImImageMemoryAllocation& allocator, unsigned first) {

@@ -1,5 +1,5 @@
-// Blending, filters and geometry of planes: what is refused, and what a few pixels become. How the kernels treat whole
-// pictures is tested with them.
+// Tests the argument checks of blending, filters and geometry, and their results for a few pixels. Primitives/Pixels
+// tests the kernels with whole pictures.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -26,7 +26,7 @@ struct SmKind {
 };
 constexpr SmKind One{1, 1}, Pair{2, 2}, Three{3, 3}, ThreeOfFour{3, 4}, Four{4, 4};
 
-// A plane over bytes that it keeps itself.
+// A plane that owns its bytes.
 struct SmPlane {
     CmBytes bytes;
     CmWriteablePlane view;
@@ -152,7 +152,7 @@ TEST(ColorKeyOverlay, LetsTheSecondPictureThrough) {
     const SmPlane gray(3, 1, One, {0, 5, 0}), under(3, 1, One, {7, 8, 9});
     CmHelpers::ColorKeyOverlay(gray, {0}, under);
     EXPECT_EQ(under.bytes, (CmBytes{7, 5, 9}));
-    // The byte without meaning takes part.
+    // The unused fourth byte is compared too.
     const SmPlane padded(2, 1, ThreeOfFour, {0, 0, 0, 7, 0, 0, 0, 0}), paddedUnder(2, 1, ThreeOfFour);
     CmHelpers::ColorKeyOverlay(padded, {0, 0, 0, 0}, paddedUnder);
     EXPECT_EQ(paddedUnder.bytes, (CmBytes{0, 0, 0, 7, 9, 9, 9, 9}));
@@ -202,7 +202,7 @@ TEST(MedianFilter, LeavesTheOutermostPixels) {
     const SmPlane from(3, 3, One, {50, 1, 60, 2, 9, 3, 70, 4, 80}), to(3, 3, One);
     CmHelpers::MedianFilter(from, to);
     EXPECT_EQ(to.bytes, (CmBytes{50, 1, 60, 2, 3, 3, 70, 4, 80}));
-    // Too small to be filtered is no failure, whatever the pixels are.
+    // Planes that are too small for the filter are copied, whatever their pixels are.
     const SmPlane pairs(2, 5, Pair, {1, 2, 3, 4}), copy(2, 5, Pair);
     CmHelpers::MedianFilter(pairs, copy);
     EXPECT_EQ(copy.bytes, pairs.bytes);
@@ -256,7 +256,7 @@ TEST(Transpose, TurnsWithBottomUpRows) {
     }
 }
 
-// Rows of the top and the bottom field of a picture that numbers its rows.
+// Returns the rows of the top and the bottom field of a picture in which each row holds its own number.
 TEST(GetFieldPlane, StaysInsideOfThePlane) {
     using enum SmInterlacing;
     const struct {

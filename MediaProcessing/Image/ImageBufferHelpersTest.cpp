@@ -109,8 +109,8 @@ TEST(SwapChannels, ExchangesRedAndBlueInPlace) {
               "1 The given colour format doesn't have an alpha channel");
 }
 
-// The fourth byte of the result, over one that held 4: K kept, A the source's alpha 40, O opaque, - no fourth byte,
-// . refused. A row for each source format, a column for each target.
+// What happens to the fourth byte, with a row for each source format and a column for each target format. K: kept. A:
+// copied from the source. O: set to 255. -: the target has none. .: the conversion is refused.
 TEST(SwapChannels, KnowsEveryPairOfFormats) {
     const SmColorFormat formats[] = {Gray, RGB24, BGR24, RGB32, BGR32, YCbCr444_Planar, RGBA, BGRA, NV12};
     const char* const expected[] = {

@@ -37,7 +37,7 @@ TEST(Plane, StaysInsideWhateverIsAskedFor) {
         {0, 0, 5, 0, "2 Clipping region is empty"},
         {8, 0, 3, 1, "3 Clipping region is outside plane"},
         {0, 8, 1, 3, "3 Clipping region is outside plane"},
-        {nearlyAll, 0, 2, 1, "3 Clipping region is outside plane"},  // the sum wraps around to 1
+        {nearlyAll, 0, 2, 1, "3 Clipping region is outside plane"},  // The sum wraps around to 1.
         {0, nearlyAll - 3, 1, 5, "3 Clipping region is outside plane"},
         {1, 1, nearlyAll, 1, "3 Clipping region is outside plane"},
         {2, 3, 8, 7, ""},
@@ -150,7 +150,7 @@ TEST(Image, ResetIfSharedKeepsTheOtherCopy) {
     EXPECT_EQ(BytesOf(copy.Allocator().GetPlane(0)).back(), 7);
 }
 
-// Each thread keeps copying one picture, writing into its copy and handing it back for others to copy.
+// Each thread repeatedly copies a picture, writes to its copy, and hands it back for others to copy.
 TEST(Image, CopyOnWriteHoldsBetweenThreads) {
     const CmImage original = MakeImage(64, 8, SmColorFormat::YCbCr420_Planar);
     const std::vector<std::uint8_t> expected = BytesOf(original.Allocator().GetPlane(0));
@@ -162,7 +162,7 @@ TEST(Image, CopyOnWriteHoldsBetweenThreads) {
                 CmImage first = original, second = first;
                 FillWithPattern(second.Allocator(), number * 7 + round);
                 const std::vector<std::uint8_t> written = BytesOf(second.Allocator().GetPlane(0));
-                // The last owner of a block writes where it is.
+                // The last owner of a block writes to it directly.
                 FillWithPattern(own.Allocator(), number);
                 own = second;
                 damaged += BytesOf(first.Allocator().GetPlane(0)) != expected;
@@ -175,7 +175,7 @@ TEST(Image, CopyOnWriteHoldsBetweenThreads) {
     EXPECT_FALSE(original.Allocator().IsSharedPlane(0));
 }
 
-// Two threads un-share the same block at the same moment, again and again.
+// Two threads repeatedly un-share the same block at the same time.
 TEST(Image, BothOwnersMayWriteAtOnce) {
     for (int round = 0; round < 300; ++round) {
         CmImage first = MakeImage(16, 4, SmColorFormat::Gray), second = first;
@@ -188,7 +188,7 @@ TEST(Image, BothOwnersMayWriteAtOnce) {
     }
 }
 
-// Operations that write only one of the two forms: both invert the first plane.
+// Operations that implement only one of the two forms of Execute. Both invert the first plane.
 void Invert(ImImageMemoryAllocation& allocator) {
     const ImImageMemoryAllocation::CmWriteablePlane& plane = allocator.GetWriteablePlane(0);
     for (std::uint64_t y = 0; y < plane.height; ++y)
@@ -240,7 +240,7 @@ TYPED_TEST(CmTransformation, WorksInPlaceAndIntoAnother) {
     EXPECT_EQ(BytesOf(aliased.Allocator().GetPlane(0)), expected);
     EXPECT_EQ(BytesOf(input.Allocator().GetPlane(0)).front(), 0);
 
-    // Memory of the caller's receives the result.
+    // The result is written to the caller's memory.
     std::uint8_t bytes[8] = {};
     CmImage framed(std::make_unique<CmStaticImageAllocator>(4, 2, SmColorFormat::Gray, 4, bytes));
     framed.Transform(operation);

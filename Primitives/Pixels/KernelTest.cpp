@@ -1,5 +1,5 @@
-// Every kernel against its plain version, on every kind of processor that this one can play: random sizes, steps and
-// alignments, with memory that ends at the rectangle's last byte or begins at its first.
+// Compares every kernel with its plain version, for every instruction set that this processor supports. Sizes, steps
+// and alignments are random, and the memory ends at the rectangle's last byte or begins at its first.
 #include <gtest/gtest.h>
 #include <hwy/targets.h>
 
@@ -24,7 +24,7 @@ namespace {
 
 using Byte = std::uint8_t;
 
-// ---- Resizing by the book: the sum of all source samples with their weights. ----
+// ---- A reference for resizing, which sums up all source samples with their weights ----
 
 double Sinc(double x) { return x == 0 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x); }
 
@@ -42,7 +42,7 @@ double WeightOf(SmFilter filter, double distance, double scale) {
     }
 }
 
-// Target sample `index` from samples that `get` reads; kept between 0 and 255.
+// Computes the target sample `index` from the source samples that `get` returns, and clamps it to 0..255.
 template <class Get>
 double Resample(SmFilter filter, std::uint32_t index, std::uint32_t from, std::uint32_t to, Get get) {
     const double scale = static_cast<double>(from) / to, centre = (index + 0.5) * scale - 0.5, reach = scale / 2 + 3;
@@ -74,7 +74,7 @@ void ResizePlainly(const SmSource& source, const SmTarget& target, SmPixel pixel
     }
 }
 
-// ---- The same random pictures for the plain version and for the fast one ----
+// ---- Equal random pictures for the plain and the vectorized version ----
 
 class CmScene {
 public:
@@ -88,7 +88,7 @@ public:
     SmPixel PickPixel() { return PickOf({SmPixel::One, SmPixel::Three, SmPixel::Four, SmPixel::ThreeOfFour}); }
     SmSize PickSize() { return {1 + Pick(PickOf({3, 20, 300})), 1 + Pick(PickOf({3, 40}))}; }
 
-    // Samples take as many different values as `levels` says.
+    // `levels` is the number of different sample values.
     SmTarget Make(SmSize size, std::uint32_t bytes = 1, std::uint32_t levels = 256) {
         const std::size_t row = std::size_t{size.width} * bytes, step = row + PickOf({0u, Pick(70)});
         const std::size_t length = step * (size.height - 1) + row;
@@ -110,7 +110,7 @@ public:
     SmTarget Make(SmSize size, SmPixel pixel, std::uint32_t levels = 256) {
         return Make(size, BytesPerPixel(pixel), levels);
     }
-    // Another picture, or sometimes the source itself.
+    // Returns another picture or, sometimes, the source itself.
     SmTarget MakeTarget(const SmTarget& source, SmPixel pixel) {
         return Pick(3) == 0 ? source : Make({source.width, source.height}, pixel);
     }
@@ -137,7 +137,7 @@ public:
             fast(arguments...);
     }
 
-    // The largest difference between two samples; all memory counts, also what no kernel should have touched.
+    // Returns the largest difference between two samples. This includes memory that kernels must not change.
     int GetDifference(const CmScene& other) const {
         int largest = 0;
         for (std::size_t i = 0; i < mMemory.size(); ++i)
@@ -153,7 +153,7 @@ private:
     std::vector<std::unique_ptr<NmTesting::CmGuardedMemory>> mMemory;
 };
 
-// Bytes one by one.
+// Compares byte by byte.
 template <class Operation>
 void Each(const SmSource& a, const SmSource& b, const SmTarget& target, Operation operation) {
     for (std::uint32_t y = 0; y < target.height; ++y)
@@ -203,7 +203,7 @@ std::uint32_t PickLimit(CmScene& s) {
     return s.PickOf({0u, s.Pick(100000), s.Pick(300000), 255 * s.PickOf({114, 299, 1000}) - s.Pick(2)});
 }
 
-// Puts a result into the scene's memory, where it is compared.
+// Stores a result in the scene's memory, so that it is compared too.
 void Keep(CmScene& s, const void* result, std::size_t size) {
     std::memcpy(s.Make({static_cast<std::uint32_t>(size), 1}).data, result, size);
 }
@@ -415,7 +415,7 @@ const SmKernelCase KernelCases[] = {
 class CmKernel : public testing::TestWithParam<SmKernelCase> {
 protected:
     ~CmKernel() override { Use(0); }
-    // 0 stands for whatever the processor has.
+    // 0 selects everything that the processor supports.
     static void Use(std::int64_t target) {
         hwy::SetSupportedTargetsForTest(target);
         hwy::GetChosenTarget().DeInit();
@@ -440,9 +440,9 @@ TEST_P(CmKernel, EqualsItsPlainVersionOnEveryProcessor) {
 INSTANTIATE_TEST_SUITE_P(, CmKernel, testing::ValuesIn(KernelCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// ---- What the plain versions have to get right themselves ----
+// ---- Tests of the plain versions ----
 
-// Pixels or samples one beside the other.
+// A row of pixels or samples.
 SmTarget Row(std::vector<Byte>& bytes, std::uint32_t bytesPerPixel = 1) {
     const auto size = static_cast<std::uint32_t>(bytes.size());
     return {bytes.data(), size, size / bytesPerPixel, 1};
@@ -535,7 +535,7 @@ TEST(Resize, MakesAnyPartOfTheWhole) {
 
 TEST(Resize, TakesTheSamplesThatItMeets) {
     const std::vector<Byte> source{10, 250, 30, 200};
-    // By an odd factor, the middle of every stretched sample is the sample itself.
+    // If the picture is enlarged by an odd factor, the middle of each enlarged sample has the original value.
     for (const SmFilter filter : {SmFilter::Linear, SmFilter::Lanczos})
         for (std::uint32_t factor = 3; factor < 400; factor += 2) {
             std::vector<Byte> target(source.size() * factor), met;

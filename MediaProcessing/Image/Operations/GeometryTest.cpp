@@ -1,4 +1,4 @@
-// Turning, mirroring, cropping, deinterlacing, filtering and saving of whole images.
+// Tests turning, mirroring, cropping, deinterlacing, filtering and saving images.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -29,7 +29,7 @@ using Bytes = std::vector<std::uint8_t>;
 Bytes LumaOf(const CmImage& image) { return BytesOf(image.Allocator().GetPlane(0)); }
 const std::uint8_t* DataOf(const CmImage& image) { return image.Allocator().GetPlane(0).GetData(); }
 
-// Rows of one value each.
+// All pixels of a row have the same value.
 CmImage MakeRows(const Bytes& values, SmInterlacing interlacing) {
     CmImage image = MakePatternImage(1, values.size(), Gray);
     const auto& plane = image.Allocator().GetWriteablePlane(0);
@@ -40,7 +40,7 @@ CmImage MakeRows(const Bytes& values, SmInterlacing interlacing) {
 
 // ---- Orientation ----
 
-// The pixels as they are meant to be seen: quarter turns first, then the flips.
+// Returns the pixels of the upright picture. The quarter turns come before the flips.
 std::vector<std::vector<Bytes>> Show(const CmImage& image) {
     if (image.GetColorFormat() == NV12) {
         CmImage planar;
@@ -74,7 +74,7 @@ std::vector<std::vector<Bytes>> Show(const CmImage& image) {
 
 class CmOrientations : public testing::TestWithParam<SmColorFormat> {};
 
-// Whatever is turned or mirrored, the picture is still shown as before.
+// The upright picture must stay the same, however the pixels are turned or mirrored.
 TEST_P(CmOrientations, AllLeadIntoEachOther) {
     for (const auto& [width, height] : {std::pair{6, 4}, {1, 1}, {5, 4}, {4, 7}, {3, 5}}) {
         if (GetParam() == NV12 && width == 1) continue;  // A caller's NV12 needs a pair.
@@ -173,7 +173,7 @@ TEST(NormalizeImage, NeedsNoMoreOfACallersMemoryThanTheResultTakes) {
     field.GetAttributes().orientation.quarterTurns = 1;
     CmNormalizeImage operation(true, {});
     operation.Execute(field, output);
-    CmGuardedImage callers(8, 6, YCbCr420_Planar, 3);  // Rows that no common alignment explains.
+    CmGuardedImage callers(8, 6, YCbCr420_Planar, 3);  // The rows have no common alignment.
     operation.Execute(field, callers.image);
     for (std::uint64_t i = 0; i < 3; ++i)
         EXPECT_EQ(BytesOf(callers.image.Allocator().GetPlane(i)), BytesOf(output.Allocator().GetPlane(i)));

@@ -16,7 +16,7 @@ using enum SmInterlacing;
 
 namespace {
 
-// ---- What a conversion has to give, worked out pixel by pixel from the definition of the sub colour formats. ----
+// ---- A reference that converts pixel by pixel, following the definition of the sub colour formats ----
 
 using Triple = std::array<double, 3>;  // R, G, B or Y, Cb, Cr
 using Matrix = std::array<Triple, 3>;
@@ -56,13 +56,14 @@ Triple Expected(const Triple& v, SmSubColorFormat from, SmSubColorFormat to, boo
     return FromRGB(to, ToRGB(from, toGray ? Triple{v[0], 128, 128} : v));
 }
 
-// The row of 4:2:0 chroma that belongs to a row of luma.
+// Returns the row of 4:2:0 chroma that belongs to a row of luma.
 std::uint64_t ChromaRow(std::uint64_t y, std::uint64_t height, SmInterlacing interlacing) {
     if (interlacing == InterleavedTopFirst || interlacing == InterleavedBottomFirst) {
         const std::uint64_t rest = height % 4 == 3 ? 0 : height % 4;
         return y < height - rest ? y / 4 * 2 + y % 2 : y / 2;
     }
-    const std::uint64_t top = (height + 1) / 2;  // of both the luma rows of the upper field and all chroma rows
+    // The number of luma rows in the upper field, and also of all chroma rows.
+    const std::uint64_t top = (height + 1) / 2;
     if ((interlacing == SeparateTopFirst || interlacing == SeparateBottomFirst) && height > 2 && y >= top)
         return std::min((top + 1) / 2 + (y - top) / 2, top - 1);
     return y / 2;
@@ -72,7 +73,7 @@ struct SmPosition {
     std::uint64_t x, y;
 };
 
-// Where a sample of the pixel stands in one of the planes.
+// Returns the position of a pixel's sample in a plane.
 SmPosition Locate(const CmImage& image, std::uint64_t plane, SmPosition pixel) {
     const auto& samples = image.Allocator().GetPlane(plane);
     return {samples.width < image.GetWidth() ? pixel.x / 2 : pixel.x,
@@ -96,7 +97,7 @@ Triple Read(const CmImage& image, SmPosition pixel) {
     return {double(bytes[isBlueFirst ? 2 : 0]), double(bytes[1]), double(bytes[isBlueFirst ? 0 : 2])};
 }
 
-// The largest difference between the output's samples and the mean of what they should show.
+// Returns the largest difference between a sample of the output and the mean of the expected values that it covers.
 double FindError(const CmImage& input, const CmImage& output) {
     const SmSubColorFormat from = input.GetAttributes().subColorFormat, to = output.GetAttributes().subColorFormat;
     double largest = 0;
@@ -117,7 +118,7 @@ double FindError(const CmImage& input, const CmImage& output) {
     return largest;
 }
 
-// Into a new image, in place and into a caller's memory.
+// Converts into a new image, in place, and into a caller's memory.
 void CheckConversion(const CmImage& source, SmColorFormat format, SmSubColorFormat subFormat) {
     CmImageColorFormatConvert convert(format, subFormat, 0);
     CmImage output, itself(source);
@@ -130,7 +131,8 @@ void CheckConversion(const CmImage& source, SmColorFormat format, SmSubColorForm
     if (subFormat != SmSubColorFormat::NotApplicable && IsYCbCrOrGray(format)) {
         EXPECT_EQ(output.GetAttributes().subColorFormat, subFormat);
     }
-    // A separate field of an odd number of rows, with one row of chroma too few, leaves its last row out of it.
+    // If a separate field has an odd number of rows and one chroma row too few, its last row does not affect the
+    // chroma.
     const bool leavesOut = source.GetAttributes().interlacing == SeparateBottomFirst && source.GetHeight() % 4 == 2 &&
                            format == YCbCr420_Planar && source.GetColorFormat() != format;
     const double tolerance = leavesOut ? 255 : 2.1;
@@ -208,10 +210,10 @@ TEST(ImageColorFormatConvert, ScalesRangesExactly) {
 }
 
 TEST(ImageColorFormatConvert, UnpacksNV12OfACallerWithTooLittleChroma) {
-    CmGuardedImage source(5, 3, NV12);  // two pairs and one row of them
+    CmGuardedImage source(5, 3, NV12);  // The chroma plane has one row of two pairs.
     source.image.GetAttributes().subColorFormat = SmSubColorFormat::JFIF;
     const auto& pairs = source.image.Allocator().GetPlane(1);
-    CmImage output = MakePatternImage(2, 2, RGB24);  // replaced, whatever it was
+    CmImage output = MakePatternImage(2, 2, RGB24);  // This image is replaced.
     CmImageColorFormatConvert(YCbCr420_Planar, 0).Execute(source.image, output);
     EXPECT_EQ(output.GetAttributes().subColorFormat, SmSubColorFormat::JFIF);
     EXPECT_EQ(BytesOf(output.Allocator().GetPlane(0)), BytesOf(source.image.Allocator().GetPlane(0)));
@@ -228,7 +230,7 @@ TEST(ImageColorFormatConvert, SharesWhatIsAsWanted) {
     CmImage output;
     CmImageColorFormatConvert(YCbCr420_Planar, 0).Execute(input, output);
     EXPECT_EQ(dataOf(output), dataOf(input));
-    CmImageColorFormatConvert(Gray, 32).Execute(input, output);  // luma stays where it is
+    CmImageColorFormatConvert(Gray, 32).Execute(input, output);  // The luma plane is shared.
     EXPECT_EQ(dataOf(output), dataOf(input));
     CmImageColorFormatConvert(YCbCr420_Planar, 4).Execute(input, output);
     EXPECT_NE(dataOf(output), dataOf(input));

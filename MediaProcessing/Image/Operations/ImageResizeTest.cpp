@@ -78,7 +78,8 @@ TEST(ImageBoundingRectangleResize, FindsTheSize) {
         {640, 360, 1, 320, 240, SmMode::Cover, "427x240"},
         {360, 640, 1, 320, 240, SmMode::Fit, "135x240"},
         {360, 640, 1, 320, 240, SmMode::Cover, "320x569"},
-        {83, 200, 1, 100, 240, SmMode::Fit, "100x240"},  // 99.6 wide, and 241 high for a width of 100
+        // The exact width is 99.6. A width of 100 would need a height of 241.
+        {83, 200, 1, 100, 240, SmMode::Fit, "100x240"},
         {200, 50, 1, 0, 100, SmMode::Fit, "400x100"},
         {200, 50, 1, 0, 100, SmMode::FitDown, "200x50"},
         {200, 50, 1, 100, 0, SmMode::FitDown, "100x25"},
@@ -99,7 +100,7 @@ TEST(ImageBoundingRectangleResize, FindsTheSize) {
         CmImageBoundingRectangleResize operation(each.boxWidth, each.boxHeight, each.mode, 1);
         const std::string failure = FailureOf([&] { operation.Execute(image, output); });
         EXPECT_EQ(failure.empty() ? SizeOf(output) : failure, each.result);
-        // A failure leaves nothing behind.
+        // A failure must not affect later calls.
         CmImage square = MakePatternImage(10, 10, Gray);
         EXPECT_NO_THROW(operation.Execute(square));
     }
@@ -117,7 +118,7 @@ TEST(ImageFilledRectangleResize, PutsTheUprightPictureIntoTheMiddle) {
         SmColorFormat format;
         std::uint32_t quarterTurns;
         SmInterlacing interlacing;
-        std::uint64_t left, top, right, bottom;  // of the picture in 320x240
+        std::uint64_t left, top, right, bottom;  // The place of the picture within 320x240.
     } cases[] = {
         {"bars above and below", YCbCr420_Planar, 0, Progressive, 0, 30, 320, 210},
         {"turned on its side", YCbCr420_Planar, 1, Progressive, 92, 0, 227, 240},

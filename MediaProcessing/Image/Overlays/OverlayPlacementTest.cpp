@@ -1,4 +1,4 @@
-// Where overlays lie and how large they are, whatever the orientation and shape of the frame.
+// Tests the position and size of overlays on frames of any orientation and pixel aspect ratio.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -25,7 +25,7 @@ SmOverlayPlacement Place(std::uint32_t flags, double factor = 1.0, double x = -1
     return placement;
 }
 
-// Only places its picture.
+// An overlay that is placed but not drawn.
 class CmPlacedOverlay : public CmBaseOverlayTransformation {
 public:
     using CmBaseOverlayTransformation::CmBaseOverlayTransformation;
@@ -40,10 +40,10 @@ constexpr SmImageOrientation Upright, Flipped{0, true, false}, Turned{1, false, 
 struct SmPlaceCase {
     const char* name;
     SmOverlayPlacement placement;
-    std::uint64_t width, height;  // of the overlay; the frame is 640x480
-    double aspectRatio;           // of the overlay's pixels; the frame's are square
+    std::uint64_t width, height;  // The size of the overlay. The frame has 640x480 pixels.
+    double aspectRatio;           // The pixel aspect ratio of the overlay. The frame's is 1.
     SmImageOrientation frame;
-    const char* expected;  // column, row and size in the stored frame
+    const char* expected;  // The column, row and size in the stored frame.
 };
 void PrintTo(const SmPlaceCase& c, std::ostream* out) { *out << c.expected; }
 class CmOverlayPlaces : public testing::TestWithParam<SmPlaceCase> {};
@@ -127,7 +127,7 @@ TEST(OverlayPlacement, AShapeOfPixelsMattersByWholePixels) {
     EXPECT_FALSE(matches(0.97));
 }
 
-// The whole picture would take 3 GB.
+// The whole scaled overlay would take 3 GB.
 TEST(OverlayPlacement, ScalesOnlyThePartThatStays) {
     CmImage overlay = MakePatternImage(2, 2, BGRA);
     const auto& pixels = overlay.Allocator().GetWriteablePlane(0);
@@ -144,7 +144,7 @@ TEST(OverlayPlacement, ScalesOnlyThePartThatStays) {
     EXPECT_EQ(cornersOf(AlignRight | AlignTop), (std::vector<int>{100, 100, 100, 100}));
 }
 
-// Drawn on a frame in any orientation, an overlay is shown as on the upright frame.
+// In the upright picture, the overlay must look the same for every orientation of the stored frame.
 TEST(OverlayPlacement, IsThatOfThePictureShown) {
     const CmImage upright = MakePatternImage(40, 30, RGB24), overlay = MakePatternImage(11, 6, RGB24);
     for (const SmOverlayPlacement& placement :

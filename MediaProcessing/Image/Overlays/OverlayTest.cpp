@@ -1,4 +1,4 @@
-// What overlays do to the pixels of frames.
+// Tests the pixels that overlays draw.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -26,7 +26,7 @@ using Pixel = std::array<std::uint8_t, 4>;
 constexpr SmSubColorFormat JFIF = SmSubColorFormat::JFIF, BT601 = SmSubColorFormat::BT601,
                            FullRange = SmSubColorFormat::FullRange, NotApplicable = SmSubColorFormat::NotApplicable;
 
-// Of one colour, given by the bytes of a pixel or by one byte a plane.
+// Returns an image of a single colour, which is given as the bytes of a pixel or as one byte for each plane.
 CmImage MakePlain(std::uint64_t width, std::uint64_t height, SmColorFormat format, const Pixel& colour,
                   SmSubColorFormat subFormat = NotApplicable) {
     CmImage image;
@@ -56,7 +56,7 @@ std::vector<Bytes> PlanesOf(const CmImage& image) {
     return planes;
 }
 
-// The bytes of a pixel, with the chroma that belongs to it.
+// Returns the bytes of a pixel, including its chroma samples.
 Bytes PixelOf(const CmImage& image, std::uint64_t x, std::uint64_t y) {
     Bytes pixel;
     const auto& first = image.Allocator().GetPlane(0);
@@ -74,26 +74,26 @@ MATCHER_P2(IsNear, expected, tolerance, "") {
                                                        [&](int a, int b) { return std::abs(a - b) <= tolerance; });
 }
 
-// ---- Alpha ----
+// ---- Alpha blending ----
 
 class CmAlphaBlend : public testing::TestWithParam<SmColorFormat> {};
 
-// At an odd place of an odd frame whose planes end where memory does.
+// The overlay is at an odd position, and the frame has an odd size and planes that end at a guard page.
 TEST_P(CmAlphaBlend, TouchesWhatItCoversAndNothingElse) {
     const SmColorFormat format = GetParam();
     constexpr Pixel opaque{30, 200, 90, 255}, half{20, 60, 100, 128};
     CmImage overlay = MakePlain(9, 6, BGRA, {});
     SetPixels(overlay, 0, 0, 3, 6, opaque);
-    SetPixels(overlay, 3, 0, 3, 6, half);  // the rest lets all of the frame through
+    SetPixels(overlay, 3, 0, 3, 6, half);  // The rest is transparent.
     SmOverlayPlacement placement(AlignLeft | AlignTop);
     placement.x = 0.25;
-    placement.y = 0.4;  // 5, 5
+    placement.y = 0.4;  // The overlay begins at column 5 and row 5.
     CmAlphaBlendOverlay blend(overlay, placement);
 
     CmGuardedImage frame(21, 13, format);
     for (std::uint64_t i = 0; i < frame.image.Allocator().GetPlaneCount(); ++i) {
         const auto& plane = frame.image.Allocator().GetWriteablePlane(i);
-        // The right half has colours that wouldn't survive the way to RGB and back.
+        // The right half has colours that a conversion to RGB and back would change.
         for (std::uint64_t k = 0; k < plane.GetDataSize(); ++k)
             plane.GetData()[k] =
                 i > 0 && k % plane.rowStride > plane.width / 2 ? 250 : static_cast<std::uint8_t>(100 + 7 * k % 30);
@@ -104,7 +104,7 @@ TEST_P(CmAlphaBlend, TouchesWhatItCoversAndNothingElse) {
     EXPECT_EQ(PlanesOf(frame.image), PlanesOf(before));
     blend.Execute(frame.image);
     EXPECT_EQ(PlanesOf(frame.image), PlanesOf(output));
-    CmGuardedImage callers(21, 13, format, 3);  // Rows that no common alignment explains.
+    CmGuardedImage callers(21, 13, format, 3);  // The rows have no common alignment.
     blend.Execute(before, callers.image);
     EXPECT_EQ(PlanesOf(callers.image), PlanesOf(output));
 
@@ -121,7 +121,7 @@ TEST_P(CmAlphaBlend, TouchesWhatItCoversAndNothingElse) {
     expect(9, 8, half);
     for (std::uint64_t y = 0; y < 13; ++y)
         for (std::uint64_t x = 0; x < 21; ++x) {
-            // Chroma samples reach over an edge.
+            // A chroma sample at an edge is only partly covered.
             const bool isFar = x < 4 || x >= 12 || y < 4 || y >= 12, isOutside = x < 5 || x >= 11 || y < 5 || y >= 11;
             const Bytes pixel = PixelOf(output, x, y), was = PixelOf(before, x, y);
             ASSERT_TRUE(!isFar || pixel == was) << x << ", " << y;
@@ -141,7 +141,7 @@ TEST(AlphaBlend, FollowsFramesOfOtherSizesAndFormats) {
         EXPECT_EQ(PixelOf(output, size - 1, size - 1)[format == RGBA || format == RGB24 ? 0 : 2], 200);
         EXPECT_EQ(PixelOf(output, size - 1, size - 1)[1], 0);
     }
-    // In the middle, where chroma samples are covered in whole or in part.
+    // Chroma samples in the middle are covered completely or in part.
     CmAlphaBlendOverlay logo(MakePlain(4, 4, BGRA, {20, 60, 100, 128}), SmOverlayPlacement());
     for (const auto& [size, format, subFormat] : {std::tuple{8, YCbCr420_Planar, BT601},
                                                   {10, YCbCr420_Planar, BT601},
@@ -174,7 +174,7 @@ struct SmTintCase {
     SmColorFormat format;
     SmSubColorFormat subFormat;
     std::uint8_t opacity;
-    Bytes expected;  // of a frame of 100 everywhere, under a mask of red 200, green 100, blue 50
+    Bytes expected;  // For a frame that is 100 everywhere, and the tint 200, 100, 50.
 };
 void PrintTo(const SmTintCase& c, std::ostream* out) { *out << c.name; }
 class CmTints : public testing::TestWithParam<SmTintCase> {};
@@ -206,7 +206,7 @@ INSTANTIATE_TEST_SUITE_P(, CmTints,
                                          SmTintCase{"GrayHasLumaOnly", Gray, BT601, 255, {123}}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// Samples are marked by the cells above them; the rest of a row behind the last whole group of 8, 4 or 2 is not.
+// Each mask cell marks the samples that it covers. Samples after the last complete group of 8, 4 or 2 are not tinted.
 TEST(SemitransparentMask, FindsTheCellsOfPlanarFrames) {
     const auto marksOf = [](std::uint64_t width, const Bytes& cells) {
         CmImage mask = MakePlain(cells.size(), 1, Gray, {0}, FullRange);
@@ -254,14 +254,14 @@ TEST(SemitransparentMask, RefusesBeforeItWrites) {
 
 // ---- Colour key ----
 
-// White pictures whose right half has the key colour, over frames of any format.
+// Draws white pictures whose right half has the key colour on frames of all formats.
 class CmColorKey : public testing::TestWithParam<std::tuple<SmColorFormat, SmColorFormat>> {};
 
 TEST_P(CmColorKey, LetsTheFrameShowThrough) {
     const auto [overlayFormat, frameFormat] = GetParam();
     const bool isRGB = IsRGB(overlayFormat);
     const SmSubColorFormat subFormat = isRGB ? NotApplicable : JFIF;
-    // White and the key, as bytes of a pixel or of the planes.
+    // White and the key colour, as the bytes of a pixel or one byte for each plane.
     const Pixel white = isRGB ? Pixel{255, 255, 255, 255} : Pixel{255, 128, 128};
     const Pixel key = isRGB ? Pixel{10, 90, 20, 255} : Pixel{50, 60, 70};
     CmImage overlay = MakePlain(8, 8, overlayFormat, white, subFormat);
@@ -285,7 +285,7 @@ TEST_P(CmColorKey, LetsTheFrameShowThrough) {
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
                 const bool isDrawn = x < 4 && y < 8;
-                // Full range and back may lose one step.
+                // Converting to the full range and back may change a sample by one.
                 ASSERT_THAT(PixelOf(output, x, y),
                             IsNear(isDrawn ? PixelOf(drawn, 0, 0) : PixelOf(before, x, y), isDrawn ? 1 : 0))
                     << x << ", " << y;
@@ -297,7 +297,8 @@ INSTANTIATE_TEST_SUITE_P(, CmColorKey,
                                           testing::Values(Gray, RGB24, BGR24, RGB32, BGR32, RGBA, BGRA, YCbCr420_Planar,
                                                           YCbCr422_Planar, YCbCr444_Planar)));
 
-// A chessboard of chroma samples, every second one keyed. Its size is odd, so that no plane is half of another.
+// A checkerboard in which every second chroma sample has the key colour. Its size is odd, so that no plane is exactly
+// half as large as another.
 TEST(ColorKey, OfSubsampledPicturesNeverReachesTheFrame) {
     CmImage overlay = MakePlain(9, 7, YCbCr420_Planar, {}, JFIF);
     for (std::uint64_t i = 0; i < 3; ++i) {

@@ -72,7 +72,7 @@ TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
     };
     const double white = whiteOf(MakeBlank(700, 50), LeftTop);
     EXPECT_GT(white, 500);
-    // Letters that touch in one line may not do so in another.
+    // Letters that touch each other in one line may not do so in another.
     const double tolerance = white / 50;
     CmImage narrow = MakeBlank(110, 300), turned = MakeBlank(300, 110);
     EXPECT_NEAR(whiteOf(narrow, AlignRight), white, tolerance);
@@ -82,7 +82,7 @@ TEST(TextOverlay, WrapsSoThatNothingIsCutOff) {
     EXPECT_NEAR(whiteOf(turned, 0), white, tolerance);
 }
 
-// Behind a new break a tab may be wider than it was in the unbroken line.
+// A tab may become wider after a line break.
 TEST(TextOverlay, WrapsTabs) {
     const auto whiteOf = [](const std::string& text, std::uint64_t width) {
         return CountWhite(Draw(text, MakeBlank(width, 100), SmOverlayPlacement(LeftTop)));
@@ -93,14 +93,14 @@ TEST(TextOverlay, WrapsTabs) {
     }
 }
 
-// A skin tone without a face, and a mark on it: Pango ends the process when it has to wrap them.
+// A skin tone modifier without an emoji, followed by a combining mark. Pango aborts the process if it has to wrap them.
 TEST(TextOverlay, WrapsEmojiThatBelongToNothing) {
     EXPECT_GT(CountWhite(Draw("a\U0001F3FD\u20DDa", MakeBlank(8, 100), SmOverlayPlacement())), 0);
 }
 
 TEST(TextOverlay, ShowsTheEndOfALongTextThatItKeepsTo) {
     const CmImage image = MakeBlank(100, 40);
-    const std::string lines(5000, '\n');  // higher than any image
+    const std::string lines(5000, '\n');  // The text is higher than any image.
     for (const bool atTop : {true, false}) {
         CmTextOverlay overlay("First" + lines, SmOverlayPlacement(atTop ? AlignTop : AlignBottom), "");
         EXPECT_EQ(CountWhite(Draw(overlay, image)) > 0, atTop);
@@ -125,7 +125,7 @@ TEST(TextOverlay, IsPaintedAnewWhenTextOrFrameChange) {
     }
 }
 
-// Fonts have whole sizes, so a line may lack a pixel.
+// Font sizes are integers, so a line may be one pixel too low.
 TEST(TextOverlay, LinesAreAsHighAsAskedFor) {
     SmOverlayPlacement placement(LeftTop | ScaleWithImage);
     placement.scalingFactor = 0.05;
@@ -148,7 +148,7 @@ TEST(TextOverlay, LettersStopGrowing) {
     EXPECT_FALSE(draw(3) == draw(4));
 }
 
-// Paints in a size of its own each time, for which the font's file is opened anew.
+// Each call uses a new font size, for which Pango opens the font file again.
 std::string PaintWhileTheOnlyFontIsAway() {
     const NmTesting::CmTemporaryFolder folder, cache;
     const std::string file = folder / "only.ttf", away = cache / "away", settings = cache / "fonts.conf";
@@ -172,12 +172,12 @@ std::string PaintWhileTheOnlyFontIsAway() {
 }
 
 TEST(TextOverlay, OutlivesItsFonts) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process, which knows no fonts yet
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // This starts a new process, which has not loaded any fonts.
     EXPECT_EXIT((std::cerr << PaintWhileTheOnlyFontIsAway(), std::_Exit(0)), testing::ExitedWithCode(0),
                 "^;1 No font is installed to paint text with;;$");
 }
 
-// Once before any font is known, and once in a size that is new.
+// Fails once before any font is loaded, and once with a new font size.
 std::string PaintWithAndWithoutDescriptors() {
     rlimit usual;
     getrlimit(RLIMIT_NOFILE, &usual);
