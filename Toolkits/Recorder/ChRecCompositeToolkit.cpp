@@ -103,22 +103,26 @@ bool CmChRecCompositeToolkit::ThreadFunction(void*) {
     SetThreadName("recorder");
     while (!mStop.IsSet())
         if (!Connect() || !Attempt([&] { RecordUntilDisconnected(); })) WaitBeforeRetry();
+    // After a write fault, this is the last chance to deliver the other entries.
+    if (mSinkNeedsConnection && mBuffer->HasEntries() && Attempt([&] { ConnectSink(); }))
+        Attempt([&] { mSink->Disconnect(); });
     return true;
+}
+
+void CmChRecCompositeToolkit::ConnectSink() {
+    mSink->Connect(NoLimit);
+    mSinkNeedsConnection = false;
+    WriteBufferedData();  // What a write fault has left behind need not wait for the source.
 }
 
 bool CmChRecCompositeToolkit::Connect() {
     ImLiveSourceToolkit& source = GetReadSource();
-    const auto connectSink = [&] {
-        mSink->Connect(NoLimit);
-        mSinkNeedsConnection = false;
-        WriteBufferedData();  // What a write fault has left behind need not wait for the source.
-    };
     const auto connectSource = [&] {
         std::set<std::string> requested, provided;
         if (mRules.mode == SmRecordingMode::OnMotion) requested.insert(PropertyKeys::HasMotion);
         source.Connect(requested, provided, static_cast<std::uint64_t>(NoLimit));
     };
-    if (mSinkNeedsConnection && !Attempt(connectSink)) return false;
+    if (mSinkNeedsConnection && !Attempt([&] { ConnectSink(); })) return false;
     if (mStop.IsSet() || !Attempt(connectSource)) return false;
     if (!mStop.IsSet() && Attempt([&] { source.StartLiveStream(nullptr); })) return true;
     Attempt([&] { source.Disconnect(); });
@@ -132,10 +136,9 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
 
     // The queue reports an error or a break before its items, and there may never be another connection.
     Attempt([&] {
-        if (!mBufferedSource || mSinkNeedsConnection) return;
-        while (auto item = mBufferedSource->TakeLeftover()) {
+        while (auto item = mBufferedSource ? mBufferedSource->TakeLeftover() : nullptr) {
             HandleItem(std::move(item), statistics, logged);
-            WriteBufferedData();
+            if (!mSinkNeedsConnection) Attempt([&] { WriteBufferedData(); });
         }
     });
     // The open group must not wait for a key frame that may never come.

@@ -47,6 +47,8 @@ private:
     bool ThreadFunction(void*) override;
     // Returns whether the live stream has started.
     bool Connect();
+    // Also writes the entries that have been waiting for the sink.
+    void ConnectSink();
     void RecordUntilDisconnected();
     void Receive(CmRecorderStatistics& statistics, SmLoggedState& logged);
     void HandleItem(std::unique_ptr<ImData> item, CmRecorderStatistics& statistics, SmLoggedState& logged);

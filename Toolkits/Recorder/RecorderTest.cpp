@@ -238,13 +238,15 @@ TEST_F(Recorder, AWriteFaultLosesOneEntryAndReconnectsBothSides) {
 }
 
 // The clock stands still, so there is no second connection that could deliver the rest.
-TEST_F(Recorder, WritesWhatItsQueueHoldsWhenTheSourceFailsOrItIsDeleted) {
+TEST_F(Recorder, WritesWhatItsQueueHoldsWhenTheSourceOrTheSinkFailsOrItIsDeleted) {
     constexpr int Items = 50;
-    CmFailingSink::failures = 0;
-    for (const bool fails : {true, false}) {
+    enum class SmCase { SourceFails, SinkFailsOnce, IsDeleted };
+    for (const SmCase each : {SmCase::SourceFails, SmCase::SinkFailsOnce, SmCase::IsDeleted}) {
+        SCOPED_TRACE(static_cast<int>(each));
+        CmFailingSink::failures = each == SmCase::SinkFailsOnce ? 1 : 0;
         CmSourceScript camera;
         for (int time = 1; time <= Items; ++time) camera.PushLive(MakeSound(time));
-        if (fails) camera.Fail(SmCall::GetLiveData, {.after = Items});
+        if (each == SmCase::SourceFails) camera.Fail(SmCall::GetLiveData, {.after = Items});
         // The sink holds the recorder up until the queue is filled, and is slow afterwards.
         CmFailingSink::beforePut = [&] {
             camera.AwaitCalls(SmCall::GetLiveData, Items + 1);
@@ -252,11 +254,14 @@ TEST_F(Recorder, WritesWhatItsQueueHoldsWhenTheSourceFailsOrItIsDeleted) {
         };
         auto recorder = mOut.Record(camera.GetDescription(), Queued, Describe("generic", "failing", ""));
         camera.AwaitCalls(SmCall::GetLiveData, Items + 1);
-        if (fails) camera.AwaitCalls(SmCall::Disconnect, 1);
-        if (!fails) recorder.reset();
-        int time = 0;
+        if (each == SmCase::IsDeleted)
+            recorder.reset();
+        else
+            camera.AwaitCalls(SmCall::Disconnect, 1);
+        if (each == SmCase::SinkFailsOnce) recorder.reset();
+        int time = each == SmCase::SinkFailsOnce ? 1 : 0;  // A failed write loses its entry.
         while (const CmItem vector = TryRead(*mOut.branch)) EXPECT_EQ(vector->GetBeginTimeStamp(), ++time);
-        EXPECT_EQ(time, Items) << fails;
+        EXPECT_EQ(time, Items);
     }
     CmFailingSink::beforePut = nullptr;
 }

@@ -57,6 +57,7 @@ public:
     // Drops old entries and writes those that are due. If the writer throws, its entry and the rest of that group are
     // lost, and the other entries stay.
     void WriteBufferedData(const CmWriter& write);
+    bool HasEntries() const { return !mEntries.empty(); }
 
 private:
     struct SmGroup {
