@@ -103,7 +103,8 @@ CmSourceRenderer::SmWait CmSourceRenderer::StepAfterFailure() {
         ChangeState(State::Reconnecting);
         return {};
     }
-    mSource->Disconnect();
+    // If an error counted as another lost connection, a source that always throws here would never be connected again.
+    IgnoreFailure([&] { mSource->Disconnect(); });
     return {ReconnectDelay, SmWakeOn::ConnectionCommand};
 }
 

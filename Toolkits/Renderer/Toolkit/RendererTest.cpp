@@ -105,6 +105,7 @@ TEST_F(CmRenderer, RetriesARefusedLoginAfterFiveSeconds) {
     mHost->Stop();
     CmManualClock clock;
     CmTestHost host;
+    mCamera.Fail(SmCall::Disconnect);  // This must not keep the source from being connected again.
     mCamera.Fail(SmCall::Connect, {.times = 1},
                  std::make_exception_ptr(CmAuthorizationError<ImAuthorizationError::InvalidCredentials>()));
     const int id = host.Connect(mCamera.GetDescription());
