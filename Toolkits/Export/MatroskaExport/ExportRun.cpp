@@ -16,10 +16,19 @@ std::int64_t GetItemTime(const SmOpenSource& open) { return open.item ? open.ite
 
 }  // namespace
 
-void FindItem(SmOpenSource& open, bool isAtItem, const std::function<bool()>& keepSearching) {
-    for (; isAtItem; isAtItem = keepSearching() && open.source->MoveNext()) {
+void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range,
+              const std::function<bool()>& keepSearching) {
+    constexpr int mostSingleSteps = 100;
+    constexpr std::int64_t stride = 1000;
+    std::int64_t time = range.begin;
+    for (int skipped = 0; isAtItem; ++skipped) {
         open.item = open.source->GetData();
         if (open.item && !GetMediaPackets(*open.item).empty()) return;
+        if (!keepSearching()) break;
+        if (skipped < mostSingleSteps)
+            isAtItem = open.source->MoveNext();
+        else
+            isAtItem = (time += stride) <= range.end && open.source->MoveTo(time);
     }
     open = {};
 }
@@ -100,8 +109,9 @@ bool CmExportRun::WriteAudio(std::size_t index) {
 }
 
 void CmExportRun::FetchNext(SmOpenSource& open) {
+    const std::int64_t time = GetItemTime(open);
     open.item.reset();
-    FindItem(open, open.source->MoveNext(), mShouldContinue);
+    FindItem(open, open.source->MoveNext(), {time, mSpan.end}, mShouldContinue);
     AcceptItem(open);
 }
 

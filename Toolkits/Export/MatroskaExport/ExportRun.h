@@ -18,16 +18,19 @@
 
 namespace NmToolkit {
 
+// In milliseconds since 1970. Both ends belong to the span.
+struct SmExportSpan {
+    std::int64_t begin = 0, end = 0;
+};
+
 // Advances until the source has an item with media, or has ended. `isAtItem` is the result of the preceding move.
-// Items that a stage could not produce are skipped, and keepSearching is asked after each of them.
-void FindItem(SmOpenSource& open, bool isAtItem, const std::function<bool()>& keepSearching);
+// Items that a stage could not produce are skipped, and keepSearching is asked after each of them. They have no times,
+// so if there are very many, the search goes on in steps of a second from the begin of `range` to its end.
+void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching);
 
 class CmExportRun {
 public:
-    // In milliseconds since 1970. Both ends belong to the span.
-    struct SmSpan {
-        std::int64_t begin = 0, end = 0;
-    };
+    using SmSpan = SmExportSpan;
     enum class SmMode { Export, Estimate };
 
     // Writes everything up to the first cluster. The run borrows the emitter and the tracks. shouldContinue is asked

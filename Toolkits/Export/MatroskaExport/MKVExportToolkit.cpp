@@ -144,7 +144,7 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMa
     if (mask == SmMask::Requested) requested.insert(PropertyKeys::PrivacyMask);
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
-    FindItem(open, open.source->MoveTo(mSpan.begin), [this] {
+    FindItem(open, open.source->MoveTo(mSpan.begin), mSpan, [this] {
         ReportPendingBreak();
         return !mStopRequested;
     });
