@@ -54,7 +54,8 @@ public:
     }
     std::string ReadAll() {
         std::string all;
-        for (char next; read(mOutput.Get(), &next, 1) == 1;) all += next;
+        char buffer[64 * 1024];
+        for (ssize_t size; (size = read(mOutput.Get(), buffer, sizeof buffer)) > 0;) all.append(buffer, size);
         return all;
     }
     // Sends SIGKILL and waits for the process to end. What it has written can still be read.

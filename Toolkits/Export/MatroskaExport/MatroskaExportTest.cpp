@@ -28,16 +28,96 @@ using CmBytes = std::vector<std::uint8_t>;
 constexpr std::int64_t Begin = ClipBeginTime;
 constexpr int Width = 64, Height = 48;
 
-std::string RunProgram(const std::vector<std::string>& command) {
+using CmArguments = std::vector<std::string>;
+
+std::string RunProgram(const CmArguments& command) {
     CmProgram program(command);
     const std::string output = program.ReadAll();
     EXPECT_EQ(program.Wait(), 0) << command[0] << ": " << output.substr(0, 2000);
     return output;
 }
 
+// What mkvinfo finds in a file, which also checks it. It starts several times faster than ffprobe.
+class CmMatroskaInfo {
+public:
+    explicit CmMatroskaInfo(const std::string& path) {
+        std::istringstream lines(RunProgram({"mkvinfo", "--ui-language", "en_US", "-a", path}));
+        SmTrack* track = nullptr;
+        for (std::string line; std::getline(lines, line);) {
+            const std::size_t name = line.find("+ "), value = line.find(": ");
+            if (name == std::string::npos || value == std::string::npos) continue;
+            const std::string key = line.substr(name + 2, value - name - 2);
+            if (key == "Duration") duration = ReadTime(line);
+            if (key == "Track number") track = &mTracks[std::stoi(line.substr(value + 2))];
+            if (key == "Simple block")
+                mTracks[std::stoi(line.substr(line.find("number ") + 7))].times.push_back(ReadTime(line));
+            else if (track != nullptr)
+                track->fields.emplace(key, line.substr(value + 2));
+        }
+    }
+
+    // Returns a line for each track of the type, with the values of these fields.
+    std::string Show(const CmArguments& fields, const std::string& type = "") {
+        std::string text;
+        for (auto& [number, track] : mTracks) {
+            if (!type.empty() && track.fields["Track type"] != type) continue;
+            for (const std::string& field : fields) text += track.fields[field] + (field == fields.back() ? "\n" : ",");
+        }
+        return text;
+    }
+    // Returns the times of the blocks of the first track of that type.
+    CmTimes GetTimes(const std::string& type) {
+        for (auto& [number, track] : mTracks)
+            if (track.fields["Track type"] == type) return track.times;
+        return {};
+    }
+
+    std::int64_t duration = 0;
+
+private:
+    struct SmTrack {
+        std::map<std::string, std::string> fields;
+        CmTimes times;
+    };
+
+    // Returns the milliseconds of the time at the end of the line.
+    static std::int64_t ReadTime(const std::string& line) {
+        int hours = 0, minutes = 0, seconds = 0, milliseconds = 0;
+        std::sscanf(line.substr(line.rfind(' ')).c_str(), "%d:%d:%d.%3d", &hours, &minutes, &seconds, &milliseconds);
+        return ((hours * 60 + minutes) * 60 + seconds) * std::int64_t{1000} + milliseconds;
+    }
+
+    std::map<int, SmTrack> mTracks;  // By number.
+};
+
+// These are the output options for ffmpeg that make it write the pictures of a stream, or its samples.
+CmArguments PicturesOf(const std::string& stream, const std::string& format = "yuv420p") {
+    return {"-map", stream, "-vsync", "passthrough", "-pix_fmt", format, "-f", "rawvideo"};
+}
+// A player fills gaps with silence, and so does this.
+CmArguments SamplesOf(const std::string& stream) {
+    return {"-map", stream, "-af", "aresample=8000:async=1:min_hard_comp=0.01:first_pts=0", "-ac", "1", "-f", "s16le"};
+}
+
+// Returns the times at which something loud begins in what SamplesOf has written.
+CmTimes FindClicks(const std::string& raw) {
+    CmTimes clicks;
+    for (std::int64_t i = 0; i < std::ssize(raw) / 2; ++i) {
+        std::int16_t sample;
+        std::memcpy(&sample, raw.data() + 2 * i, 2);
+        if (sample > 3000 && (clicks.empty() || i / 8 > clicks.back() + 500)) clicks.push_back(i / 8);
+    }
+    return clicks;
+}
+
 // Ten groups of five pictures, two seconds in all.
 const CmClip& GetClip() {
     static const CmClip clip = MakeVideoClip({.width = Width, .height = Height, .pictures = 50});
+    return clip;
+}
+
+const CmClip& GetLongGroups() {
+    static const CmClip clip = MakeVideoClip({.width = Width, .height = Height, .pictures = 80, .groupLength = 20});
     return clip;
 }
 
@@ -52,6 +132,15 @@ CmTimes TimesOf(const CmClip& clip) {
     CmTimes times;
     for (const SmClipPacket& packet : clip) times.push_back(packet.time - clip[0].time);
     return times;
+}
+
+// Moves the packets so that each begins `interval` milliseconds after the one before it.
+CmClip Restamp(CmClip sound, std::int64_t interval) {
+    for (std::int64_t i = 0; i < std::ssize(sound); ++i) {
+        sound[i].time = Begin + i * interval;
+        NmBitStream::Store<std::endian::big>(&sound[i].bytes[SmPacketOffset::StreamTime], sound[i].time);
+    }
+    return sound;
 }
 
 // Removes the packets from `begin` up to `end`, which count from the begin of the clips.
@@ -73,44 +162,34 @@ protected:
     static std::string Audio(const CmSourceScript& source) { return DescribeTrack(source.GetDescription(), "audio"); }
     bool FileExists() const { return std::filesystem::exists(file); }
 
-    void ExpectPlayable() const {
-        EXPECT_EQ(RunFfmpeg({"-i", file, "-f", "null", "-"}), "");
-        RunProgram({"mkvinfo", "-a", file});
-        RunProgram({"mkvmerge", "-o", folder / "copy.mkv", file});
-    }
-    std::string Probe(const std::string& entries, const std::string& streams = "") const {
-        return RunProgram(
-            {"ffprobe", "-v", "error", "-select_streams", streams, "-show_entries", entries, "-of", "csv=p=0", file});
-    }
-    CmTimes GetTimes(const std::string& stream) const {
-        std::istringstream lines(Probe("packet=pts", stream));
-        return {std::istream_iterator<std::int64_t>(lines), {}};
-    }
-    // Returns what ffmpeg writes for the options. The input options come first.
-    std::string Convert(std::vector<std::string> options, const std::vector<std::string>& outputOptions) const {
-        options.insert(options.end(), {"-i", file, "-y"});
-        options.insert(options.end(), outputOptions.begin(), outputOptions.end());
-        options.push_back(folder / "raw");
-        EXPECT_EQ(RunFfmpeg(options), "");
-        return ReadText(folder / "raw");
-    }
-    std::string Decode(const std::string& stream = "v:0", const std::vector<std::string>& inputOptions = {},
-                       const std::string& format = "yuv420p") const {
-        return Convert(inputOptions,
-                       {"-map", "0:" + stream, "-vsync", "passthrough", "-pix_fmt", format, "-f", "rawvideo"});
-    }
-    // Returns the times at which a player, which fills gaps with silence, begins to play something loud.
-    CmTimes FindClicks(const std::string& stream) const {
-        const std::string raw =
-            Convert({}, {"-map", "0:" + stream, "-af", "aresample=8000:async=1:min_hard_comp=0.01:first_pts=0", "-ac",
-                         "1", "-f", "s16le"});
-        CmTimes clicks;
-        for (std::int64_t i = 0; i < std::ssize(raw) / 2; ++i) {
-            std::int16_t sample;
-            std::memcpy(&sample, raw.data() + 2 * i, 2);
-            if (sample > 3000 && (clicks.empty() || i / 8 > clicks.back() + 500)) clicks.push_back(i / 8);
+    // Returns what ffmpeg writes for each set of output options. It must not print anything.
+    std::vector<std::string> Convert(const std::vector<CmArguments>& outputs, CmArguments command = {}) const {
+        if (command.empty()) command = {"-i", file};
+        command.push_back("-y");
+        const std::string path = folder / "raw";
+        for (std::size_t i = 0; i < outputs.size(); ++i) {
+            command.insert(command.end(), outputs[i].begin(), outputs[i].end());
+            command.push_back(path + std::to_string(i));
         }
-        return clicks;
+        EXPECT_EQ(RunFfmpeg(command), "");
+        std::vector<std::string> results;
+        for (std::size_t i = 0; i < outputs.size(); ++i) results.push_back(ReadText(path + std::to_string(i)));
+        return results;
+    }
+    // Returns the pictures from each of these seconds on.
+    std::vector<std::string> SeekTo(const CmArguments& seconds) const {
+        CmArguments command;
+        std::vector<CmArguments> outputs;
+        for (const std::string& each : seconds) {
+            command.insert(command.end(), {"-ss", each, "-i", file});
+            outputs.push_back(PicturesOf(std::to_string(outputs.size()) + ":v:0"));
+        }
+        return Convert(outputs, command);
+    }
+    // Returns as Convert does.
+    std::vector<std::string> ExpectPlayable(const std::vector<CmArguments>& outputs = {}) const {
+        RunProgram({"mkvmerge", "-o", folder / "copy.mkv", file});
+        return Convert(outputs, {"-i", file, "-f", "null", "-"});
     }
 
     const CmTemporaryFolder folder;
@@ -140,28 +219,31 @@ TEST_P(MatroskaCopy, KeepsAllPicturesAndTheirTimes) {
     ASSERT_EQ(Export(0, 999), StatusSuccess);
     EXPECT_EQ(toolkit->GetProgress(nullptr), 100u);
     EXPECT_EQ(camera.CountToolkits(), 0);
-    ExpectPlayable();
-    EXPECT_EQ(Probe("stream=codec_name"), GetParam().codecs);
-    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
-    EXPECT_TRUE(Decode() == Join(DecodeWithFfmpeg(clip)));
+    const auto pictures = ExpectPlayable({PicturesOf("0:v:0")});
+    EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip)));
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.Show({"Codec ID"}), GetParam().codecs);
+    EXPECT_EQ(info.GetTimes("video"), TimesOf(clip));
 }
 
-INSTANTIATE_TEST_SUITE_P(, MatroskaCopy,
-                         testing::Values(SmCopyCase{"H264FullHD",
-                                                    {.width = 1920, .height = 1080, .pictures = 6, .groupLength = 3},
-                                                    "h264\nmjpeg\n"},
-                                         SmCopyCase{"H265", {.codec = SmVideoCodec::H265}, "hevc\nmjpeg\n"},
-                                         SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "mpeg4\nmjpeg\n"},
-                                         SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "mjpeg\n"}),
-                         NameOfRow);
+INSTANTIATE_TEST_SUITE_P(
+    , MatroskaCopy,
+    testing::Values(SmCopyCase{"H264FullHD",
+                               {.width = 1920, .height = 1080, .pictures = 6, .groupLength = 3},
+                               "V_MPEG4/ISO/AVC\nV_MJPEG\n"},
+                    SmCopyCase{"H265", {.codec = SmVideoCodec::H265}, "V_MPEGH/ISO/HEVC\nV_MJPEG\n"},
+                    SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "V_MPEG4/ISO/ASP\nV_MJPEG\n"},
+                    SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "V_MJPEG\n"}),
+    NameOfRow);
 
 TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H263});
     camera.AddRecords(clip);
     ASSERT_EQ(Export(0, 999), StatusSuccess);
     ExpectPlayable();
-    EXPECT_EQ(Probe("stream=codec_name,width,height"), "mjpeg,176,144\n");
-    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.Show({"Codec ID", "Pixel width", "Pixel height"}), "V_MJPEG,176,144\n");
+    EXPECT_EQ(info.GetTimes("video"), TimesOf(clip));
 }
 
 TEST_F(MatroskaExport, EncodesMxPEGAsMotionJPEG) {
@@ -177,33 +259,35 @@ TEST_F(MatroskaExport, EncodesMxPEGAsMotionJPEG) {
         camera.AddRecord({MakeVideoPacket(SmVideoCodec::MxPEG, frame, packet.time, packet.time)});
     }
     ASSERT_EQ(Export(0, 999), StatusSuccess);
-    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
-    EXPECT_EQ(Decode("v:0", {}, "gray").size(), 3u * 64 * 32);
+    EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID"}), "V_MJPEG\n");
+    EXPECT_EQ(Convert({PicturesOf("0:v:0", "gray")})[0].size(), 3u * 64 * 32);
 }
 
 TEST_F(MatroskaExport, ForcedTranscodingLeavesOneTrack) {
     camera.AddRecords(GetClip());
     ASSERT_EQ(Export(0, 1999, "<force_transcoding/>"), StatusSuccess);
     ExpectPlayable();
-    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
-    EXPECT_EQ(GetTimes("v:0"), TimesOf(GetClip()));
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.Show({"Codec ID"}), "V_MJPEG\n");
+    EXPECT_EQ(info.GetTimes("video"), TimesOf(GetClip()));
 }
 
 TEST_F(MatroskaExport, SeeksInLongGroupsAndAcrossGaps) {
     // Each group lasts 40 seconds, and the second one is missing.
-    const CmClip source = MakeVideoClip({.width = Width, .height = Height, .pictures = 80, .groupLength = 20});
     CmClip clip;
-    for (std::int64_t i = 0; i < std::ssize(source); ++i)
-        clip.push_back(
-            MakeVideoPacket(SmVideoCodec::H264, source[i].GetPayload(), Begin + 2000 * i, Begin + 40'000 * (i / 20)));
+    for (std::int64_t i = 0; i < std::ssize(GetLongGroups()); ++i)
+        clip.push_back(MakeVideoPacket(SmVideoCodec::H264, GetLongGroups()[i].GetPayload(), Begin + 2000 * i,
+                                       Begin + 40'000 * (i / 20)));
     clip = WithGap(clip, 40'000, 80'000);
     camera.AddRecords(clip);
     ASSERT_EQ(Export(0, 159'999), StatusSuccess);
     ExpectPlayable();
-    EXPECT_EQ(GetTimes("v:0"), TimesOf(clip));
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video"), TimesOf(clip));
     const auto pictures = DecodeWithFfmpeg(clip);
-    for (const auto& [seconds, picture] : {std::pair{"36", 18}, {"50", 20}, {"116", 38}, {"122", 41}})
-        EXPECT_TRUE(Decode("v:0", {"-ss", seconds}) == Join(pictures, picture)) << seconds;
+    const auto played = SeekTo({"36", "50", "116", "122"});
+    constexpr std::size_t firstPictures[] = {18, 20, 38, 41};
+    for (std::size_t i = 0; i < played.size(); ++i)
+        EXPECT_TRUE(played[i] == Join(pictures, firstPictures[i])) << firstPictures[i];
 }
 
 TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
@@ -211,10 +295,11 @@ TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
     microphone.AddRecords(GetSound());
     ASSERT_EQ(Export(500, 800, Audio(microphone)), StatusSuccess);
     // The groups are those that begin at 400, 600 and 800.
-    EXPECT_EQ(GetTimes("v:0").size(), 15u);
-    EXPECT_EQ(GetTimes("v:0").front(), 0);
-    EXPECT_EQ(GetTimes("a:0").back(), 400);
-    EXPECT_EQ(Probe("format=duration"), "0.560000\n");
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.GetTimes("video").size(), 15u);
+    EXPECT_EQ(info.GetTimes("video").front(), 0);
+    EXPECT_EQ(info.GetTimes("audio").back(), 400);
+    EXPECT_EQ(info.duration, 560);
 }
 
 TEST_F(MatroskaExport, ReturnsNoneWithoutDataInTheSpan) {
@@ -233,8 +318,10 @@ TEST_F(MatroskaExport, ProbesAgainAfterARunThatFoundNoVideo) {
     camera.AddRecords(GetClip());
     microphone.AddRecords(GetSound());
     ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
-    EXPECT_EQ(Probe("stream=codec_name,width,height", "v:0"), "h264,64,48\n");
-    EXPECT_EQ(Probe("stream=codec_name", "a"), "pcm_s16le\n");
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.Show({"Codec ID", "Pixel width", "Pixel height"}, "video"),
+              "V_MPEG4/ISO/AVC,64,48\nV_MJPEG,64,48\n");
+    EXPECT_EQ(info.Show({"Codec ID"}, "audio"), "A_PCM/INT/LIT\n");
 }
 
 TEST_F(MatroskaExport, StepsOverDamagedRecords) {
@@ -246,8 +333,9 @@ TEST_F(MatroskaExport, StepsOverDamagedRecords) {
     microphone.AddRecords(sound);
     for (const std::string settings : {"", "<force_transcoding/>"}) {
         ASSERT_EQ(Export(0, 1999, settings + Audio(microphone)), StatusSuccess);
-        EXPECT_EQ(GetTimes("v:0"), TimesOf(WithGap(clip, 800, 1000)));
-        EXPECT_EQ(GetTimes("a:0").size(), sound.size() - 2);
+        CmMatroskaInfo info(file);
+        EXPECT_EQ(info.GetTimes("video"), TimesOf(WithGap(clip, 800, 1000)));
+        EXPECT_EQ(info.GetTimes("audio").size(), sound.size() - 2);
     }
 }
 
@@ -264,7 +352,7 @@ TEST_F(MatroskaExport, DrawsMasksAndCopiesNoMaskedGroup) {
     camera.ClearMask(TimeOf(15));
     ASSERT_EQ(Export(0, 799, "<removable_masks_lifted>true</removable_masks_lifted>"), StatusSuccess);
 
-    const std::string bytes = ReadText(file), drawn = Decode("v:1", {}, "gray");
+    const std::string bytes = ReadText(file), drawn = Convert({PicturesOf("0:v:1", "gray")})[0];
     ASSERT_EQ(drawn.size(), 10u * Width * Height);
     for (int i = 0; i < 20; ++i) {
         const auto tail = clip[i].GetPayload().last(16);
@@ -282,10 +370,11 @@ TEST_F(MatroskaExport, LiftsRemovableMasksOnRequest) {
     camera.AddRecords(GetClip());
     camera.SetMask(0, 1, grid);
     ASSERT_EQ(Export(0, 399), StatusSuccess);
-    EXPECT_EQ(Probe("stream=codec_name"), "mjpeg\n");
+    EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID"}), "V_MJPEG\n");
     ASSERT_EQ(Export(0, 399, "<removable_masks_lifted>true</removable_masks_lifted>"), StatusSuccess);
-    EXPECT_EQ(GetTimes("v:0").size(), 10u);
-    EXPECT_EQ(Probe("stream=codec_name", "v:0"), "h264\n");
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.GetTimes("video").size(), 10u);
+    EXPECT_EQ(info.Show({"Codec ID"}), "V_MPEG4/ISO/AVC\nV_MJPEG\n");
 }
 
 TEST_F(MatroskaExport, RefusesAForbiddenPacketOfAnyTrack) {
@@ -322,18 +411,19 @@ TEST_F(MatroskaExport, KeepsSoundInStepOnAllTracks) {
     microphone.AddRecords(WithGap(g711, 3000, 11'000), 25);
     secondMicrophone.AddRecords(WithGap(aac, 7000, 15'000), 40);
     ASSERT_EQ(Export(0, 30'000, Audio(microphone) + Audio(secondMicrophone)), StatusSuccess);
-    ExpectPlayable();
-    EXPECT_EQ(Probe("stream=codec_name,sample_rate:stream_disposition=default", "a"),
-              "pcm_s16le,44100,1\npcm_s16le,8000,0\naac,44100,0\n");
+    const auto samples = ExpectPlayable({SamplesOf("0:a:0"), SamplesOf("0:a:1"), SamplesOf("0:a:2")});
+    CmMatroskaInfo info(file);
+    EXPECT_EQ(info.Show({"Codec ID", "Sampling frequency", "\"Default track\" flag"}, "audio"),
+              "A_PCM/INT/LIT,44100,1\nA_PCM/INT/LIT,8000,0\nA_AAC/MPEG4/LC,44100,0\n");
 
-    const std::pair<const char*, CmTimes> tracks[] = {
-        {"a:0", {1, 5, 13, 17, 21, 25, 29}}, {"a:1", {1, 13, 17, 21, 25, 29}}, {"a:2", {1, 5, 17, 21, 25, 29}}};
-    for (const auto& [track, seconds] : tracks) {
-        const CmTimes found = FindClicks(track);
+    const CmTimes clickSeconds[] = {{1, 5, 13, 17, 21, 25, 29}, {1, 13, 17, 21, 25, 29}, {1, 5, 17, 21, 25, 29}};
+    for (std::size_t track = 0; track < samples.size(); ++track) {
+        const CmTimes found = FindClicks(samples[track]), &seconds = clickSeconds[track];
         ASSERT_EQ(found.size(), seconds.size()) << track;
         for (std::size_t i = 0; i < found.size(); ++i) EXPECT_NEAR(found[i], 1000 * seconds[i], 15) << track;
     }
-    for (const std::int64_t time : GetTimes("a:0")) EXPECT_FALSE(time > 7100 && time < 10'900) << "in the common gap";
+    for (const std::int64_t time : info.GetTimes("audio"))
+        EXPECT_FALSE(time > 7100 && time < 10'900) << "in the common gap";
 
     RunProgram({"mkvextract", file, "tracks", "4:" + folder / "a.aac"});
     EXPECT_EQ(RunFfmpeg({"-i", folder / "a.aac", "-f", "null", "-"}), "");
@@ -345,15 +435,10 @@ TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
     camera.AddRecords(GetClip());
     secondMicrophone.AddRecords(MakeAudioClip({.sampleRate = 16000, .milliseconds = 100, .source = "anullsrc"}));
     for (const std::int64_t packetInterval : {39, 41}) {
-        CmClip drifting = sound;
-        for (std::int64_t i = 0; i < std::ssize(drifting); ++i) {
-            drifting[i].time = Begin + i * packetInterval;
-            NmBitStream::Store<std::endian::big>(&drifting[i].bytes[SmPacketOffset::StreamTime], drifting[i].time);
-        }
         CmSourceScript source;
-        source.AddRecords(drifting, 25);
+        source.AddRecords(Restamp(sound, packetInterval), 25);
         ASSERT_EQ(Export(0, 11'000, Audio(source) + Audio(secondMicrophone)), StatusSuccess);
-        const CmTimes clicks = FindClicks("a:0");
+        const CmTimes clicks = FindClicks(Convert({SamplesOf("0:a:0")})[0]);
         ASSERT_EQ(clicks.size(), 1u);
         EXPECT_NEAR(clicks[0], 9000 / 40 * packetInterval, 30);
     }
@@ -362,10 +447,11 @@ TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
 TEST_F(MatroskaExport, KeepsTheLevelOfEverySampleSize) {
     // Every sample stands at half of the full scale. Each packet lasts 40 ms.
     const CmBytes samples[] = {{0xC0}, {0, 0x40}, {0, 0, 0x40}};
+    const CmClip clip = MakeAudioClip({.codec = SmAudioCodec::PCM, .milliseconds = 400});
     camera.AddRecords(GetClip());
     for (const CmBytes& sample : samples) {
         SCOPED_TRACE(sample.size());
-        CmClip sound = MakeAudioClip({.codec = SmAudioCodec::PCM, .milliseconds = 400});
+        CmClip sound = clip;
         for (SmClipPacket& packet : sound) {
             packet.bytes.resize(SmPacketLength::AudioHeader);
             for (int i = 0; i < 320; ++i) packet.bytes.insert(packet.bytes.end(), sample.begin(), sample.end());
@@ -376,10 +462,9 @@ TEST_F(MatroskaExport, KeepsTheLevelOfEverySampleSize) {
         CmSourceScript source;
         source.AddRecords(sound, 5);
         ASSERT_EQ(Export(0, 999, Audio(source) + Audio(source)), StatusSuccess);
-        for (const char* track : {"0:a:0", "0:a:1"}) {
-            const std::string raw = Convert({}, {"-map", track, "-f", "u8"});
-            ASSERT_EQ(raw.size(), 3200u) << track;
-            EXPECT_NEAR(static_cast<std::uint8_t>(raw[1600]), 0xC0, 1) << track;
+        for (const std::string& raw : Convert({{"-map", "0:a:0", "-f", "u8"}, {"-map", "0:a:1", "-f", "u8"}})) {
+            ASSERT_EQ(raw.size(), 3200u);
+            EXPECT_NEAR(static_cast<std::uint8_t>(raw[1600]), 0xC0, 1);
         }
     }
 }
@@ -389,7 +474,7 @@ TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
     microphone.AddRecords(GetSound());
     secondMicrophone.AddRecords(WithGap(GetSound(), 0, 1500));
     ASSERT_EQ(Export(0, 999, Audio(secondMicrophone) + Audio(microphone)), StatusSuccess);
-    EXPECT_EQ(Probe("stream=codec_name:stream_disposition=default", "a"), "pcm_s16le,1\n");
+    EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID", "\"Default track\" flag"}, "audio"), "A_PCM/INT/LIT,1\n");
     for (const SmCall call : {SmCall::Move, SmCall::GetData}) {
         microphone.Fail(call);
         EXPECT_THROW(Export(0, 999, Audio(microphone)), ImToolkitError);
@@ -397,12 +482,20 @@ TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
     }
 }
 
+TEST_F(MatroskaExport, SearchesOnlyTheSpanForSoundThatItCanDecode) {
+    camera.AddRecords(GetClip());
+    SmClipPacket unusable = GetSound()[0];
+    unusable.bytes[SmPacketOffset::AudioCodecParameter + 1] = 0x77;
+    microphone.AddRecords(Restamp(CmClip(1000, unusable), 1000));
+    ASSERT_EQ(Export(0, 1999, Audio(microphone)), StatusSuccess);
+    EXPECT_LT(microphone.CountCalls(SmCall::Move), 200);
+}
+
 // Estimates
 
 TEST_F(MatroskaExport, EstimatesSteadyRecordings) {
-    microphone.AddRecords(MakeAudioClip({.milliseconds = 60'000}), 25);
+    microphone.AddRecords(Restamp(CmClip(1500, GetSound()[0]), 40), 25);
     secondMicrophone.AddRecords(MakeAudioClip({.sampleRate = 16000, .milliseconds = 60'000}), 10);
-    const CmClip source = MakeVideoClip({.width = Width, .height = Height, .pictures = 10, .groupLength = 10});
     struct SmCase {
         std::int64_t interval, groupLength;
         std::string settings;
@@ -412,7 +505,7 @@ TEST_F(MatroskaExport, EstimatesSteadyRecordings) {
         CmSourceScript steady;
         CmClip clip;
         for (std::int64_t i = 0; i * each.interval < 60'000; ++i)
-            clip.push_back(MakeVideoPacket(SmVideoCodec::H264, source[i % each.groupLength].GetPayload(),
+            clip.push_back(MakeVideoPacket(SmVideoCodec::H264, GetLongGroups()[i % each.groupLength].GetPayload(),
                                            Begin + i * each.interval,
                                            Begin + (i - i % each.groupLength) * each.interval));
         steady.AddRecords(clip);
@@ -506,7 +599,7 @@ TEST_F(MatroskaExport, StopKeepsAPlayableFileOrNothing) {
         if (!keep) continue;
         ExpectPlayable();
         const auto pictures = DecodeWithFfmpeg(WithGap(GetClip(), 1200, 2000));
-        EXPECT_TRUE(Decode("v:0", {"-ss", "0.48"}) == Join(pictures, 12));
+        EXPECT_TRUE(SeekTo({"0.48"})[0] == Join(pictures, 12));
     }
 }
 
@@ -517,7 +610,7 @@ TEST_F(MatroskaExport, AbortEndsOnlyEstimates) {
     EXPECT_EQ(toolkit->Estimate(size), StatusSuccess);
     EXPECT_LT(size, 1000u);
     EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
-    EXPECT_EQ(GetTimes("v:0").size(), 50u);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video").size(), 50u);
 }
 
 TEST_F(MatroskaExport, BreakInterruptsEveryWaitAndIsReportedOnce) {
