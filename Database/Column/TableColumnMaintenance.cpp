@@ -88,7 +88,8 @@ void CmTableColumn::ExpandTimeSlice(const CmTimeSlice& slice) {
         CheckState();
         LoadRunsUnlessInUse();
         const CmTimeSlice first = GetFirstRecordTimeSlice(), last = GetLastRecordTimeSlice();
-        const bool growsBack = slice.GetBegin()<first.GetBegin(), growsForward = slice.GetEnd()> last.GetEnd();
+        const bool growsBack = slice.GetBegin() < first.GetBegin();
+        const bool growsForward = slice.GetEnd() > last.GetEnd();
         if (first.IsValid() && !growsBack && !growsForward) return;
         CheckWritable(Operation.code);
 
