@@ -24,6 +24,7 @@ struct OpenResult {
     SmOpenStatus status = SmOpenStatus::NotOpened;
     // The folder is damaged, and the table bank is read-only and has no columns. Never set for a temporary table.
     bool configurationUnreadable = false;
+    // The folder may be deleted: "temporary.txt" says so, or its creation was interrupted before it had any content.
     bool temporaryMarkerFound = false;
     bool repairMarkerFound = false;
     // The configuration described exactly the columns that were found, so their time ranges are known.

@@ -250,6 +250,19 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
     }
 }
 
+TEST_F(Loading, ATableWhoseCreationWasInterruptedIsTemporary) {
+    fs::create_directory(mBank / "broken");
+    for (const char* leftover : {"", "<tab"}) {
+        if (*leftover) WriteText(mBank / "broken/config.xml.tmp", leftover);
+        const LoadResult result = mBank.Reopen();
+        ASSERT_THAT(NamesOf(result), ElementsAre(" a & b ", "broken", "plain", "secret"));
+        EXPECT_EQ(result.tables[1].openResult, (OpenResult{SmOpenStatus::Opened, false, true, false, false}));
+    }
+    mBank->RemoveTableBank("broken");
+    EXPECT_FALSE(fs::exists(mBank / "broken"));
+    EXPECT_EQ(mBank->GetUsedSpace(), mBank.MeasureUsedSpace());
+}
+
 // Calls back before each open, and lets it fail with EMFILE if the callback returns false.
 struct SmWatchedOpens : NmTesting::CmForwardingFiles {
     explicit SmWatchedOpens(std::function<bool(std::string_view)> callback) : allows(std::move(callback)) {}

@@ -100,7 +100,7 @@ void CmTableBank::OpenNew(bool writable, const std::string& description, const s
         try {
             CmDatabaseStorage::RemoveDirectory(directory, SmRecursion::Recursive);
         } catch (const CmError&) {
-            // What remains holds no records. A listing reports it as damaged or loads it as an empty table.
+            // What remains holds no records. A listing reports it as temporary or loads it as an empty table.
         }
         throw;
     }
@@ -178,6 +178,9 @@ OpenResult CmTableBank::OpenDamaged(bool writable) {
     const SmListing listing = ListFolder();
     OpenResult result = listing.markers;
     result.status = SmOpenStatus::Opened;
+    // OpenNew writes "config.xml" first. A folder without any content is therefore a table that was never finished.
+    if (listing.ownSpace == 0 && listing.subfolders.empty() && !result.repairMarkerFound)
+        result.temporaryMarkerFound = true;
     result.configurationUnreadable = !result.temporaryMarkerFound;
     // A save would replace what is left of the settings with empty ones.
     Reset(writable && !result.configurationUnreadable);
