@@ -2,6 +2,8 @@
 
 #include <exception>
 
+#include "Database/SocketServer/NameLookup.h"
+
 using NmError::CmError;
 
 namespace NmDatabase {
@@ -81,8 +83,10 @@ std::size_t CmSocketWorker::Read(void* buffer, std::size_t count, std::uint32_t 
 const SmConnectionDescription* CmSocketWorker::Describe() {
     if (!mClient.remoteHostName.empty()) return &mClient;
     mClient.remoteHostName = mClient.remoteAddress;
+    if (mSessions.IsStopping()) return &mClient;
+    ShortenNameLookups();  // Nothing can cancel a lookup, and Stop waits for this thread.
     try {
-        if (!mSessions.IsStopping()) mClient.remoteHostName = GetRemoteHostname();
+        mClient.remoteHostName = GetRemoteHostname();
     } catch (const CmError&) {
         // The address serves as the name.
     }
