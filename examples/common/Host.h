@@ -132,8 +132,7 @@ inline std::string Export(const std::string& provider, const std::string& config
     const std::uint32_t status = exporter->Export(result, &text);
     delete result;
     if (status != NmToolkit::StatusSuccess) throw std::runtime_error("There was nothing to export");
-    // Without its XML declaration, the description can be nested in another one.
-    return text.substr(std::min(text.find("<toolkit"), text.size()));
+    return text;
 }
 
 // A recorder that collects the packets of a live source into groups, and the pipe from which the host takes those.

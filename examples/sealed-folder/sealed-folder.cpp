@@ -16,20 +16,15 @@ using namespace NmExamples;
 using namespace NmToolkit;
 using std::filesystem::path;
 
-constexpr std::int64_t Timeout = 60000, Year2100 = 4'102'444'800'000;
+constexpr std::int64_t Year2100 = 4'102'444'800'000;
 
 // Exports the whole source. This throws ImSigningError if one of its signatures does not verify.
-void Export(const std::string& source, const path& folder, const std::string& password, const std::string& signatures) {
-    const CmToolkit<ImExportToolkit> exporter(
-        Describe("export", "qvks",
-                 DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
-                     "</bank_path><table><name>gate</name></table>" + "<encryption><password>" + Escape(password) +
-                     "</password></encryption>" + "<signing recorded_signatures='include' exported_signatures='" +
-                     signatures + "'/>" + "<track>" + source + "</track>"));
-    ImData* result = nullptr;
-    const std::uint32_t status = exporter->Export(result, nullptr);
-    delete result;
-    if (status != StatusSuccess) throw std::runtime_error("There was nothing to export");
+void ExportGate(const std::string& source, const path& folder, const std::string& password,
+                const std::string& signatures) {
+    Export("qvks", DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
+                       "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
+                       "</password></encryption><signing recorded_signatures='include' exported_signatures='" +
+                       signatures + "'/><track>" + source + "</track>");
 }
 
 void Record(const path& pictures, int count, CmTableRecorder& table) {
@@ -60,9 +55,7 @@ void Seal(const path& pictures, int count, const path& bank, const path& folder,
     CmDatabaseConnection connection(port);
     CmTableRecorder table(connection, bank, "gate", SmSigning::On);
     Record(pictures, count, table);
-    Export(
-        Describe("source", "qvks", "<get_source>" + database.Refer() + "<table><name>gate</name></table></get_source>"),
-        folder, password, "generate");
+    ExportGate(DescribeTable(database, "gate"), folder, password, "generate");
 }
 
 void Open(const path& folder, const path& output, const std::string& password) {
@@ -70,21 +63,18 @@ void Open(const path& folder, const path& output, const std::string& password) {
                                              "<table><name>gate</name><bank><path>" + Escape(folder) +
                                                  "</path><authorization method='anonymous'><password>" +
                                                  Escape(password) + "</password></authorization></bank></table>");
-    Export(description, output / "scratch", password, "include");
+    ExportGate(description, output / "scratch", password, "include");
     std::filesystem::remove_all(output / "scratch");
 
-    const CmToolkit<ImPlaybackSourceToolkit> source(description);
-    source->ConnectSimple(Timeout);
     int count = 0;
-    for (auto status = source->MoveFirst(); status == StatusSuccess; status = source->MoveNext()) {
-        const DataPtr record = GetData(source);
-        for (const ImMediaData* picture : dynamic_cast<const ImMediaDataVector&>(*record).GetMediaDataVector()) {
+    Play(description, [&](const ImData& record) {
+        for (const ImMediaData* picture : dynamic_cast<const ImMediaDataVector&>(record).GetMediaDataVector()) {
             std::ofstream file(output / (std::to_string(++count) + ".jpg"), std::ios_base::binary);
             file.write(reinterpret_cast<const char*>(picture->GetMediaBodyPointer()),
                        static_cast<std::streamsize>(picture->GetMediaBodySize()));
             if (!file.flush()) throw std::runtime_error("Cannot write into " + output.string());
         }
-    }
+    });
 }
 
 }  // namespace

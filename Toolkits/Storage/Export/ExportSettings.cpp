@@ -159,7 +159,7 @@ std::string BuildStorageSourceConfigXml(const SmStorageExportSettings& settings)
         authorization->SetAttributeValue("method", "anonymous");
         authorization->AddChild("password")->SetValue(settings.encryption->password);
     }
-    return document->ToString(Utf8);
+    return document->GetDocumentElement()->ToString(Utf8);
 }
 
 }  // namespace NmToolkit

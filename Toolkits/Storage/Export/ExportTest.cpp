@@ -68,11 +68,10 @@ class StorageExport : public testing::Test {
 protected:
     std::unique_ptr<ImExportToolkit> Make(const SmJob& job) const {
         const auto format = [](std::int64_t time) { return NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true); };
-        const std::string source = job.source.substr(job.source.find("<toolkit"));
         return Create<ImExportToolkit>("<toolkit type='export'><provider>qvks</provider><config><span begin='" +
                                        format(job.begin) + "' end='" + format(job.end) + "'/><bank_path>" +
                                        mFolder / job.bank + "</bank_path>" + job.table + job.options + "<track>" +
-                                       source + "</track></config></toolkit>");
+                                       job.source + "</track></config></toolkit>");
     }
     SmOutcome Export(const SmJob& job) const { return RunExport(*Make(job)); }
     std::uint32_t Verify(const std::string& source) {
