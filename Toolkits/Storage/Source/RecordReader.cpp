@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Data/RawDataFactory.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -12,6 +13,7 @@
 #include "Toolkits/Storage/Server/RecordFlags.h"
 
 using namespace NmDatabase;
+using NmCountedPtr::CmCountedPtrTSFast;
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
 
@@ -28,7 +30,7 @@ struct SmFetchedRecords {
     // Returns null if the column was not fetched or has no record at this time.
     const CmRecord* operator[](SmStorageColumn column) const { return records[static_cast<std::size_t>(column)].get(); }
 
-    std::array<std::unique_ptr<CmRecord>, ColumnNames.size()> records;
+    std::array<std::shared_ptr<const CmRecord>, ColumnNames.size()> records;
     CmTimeSlice previous, next;       // The neighbours of the media record.
     std::vector<CmTimeSlice> motion;  // The periods of motion that overlap the media record.
 };
@@ -93,6 +95,29 @@ constexpr SmStorageProperty StorageProperties[] = {
     {"Recording_Sequence", Sequence, Mergeable, nullptr},
 };
 
+// A packet inside a record, which it keeps in memory. The factory copies a packet that does not own its bytes, so this
+// one claims to own them for as long as it exists.
+class CmRecordPacket final : public NmMediaProcessing::CmGenericByteData {
+public:
+    CmRecordPacket(std::shared_ptr<const CmRecord> record, const CmRecord& part)
+        : CmGenericByteData(part.GetData(), part.GetDataSize()), mRecord(std::move(record)) {
+        SetReleaseOnDestruction(true);
+        SetBufferOwner(true);
+    }
+    ~CmRecordPacket() override { SetBufferOwner(false); }
+
+private:
+    const std::shared_ptr<const CmRecord> mRecord;
+};
+
+// Asking for the id of a missing column would be reported as an error of the database.
+bool HasColumn(const CmRecordReader::CmCursor& cursor, const char* name) {
+    std::list<std::string> names;
+    cursor.GetColumnNamesOfType(GetStandardColumn(name).kind, names);
+    return std::any_of(names.begin(), names.end(),
+                       [&](const std::string& each) { return NmCommon::EqualsNoCase(each, name); });
+}
+
 std::unique_ptr<ImData> MakeGrid(const CmRecord& record) {
     try {
         auto grid = CmRawDataFactory().CreateMotionLevelGridData(record.GetData(), record.GetDataSize(),
@@ -118,12 +143,7 @@ CmRecordReader::CmRecordReader(std::unique_ptr<CmCursor> cursor, const SmStorage
 }
 
 void CmRecordReader::Support(const SmStorageProperty& property) {
-    CmColumnId id;
-    try {
-        id = mCursor->GetColumnId(GetName(property.column));
-    } catch (const CmError&) {
-        return;  // The table has no such column.
-    }
+    if (!HasColumn(*mCursor, GetName(property.column))) return;
     mProperties.push_back(&property);
     if (property.read == nullptr || mColumns.front() != Media) return;
     mNeedsNeighbours = mNeedsNeighbours || (property.traits & OfNeighbour);
@@ -131,7 +151,7 @@ void CmRecordReader::Support(const SmStorageProperty& property) {
     mIsExported = mIsExported || (property.traits & ForExport);
     if (std::find(mColumns.begin(), mColumns.end(), property.column) != mColumns.end()) return;
     mColumns.push_back(property.column);
-    mColumnIds.push_back(id);
+    mColumnIds.push_back(mCursor->GetColumnId(GetName(property.column)));
 }
 
 std::set<std::string> CmRecordReader::GetSupportedProperties() const {
@@ -163,11 +183,12 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
     const CmRecord& record = *fetched[Media];
     const std::span<const CmRecord> parts =
         record.GetSubRecords().empty() ? std::span(&record, 1) : std::span(record.GetSubRecords());
-    std::vector<CmMediaDataFactory::ByteRange> ranges;
-    ranges.reserve(parts.size());
+    std::vector<CmSharedPacket> packets;
+    packets.reserve(parts.size());
     CmMediaDataFactory::SubProperties partProperties;
     for (const CmRecord& part : parts) {
-        ranges.emplace_back(part.GetData(), part.GetDataSize());
+        packets.push_back(
+            CmCountedPtrTSFast<CmRecordPacket>::Make(fetched.records[static_cast<std::size_t>(Media)], part));
         if (mHasPartProperties) partProperties.push_back(MakeProperties(fetched, &part));
     }
 
@@ -175,7 +196,7 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
     // A video block is split into packets, but its signature covers the block.
     if (fetched[RecordedSignatures] || fetched[ExportedSignatures])
         factory.SetOriginalDataPropertyName(PropertyKeys::OriginalDataForSigning);
-    std::unique_ptr<ImData> data = factory.CreateMediaData(ranges, parts.front().GetBeginTime(),
+    std::unique_ptr<ImData> data = factory.CreateMediaData(packets, parts.front().GetBeginTime(),
                                                            std::move(partProperties), MakeProperties(fetched, nullptr));
     if (!data) NM_THROW(CmError, "The record does not hold valid media packets!");
     // An export would take a damaged or forged time for the end of its span, and leave out the rest unverified.

@@ -79,8 +79,11 @@ TEST_F(StorageSource, DeliversNeighboursSequencesAndSignatures) {
                                           SequenceNumber, ExportDisallowed, RecordedSignatures, "Motion_Sequence"};
     std::set<std::string> requested = supported;
     requested.insert({ExportedSignatures, PrivacyMask});
+    const CmStorageConnection observer(mServer.GetServer());
+    observer->StartListeningForEvents(10);
     CmTestPlayer player(mServer.DescribeSource(Gate), requested);
     EXPECT_EQ(player.provided, supported);
+    EXPECT_EQ(observer->GetEvent(0).GetId(), SmEventId::NoEventPending);  // A missing column is no error.
 
     const auto items = player.Walk();
     ASSERT_EQ(items.size(), 3u);
