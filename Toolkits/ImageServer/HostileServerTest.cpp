@@ -1,5 +1,4 @@
 #include <atomic>
-#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -19,26 +18,6 @@ using HostileServer = CmSourceTest;
 
 constexpr char MoveTimedOut[] = "Stream 0: Timeout of 30 seconds occurred while waiting for move operation response!";
 constexpr char MoveLost[] = "Stream 0: Operation was cancelled while waiting for move operation response";
-
-// Checks at its end that the process has no more threads and descriptors than at its start.
-class CmLeakCheck {
-public:
-    CmLeakCheck() {
-        std::thread([] {}).join();  // The thread sanitizer starts a thread of its own with the first one.
-        mThreads = CountThreads();
-    }
-    ~CmLeakCheck() {
-        EXPECT_LE(CountDescriptors(), mDescriptors);
-        // A thread stays listed for a moment after it has been joined.
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(Patience);
-        while (CountThreads() > mThreads && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
-        EXPECT_LE(CountThreads(), mThreads);
-    }
-
-private:
-    std::ptrdiff_t mThreads = 0;
-    const std::ptrdiff_t mDescriptors = CountDescriptors();
-};
 
 enum class SmFault { Close, Reset, Silence };
 

@@ -281,46 +281,38 @@ void SearchAndLeave(const std::string& uri, std::mt19937& random) {
 }
 
 TEST(MetadataSearch, LeavesNothingBehindWhateverEndsItsSearches) {
-    std::ptrdiff_t threads = 0, descriptors = 0;
     for (unsigned round = 0; round < 8; ++round) {
+        const CmLeakCheck leaks;
+        CmEngineWatch watch;
+        const SmRunningServer server(4);
+        // These two read nothing and are still there when the server stops.
+        const auto unreadDirect = ConnectSearch(server.directUri, {{"u", Endless}});
+        const auto unreadHttp = ConnectSearch(server.httpUri, {{"u", Endless}});
+        unreadDirect->StartSearch(0, 9, UINT32_MAX);
+        unreadHttp->StartSearch(0, 9, UINT32_MAX);
         {
-            CmEngineWatch watch;
-            const SmRunningServer server(4);
-            // These two read nothing and are still there when the server stops.
-            const auto unreadDirect = ConnectSearch(server.directUri, {{"u", Endless}});
-            const auto unreadHttp = ConnectSearch(server.httpUri, {{"u", Endless}});
-            unreadDirect->StartSearch(0, 9, UINT32_MAX);
-            unreadHttp->StartSearch(0, 9, UINT32_MAX);
-            {
-                CmProgram killed({"ncat", "127.0.0.1", server.httpUri.substr(server.httpUri.rfind(':') + 1)});
-                const std::string engine = Engine(Endless);
-                killed.Write("POST /query_config HTTP/1.1\r\n" + DeviceHeaders + "RequestedProperties: .\r\n" +
-                             ChunkedHeaders + "1\r\nk\r\n" + (std::ostringstream() << std::hex << engine.size()).str() +
-                             "\r\n" + engine + "\r\n" + EndOfBody +
-                             "GET /query_start HTTP/1.1\r\nBeginTime: 0\r\nEndTime: 9\r\nMaxResults: -1\r\n\r\n");
-                watch.AwaitCalls("Start k");
-            }
-            watch.AwaitCalls("Destroy k");
-
-            std::vector<std::jthread> hosts;
-            for (unsigned host = 0; host < 6; ++host)
-                hosts.emplace_back([&, host](std::stop_token stop) {
-                    std::mt19937 random(round * 10 + host);
-                    while (!stop.stop_requested())
-                        ErrorOf([&] { SearchAndLeave(host % 2 ? server.directUri : server.httpUri, random); });
-                });
-            watch.AwaitCalls("Destroy q", 10 + 5 * round);
-            Request(*server.toolkit, "<stop_server/>");
-            hosts.clear();
-            EXPECT_THAT(ErrorOf([&] { ReadResults(*unreadDirect); }), IsError("ImStreamError 0"));
-            EXPECT_THAT(ErrorOf([&] { ReadResults(*unreadHttp); }), IsError("ImStreamError 0"));
+            CmProgram killed({"ncat", "127.0.0.1", server.httpUri.substr(server.httpUri.rfind(':') + 1)});
+            const std::string engine = Engine(Endless);
+            killed.Write("POST /query_config HTTP/1.1\r\n" + DeviceHeaders + "RequestedProperties: .\r\n" +
+                         ChunkedHeaders + "1\r\nk\r\n" + (std::ostringstream() << std::hex << engine.size()).str() +
+                         "\r\n" + engine + "\r\n" + EndOfBody +
+                         "GET /query_start HTTP/1.1\r\nBeginTime: 0\r\nEndTime: 9\r\nMaxResults: -1\r\n\r\n");
+            watch.AwaitCalls("Start k");
         }
-        // The first round creates what the libraries keep for good. A joined thread stays listed for a moment.
-        if (round == 0) threads = CountThreads(), descriptors = CountDescriptors();
-        for (int i = 0; i < 6000 && CountThreads() > threads; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        ASSERT_LE(CountThreads(), threads);
-        ASSERT_EQ(CountDescriptors(), descriptors);
+        watch.AwaitCalls("Destroy k");
+
+        std::vector<std::jthread> hosts;
+        for (unsigned host = 0; host < 6; ++host)
+            hosts.emplace_back([&, host](std::stop_token stop) {
+                std::mt19937 random(round * 10 + host);
+                while (!stop.stop_requested())
+                    ErrorOf([&] { SearchAndLeave(host % 2 ? server.directUri : server.httpUri, random); });
+            });
+        watch.AwaitCalls("Destroy q", 10 + 5 * round);
+        Request(*server.toolkit, "<stop_server/>");
+        hosts.clear();
+        EXPECT_THAT(ErrorOf([&] { ReadResults(*unreadDirect); }), IsError("ImStreamError 0"));
+        EXPECT_THAT(ErrorOf([&] { ReadResults(*unreadHttp); }), IsError("ImStreamError 0"));
     }
 }
 

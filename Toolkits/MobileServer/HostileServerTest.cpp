@@ -1,5 +1,4 @@
 // Where a manual clock stands still, no time-out can end a call, so a call that returns has not waited for one.
-#include <filesystem>
 #include <random>
 
 #include "Testing/ManualClock.h"
@@ -200,13 +199,9 @@ TEST(HostileServer, RandomBreaksCauseOnlyBreakErrorsAndLeaveNothingBehind) {
         }
     };
     run(true, 30);
-    const auto count = [] { return CountDescriptors() + CountThreads(); };
-    const std::ptrdiff_t before = count();
+    const CmLeakCheck leaks;
     run(false, 300);
     run(true, 30);
-    // A thread is listed for a moment after it was joined.
-    for (int i = 0; i < 6000 && count() > before; ++i) std::this_thread::sleep_for(milliseconds(10));
-    EXPECT_LE(count(), before);
 }
 
 }  // namespace
