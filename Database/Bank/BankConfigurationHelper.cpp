@@ -48,7 +48,8 @@ void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, S
 void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, const Writer& writer) {
     const CmFile temporary(directory.GetPath(), TemporaryConfigFileName);
     RemoveSpecialFile(temporary);
-    // A complete leftover may be the only configuration. An incomplete one must not get the real name.
+    // If an earlier save was interrupted, its temporary file may be the only configuration, so it is kept if it is
+    // complete.
     if (temporary.IsRegular() && IsLoadableXmlFile(directory, TemporaryConfigFileName))
         CmDatabaseStorage::RecoverTemporaryFile(directory, ConfigFileName, TemporaryConfigFileName);
     try {

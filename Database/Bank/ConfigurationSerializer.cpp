@@ -27,7 +27,7 @@ SmTableConfiguration Convert(const SmTableConfigurationV11& old, IPasswordConver
 
 SmVersionedTableConfiguration ConfigurationSerializer::ReadVersionedTableConfigFile(const CmFile& file) {
     try {
-        // Reading a pipe would wait forever.
+        // Opening a named pipe would block until another process opens it too.
         if (!file.IsRegular())
             NM_THROW(CmFileError, "'" + file.GetPath() + "' is not a regular file!", CmFileError::WrongKind);
         SmVersionedTableConfiguration result;

@@ -135,7 +135,8 @@ void CmBankManager::VerifyDirectoryForAddBank(const CmDirectory& directory, cons
 
 void CmBankManager::VerifyLocation(const CmDirectory& directory, const std::string& alternateId,
                                    const CmDirectoryLocation& location) const {
-    // The stored location keeps a dead disk from being asked. A match is confirmed, because inodes are reused.
+    // Stored locations are compared first, so that a dead disk is not accessed for every other bank. A match is then
+    // confirmed on the disk, because inode numbers are reused.
     for (const BankEntry& entry : mBanks)
         if (entry.bank->IsAtDirectory(directory) ||
             (location.IsSameAs(entry.location) && location.IsSameAs(CmDirectoryLocation(entry.bank->GetDirectory()))))
@@ -164,7 +165,7 @@ bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImSto
                 location.Overlaps(ofBank))
                 return false;
         }
-        // Only a probe recognizes one network share that is mounted twice.
+        // If a network share is mounted twice, only a probe file shows that both mounts are the same directory.
         if (!existed) storage.CreateDirectory(directory, SmRecursion::Recursive);
         storage.TouchFile(directory, IdentityCheckFileName);
         const bool taken = std::any_of(banks.begin(), banks.end(), [&](const BankEntry& entry) {
@@ -187,7 +188,7 @@ CmBankManager::AddReservation CmBankManager::ReserveBankForAdd(const CmDirectory
         if (other.directory == directory || other.alternateId == cistring_t(alternateId) ||
             other.location.IsSameAs(location))
             return {nullptr, directory};
-    // Once both were added, the inner bank would be taken for a table of the outer one.
+    // If both were added, the outer bank would treat the inner one as one of its tables.
     for (const SmPendingAddition& other : mPendingAdditions)
         if (other.location.Overlaps(location))
             NM_THROW(CmError, "Cannot add a bank '" + directory.GetPath() + "' overlaps bank '" +

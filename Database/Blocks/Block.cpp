@@ -81,7 +81,7 @@ void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, c
     try {
         file.WriteAt(entry.beginOffset, &times, TimesSize);
     } catch (const CmError&) {
-        // Half a write could leave a begin after the end, which would cost the record.
+        // A partial write can leave a begin that is after the end, and a repair would then discard the record.
         file.WriteAt(entry.beginOffset, &entry.times, TimesSize);
         throw;
     }

@@ -83,7 +83,8 @@ void CmReadCursor::CheckValid(const char* message, CmReadCursorError::SmCode cod
     if (!mPosition->IsValid()) NM_THROW(CmReadCursorError, message, code);
 }
 
-// Moves to a record that the runs name, or invalidates the cursor if the slice is invalid.
+// Moves to the record with this time slice, which comes from the list of runs. If the slice is invalid, the cursor
+// becomes invalid.
 bool CmReadCursor::MoveToRecord(const CmTimeSlice& record) {
     if (!record.IsValid()) {
         mPosition->Invalidate();
@@ -121,7 +122,7 @@ bool CmReadCursor::Step(SmDirection direction) {
     const CmTimeSlice start = mPosition->GetTimeSlice();
     if (!(forward ? mPosition->MoveNext() : mPosition->MovePrevious())) return false;
 
-    // Callers loop until the end of the column, so a damaged index must not lead them back in time.
+    // Callers loop until the end of the column. If a damaged index led them back in time, the loop would never end.
     const CmTimeSlice reached = mPosition->GetTimeSlice();
     if (!reached.IsValid() || (forward ? reached.GetBegin() < start.GetEnd() : start.GetBegin() < reached.GetEnd()))
         ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");

@@ -77,7 +77,7 @@ void CmTableColumn::RepairAndLoadRuns(SmRepairInfo& repairInfo) {
     }
 }
 
-// Cursors and changes also work on a column that nobody has opened.
+// Cursors can be opened and records changed without an Open. The runs are then loaded from the indexes first.
 void CmTableColumn::LoadRunsUnlessInUse() {
     if (!IsInUse()) mData->LoadRuns();
 }
@@ -120,7 +120,7 @@ void CmTableColumn::RequestRepairIfFailed() {
     try {
         mData->files.GetPrimary().Delete();
     } catch (const CmError&) {
-        // The damage will be met again.
+        // The next user of the column will run into the same error and request the repair again.
     }
 }
 
@@ -177,7 +177,7 @@ void CmTableColumn::CloseWriteCursor(CmWriteCursor* cursor) {
     if (cursor == nullptr || cursor != mWriteCursor.get()) return;
     cursor->Close();
     if (cursor->IsOpen()) return;
-    // The closed cursor still counts as a user here, so the runs are not reloaded.
+    // The cursor is destroyed only afterwards, so that the column counts as in use and the runs are not reloaded.
     DropBufferedRecords();
     mWriteCursor.reset();
 }

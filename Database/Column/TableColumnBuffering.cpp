@@ -28,13 +28,13 @@ void StartSequence(CmWriteCursor& cursor, CmTimeStamp time) {
     AddPoint(cursor, time, static_cast<std::uint64_t>(time.GetAsMilliseconds()));
 }
 
-// Returns the stretches of time in which buffered records are outdated.
+// Returns the time slices in which buffered records are outdated.
 std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cutoff) {
     const CmIndexReader reader(data.files);
     const CmCompoundTable& compound = data.files.GetCompound();
     if (compound.IsEmpty()) return {};
-    // Deleting a whole block file is much cheaper than compacting it. But buffered records between two recordings would
-    // wait for good, so those are removed to the record.
+    // Deleting a whole block file is much cheaper than compacting it. But a block that also holds committed records is
+    // never outdated as a whole, so buffered records between two recordings are removed individually.
     const SmColumnSlice& firstRun = data.slices.GetRuns().front();
     const bool wholeBlocks = data.slices.GetCommittedCount() == (firstRun.committed ? firstRun.records : 0);
 

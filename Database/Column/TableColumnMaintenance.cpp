@@ -41,7 +41,8 @@ void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const 
         if (!remover.ChangesAnything()) return;
         CheckWritable(Removing.code);
 
-        // This open bridges the writer's suspension, so the indexes are neither saved nor synced while it records.
+        // Keeps the indexes open for writing while the write cursor is suspended. Otherwise each removal during a
+        // recording would save and sync them.
         CmIndexWriter indexes(mData->files);
         CloseCursorsTemporarily();
         CheckState();
@@ -131,7 +132,7 @@ void CmTableColumn::HandleFatalError() {
             CheckActive();
             mData->PostEvent(SmEventId::HandlingColumnErrorBegun, SmSeverity::Warning,
                              subject + "!\n\n" + mData->fatalError->GetDescription());
-            // The error is still pending here, so the writer saves nothing.
+            // The fatal error is cleared only after this, so the write cursor does not save its damaged indexes.
             CloseCursorsTemporarily();
             handled = std::move(mData->fatalError);
             mData->slices.Clear();

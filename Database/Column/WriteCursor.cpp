@@ -24,7 +24,7 @@ std::string Describe(const CmTimeSlice& slice) {
         try {
             return time.GetAsRFC3339String(true);
         } catch (const CmError&) {
-            // A time beyond the calendar must not turn a dropped record into a fatal error.
+            // The record is only dropped, so a time that has no calendar date must not cause an error here.
             return std::to_string(time.GetAsMilliseconds());
         }
     };
@@ -83,7 +83,7 @@ void CmWriteCursor::EndSequenceAndSuspend() {
     try {
         EndRunningSequence();
     } catch (const CmError&) {
-        // The failure is the column's fatal error by now.
+        // The failure has already been stored as the column's fatal error.
     }
     Suspend();
 }
@@ -142,7 +142,8 @@ bool CmWriteCursor::DropIfLate(const CmTimeSlice& slice) {
     const CmTimeSlice latest = mData.slices.GetLastAddedTimeSlice();
     if (!latest.IsValid() || (slice.GetBegin() >= latest.GetEnd() && slice.GetBegin() != latest.GetBegin()))
         return false;
-    // This checks the latest record against its block file, so that a damaged index cannot stop a recording.
+    // If a damaged index gives the latest record a time in the future, every new record would be dropped. This compares
+    // the index with the block file and fails if they differ.
     mAppender->TakeLastFiles();
     const char* const reason = slice.GetBegin() < latest.GetEnd() ? " that was earlier than the end time stamp"
                                                                   : " that matches both the begin and end time stamp";
@@ -154,7 +155,7 @@ bool CmWriteCursor::DropIfLate(const CmTimeSlice& slice) {
 }
 
 void CmWriteCursor::Write(const CmRecord& record, const SmAddOptions& options) {
-    // A repair takes a header without times for the end of the block's records.
+    // A repair treats a header whose end time is zero as the end of the records in the block file.
     if (record.GetEndTime().GetTicks() == 0)
         NM_THROW(CmWriteCursorError, "Cannot add record that ends at the minimum time stamp!",
                  CmWriteCursorError::InvalidTimeSlice);

@@ -32,7 +32,8 @@ SmKindSettings GetKindSettings(SmColumnKind kind, const SmBlockFileSettings& set
 
 CmRandomAccessFile Open(const CmFile& path, std::uint32_t openMode, std::uint32_t access, SmColumnKind kind,
                         const SmBlockFileSettings& settings) {
-    // Opening a pipe would wait forever. A missing file is left to the system, whose error is more precise.
+    // Opening a named pipe would block until another process opens it too. A missing file is opened anyway, because the
+    // system's error is more precise.
     if (!path.IsRegular() && path.GetState() != NmFile::SmFileState::Missing)
         NM_THROW(CmFileError, "'" + path.GetPath() + "' exist but is not a regular file!", CmFileError::WrongKind);
     CmRandomAccessFile file(path.GetPath(), openMode, access);

@@ -40,7 +40,7 @@ CmRandomAccessFile Open(const CmFile& path, std::uint32_t openMode, std::uint32_
     return file;
 }
 
-// Opening a pipe would wait forever.
+// Opening a named pipe would block until another process opens it too.
 void CheckMissingOrRegular(const CmFile& path) {
     if (!path.IsRegular() && path.GetState() != SmFileState::Missing)
         NM_THROW(CmFileError, "'" + path.GetPath() + "' exist but is not a regular file!", CmFileError::WrongKind);
@@ -106,7 +106,7 @@ void ReadIndex(const CmRandomAccessFile& file, std::uint32_t, SmSecondaryHeader&
     ReadEntries<SmSecondaryHeader>(file, sizeof header, header.count, entries);
 }
 
-// Block files of the old form's time end in four bytes that are not record data.
+// While this old form was in use, every block file ended in four bytes that are not record data.
 SmCompoundEntry ConvertOldEntry(const std::string& directory, const SmOldCompoundEntry& old) {
     try {
         const std::uint64_t blockSize = CmFile(directory, GetBlockFileName(old.blockNumber)).GetSize();
@@ -190,7 +190,8 @@ public:
             if (!mPath.IsRegular()) mColumn.mUnsynced.NoteNamesChanged();
             NoteWritten();
             CmRandomAccessFile file = Open(mPath, SmOpenMode::OpenOrCreate, SmAccess::Write, settings);
-            // Emptying the file first could lose its room on a full disk, and makes file systems flush it at the close.
+            // The old content is overwritten instead of truncated first. Otherwise another file could take the space on
+            // a full disk, and some file systems would flush the file when it is closed.
             const std::uint64_t oldSize = file.GetSize(), size = EmptyIndexSize<Header> + bytes;
             file.WriteAt(0, {{&header, sizeof header}, {entries.data(), bytes}, {OpenMarker, MarkerSize}});
             if (oldSize > size) file.SetSize(size);
@@ -210,7 +211,7 @@ public:
     void DeleteIfPresent() {
         if (mPath.GetState() == SmFileState::Missing) return;
         mColumn.DeleteFile(mName);
-        // A power cut must not bring back a "CLOS" over files that have changed since.
+        // If a power cut brought the deleted index back, its "CLOS" would vouch for files that have changed since.
         if (IsPrimary) mColumn.GetDirectory().Sync();
     }
 
@@ -223,7 +224,7 @@ private:
     static constexpr bool IsPrimary = std::is_same_v<Header, SmPrimaryHeader>;
     static constexpr bool IsSecondary = std::is_same_v<Header, SmSecondaryHeader>;
 
-    // The primary index syncs itself.
+    // The primary index is not noted here, because it is synced when it is saved.
     void NoteWritten() {
         if (!IsPrimary) mColumn.mUnsynced.NoteWritten(mName);
     }
@@ -307,7 +308,8 @@ bool CmColumnBank::VerifyPrimaryTableIntegrity(const SmBlockFileSettings& settin
 
 void CmColumnBank::DeletePrimaryTable(IFileSpace& allocator) {
     CmPrimaryWriter(*this, PrimaryIndexFileName).Delete(allocator);
-    // The column is now rebuilt from what its files hold, so an earlier loss must not fail that repair.
+    // The index is deleted so that the column is rebuilt from its block files. A write that failed earlier must not
+    // make that repair fail.
     mUnsynced.ForgetLostWrite();
 }
 

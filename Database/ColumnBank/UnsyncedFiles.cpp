@@ -13,7 +13,7 @@ void CmUnsyncedFiles::Sync(const NmFile::CmDirectory& directory) {
         directory.SyncTree();
     } else {
         for (const auto& each : mFiles) {
-            // A repair deletes and renames files by itself.
+            // A file can be missing, because a repair deletes and renames files without noting it here.
             const NmFile::CmFile file(directory.GetPath(), each.first);
             if (file.IsRegular()) file.Sync();
         }

@@ -15,7 +15,7 @@ namespace {
 
 using namespace NmXml;
 
-// Reads a section whose refusal of an unknown key lists the keys of its rules.
+// Reads a section. If it contains an unknown key, the error message lists the keys that have a rule.
 struct XmlConfigReader {
     template <class... Rules>
     static void Read(const CmDomElement& section, const Rules&... rules) {

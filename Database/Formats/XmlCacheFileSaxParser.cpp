@@ -8,7 +8,8 @@ void CmXmlCacheFileSaxParser::Parse(const NmFile::CmFile& file) {
     try {
         NmXerces::ReadFileOrString(file, *this);
     } catch (...) {
-        // The SAX reader replaces exceptions that are not CmError, but the caller is to get its own back.
+        // The SAX reader replaces exceptions that are not CmError, but the caller must get the exception that its
+        // callback threw.
         if (mCallbackError) std::rethrow_exception(mCallbackError);
         throw;
     }

@@ -11,8 +11,8 @@
 namespace NmDatabase {
 
 // Follows the library's bookkeeping: classes are numbered in the order in which they are first met, the first object of
-// a class is preceded by the class's tracking flag and version, and each object of a tracked class by its own number.
-// Nothing is allocated ahead of the bytes that fill it.
+// a class is preceded by the class's tracking flag and version, and each object of a tracked class by its own number. A
+// length or count from the archive never decides how much memory is allocated.
 class CmArchiveReader {
 public:
     explicit CmArchiveReader(std::span<const std::uint8_t> bytes) : mInput(bytes) {}

@@ -179,7 +179,7 @@ bool CmDatabaseStorage::CreateDirectoryIfMissing(const CmDirectory& directory, S
         return true;
     } catch (const CmFileError&) {
         if (!DirectoryExists(directory)) throw;
-        return false;  // Another thread was faster.
+        return false;  // Another thread has created it in the meantime.
     }
 }
 

@@ -16,7 +16,7 @@ using NmFile::SmOpenMode;
 constexpr int OpenAttempts = 6;
 constexpr int WritabilityAttempts = 2;
 
-// Opening a pipe would wait for ever.
+// Opening a named pipe would block until another process opens it too.
 void RefuseSpecialFile(const CmFile& file) {
     if (file.GetState() == NmFile::SmFileState::File && !file.IsRegular())
         NM_THROW(CmFileError, "'" + file.GetPath() + "' is not a regular file!", CmFileError::WrongKind);

@@ -14,7 +14,8 @@ namespace NmDatabase {
 namespace {
 
 SmLoadedBankConfiguration FromV12(SmBankConfiguration configuration, const std::string& masterPassword) {
-    // A file without this state is older than AES. Any password beside the bank's own has protected DES data.
+    // A file without this state was written before tables could use AES. If it has more than the bank's own password,
+    // there are tables that were encrypted with DES.
     if (configuration.tablePasswordsFipsState == tablepasswordsfipsstate_t::Undetermined)
         configuration.tablePasswordsFipsState = configuration.passwords.size() < 2
                                                     ? tablepasswordsfipsstate_t::Compliant

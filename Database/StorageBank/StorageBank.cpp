@@ -29,7 +29,7 @@ void SyncAncestors(const CmDirectory& directory) {
     try {
         while (!parent.GetParentPath().empty()) (parent = CmDirectory(parent.GetParentPath())).Sync();
     } catch (const CmError&) {
-        // This has reached a file system that cannot be synced, such as an automounter's.
+        // A parent can belong to a file system that does not support syncing, such as that of an automounter.
     }
 }
 
@@ -178,7 +178,7 @@ void CmStorageBank::RemoveLeftovers() {
     try {
         for (const char* const name : ObsoleteFileNames) mStorage->DeleteFileIfExists(GetDirectory(), name);
     } catch (const CmError&) {
-        // Nothing reads these files.
+        // The files are no longer read, so they do no harm.
     }
 }
 

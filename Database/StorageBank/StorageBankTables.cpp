@@ -63,7 +63,8 @@ LoadedTableEntry CmStorageBank::OpenTableBankForRepair(const std::string& name, 
         if (entry.openResult.status == SmOpenStatus::Stopped) return entry;
         ApplyTablePassword(*entry.tableBank);
     } catch (const CmError& error) {
-        // A table that is reported as damaged is moved away, so only its own content may lead there.
+        // The engine moves a damaged table out of the bank, so a table is reported as damaged only because of its own
+        // content.
         if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;
         entry.openResult = entry.tableBank->OpenDamaged(mWritable);
     }
@@ -112,7 +113,8 @@ void CmStorageBank::RemoveTableBank(const std::string& name) {
             BeginChange();
             CmTableBank::DeleteTableFolder(directory);
         } catch (const CmError&) {
-            // A cache file would hide the remains for good: they would take up space and block the table's name.
+            // The next opening would not look for the remaining files if there were a cache file. They would take up
+            // space for good, and no table could be created with this name.
             mTablesSkipped = true;
             throw;
         }
@@ -158,7 +160,7 @@ void CmStorageBank::WriteCacheFile(const CmTableBankList::CmList& tables) const 
     } catch (const CmError& error) {
         Post(SmEventId::WritingCacheFileFailed, SmSeverity::Info,
              writing + "' failed with the following error:\n\n" + error.GetDescription());
-        // Should this fail too, the next opening finds the file incomplete.
+        // If the deletion of the incomplete file fails too, the next opening recognizes it as damaged.
         mShared->cache.NoteChange();
         return;
     }

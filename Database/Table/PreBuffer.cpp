@@ -60,7 +60,7 @@ void CmDiskPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
 
 void CmMemoryPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records, SmTrim) {
     if (!mTable.IsBuffering()) return mTable.AddRecordsToWriteCursor(handle, names, records);
-    // A batch that cannot be written would fail the commit, and take the good batches behind it along.
+    // A batch that cannot be written would make the later commit fail, and the valid batches after it would be lost.
     mTable.CheckBatch(handle, names, records);
     if (records.empty()) return;
 

@@ -24,7 +24,8 @@ CmTable::CmTable(const SmBlockFileSettings& settings, const CmCertificate& certi
 }
 
 CmTable::~CmTable() {
-    // Cursors give their columns back through this object, so they go before any member does.
+    // The destructors of the cursors call this object to close their columns, so they must run before its members are
+    // destroyed.
     mReadCursors.clear();
     if (mWriter.cursor) (void)mWriter.cursor->Close();
     mWriter.cursor.reset();
@@ -43,7 +44,7 @@ void CmTable::Open(SmRepairInfo& repairInfo) {
     TraceTableOpenStart(this, mBank->GetName().c_str());
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        // The column banks of a deactivated table can be destroyed at any moment.
+        // The columns of a deactivated table are not built, because its column banks can be destroyed at any moment.
         if (!mOpen && mActive) BuildColumns(repairInfo);
         mOpen = true;
         ++mOpenCount;
@@ -79,7 +80,8 @@ void CmTable::CloseIfUnused() {
 void CmTable::CloseAll() {
     if (mActive && mSpecial.master != nullptr && mSpecial.signature != nullptr) {
         try {
-            // Closing drops the buffered records anyway, and the hashes behind them cannot be signed before that.
+            // Closing the column would remove the buffered records anyway. Hashes of committed records after them can
+            // be signed only once they are gone.
             mSpecial.master->ClearBuffer({}, SmClearBuffer::Everything);
             CommitSignature();
         } catch (const CmError&) {
@@ -116,7 +118,7 @@ void CmTable::ReleaseKeptOpenIfIdle() {
 
 void CmTable::Deactivate() {
     const CmScopedCriticalSectionLock lock(mLock);
-    // The flags come first: a reader that finds its column deactivated must also find out why.
+    // The flags are set before the columns are deactivated, so that a reader whose column fails can tell why.
     mActive = false;
     for (const auto& reader : mReadCursors) reader.cursor->Deactivate();
     if (mWriter.cursor) mWriter.cursor->Deactivate();

@@ -45,7 +45,7 @@ bool CmTable::SetPrebufferConfiguration(pre_buffer_mode_t mode, CmTimeSpan keepT
         mPrebuffer->AbandonBuffer();
         mPrebuffer = CmPreBufferBase::Create(mode, *this, keepTime);
         mPrebufferMode = mode;
-        // Otherwise the columns would store the records as committed until buffering is begun again.
+        // Without this, new records would be stored as committed until the next BeginBufferingRecords.
         if (mBuffering) mPrebuffer->BeginBufferingRecords();
     } catch (const CmError&) {
         mPrebuffer = std::make_unique<CmNoPrebuffer>(*this, keepTime);

@@ -13,8 +13,8 @@ void OpenOrRepair(CmTableColumn& column, SmRepairInfo& repairInfo) {
     try {
         column.Open(repairInfo);
     } catch (const CmError&) {
-        // Handling a fatal error is a full repair, which nobody could stop. A deactivated column may have lost its
-        // bank.
+        // HandleFatalError repairs the column in full and cannot be stopped. The bank of a deactivated column may have
+        // been destroyed.
         if (!column.HasFatalError() || !column.IsActive() || repairInfo.IsStopRequested()) throw;
         column.HandleFatalError();
         column.Open(repairInfo);
@@ -143,7 +143,7 @@ void CmTable::DeleteTableColumn(const std::string& name) {
     column.Deactivate();
     if (CmTableColumn** const slot = FindSpecialSlot(column.GetType()); slot != nullptr && *slot != nullptr)
         std::exchange(*slot, nullptr)->Close();
-    // The name may be the column's own key, so the node outlives its last use.
+    // `name` may refer to the key in the map, so the node is kept until the function returns.
     const auto node = mColumns.extract(name);
     SmDeletedColumn& deleted = mDeletedColumns.emplace_back();
     deleted.column = std::move(node.mapped());

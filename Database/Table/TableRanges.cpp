@@ -84,7 +84,7 @@ SmFirstAndLastRecord CmTable::FindOuterRecords(const std::string& name) {
     }
 }
 
-// Returns nothing if the table has no range to add to those of its archives.
+// Returns std::nullopt if the table has no range to add to those of its archives.
 std::optional<CmTimeSlice> CmTable::FindOwnRange(const std::string& column, SmRangeSource source) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTimeSlice range;
@@ -120,7 +120,8 @@ bool CmTable::GetTimeRangesOfColumnInTimeRange(ImTableArchives& archives, const 
     const std::optional<CmTimeSlice> own = FindOwnRange(column, source);
     if (!own) return false;
 
-    // The result has one neighbour on each side of the range. Before it, the table is a nearer one than any archive.
+    // The result includes the nearest time range on each side of `range`. Before `range`, this table's own time range
+    // is nearer than that of any archive.
     if (column.empty() && !ranges.empty() && range.GetBegin() > std::max(ranges.back().GetEnd(), own->GetEnd()))
         ranges.pop_back();
     const bool wanted = ranges.empty() || range.Overlaps(*own) || range.GetEnd() > ranges.back().GetEnd();

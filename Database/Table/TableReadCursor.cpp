@@ -67,7 +67,7 @@ void CmTableReadCursor::CheckStateIsOpenActive() const {
 // --- Columns ---
 
 void CmTableReadCursor::CheckColumnId(CmColumnId id) const {
-    // A closed cursor has no ids. The state check that follows gives the better error.
+    // A closed cursor has no column ids. The caller checks the state next, which gives a better error message.
     if (mOpen) CheckColumnIdInRange(id, mColumns.size());
 }
 

@@ -69,7 +69,7 @@ void CmTable::OpenForRewrite() {
 
 void CmTable::FinishRewrite(password_selection_t selector, const std::string& encryptedPassword,
                             const std::string& password) {
-    // A deactivated table would skip every save below.
+    // In a deactivated table, the calls below would save nothing and still succeed.
     ThrowIfNotActive();
     mBank->ReopenWithPassword(selector, encryptedPassword, password);
     try {
@@ -92,7 +92,8 @@ void CmTable::ArchiveFrom(CmTable& source, ImProgressSink& progress, password_se
         OpenForRewrite();
         writing.emplace(*this, SmArchivingState::Target);
     }
-    // A source is deactivated before its files are deleted, so a copy that outlasts it may be incomplete.
+    // The source table is deactivated before its files are deleted. If that happens during the copy, the copy may be
+    // incomplete.
     const auto goOn = [&] { return IsActive() && source.IsActive(); };
     if (!CmDatabaseStorage::CopyDirectory(source.GetDirectory(), GetDirectory(), progress, goOn) || !goOn())
         NM_THROW(CmError, "Archiving cancelled");
@@ -160,7 +161,8 @@ bool CmTable::CloseDumpWriter(password_selection_t selector, const std::string& 
     if (!mDumpWriter || mDumpWriter.get() != writer) return false;
     std::exchange(mDumpWriter, nullptr)->Close();
     if (outcome == SmDumpOutcome::Finish) {
-        // The marker goes last, so that an import which does not open is never taken for a table.
+        // The marker is removed last. If the imported files cannot be opened, the folder is still temporary and will be
+        // deleted.
         FinishRewrite(selector, encryptedPassword, password);
         RemoveTemporaryMarker();
     }

@@ -72,7 +72,8 @@ void CmTableSplit::ExchangeStorage() {
     for (SmColumnPair& pair : mPairs) {
         pair.live->GetColumnBank().ExchangeState(pair.archive->GetColumnBank());
         SwapRuns(*pair.live, *pair.archive);
-        // A column drops its buffered records when it closes. This open lasts until the archive closes.
+        // A column removes its buffered records when it is closed for the last time. This keeps it open until the
+        // archive is closed.
         if (pair.archive->HasBufferedRecords()) pair.archive->Open();
     }
     if (mHasBufferedRecords) mArchive.KeepOpen(true);

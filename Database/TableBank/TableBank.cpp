@@ -86,7 +86,8 @@ void CmTableBank::ChangeRecord(const Change& change) {
         const CmScopedPlainLock lock(mLock);
         change(mRecord);
         if (!mRegistered || mDetached) return;
-        // Most reports are about time only; they leave the cache line that all tables share alone.
+        // Most reports change only the time range. They do not write to the bank's counter, because all tables contend
+        // for its cache line.
         if (mRecord.GetUsed() != mCountedSpace) {
             mBank->usedSpace += mRecord.GetUsed() - mCountedSpace;
             mCountedSpace = mRecord.GetUsed();

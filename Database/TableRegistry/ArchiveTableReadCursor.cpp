@@ -18,7 +18,8 @@ namespace {
 
 using CmCursorError = CmTableReadCursorError;
 
-// Each repetition asks the archive map anew, so it only fails again if yet another table goes at that very moment.
+// Each attempt looks the table up in the archive map again, so it fails only if another table is removed at the same
+// moment.
 constexpr int MaxFailedAttempts = 8;
 
 std::unique_ptr<CmTableReadCursor> Require(std::unique_ptr<CmTableReadCursor> inner) {
@@ -34,7 +35,8 @@ bool HasCause(const NmError::CmError& error, typename E::SmCode code) {
     return false;
 }
 
-// Returns true if the error says that a table, a column or a record has gone, as opposed to being unreadable.
+// Returns true if the error says that a table, a column or a record no longer exists, and false if it could not be
+// read.
 bool IsAboutVanishedData(const NmError::CmError& error) {
     if (NmError::FindCause<NmError::CmSystemError>(error) != nullptr) return false;
     const auto* const table = NmError::FindCause<CmTableError>(error);
@@ -105,7 +107,7 @@ void CmArchiveTableReadCursor::CheckStateIsOpenActive() const {
 // --- Columns ---
 
 void CmArchiveTableReadCursor::CheckColumnId(CmColumnId id) const {
-    // A closed cursor has no ids. The state check that follows gives the better error.
+    // A closed cursor has no column ids. The caller checks the state next, which gives a better error message.
     if (mOpen) CheckColumnIdInRange(id, mColumns.size());
 }
 
@@ -237,7 +239,7 @@ bool CmArchiveTableReadCursor::GetRecord(CmColumnWalker& column, SmRecordRequest
     };
     const CmTable& table = *column.GetHandle().table;
     if (signPending(mLiveTable) || (&table != &mLiveTable && signPending(table))) return true;
-    // The writer can have stored the signature between the two looks.
+    // The writer may have stored the signature after the first search, so search again.
     column.Unposition();
     return column.GetRecord(mCurrent, request);
 }

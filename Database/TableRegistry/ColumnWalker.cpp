@@ -55,7 +55,7 @@ std::string CmColumnWalker::SelectTable(CmTimeStamp time, SmMoveMode mode) const
 }
 
 void CmColumnWalker::SwitchTable(const std::string& table) {
-    // An archive that was moved to another bank is a new table under the old name.
+    // The name alone is not enough: an archive that was moved to another bank is a new table with the same name.
     if (mHandle.table && NmCommon::EqualsNoCase(table, mHandle.table->GetTableBank()->GetName()) &&
         mHandle.cursor->IsActive())
         return;
@@ -86,7 +86,7 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
-    // At the record's very end, the next record may begin.
+    // The next record may begin exactly where this one ends.
     if (time < mPiece.slice.GetBegin() || time >= mPiece.slice.GetEnd()) mPositioned = false;
 }
 
@@ -113,7 +113,8 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     if (!Seek(time, mode)) return std::nullopt;
     if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore) return mPiece.slice.GetBegin();
 
-    // A piece can lie before or after the time while its whole record does not. The search then goes on behind it.
+    // A record can be continued in another table. The piece that was found may lie before or after the time although
+    // the whole record does not; the search then continues with the next record.
     const SmMoveMode direction = mode == SmMoveMode::Before ? mode : SmMoveMode::After;
     do {
         const CmTimeSlice whole = GetJoinedSlice();
@@ -132,7 +133,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMod
         return wasPositioned && (direction == SmMoveMode::After ? cursor.MoveNext() : cursor.MovePrevious());
     };
     if (mPositioned && MoveInTable(step)) return GetJoinedSlice().GetBegin();
-    // At the end of a table, the search starts from the record and not from some time within it.
+    // At the end of a table, search from the begin of the record, because `current` can lie anywhere within it.
     return MoveTo(wasPositioned ? GetJoinedSlice().GetBegin() : current, direction);
 }
 
@@ -150,7 +151,8 @@ CmTimeSlice CmColumnWalker::GetJoinedSlice() const {
 
 // Returns false if no table has a record.
 bool CmColumnWalker::EnsurePositioned(CmTimeStamp time) {
-    // Standing still reads the piece again: a running sequence grows, and any record can become the last.
+    // The current record is read again even if the cursor has not moved, because a running sequence grows and the last
+    // record of the table can change.
     if (mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, time); })) return true;
     return Seek(time, SmMoveMode::Nearest);
 }
@@ -190,7 +192,7 @@ CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direc
         const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
         if (slice.GetBegin() != edge.GetBegin()) return slice;
     }
-    // The neighbour is in another table, or goes on in one.
+    // The neighbouring record is in another table, or continues there.
     CmColumnWalker scout(mTimeLine, mName, mKind);
     return scout.MoveTo(begin, direction) ? scout.GetJoinedSlice() : CmTimeSlice();
 }

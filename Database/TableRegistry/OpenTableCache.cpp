@@ -64,7 +64,7 @@ void CmOpenTableCache::Close(const SmOpenTableCursor& open) {
         if (open.column != nullptr) open.table->CloseTableColumn(open.column);
         mTables.CloseTable(open.table);
     } catch (const NmError::CmError&) {
-        // A reader has nothing to lose here.
+        // Closing a reader saves nothing, so a failure loses nothing.
     }
 }
 

@@ -149,7 +149,8 @@ void CmRepairPass::TakeInventory(const std::string& name) {
     }
 }
 
-// The copy that a compaction makes is complete only if the original is gone.
+// A compaction writes a temporary copy of the block file, and replaces the original once the copy is complete. If the
+// original still exists, the copy may be incomplete.
 void CmRepairPass::RecoverTemporaryBlock(const std::string& name) {
     const std::string blockName = name.substr(0, name.rfind(TemporaryBlockSuffix));
     const std::optional<std::uint32_t> block = ParseBlockFileName(blockName);
@@ -169,7 +170,8 @@ void CmRepairPass::CheckTable(std::uint32_t number) {
     try {
         open = CmReadOpen<CmSecondaryTable>(table);
     } catch (const CmError&) {
-        // Every crash leaves the last table like this. The scan finds its records.
+        // After a crash, the last secondary table is always marked as open and cannot be loaded. The scan of the block
+        // files finds its records.
     }
     const std::vector<SmSecondaryEntry>& records = table->GetEntries();
     if (!open || !Fits(records)) {
@@ -290,7 +292,7 @@ void CmRepairPass::DeleteOverlappingBlocks(const std::vector<std::uint32_t>& num
             mFiles.GetBlock(number)->Delete();
             deletedAny = true;
         } catch (const CmError&) {
-            // The next pass finds the block again.
+            // The next pass of the repair finds the block again and retries.
         }
     }
     if (!deletedAny) ThrowInconsistency(NM_LOCATION, "Found overlapping blocks, but none could be deleted!");

@@ -138,7 +138,8 @@ std::optional<CmRecordRemover::SmRestamp> CmRecordRemover::FindRestamp() const {
     return std::nullopt;
 }
 
-// The blocks go first. After a crash in between, the repair finds the tables that no longer fit and rebuilds them.
+// The block files are changed before the secondary tables. After a crash in between, the repair finds the tables that
+// no longer match their blocks and rebuilds them.
 void CmRecordRemover::Execute() {
     if (RemovesRecords()) {
         CutBlocks();
