@@ -32,9 +32,7 @@ SmDatabaseConfiguration MakeDatabaseConfiguration(const CmServerConfiguration& s
     if (server.certificate)
         database.certificate = *server.certificate;
     else
-        WrapErrors<CmServerError>(
-            NM_LOCATION, "Error reading configuration of database!", CmServerError::Configuration,
-            [&] { database.certificate.GenerateSorvaneCertificate("Sorvane Server Certificate"); });
+        database.certificate.GenerateWhenFirstUsed("Sorvane Server Certificate");
     return database;
 }
 

@@ -4,6 +4,7 @@
 #include <xercesc/dom/DOMNamedNodeMap.hpp>
 #include <xercesc/dom/DOMNode.hpp>
 
+#include <mutex>
 #include <set>
 
 #include "Database/Encryption/Hashing.h"
@@ -96,6 +97,17 @@ void CmCertificate::GenerateSorvaneCertificate(const std::string& identity) {
     }
 }
 
+struct CmCertificate::SmDeferred {
+    const std::string identity;
+    std::once_flag once{};
+    CmCertificate certificate{};
+};
+
+void CmCertificate::GenerateWhenFirstUsed(const std::string& identity) {
+    *this = CmCertificate();
+    mDeferred.reset(new SmDeferred{identity});
+}
+
 void CmCertificate::ReadXML(const DOMNode* node) {
     try {
         CheckCertificateElement(node);
@@ -156,8 +168,14 @@ void CmCertificate::Replace(CmCertificate certificate) {
 }
 
 CmCertificate CmCertificate::GetSnapshot() const {
-    const NmThread::CmScopedPlainLock lock(replacementLock);
-    return *this;
+    CmCertificate copy = [this] {
+        const NmThread::CmScopedPlainLock lock(replacementLock);
+        return *this;
+    }();
+    if (!copy.mDeferred) return copy;
+    SmDeferred& deferred = *copy.mDeferred;
+    std::call_once(deferred.once, [&] { deferred.certificate.GenerateSorvaneCertificate(deferred.identity); });
+    return deferred.certificate;
 }
 
 std::string CmCertificate::CreateSignature(std::string_view text) const {

@@ -58,6 +58,9 @@ class CmCertificate : public CmPublicKeyCertificate {
 public:
     // Generates a new key pair. After a failure the certificate is not valid.
     void GenerateSorvaneCertificate(const std::string& identity);
+    // Leaves the costly generation to the first GetSnapshot of this object or a copy, because most servers never sign.
+    // Afterwards, use the object only through GetSnapshot, Replace and copies.
+    void GenerateWhenFirstUsed(const std::string& identity);
     // Reads a "certificate" element and verifies its self-signature. After a failure the members read so far keep their
     // new values.
     void ReadXML(const xercesc::DOMNode* node);
@@ -76,10 +79,12 @@ public:
 
 private:
     friend class CmArchiveReader;
+    struct SmDeferred;
 
     void ReadChildren(const xercesc::DOMNode& element);
 
     std::shared_ptr<const CmDsaPrivateKey> mPrivateKey;
+    std::shared_ptr<SmDeferred> mDeferred;  // Null unless the certificate is generated when it is first used.
 };
 
 }  // namespace NmDatabase

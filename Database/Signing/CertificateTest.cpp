@@ -130,6 +130,16 @@ TEST(Certificate, ADefaultOneNeitherSignsNorVerifies) {
     EXPECT_THAT(FailureOf([] { (void)CmCertificate().VerifySignature("", ""); }), HasSubstr("is not valid!"));
 }
 
+TEST(Certificate, CopiesOfADeferredOneGetTheSameKey) {
+    CmCertificate certificate;
+    certificate.GenerateWhenFirstUsed("Server");
+    const CmCertificate copy = certificate, snapshot = certificate.GetSnapshot();
+    EXPECT_EQ(snapshot.GetIdentity(), "Server");
+    EXPECT_TRUE(copy.GetSnapshot().VerifySignature(snapshot.CreateSignature("text"), "text"));
+    certificate.Replace(ReadSampleCertificate());
+    EXPECT_EQ(certificate.GetSnapshot().GetPublicKey(), ReadSampleCertificate().GetPublicKey());
+}
+
 TEST(Certificate, ThreadsShareItsKeys) {
     const CmCertificate certificate = ReadSampleCertificate();
     std::vector<std::jthread> threads;

@@ -88,7 +88,7 @@ SmSigningSettings ReadSigning(const CmXmlNodeWrapper& node) {
     if (const auto certificate = node.SelectSingleNode("./certificate"))
         settings.certificate.ReadXMLString(certificate->ToString(Utf8));
     else
-        settings.certificate.GenerateSorvaneCertificate("Sorvane Client Certificate");
+        settings.certificate.GenerateWhenFirstUsed("Sorvane Client Certificate");
     return settings;
 }
 
