@@ -53,15 +53,13 @@ AVCodecID GetCodecId(SmAudioCoding coding) {
     return coding == SmAudioCoding::MPEGLayer1 ? AV_CODEC_ID_MP1 : AV_CODEC_ID_MP2;
 }
 
-std::int16_t ToSample(std::int16_t value) { return value; }
+// The 16-bit sample is in the low half of these results. The high half has no meaning.
+std::uint32_t ToSampleBits(std::int16_t value) { return static_cast<std::uint32_t>(value); }
 
-std::int16_t ToSample(float value) {
-    // Adding 1.5 * 2^23 leaves the rounded integer in the low bits. Unlike lrintf, this can be vectorized. NaN and
-    // values far out of range give some integer, which is then limited too.
+std::uint32_t ToSampleBits(float value) {
+    // Adding 1.5 * 2^23 leaves the rounded integer in the low bits. Unlike lrintf, this can be vectorized.
     constexpr float shifter = 12582912.0f;
-    constexpr std::int32_t zero = std::bit_cast<std::int32_t>(shifter);
-    const std::int32_t bits = std::bit_cast<std::int32_t>(value * FullScale + shifter);
-    return static_cast<std::int16_t>(std::min(std::max(bits, zero + INT16_MIN), zero + INT16_MAX) - zero);
+    return std::bit_cast<std::uint32_t>(std::clamp<float>(value * FullScale, INT16_MIN, INT16_MAX) + shifter);
 }
 
 template <class Sample>
@@ -71,20 +69,18 @@ void Interleave(const AVFrame& frame, std::uint8_t* pcm) {
     const auto plane = [&](std::size_t channel) {
         return reinterpret_cast<const Sample*>(frame.extended_data[channel]);
     };
-    const auto store = [pcm](std::size_t index, Sample value) {
-        NmBitStream::Store<std::endian::little>(pcm + index * SampleSize, ToSample(value));
-    };
-    if (channels == 2) {  // A constant stride lets the compiler vectorize the most common case.
+    if (channels == 2) {  // The compiler can vectorize this loop, but not the general one.
         const Sample *const left = plane(0), *const right = plane(1);
-        for (std::size_t i = 0; i < count; ++i) {
-            store(2 * i, left[i]);
-            store(2 * i + 1, right[i]);
-        }
+        for (std::size_t i = 0; i < count; ++i)
+            NmBitStream::Store<std::endian::little>(pcm + i * 2 * SampleSize,
+                                                    (ToSampleBits(left[i]) & 0xFFFF) | ToSampleBits(right[i]) << 16);
         return;
     }
     for (std::size_t channel = 0; channel < channels; ++channel) {
         const Sample* const samples = plane(channel);
-        for (std::size_t i = 0; i < count; ++i) store(i * channels + channel, samples[i]);
+        for (std::size_t i = 0; i < count; ++i)
+            NmBitStream::Store<std::endian::little>(pcm + (i * channels + channel) * SampleSize,
+                                                    static_cast<std::uint16_t>(ToSampleBits(samples[i])));
     }
 }
 
