@@ -109,9 +109,9 @@ bool CmExportRun::WriteAudio(std::size_t index) {
 }
 
 void CmExportRun::FetchNext(SmOpenSource& open) {
-    const std::int64_t time = GetItemTime(open);
+    const std::int64_t end = open.item->GetEndTimeStamp();  // A search from an earlier time could find it again.
     open.item.reset();
-    FindItem(open, open.source->MoveNext(), {time, mSpan.end}, mShouldContinue);
+    FindItem(open, open.source->MoveNext(), {end, mSpan.end}, mShouldContinue);
     AcceptItem(open);
 }
 

@@ -486,8 +486,10 @@ TEST_F(MatroskaExport, SearchesOnlyTheSpanForSoundThatItCanDecode) {
     camera.AddRecords(GetClip());
     SmClipPacket unusable = GetSound()[0];
     unusable.bytes[SmPacketOffset::AudioCodecParameter + 1] = 0x77;
-    microphone.AddRecords(Restamp(CmClip(1000, unusable), 1000));
+    microphone.AddRecords(GetSound(), 50);
+    microphone.AddRecords(WithGap(Restamp(CmClip(1000, unusable), 1000), 0, 2000));
     ASSERT_EQ(Export(0, 1999, Audio(microphone)), StatusSuccess);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("audio").size(), 50u);
     EXPECT_LT(microphone.CountCalls(SmCall::Move), 200);
 }
 
