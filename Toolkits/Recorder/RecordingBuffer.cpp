@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -21,24 +21,34 @@ using SmKind = SmItemReceipt::SmKind;
 
 constexpr std::int64_t LongestGroup = CmGenericStreamCollector::MaximumMilliseconds;
 
-// One property, layered over those of an optional data object. Every recorded picture gets up to two of these, and a
-// CmPropertySet would be several times as large.
-template <class Property>
-class CmSingleProperty final : public ImPropertySet {
+// These two exist once for each recorded picture, so they are made smaller than a CmPropertySet.
+
+// The properties of a recorded item: its own, and the number of its recording sequence.
+class CmNumberedProperties final : public CmDataWrappedProperties {
 public:
-    // The name must outlive the set and its clones.
-    CmSingleProperty(std::string_view name, Property property, std::shared_ptr<const ImData> data = nullptr)
-        : mName(name), mProperty(std::move(property)), mData(std::move(data)) {}
-    bool HasProperty(const std::string& name) const override { return GetProperty(name) != nullptr; }
-    ImProperty* GetProperty(const std::string& name) const override {
-        return const_cast<ImProperty*>(name == mName ? &mProperty : mData ? mData->GetProperty(name) : nullptr);
+    CmNumberedProperties(std::shared_ptr<const ImData> item, std::int64_t sequenceNumber)
+        : CmDataWrappedProperties(nullptr), mItem(std::move(item)), mSequenceNumber(sequenceNumber) {}
+    const ImProperty* GetProperty(const std::string& name) const override {
+        return name == PropertyKeys::SequenceNumber ? &mSequenceNumber : mItem->GetProperty(name);
     }
-    ImPropertySet* Clone() const override { return new CmSingleProperty(*this); }
+    ImData* Clone() const override { return new CmNumberedProperties(mItem, mSequenceNumber.GetValue()); }
 
 private:
-    std::string_view mName;
-    Property mProperty;
-    std::shared_ptr<const ImData> mData;
+    const std::shared_ptr<const ImData> mItem;
+    const CmInt64Property mSequenceNumber;
+};
+
+class CmMotionProperty final : public ImPropertySet {
+public:
+    explicit CmMotionProperty(bool hasMotion) : mHasMotion(hasMotion) {}
+    bool HasProperty(const std::string& name) const override { return name == PropertyKeys::HasMotion; }
+    ImProperty* GetProperty(const std::string& name) const override {
+        return HasProperty(name) ? const_cast<CmBooleanProperty*>(&mHasMotion) : nullptr;
+    }
+    ImPropertySet* Clone() const override { return new CmMotionProperty(mHasMotion.GetValue()); }
+
+private:
+    const CmBooleanProperty mHasMotion;
 };
 
 std::int64_t AddSaturating(std::int64_t time, std::int64_t span) {
@@ -258,16 +268,13 @@ void CmRecordingBuffer::AdvanceSequence() {
 std::unique_ptr<ImData> CmRecordingBuffer::MakeVector(const SmEntry& entry) const {
     std::vector<std::unique_ptr<ImMediaData>> elements;
     elements.reserve(entry.items.size());
-    for (const std::shared_ptr<ImData>& item : entry.items) {
-        auto properties = std::make_shared<CmSingleProperty<CmInt64Property>>(PropertyKeys::SequenceNumber,
-                                                                              CmInt64Property(mSequenceNumber), item);
-        elements.emplace_back(static_cast<ImMediaData*>(AddPropertiesToData(item, std::move(properties)).release()));
-    }
-    auto properties = std::make_unique<CmSingleProperty<CmBooleanProperty>>(PropertyKeys::HasMotion,
-                                                                            CmBooleanProperty(entry.hasMotion));
+    for (const std::shared_ptr<ImData>& item : entry.items)
+        elements.emplace_back(static_cast<ImMediaData*>(
+            ShareDataWithProperties(item, std::make_shared<CmNumberedProperties>(item, mSequenceNumber)).release()));
     // Sharing the vector keeps the sink's Clone from cloning every element.
     return ShareData(std::make_shared<CmMediaDataVector>(std::move(elements), NmTimeStamp::CmTimeStamp(entry.begin),
-                                                         NmTimeStamp::CmTimeStamp(entry.end), std::move(properties)));
+                                                         NmTimeStamp::CmTimeStamp(entry.end),
+                                                         std::make_unique<CmMotionProperty>(entry.hasMotion)));
 }
 
 }  // namespace NmToolkit

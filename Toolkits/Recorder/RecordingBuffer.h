@@ -14,12 +14,12 @@
 
 #include <Ostrakit/Data.h>
 
+#include <boost/container/small_vector.hpp>
 #include <cstdint>
 #include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
-#include <vector>
 
 #include "Toolkits/Recorder/GenericStreamCollector.h"
 
@@ -70,7 +70,7 @@ private:
     };
 
     struct SmEntry {
-        std::vector<std::shared_ptr<ImData>> items;
+        boost::container::small_vector<std::shared_ptr<ImData>, 1> items;
         std::shared_ptr<SmGroup> group;  // Null unless the entry is video.
         std::int64_t begin = 0;
         std::int64_t end = 0;
