@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
 #include "MediaProcessing/VideoCodecH264/ParameterSets.h"
 #include "MediaProcessing/VideoCodecH264/VideoParserH264.h"
 #include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
+#include "Primitives/BitStream/StartCode.h"
 
 namespace NmMediaProcessing {
 namespace {
 
+using NmBitStream::FindAnnexBUnit;
+using NmBitStream::SmAnnexBUnit;
 using NmHardwareInformation::SmDecodingCodec;
 
 constexpr std::uint32_t MostReferences = 16;

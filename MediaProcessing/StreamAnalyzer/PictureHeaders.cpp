@@ -1,13 +1,10 @@
 #include "MediaProcessing/StreamAnalyzer/PictureHeaders.h"
 
-#include <algorithm>
 #include <array>
-#include <string_view>
 
-#include "MediaProcessing/VideoCodecCommon/ReaderUtility.h"
-#include "Primitives/BitStream/ByteReader.h"
 #include "Primitives/BitStream/HeaderBits.h"
 #include "Primitives/BitStream/JpegSegments.h"
+#include "Primitives/BitStream/VideoHeaders.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -69,26 +66,15 @@ bool IsFrameHeader(SmJpegMarker marker) {
     return (code & 0xF0) == 0xC0 && code != huffmanTables && code != extension && code != arithmeticTables;
 }
 
-// T.81 section B.2.2.
-std::optional<SmVideoAnalysisResult> ReadFrameSize(Bytes content) {
-    std::uint8_t precision;
-    std::uint16_t height, width;
-    if (!NmBitStream::CmBigEndianReader(content).Read(precision, height, width)) return std::nullopt;
-    return SmVideoAnalysisResult{width, height};
+std::optional<SmVideoAnalysisResult> ReadFrameSize(Bytes frameHeader) {
+    const auto frame = NmBitStream::ReadJpegFrame(frameHeader);
+    if (!frame) return std::nullopt;
+    return SmVideoAnalysisResult{frame->size.width, frame->size.height};
 }
 
-// The comment "MXM" holds the numbers of tile columns and rows, and one bit for each tile that the frame carries.
 bool OmitsTiles(Bytes comment) {
-    NmBitStream::CmLittleEndianReader reader(comment);
-    std::string_view name;
-    if (!reader.ReadString(4, name) || !name.starts_with("MXM")) return false;
-    std::uint16_t columns, rows;
-    std::uint32_t reserved;
-    if (!reader.Read(columns, rows, reserved)) return true;
-    CmHeaderBits mask(reader.GetRest());
-    for (std::uint64_t left = std::uint64_t{columns} * rows; left > 0; --left)
-        if (!mask.Flag()) return true;
-    return false;
+    const auto tiles = NmBitStream::ReadMxPEGTiles(comment);
+    return tiles && !tiles->isComplete;
 }
 
 }  // namespace
@@ -123,31 +109,6 @@ std::optional<SmPictureHeader> ReadMPEG4PictureHeader(Bytes bytes) {
     const bool isIntra = bits.Bits(2) == 0;  // vop_coding_type
     if (bits.IsOverrun()) return std::nullopt;
     return SmPictureHeader{isIntra, {}};
-}
-
-// ISO/IEC 14496-2 section 6.2.3.
-std::optional<SmVideoAnalysisResult> ReadMPEG4LayerSize(Bytes bytes) {
-    constexpr std::uint32_t extendedAspectRatio = 15, rectangularShape = 0, vbvParameterBits = 79;
-    CmHeaderBits bits(bytes);
-    bits.Skip(32 + 1 + 8);              // The start code, random_accessible_vol and video_object_type_indication.
-    if (bits.Flag()) bits.Skip(4 + 3);  // The layer's version and priority.
-    if (bits.Bits(4) == extendedAspectRatio) bits.Skip(8 + 8);
-    if (bits.Flag()) {     // vol_control_parameters
-        bits.Skip(2 + 1);  // chroma_format and low_delay
-        if (bits.Flag()) bits.Skip(vbvParameterBits);
-    }
-    if (bits.Bits(2) != rectangularShape) return std::nullopt;
-    // A marker bit precedes and follows the time resolution and each dimension.
-    bits.Skip(1);
-    const std::uint32_t timeResolution = bits.Bits(16);
-    bits.Skip(1);
-    if (bits.Flag()) bits.Skip(std::max(CmReaderUtility::CeilLog2(timeResolution), 1u));  // fixed_vop_time_increment
-    bits.Skip(1);
-    const std::uint32_t width = bits.Bits(13);
-    bits.Skip(1);
-    const std::uint32_t height = bits.Bits(13);
-    if (bits.IsOverrun()) return std::nullopt;
-    return SmVideoAnalysisResult{width, height};
 }
 
 std::optional<SmVideoAnalysisResult> ReadJPEGSize(Bytes bytes) {

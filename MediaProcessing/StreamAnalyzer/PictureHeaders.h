@@ -29,11 +29,10 @@ struct SmPictureHeader {
     SmVideoAnalysisResult size;  // Zero if the header does not give one.
 };
 
-// For these four, `bytes` begins with the header's start code.
+// For these three, `bytes` begins with the header's start code.
 std::optional<SmPictureHeader> ReadH263PictureHeader(std::span<const std::uint8_t> bytes);
 std::optional<SmPictureHeader> ReadMPEG4ShortHeader(std::span<const std::uint8_t> bytes);
 std::optional<SmPictureHeader> ReadMPEG4PictureHeader(std::span<const std::uint8_t> bytes);
-std::optional<SmVideoAnalysisResult> ReadMPEG4LayerSize(std::span<const std::uint8_t> bytes);
 
 // Does not read beyond the frame header.
 std::optional<SmVideoAnalysisResult> ReadJPEGSize(std::span<const std::uint8_t> bytes);

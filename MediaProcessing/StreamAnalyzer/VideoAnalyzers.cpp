@@ -3,12 +3,14 @@
 #include <limits>
 
 #include "MediaProcessing/StreamAnalyzer/PictureHeaders.h"
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
+#include "Primitives/BitStream/VideoHeaders.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
 namespace {
 
+using namespace NmBitStream;
 using Bytes = std::span<const std::uint8_t>;
 using Size = std::optional<SmVideoAnalysisResult>;
 
@@ -31,8 +33,9 @@ Size FindMPEG4Size(Bytes bytes) {
         if (bytes[at + 2] != 1) return FindH263Size(bytes.subspan(at));
         const std::uint8_t code = bytes[at + StartCodeLength];
         if (code == SmMPEG4StartCode::Picture) break;
-        if (code >= SmMPEG4StartCode::FirstLayer && code <= SmMPEG4StartCode::LastLayer)
-            return ReadMPEG4LayerSize(bytes.subspan(at));
+        if (code < SmMPEG4StartCode::FirstLayer || code > SmMPEG4StartCode::LastLayer) continue;
+        const auto size = ReadMPEG4Layer(bytes.subspan(at + StartCodeLength + 1));
+        return size ? Size({size->width, size->height}) : std::nullopt;
     }
     return std::nullopt;
 }

@@ -1,12 +1,13 @@
 #include "MediaProcessing/StreamAnalyzer/VideoSequenceSplitters.h"
 
 #include "MediaProcessing/StreamAnalyzer/PictureHeaders.h"
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
 namespace {
 
+using namespace NmBitStream;
 using Bytes = std::span<const std::uint8_t>;
 
 // Returns the offset of the first MPEG-4 start code whose value is accepted or cut off, or the size of `bytes`.

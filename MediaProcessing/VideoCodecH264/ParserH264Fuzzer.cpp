@@ -3,12 +3,14 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
 #include "MediaProcessing/VideoCodecH264/ParameterSets.h"
 #include "MediaProcessing/VideoCodecH264/SEIMessages.h"
 #include "MediaProcessing/VideoCodecH264/VideoParserH264.h"
+#include "Primitives/BitStream/StartCode.h"
 
 using namespace NmMediaProcessing;
+using NmBitStream::FindAnnexBUnit;
+using NmBitStream::SmAnnexBUnit;
 
 namespace {
 

@@ -1,25 +1,37 @@
 #include "MediaProcessing/VideoCodecH264/VideoAnalyzerH264.h"
 
-#include "MediaProcessing/VideoCodecH264/VideoUnitStreamSplitterH264.h"
+#include <algorithm>
+
+#include "Primitives/BitStream/StartCode.h"
+#include "Primitives/Error/Error.h"
 
 namespace NmMediaProcessing {
+
+using namespace NmBitStream;
 
 CmVideoAnalyzerH264::CmVideoAnalyzerH264() { mParser.SetOptions({.computePictureSize = true}); }
 
 bool CmVideoAnalyzerH264::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
-    if (const auto found = FindKeyPictureSize(data, size)) mCachedSize = {found->width, found->height};
+    if (data == nullptr)
+        NM_THROW(NmError::CmIntegrityError, "Null input parameters given", NmError::CmIntegrityErrorCode::InvalidInput);
+    if (const auto found = FindKeyPictureSize({data, size})) mCachedSize = {found->width, found->height};
     result = mCachedSize;
     return result.HasValidSize();
 }
 
-std::optional<SmH264PictureSize> CmVideoAnalyzerH264::FindKeyPictureSize(const std::uint8_t* data, std::uint64_t size) {
+std::optional<SmH264PictureSize> CmVideoAnalyzerH264::FindKeyPictureSize(std::span<const std::uint8_t> bytes) {
+    // Only the header of a slice is read, so the rest of its data need not be searched for the next unit.
+    constexpr std::uint64_t longestSliceHeader = 1024;
     mParser.Reset();
-    CmVideoUnitStreamSplitterH264 splitter;
-    SmNALUnitPosition unit;
     try {
-        for (std::uint64_t at = 0; at < size && splitter.FindNALUnit(data + at, size - at, unit) && unit.size != 0;
-             at += unit.offset + unit.size) {
-            CmVideoParserDataSourceBufferSpan source(data + at + unit.offset, unit.size);
+        for (std::uint64_t at = FindStartCode(bytes, 0, SmStartCode::Prefix); at + StartCodeLength < bytes.size();
+             at = FindStartCode(bytes, at + StartCodeLength, SmStartCode::Prefix)) {
+            const std::uint32_t type = bytes[at + StartCodeLength] & 0x1F;
+            if (type == SmH264UnitType::SEI) continue;  // These can be long, and say nothing about the size.
+            const bool isSlice = type == SmH264UnitType::Slice || type == SmH264UnitType::IdrSlice;
+            const SmAnnexBUnit unit =
+                FindAnnexBUnit(isSlice ? bytes.first(std::min(bytes.size(), at + longestSliceHeader)) : bytes, at);
+            CmVideoParserDataSourceBufferSpan source(bytes.data() + unit.offset, unit.size);
             SmH264VideoParserResult parsed;
             if (mParser.Parse(source, parsed) && parsed.pictureSize)
                 return parsed.isKeyPicture ? parsed.pictureSize : std::nullopt;

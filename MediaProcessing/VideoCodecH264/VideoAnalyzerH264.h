@@ -1,7 +1,9 @@
 // Reports the cropped size of the last IDR picture seen. Threads and failures: see ImVideoAnalyzer.
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <span>
 
 #include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
 #include "MediaProcessing/VideoCodecH264/VideoParserH264.h"
@@ -16,7 +18,7 @@ public:
 
 private:
     // Returns nothing unless the first slice that can be parsed is an IDR slice.
-    std::optional<SmH264PictureSize> FindKeyPictureSize(const std::uint8_t* data, std::uint64_t size);
+    std::optional<SmH264PictureSize> FindKeyPictureSize(std::span<const std::uint8_t> bytes);
 
     CmVideoParserH264 mParser;
     SmVideoAnalysisResult mCachedSize;

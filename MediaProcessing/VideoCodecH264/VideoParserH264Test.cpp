@@ -6,14 +6,16 @@
 #include <set>
 #include <sstream>
 
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
 #include "MediaProcessing/VideoCodecH264/H264ForTests.h"
 #include "MediaProcessing/VideoCodecH264/ParameterSets.h"
 #include "MediaProcessing/VideoCodecH264/SEIMessages.h"
+#include "Primitives/BitStream/StartCode.h"
 #include "Testing/Errors.h"
 
 using namespace NmMediaProcessing;
 using namespace NmMediaProcessing::NmH264;
+using NmBitStream::FindAnnexBUnit;
+using NmBitStream::SmAnnexBUnit;
 using Level = SmH264CheckLevel;
 using Code = CmVideoParserErrorCode;
 

@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
 
 namespace NmMediaProcessing {
+
+using NmBitStream::FindAnnexBUnit;
+using NmBitStream::SmAnnexBUnit;
 
 SmUnitFlag ConvertParserPictureType(SmH264PictureStructure structure) {
     switch (structure) {

@@ -4,10 +4,12 @@
 
 #include "MediaProcessing/VideoCodecCommon/ChromaFormat.h"
 #include "MediaProcessing/VideoCodecCommon/ReaderUtility.h"
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
 
 namespace NmMediaProcessing {
 namespace {
+
+using namespace NmBitStream;
 
 constexpr std::uint64_t HeaderLength = 2;
 constexpr std::uint64_t SmallestUnit = StartCodeLength + HeaderLength;

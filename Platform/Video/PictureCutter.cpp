@@ -1,14 +1,13 @@
 #include "Platform/Video/PictureCutter.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstring>
 #include <utility>
 
 #include "Platform/Video/H265ParameterSets.h"
-#include "Primitives/BitStream/ByteReader.h"
 #include "Primitives/BitStream/HeaderBits.h"
 #include "Primitives/BitStream/JpegSegments.h"
+#include "Primitives/BitStream/StartCode.h"
+#include "Primitives/BitStream/VideoHeaders.h"
 
 namespace NmPlatform {
 namespace {
@@ -16,42 +15,27 @@ namespace {
 using Bytes = std::span<const std::uint8_t>;
 using NmBitStream::CmHeaderBits;
 using NmBitStream::CmJpegSegments;
+using NmBitStream::FindStartCode;
 using NmBitStream::SmJpegMarker;
-
-constexpr std::size_t StartCodeSize = 3;
-
-// Returns the position of the first 00 00 at or after `from` whose next byte is accepted, or the size of the bytes.
-template <class Accept>
-std::size_t FindCode(Bytes bytes, std::size_t from, Accept accept) {
-    while (from + StartCodeSize <= bytes.size()) {
-        const void* zero = std::memchr(&bytes[from], 0, bytes.size() - from - 2);
-        if (zero == nullptr) break;
-        from = static_cast<std::size_t>(static_cast<const std::uint8_t*>(zero) - bytes.data());
-        if (bytes[from + 1] == 0 && accept(bytes[from + 2])) return from;
-        ++from;
-    }
-    return bytes.size();
-}
-
-bool IsStartCode(std::uint8_t third) { return third == 1; }
-bool IsH263StartCode(std::uint8_t third) { return (third & 0xFC) == 0x80; }
+using NmBitStream::SmStartCode;
+using NmBitStream::StartCodeLength;
 
 // Walks over the units that begin with 00 00 01.
 class CmUnits {
 public:
-    explicit CmUnits(Bytes bytes) : mBytes(bytes), mEnd(FindCode(bytes, 0, IsStartCode)) {}
+    explicit CmUnits(Bytes bytes) : mBytes(bytes), mEnd(FindStartCode(bytes, 0, SmStartCode::Prefix)) {}
 
     // Moves to the next unit that has a header of this size and at least one more byte.
     bool Next(std::size_t headerSize) {
         do {
             if (mEnd == mBytes.size()) return false;
             mStart = mEnd;
-            mEnd = FindCode(mBytes, mStart + StartCodeSize, IsStartCode);
+            mEnd = FindStartCode(mBytes, mStart + StartCodeLength, SmStartCode::Prefix);
         } while (GetContent().size() <= headerSize);
         return true;
     }
     std::size_t GetStart() const { return mStart; }
-    Bytes GetContent() const { return mBytes.subspan(mStart + StartCodeSize, mEnd - mStart - StartCodeSize); }
+    Bytes GetContent() const { return mBytes.subspan(mStart + StartCodeLength, mEnd - mStart - StartCodeLength); }
 
 private:
     Bytes mBytes;
@@ -185,11 +169,11 @@ std::optional<bool> ReadH263PictureType(Bytes header) {
 
 SmCodedPicture CutH263(Bytes bytes) {
     SmCodedPicture picture = WithoutPicture(bytes);
-    const std::size_t start = FindCode(bytes, 0, IsH263StartCode);
+    const std::size_t start = FindStartCode(bytes, 0, SmStartCode::H263Picture);
     if (start == bytes.size()) return picture;
     BeginPicture(picture, start);
     picture.shortHeader = true;
-    picture.size = FindCode(bytes, start + StartCodeSize, IsH263StartCode);
+    picture.size = FindStartCode(bytes, start + StartCodeLength, SmStartCode::H263Picture);
     const std::optional<bool> intra = ReadH263PictureType(bytes.subspan(start, picture.size - start));
     picture.key = intra.value_or(false);
     picture.damaged = !intra;
@@ -200,27 +184,10 @@ SmCodedPicture CutH263(Bytes bytes) {
 enum SmMpeg4Code { FirstLayer = 0x20, LastLayer = 0x2F, Sequence = 0xB0, Group = 0xB3, Object = 0xB5, Plane = 0xB6 };
 enum SmMpeg4PlaneType { IntraPlane = 0, BidirectionalPlane = 2 };
 
-// 6.2.3. Only rectangular layers are accepted.
-std::optional<SmStreamFormat> ReadMpeg4Layer(Bytes payload) {
-    constexpr std::uint32_t extendedAspect = 15, bufferParameterBits = 79;
-    CmHeaderBits bits(payload);
-    bits.Skip(1 + 8);                   // random_accessible_vol and video_object_type_indication
-    if (bits.Flag()) bits.Skip(4 + 3);  // The layer's version and priority.
-    if (bits.Bits(4) == extendedAspect) bits.Skip(8 + 8);
-    if (bits.Flag()) {     // vol_control_parameters
-        bits.Skip(2 + 1);  // chroma_format and low_delay
-        if (bits.Flag()) bits.Skip(bufferParameterBits);
-    }
-    const bool rectangular = bits.Bits(2) == 0;
-    // A marker bit precedes the time resolution, the rate flag and each side.
-    const std::uint32_t timeResolution = bits.Bits(1 + 16) & 0xFFFF;
-    if (!rectangular || timeResolution == 0) return std::nullopt;
-    if ((bits.Bits(1 + 1) & 1) != 0) bits.Skip(std::max<std::uint32_t>(std::bit_width(timeResolution - 1), 1));
-    SmStreamFormat format;
-    format.width = bits.Bits(1 + 13) & 0x1FFF;
-    format.height = bits.Bits(1 + 13) & 0x1FFF;
-    if (bits.IsOverrun()) return std::nullopt;
-    return format;
+std::optional<SmStreamFormat> ReadMpeg4Format(Bytes layer) {
+    const auto size = NmBitStream::ReadMPEG4Layer(layer);
+    if (!size) return std::nullopt;
+    return SmStreamFormat{size->width, size->height};
 }
 
 // 6.2.2. Returns whether a sequence or object header lacks some of its fields.
@@ -236,9 +203,8 @@ bool IsMpeg4HeaderCutShort(Bytes content) {
 }
 
 SmCodedPicture CutMpeg4(Bytes bytes) {
-    const std::size_t first =
-        FindCode(bytes, 0, [](std::uint8_t third) { return IsStartCode(third) || IsH263StartCode(third); });
-    if (first != bytes.size() && IsH263StartCode(bytes[first + 2])) return CutH263(bytes);
+    const std::size_t first = FindStartCode(bytes, 0, SmStartCode::Either);
+    if (first != bytes.size() && bytes[first + 2] != 1) return CutH263(bytes);  // A short header.
 
     SmCodedPicture picture = WithoutPicture(bytes);
     bool cutShort = false;
@@ -257,9 +223,10 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
             picture.leading = content[1] >> 6 == BidirectionalPlane;
         } else if (code >= FirstLayer && code <= LastLayer) {
             // After a header or start code that is cut short, libavcodec reads on and misses the layer.
-            const std::size_t before = units.GetStart() - std::min(units.GetStart(), StartCodeSize);
-            const bool hidden = followsCutHeader || FindCode(bytes, before, IsStartCode) != units.GetStart();
-            NoteFormat(picture, hidden ? std::nullopt : ReadMpeg4Layer(content.subspan(1)));
+            const std::size_t before = units.GetStart() - std::min(units.GetStart(), StartCodeLength);
+            const bool hidden =
+                followsCutHeader || FindStartCode(bytes, before, SmStartCode::Prefix) != units.GetStart();
+            NoteFormat(picture, hidden ? std::nullopt : ReadMpeg4Format(content.subspan(1)));
         }
     }
     return picture;
@@ -267,25 +234,11 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
 
 // ---- MxPEG ----
 
-// T.81 B.2.2. The decoder reports the sampling itself.
-std::optional<SmStreamFormat> ReadJpegFrameHeader(Bytes content) {
-    std::uint8_t precision;
-    std::uint16_t height, width;
-    if (!NmBitStream::CmBigEndianReader(content).Read(precision, height, width)) return std::nullopt;
-    return SmStreamFormat{width, height, SmChroma::Planar420, precision == 8};
-}
-
-// The comment "MXM" lists the tiles that a frame carries; see README.md. Returns whether it lists all of them.
-bool ReadTileMask(Bytes comment, Bytes& mask) {
-    NmBitStream::CmLittleEndianReader reader(comment);
-    std::uint32_t name, reserved;
-    std::uint16_t columns, rows;
-    if (!reader.Read(name, columns, rows, reserved)) return false;
-    const std::size_t tiles = std::size_t{columns} * rows;
-    if (!reader.ReadBytes((tiles + 7) / 8, mask)) return false;
-    for (std::size_t tile = 0; tile < tiles; ++tile)
-        if ((mask[tile / 8] & 0x80 >> tile % 8) == 0) return false;
-    return true;
+// The decoder reports the sampling itself.
+std::optional<SmStreamFormat> ReadJpegFormat(Bytes frameHeader) {
+    const auto frame = NmBitStream::ReadJpegFrame(frameHeader);
+    if (!frame) return std::nullopt;
+    return SmStreamFormat{frame->size.width, frame->size.height, SmChroma::Planar420, frame->bitsPerSample == 8};
 }
 
 // Returns whether libavcodec continues behind this segment. It searches the content of all others for markers.
@@ -307,7 +260,7 @@ bool HasBadFrameHeader(Bytes frame) {
         const bool whole = segments.Next();
         if (!whole && !segments.IsCutShort()) return false;
         if (segments.GetMarker() == SmJpegMarker::BaselineFrame) {
-            const std::optional<SmStreamFormat> format = ReadJpegFrameHeader(segments.GetContent());
+            const std::optional<SmStreamFormat> format = ReadJpegFormat(segments.GetContent());
             if (!format || !format->IsSupported()) return true;
         }
         const bool skipped = whole && IsSkippedWhole(segments.GetMarker(), segments.GetContent());
@@ -316,7 +269,6 @@ bool HasBadFrameHeader(Bytes frame) {
 }
 
 SmCodedPicture CutMxPEG(Bytes bytes) {
-    constexpr std::uint8_t maskName[] = {'M', 'X', 'M'};
     SmCodedPicture picture = WithoutPicture(bytes);
     bool allTiles = true;
     for (CmJpegSegments segments(bytes); segments.Next();) {
@@ -327,13 +279,13 @@ SmCodedPicture CutMxPEG(Bytes bytes) {
             picture.size = marker == SmJpegMarker::EndOfImage ? segments.GetEnd() : segments.GetStart();
             break;
         }
-        if (marker == SmJpegMarker::StartOfScan)
-            BeginPicture(picture, segments.GetStart());
-        else if (marker == SmJpegMarker::BaselineFrame)
-            NoteFormat(picture, ReadJpegFrameHeader(content));
-        else if (marker == SmJpegMarker::Comment && content.size() >= 3 &&
-                 std::ranges::equal(content.first(3), maskName))
-            allTiles = ReadTileMask(content, picture.tileMask);
+        if (marker == SmJpegMarker::StartOfScan) BeginPicture(picture, segments.GetStart());
+        if (marker == SmJpegMarker::BaselineFrame) NoteFormat(picture, ReadJpegFormat(content));
+        if (marker != SmJpegMarker::Comment) continue;
+        if (const auto tiles = NmBitStream::ReadMxPEGTiles(content)) {
+            picture.tileMask = tiles->mask;
+            allTiles = tiles->isComplete;
+        }
     }
     if (picture.hasPicture && (!picture.format || picture.format->IsSupported()))
         picture.damaged = picture.damaged || HasBadFrameHeader(bytes.first(picture.size));

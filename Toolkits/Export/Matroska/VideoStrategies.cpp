@@ -5,15 +5,15 @@
 #include <optional>
 #include <utility>
 
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
 #include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
 #include "Primitives/BitStream/ByteWriter.h"
+#include "Primitives/BitStream/StartCode.h"
 
 namespace NmToolkit {
 namespace {
 
 using namespace NmMediaProcessing;
-using NmBitStream::CmBigEndianAppender;
+using namespace NmBitStream;
 using std::uint16_t, std::uint8_t;
 
 using CmNalUnits = std::vector<CmByteSpan>;

@@ -1,15 +1,15 @@
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
 
 #include <algorithm>
 #include <cstddef>
 
 #undef HWY_TARGET_INCLUDE
-#define HWY_TARGET_INCLUDE "MediaProcessing/VideoCodecCommon/StartCode.cpp"
+#define HWY_TARGET_INCLUDE "Primitives/BitStream/StartCode.cpp"
 #include <hwy/foreach_target.h>
 #include <hwy/highway.h>
 
 HWY_BEFORE_NAMESPACE();
-namespace NmMediaProcessing::HWY_NAMESPACE {
+namespace NmBitStream::HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
@@ -38,11 +38,11 @@ std::size_t Search(const std::uint8_t* data, std::size_t size, std::size_t at, S
     return size;
 }
 
-}  // namespace NmMediaProcessing::HWY_NAMESPACE
+}  // namespace NmBitStream::HWY_NAMESPACE
 HWY_AFTER_NAMESPACE();
 
 #if HWY_ONCE
-namespace NmMediaProcessing {
+namespace NmBitStream {
 
 HWY_EXPORT(Search);
 
@@ -59,5 +59,5 @@ SmAnnexBUnit FindAnnexBUnit(std::span<const std::uint8_t> bytes, std::uint64_t f
     return {begin, end - begin};
 }
 
-}  // namespace NmMediaProcessing
+}  // namespace NmBitStream
 #endif

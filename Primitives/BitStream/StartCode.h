@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-namespace NmMediaProcessing {
+namespace NmBitStream {
 
 // The three-byte patterns that can be searched for.
 enum class SmStartCode {
@@ -30,4 +30,4 @@ struct SmAnnexBUnit {
 // zero bytes stay with the preceding unit.
 SmAnnexBUnit FindAnnexBUnit(std::span<const std::uint8_t> bytes, std::uint64_t from);
 
-}  // namespace NmMediaProcessing
+}  // namespace NmBitStream

@@ -1,10 +1,10 @@
-#include "MediaProcessing/VideoCodecCommon/StartCode.h"
+#include "Primitives/BitStream/StartCode.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-using namespace NmMediaProcessing;
+using namespace NmBitStream;
 using Bytes = std::vector<std::uint8_t>;
 
 TEST(StartCode, IsFoundAtEveryOffsetOfEveryBufferSize) {
