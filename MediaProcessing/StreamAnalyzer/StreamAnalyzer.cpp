@@ -78,8 +78,7 @@ bool CmByteDataSequenceSpecificAnalyzer::Analyze(const CmGenericByteData& item, 
     } else if (packet.type == Type::MetaDataStream) {
         result = {AnalyzeMetadata(packet.As<CmGenericMetaDataStreamPacket>()), true};
     } else if (packet.type == Type::VideoStream) {
-        const auto video = packet.As<CmGenericVideoStreamDataPacket>();
-        result = {AnalyzeVideo(video), video.IsKeyFrame()};
+        result = AnalyzeVideoPacket(packet.As<CmGenericVideoStreamDataPacket>());
     } else {
         return false;
     }
@@ -128,8 +127,13 @@ SmSequenceState CmByteDataSequenceSpecificAnalyzer::AnalyzeBlock(const CmGeneric
     return follows && block.HasValidTiming() ? SmSequenceState::InOrder : SmSequenceState::TimeWarp;
 }
 
+SmSequenceAnalysisResult CmByteDataSequenceSpecificAnalyzer::AnalyzeVideoPacket(
+    const CmGenericVideoStreamDataPacket& packet) {
+    return {FindVideoState(packet), packet.IsKeyFrame()};
+}
+
 // A packet's begin time is that of its key frame, and its end time is its own.
-SmSequenceState CmByteDataSequenceSpecificAnalyzer::AnalyzeVideo(const CmGenericVideoStreamDataPacket& packet) {
+SmSequenceState CmByteDataSequenceSpecificAnalyzer::FindVideoState(const CmGenericVideoStreamDataPacket& packet) {
     if (mLastKind == SmKind::AudioPacket)
         NM_THROW(NmError::CmIntegrityError, "Cannot analyze video packets after audio packets!",
                  NmError::CmIntegrityErrorCode::Unexpected);
@@ -163,14 +167,21 @@ bool CmVideoStreamAttributesSpecificAnalyzer::Analyze(const CmGenericByteData& i
         mSequence = {};
     else
         mSequence.Analyze(packet.As<CmGenericByteData>(), sequence);
-    const CmRawVideoByteDataAccess video(item, /*lenient=*/false, &NoTime);
-    if (!video.IsValid() || (!sequence.sync && sequence.state == SmSequenceState::TimeWarp)) {
+    if (!sequence.sync && sequence.state == SmSequenceState::TimeWarp) {
         *this = {};
         return false;
     }
+    return Compare(item, !sequence.sync && sequence.state != SmSequenceState::KeyFrameLost, result);
+}
 
+bool CmVideoStreamAttributesSpecificAnalyzer::Compare(const CmGenericByteData& item, bool continuesGroup,
+                                                      SmVideoStreamAttributesAnalysisResult& result) {
+    const CmRawVideoByteDataAccess video(item, /*lenient=*/false, &NoTime);
+    if (!video.IsValid()) {
+        *this = {};
+        return false;
+    }
     result = {{video.codec, video.interlaced, video.topFieldFirst, video.fieldMode, video.orientationCode}};
-    const bool continuesGroup = !sequence.sync && sequence.state != SmSequenceState::KeyFrameLost;
     if (!result.interlaced && (result.topFieldFirst || result.fieldMode != SmFieldMode::InterleavedFrame))
         result.state = SmAttributesState::Inconsistent;
     else if (continuesGroup && !MergeAttributes(mLast, result))

@@ -50,6 +50,8 @@ struct SmSequenceAnalysisResult {
 class CmByteDataSequenceSpecificAnalyzer {
 public:
     bool Analyze(const CmGenericByteData& item, SmSequenceAnalysisResult& result);
+    // The same for a packet that is known to be a video packet.
+    SmSequenceAnalysisResult AnalyzeVideoPacket(const CmGenericVideoStreamDataPacket& packet);
 
 private:
     enum class SmKind { VideoPacket, AudioPacket, VideoBlock, MetadataPacket, None };
@@ -57,7 +59,7 @@ private:
     SmSequenceState AnalyzeAudio(const CmGenericAudioStreamDataPacket& packet);
     SmSequenceState AnalyzeMetadata(const CmGenericMetaDataStreamPacket& packet);
     SmSequenceState AnalyzeBlock(const CmGenericVideoByteDataBlock& block);
-    SmSequenceState AnalyzeVideo(const CmGenericVideoStreamDataPacket& packet);
+    SmSequenceState FindVideoState(const CmGenericVideoStreamDataPacket& packet);
     SmSequenceState AnalyzeInstant(SmKind kind, const NmTimeStamp::CmTimeStamp& time, std::uint16_t number);
     bool IsNextNumber(std::uint16_t number) const { return static_cast<std::uint16_t>(mLastNumber + 1) == number; }
 
@@ -90,6 +92,9 @@ struct SmVideoStreamAttributesAnalysisResult : SmVideoStreamAttributes {
 class CmVideoStreamAttributesSpecificAnalyzer {
 public:
     bool Analyze(const CmGenericByteData& item, SmVideoStreamAttributesAnalysisResult& result);
+    // The same for a caller that has checked the order of the packets. `continuesGroup` is false for a packet that may
+    // differ from the one before it.
+    bool Compare(const CmGenericByteData& item, bool continuesGroup, SmVideoStreamAttributesAnalysisResult& result);
 
 private:
     SmVideoStreamAttributes mLast;

@@ -25,19 +25,19 @@ bool CmVideoGOPTracker::HandleData(const CmGenericByteData& item) {
 }
 
 SmFrameHandling CmVideoGOPTracker::HandleFrame(const CmGenericVideoStreamDataPacket& packet) {
-    SmSequenceAnalysisResult sequence;
-    if (!packet.IsVideoPacket() || !mSequenceAnalyzer.Analyze(packet, sequence)) {
+    if (!packet.IsVideoPacket()) {
         SetDataError("Frame has invalid header and cannot be analyzed");
         return SmFrameHandling::Refused;
     }
-    if (sequence.sync) mAttributesAnalyzer.Reset();
+    const SmSequenceAnalysisResult sequence = mSequenceAnalyzer.AnalyzeVideoPacket(packet);
     if (!CheckSequence(packet, sequence.state)) return SmFrameHandling::Refused;
     if (!sequence.sync && !mIsOpen) {
         SetDataError("A GOP must start with a packet with the sync flag set");
         return SmFrameHandling::Refused;
     }
     SmVideoStreamAttributesAnalysisResult attributes;
-    if (!mAttributesAnalyzer.Analyze(packet, attributes) || attributes.state != SmAttributesState::Unchanged) {
+    if (!mAttributesAnalyzer.Compare(packet, /*continuesGroup=*/!sequence.sync, attributes) ||
+        attributes.state != SmAttributesState::Unchanged) {
         Flush();
         SetDataError("Invalid video stream attributes detected");
         return SmFrameHandling::Refused;
@@ -162,8 +162,8 @@ void CmVideoGOPTracker::CreateGOP(const CmTimeStamp& end, SmEndTime kind) {
 void CmVideoGOPTracker::Reset() {
     mLegacyTime = CmTimeStamp();
     mLimiter.ResetCounts();
-    mSequenceAnalyzer.Reset();
-    mAttributesAnalyzer.Reset();
+    mSequenceAnalyzer = {};
+    mAttributesAnalyzer = {};
     mIsOpen = false;
     ClearFlags();
 }

@@ -87,8 +87,8 @@ private:
     SmVideoCollectorOptions mOptions;
     NmTimeStamp::CmTimeStamp mLegacyTime;
     CmVideoGOPLimiter mLimiter;
-    CmStreamAnalyzer<SmByteDataSequenceAnalysisTraits> mSequenceAnalyzer;
-    CmStreamAnalyzer<SmVideoStreamAttributesAnalysisTraits> mAttributesAnalyzer;
+    CmByteDataSequenceSpecificAnalyzer mSequenceAnalyzer;
+    CmVideoStreamAttributesSpecificAnalyzer mAttributesAnalyzer;
     SmGroup mGroup;  // While the group is open, its end is the time of its last frame.
     bool mIsOpen = false;
     bool mWasGroupClosed = false;
