@@ -27,16 +27,16 @@ namespace {
 
 constexpr int Width = 1920, Height = 1080, Cells = 64;
 
-cv::Mat ViewOf(CmImage& image) {
-    const auto& plane = image.Allocator().GetWriteablePlane(0);
-    return cv::Mat(Height, Width, CV_8UC1, plane.GetData(), plane.rowStride);
+cv::Mat ViewOf(CmImage& image, std::uint64_t index = 0) {
+    const auto& plane = image.Allocator().GetWriteablePlane(index);
+    return cv::Mat(plane.height, plane.width, CV_8UC1, plane.GetData(), plane.rowStride);
 }
 
-CmImage MakeNoise() {
+CmImage MakeNoise(SmColorFormat format = SmColorFormat::Gray) {
     CmImage image;
-    image.Allocate(Width, Height, SmColorFormat::Gray);
+    image.Allocate(Width, Height, format);
     image.GetAttributes().subColorFormat = SmSubColorFormat::JFIF;
-    cv::randn(ViewOf(image), 128, 6);
+    for (std::uint64_t i = 0; i < image.Allocator().GetPlaneCount(); ++i) cv::randn(ViewOf(image, i), 128, 6);
     return image;
 }
 
@@ -78,12 +78,15 @@ void MeasureBlur(const char* name, int cellStep) {
     for (int row = 0; row < Cells; ++row)
         for (int column = row % cellStep; column < Cells; column += cellStep) grid.SetCell(row, column, 1);
     CmPrivacyMaskTransform transform(CmPrivacyMaskLayout(grid), false);
-    CmImage ours = MakeNoise(), theirs = MakeNoise();
-    cv::Mat blurred;
+    CmImage ours = MakeNoise(SmColorFormat::YCbCr420_Planar), theirs = MakeNoise(SmColorFormat::YCbCr420_Planar);
+    cv::Mat blurred[3];
     Compare(
         name, 1, [&] { transform.Execute(ours); }, "cv::blur",
         [&] {
-            cv::blur(ViewOf(theirs), blurred, {135, 135}, {-1, -1}, cv::BORDER_REPLICATE);
+            for (int i = 0; i < 3; ++i) {
+                const int boxSize = i == 0 ? 135 : 69;
+                cv::blur(ViewOf(theirs, i), blurred[i], {boxSize, boxSize}, {-1, -1}, cv::BORDER_REPLICATE);
+            }
         });
 }
 
@@ -127,7 +130,7 @@ void MeasureJpeg() {
 int main() {
     cv::setNumThreads(0);
     MeasureDifferences();
-    MeasureBlur("blur, whole luminance", 1);
+    MeasureBlur("blur, whole 4:2:0 picture", 1);
     MeasureBlur("blur, 64 x 64 chequerboard", 2);
     MeasureH264();
     MeasureJpeg();
