@@ -15,7 +15,14 @@ namespace {
 
 constexpr std::size_t Megabyte = std::size_t(1) << 20;
 
-TEST(BlockStore, SizesHaveRoomAndWasteLittle) {
+// Time stands still, because the store frees its idle blocks when the last block comes back after a long time.
+class BlockStore : public testing::Test {
+protected:
+    NmTesting::CmManualClock mClock;
+};
+class PixelMemory : public BlockStore {};
+
+TEST_F(BlockStore, SizesHaveRoomAndWasteLittle) {
     for (std::size_t size = 1; size < 3000 * Megabyte; size += 1 + size / 7) {
         const std::size_t block = CmBlockStore::GetBlockSize(size);
         ASSERT_GE(block, size);
@@ -24,7 +31,7 @@ TEST(BlockStore, SizesHaveRoomAndWasteLittle) {
     }
 }
 
-TEST(BlockStore, ReturnedBlocksServeAgain) {
+TEST_F(BlockStore, ReturnedBlocksServeAgain) {
     CmBlockStore store(64 * Megabyte);
     const std::size_t small = CmBlockStore::GetBlockSize(100000), large = CmBlockStore::GetBlockSize(3 * Megabyte);
     void* const first = store.Take(small);
@@ -42,7 +49,7 @@ TEST(BlockStore, ReturnedBlocksServeAgain) {
     store.GiveBack(second, large);
 }
 
-TEST(BlockStore, TheOldestGoWhenItIsFull) {
+TEST_F(BlockStore, TheOldestGoWhenItIsFull) {
     CmBlockStore store(8 * Megabyte);
     const std::size_t size = 2 * Megabyte;
     std::vector<void*> blocks;
@@ -57,20 +64,19 @@ TEST(BlockStore, TheOldestGoWhenItIsFull) {
     EXPECT_EQ(store.GetIdleBytes(), 8 * Megabyte);  // It never fitted, and the others stay.
 }
 
-TEST(BlockStore, BlocksThatNobodyWantsAreGivenUp) {
+TEST_F(BlockStore, BlocksThatNobodyWantsAreGivenUp) {
     CmBlockStore store(64 * Megabyte);
     store.GiveBack(store.Take(4 * Megabyte), 4 * Megabyte);
     for (std::uint64_t i = 0; i < 2 * CmBlockStore::ReturnsUntilGivenUp; ++i) store.GiveBack(store.Take(4096), 4096);
     EXPECT_EQ(store.GetIdleBytes(), 4096);
 }
 
-TEST(BlockStore, NothingStaysIdleAfterTheStreamsHaveEnded) {
-    NmTesting::CmManualClock clock;
+TEST_F(BlockStore, NothingStaysIdleAfterTheStreamsHaveEnded) {
     CmBlockStore store(64 * Megabyte);
     const std::size_t size = 2 * Megabyte;
     void* const first = store.Take(size);
     void* const second = store.Take(size);
-    clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(60));
+    mClock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(60));
     store.GiveBack(first, size);
     EXPECT_EQ(store.GetIdleBytes(), size);
     store.GiveBack(second, size);
@@ -79,7 +85,7 @@ TEST(BlockStore, NothingStaysIdleAfterTheStreamsHaveEnded) {
     EXPECT_EQ(store.GetIdleBytes(), size);
 }
 
-TEST(BlockStore, ServesManyThreads) {
+TEST_F(BlockStore, ServesManyThreads) {
     CmBlockStore store(4 * Megabyte);
     std::vector<std::thread> threads;
     for (int number = 0; number < 8; ++number)
@@ -97,7 +103,7 @@ TEST(BlockStore, ServesManyThreads) {
     EXPECT_LE(store.GetIdleBytes(), 4 * Megabyte);
 }
 
-TEST(PixelMemory, StartsAtAnyAlignment) {
+TEST_F(PixelMemory, StartsAtAnyAlignment) {
     for (const std::uint64_t alignment : {1, 4, 32, 48, 100, 4096, 65536}) {
         for (const std::uint64_t size : {1, 1000, 100000, 3000000}) {
             const CmPixelMemory memory(size, alignment);
@@ -108,7 +114,7 @@ TEST(PixelMemory, StartsAtAnyAlignment) {
     EXPECT_THROW(CmPixelMemory(0x7FFFFFFF - 128 - 32, 32), std::bad_alloc);
 }
 
-TEST(PixelMemory, IsRecycledUnlessUsesAfterReleaseAreLookedFor) {
+TEST_F(PixelMemory, IsRecycledUnlessUsesAfterReleaseAreLookedFor) {
     constexpr std::uint64_t size = 8000000;
     const volatile std::uint8_t* const released = CmPixelMemory(size, 32).GetData();
     if constexpr (CmPixelMemory::RecyclesBlocks)
