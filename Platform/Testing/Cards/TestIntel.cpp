@@ -51,10 +51,10 @@ public:
     }
 
     mfxStatus QueryIOSurf(const mfxVideoParam& parameters, mfxFrameAllocRequest& request) const {
-        constexpr mfxU16 mostReferences = 16;
+        constexpr mfxU16 frames = 6;  // Enough for streams with three B pictures between others.
         mfxVideoParam own = ForSoftware(parameters);
         const mfxStatus status = GetSoftwareMediaSdk().QueryIOSurf(software, &own, &request);
-        request.NumFrameMin = request.NumFrameSuggested = mostReferences + parameters.AsyncDepth;
+        request.NumFrameMin = request.NumFrameSuggested = frames;
         if (WantsVideoMemory(parameters)) request.Type = MFX_MEMTYPE_DXVA2_DECODER_TARGET | MFX_MEMTYPE_FROM_DECODE;
         return status;
     }
