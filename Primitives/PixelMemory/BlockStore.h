@@ -25,7 +25,7 @@ public:
     // An idle block is freed after this many other blocks have been returned.
     static constexpr std::uint64_t ReturnsUntilGivenUp = 1024;
     // Blocks that are in use for less than this without a pause belong to single pictures, and more will follow.
-    static constexpr std::chrono::nanoseconds ShortestStream = std::chrono::seconds(1);
+    static constexpr std::chrono::nanoseconds ShortestStream = std::chrono::seconds(10);
 
     // The store keeps at most `limit` idle bytes.
     explicit CmBlockStore(std::size_t limit) : mLimit(limit) {}
