@@ -201,6 +201,30 @@ TEST_F(ColumnBank, AWriteLostAtTheCloseFailsTheNextSave) {
     EXPECT_FALSE(mColumn->VerifyPrimaryTableIntegrity(mSettings));
 }
 
+TEST_F(ColumnBank, AnInterruptedSaveLeavesNoWrongIndex) {
+    for (const std::uint32_t count : {3u, 100u}) {  // Only the first index fits a sector.
+        const std::vector<SmPrimaryEntry> before(count, {1, SmIndexTimes::Of(RecordTime)});
+        for (const std::uint32_t newCount : {count - 1, count, count + 1}) {
+            const std::vector<SmPrimaryEntry> after(newCount, {2, SmIndexTimes::Of(RecordTime)});
+            for (int failAt = 1, done = 0; !done; ++failAt) {
+                SCOPED_TRACE(testing::Message() << newCount << " entries, change " << failAt);
+                ASSERT_TRUE(mColumn->SavePrimaryTable(mSettings, {count, count}, before));
+                mColumn->LoadPrimaryTableReadWrite(*mColumn, mSettings, mPrimaryHeader, mPrimary, 0, 0);
+                {
+                    const NmTesting::CmFaultyFiles files(failAt, NmTesting::CmFaultyFiles::SmFault::AllAfter);
+                    done = mColumn->SavePrimaryTable(mSettings, {newCount, newCount}, after) && !files.HasStruck();
+                }
+                try {
+                    mColumn->LoadPrimaryTableReadOnly(mSettings, mPrimaryHeader, mPrimary);
+                    EXPECT_EQ(mPrimary, after);
+                } catch (const CmError&) {
+                    EXPECT_FALSE(done) << "The column needs a repair.";
+                }
+            }
+        }
+    }
+}
+
 TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
     {
         CmBlockFileHandle handle(SmColumnKind::Master, *mColumn, 0, mSettings, *mColumn);

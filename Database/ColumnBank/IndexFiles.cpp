@@ -19,6 +19,9 @@ using NmFile::SmOpenMode;
 namespace NmDatabase {
 namespace {
 
+// Every disk writes at least this many aligned bytes either completely or not at all.
+constexpr std::uint64_t SectorSize = 512;
+
 // How messages name the index.
 template <class Header>
 std::string Describe(const std::string& path) {
@@ -190,16 +193,24 @@ public:
             if (!mPath.IsRegular()) mColumn.mUnsynced.NoteNamesChanged();
             NoteWritten();
             CmRandomAccessFile file = Open(mPath, SmOpenMode::OpenOrCreate, SmAccess::Write, settings);
+            const std::uint64_t oldSize = file.GetSize(), size = EmptyIndexSize<Header> + bytes;
             // The old content is overwritten instead of truncated first. Otherwise another file could take the space on
             // a full disk, and some file systems would flush the file when it is closed.
-            const std::uint64_t oldSize = file.GetSize(), size = EmptyIndexSize<Header> + bytes;
-            file.WriteAt(0, {{&header, sizeof header}, {entries.data(), bytes}, {OpenMarker, MarkerSize}});
-            if (oldSize > size) file.SetSize(size);
-            if (IsPrimary) {
-                file.Sync();
-                mColumn.mUnsynced.Sync(mColumn.GetDirectory());
+            const auto write = [&](const char* marker) {
+                file.WriteAt(0, {{&header, sizeof header}, {entries.data(), bytes}, {marker, MarkerSize}});
+                if (oldSize > size) file.SetSize(size);
+            };
+            // An index that fits a sector gets its entries and its "CLOS" in one write, which spares a sync.
+            const bool fitsSector = size <= SectorSize;
+            if (!fitsSector) {
+                write(OpenMarker);
+                if (IsPrimary) file.Sync();
             }
-            file.WriteAt(size - MarkerSize, ClosedMarker, MarkerSize);
+            if (IsPrimary) mColumn.mUnsynced.Sync(mColumn.GetDirectory());
+            if (fitsSector)
+                write(ClosedMarker);
+            else
+                file.WriteAt(size - MarkerSize, ClosedMarker, MarkerSize);
             if (IsPrimary) file.Sync();
             file.Close();
             return true;
