@@ -129,12 +129,7 @@ TEST_P(CmStream, DamageInAKeyFrameCostsOnlyItsGroup) {
         if (position == 1) damaged.assign(50, 0xAB);  // Nothing is left of the picture.
         CmRecorder recorder;
         recorder.Feed(Slice(mClip, 0, Group));
-        try {
-            recorder.Feed(
-                {NmTesting::MakeVideoPacket(GetParam().codec, damaged, mClip[Group].time, mClip[Group].time)});
-        } catch (const NmError::CmError&) {
-            // Errors of the size analysis reach the caller.
-        }
+        recorder.Feed({NmTesting::MakeVideoPacket(GetParam().codec, damaged, mClip[Group].time, mClip[Group].time)});
         const std::vector<CmImage>& images = recorder.DecodeAll(Slice(mClip, Group + 1, Length)).images;
         ASSERT_GE(images.size(), 2 * Group);
         ExpectSamePictures(Slice(images, 0, Group), Slice(mPictures, 0, Group));

@@ -1,20 +1,30 @@
 #include "MediaProcessing/VideoCodecH265/VideoAnalyzerH265.h"
 
 #include <optional>
+#include <span>
 
 #include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
+#include "Primitives/BitStream/StartCode.h"
 
 namespace NmMediaProcessing {
+
+using NmBitStream::FindAnnexBUnit;
+using NmBitStream::SmAnnexBUnit;
 
 bool CmVideoAnalyzerH265::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
     bool hasKeyPicture = false;
     std::optional<SmVideoAnalysisResult> found;
-    for (const SmH265NalUnit& unit : FindH265NalUnitsWithStartCodes(data, size)) {
-        CmVideoParserDataSourceBufferSpan source(data + unit.offset, unit.length);
-        const auto parsed = CmVideoParserH265().Parse(source);
-        hasKeyPicture = hasKeyPicture || parsed->IsKeyPicture();
-        if (unit.type == SmH265UnitType::SPS && parsed->GetNuhLayerId() == 0)
-            found = {parsed->GetWidth(), parsed->GetHeight()};
+    const std::span bytes(data, data != nullptr ? size : 0);
+    try {
+        for (SmAnnexBUnit unit; (unit = FindAnnexBUnit(bytes, unit.offset + unit.size)).size != 0;) {
+            CmVideoParserDataSourceBufferSpan source(data + unit.offset, unit.size);
+            const auto parsed = CmVideoParserH265().Parse(source);
+            hasKeyPicture = hasKeyPicture || parsed->IsKeyPicture();
+            if (parsed->GetNalUnitType() == SmH265UnitType::SPS && parsed->GetNuhLayerId() == 0)
+                found = {parsed->GetWidth(), parsed->GetHeight()};
+        }
+    } catch (const CmVideoParserError&) {
+        // A damaged unit ends the search. Decoding must go on, so that the stream recovers.
     }
     if (hasKeyPicture && found) mCachedSize = found->HasValidSize() ? *found : SmVideoAnalysisResult();
     result = mCachedSize;

@@ -124,6 +124,7 @@ TEST(VideoAnalyzerH265, RemembersTheSizeOfTheLastKeyPicture) {
                  {"Cropped", Sps(0, "u1920 u1088 1 u0 u0 u0 u4") + Slice(idr), {1920, 1080}},
                  {"NonKeyPicture", Sps(0, "u64 u64 0") + Slice(trailing), {1920, 1080}},
                  {"KeyPictureThatIsNoIdr", Sps(0, "u640 u480 0") + Slice(cra), {640, 480}},
+                 {"Damaged", Sps(0, "u64") + Slice(idr), {640, 480}},
                  {"OtherLayer", Sps(1, "u64 u64 0") + Slice(idr), {640, 480}},
                  {"CroppedAway", Sps(0, "u64 u64 1 u33 u0 u0 u0") + Slice(idr), {}},
                  {"TooWide", Sps(0, "u65536 u64 0") + Slice(idr), {}}};
