@@ -30,14 +30,17 @@ ImProperty* CmPropertySet::GetProperty(const std::string& name) const {
 
 void CmPropertySet::SetProperty(const std::string& name, ImProperty* property) {
     Property owned(property);
-    if (const Property* const found = Find(name)) {
-        const_cast<Property&>(*found) = std::move(owned);
-    } else if (mCount < mFirst.size()) {
-        mFirst[mCount].first = name;
-        mFirst[mCount++].second = std::move(owned);
-    } else {
-        mFurther.emplace(name, std::move(owned));
+    for (std::size_t i = 0; i < mCount; ++i) {
+        if (mFirst[i].first != name) continue;
+        mFirst[i].second = std::move(owned);
+        return;
     }
+    if (mCount == mFirst.size()) {
+        mFurther.insert_or_assign(name, std::move(owned));
+        return;
+    }
+    mFirst[mCount].first = name;
+    mFirst[mCount++].second = std::move(owned);
 }
 
 ImProperty* CmPropertySetFromData::GetProperty(const std::string& name) const {

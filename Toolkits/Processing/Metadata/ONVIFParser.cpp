@@ -89,9 +89,11 @@ bool CmONVIFParser::Parse(std::string_view document, CmPropertySet& properties) 
 
 void CmONVIFParser::StartElement(std::u16string_view name, std::span<const NmXerces::SmXmlAttribute> attributes) {
     if (IsInProperty()) return;
-    const auto nesting = std::find_if(std::begin(Nestings), std::end(Nestings), [&](const SmNesting& each) {
-        return mSkipDepth == 0 && each.parent == mPlace && IsNamed(name, each.element);
-    });
+    const SmNesting* nesting = std::end(Nestings);
+    if (mSkipDepth == 0)
+        nesting = std::find_if(std::begin(Nestings), nesting, [&](const SmNesting& each) {
+            return each.parent == mPlace && IsNamed(name, each.element);
+        });
     if (nesting == std::end(Nestings)) {
         ++mSkipDepth;
         return;
@@ -125,13 +127,13 @@ void CmONVIFParser::EndElement(std::u16string_view name) {
     }
 }
 
-std::string CmONVIFParser::GetObjectKey(const std::string& name) const {
-    return name + "[" + std::to_string(mObjectCount - 1) + "]";
+std::string CmONVIFParser::GetObjectKey(std::string name) const {
+    return std::move(name.append("[").append(std::to_string(mObjectCount - 1)).append("]"));
 }
 
 void CmONVIFParser::FinishProperty() {
     if (!mName.empty()) {
-        const std::string name = ToUtf8(mName), key = mPlace == SmPlace::ObjectProperty ? GetObjectKey(name) : name;
+        const std::string key = mPlace == SmPlace::ObjectProperty ? GetObjectKey(ToUtf8(mName)) : ToUtf8(mName);
         std::unique_ptr<ImProperty> property = MakeProperty(mType, ToUtf8(mValue));
         if (property && key != PropertyKeys::ExportDisallowed && key != PropertyKeys::PrivacyMask)
             mProperties->SetProperty(key, property.release());

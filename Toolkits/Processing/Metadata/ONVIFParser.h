@@ -46,7 +46,7 @@ private:
     void Characters(std::u16string_view text) override;
 
     bool IsInProperty() const { return mPlace == SmPlace::FrameProperty || mPlace == SmPlace::ObjectProperty; }
-    std::string GetObjectKey(const std::string& name) const;
+    std::string GetObjectKey(std::string name) const;
     void FinishProperty();
 
     NmXerces::CmBytesReader mReader{*this};
