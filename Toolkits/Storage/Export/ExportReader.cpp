@@ -47,7 +47,13 @@ SmExportItem MakeItem(std::unique_ptr<ImData> data) {
 
 }  // namespace
 
-CmRecord SmExportItem::MakeRecord() const { return hasSubRecords ? CmRecord(parts) : CmRecord(parts.front()); }
+void SmExportItem::CopyTo(CmRecord& record) const {
+    if (hasSubRecords) return record.SetContent(parts);
+    const SmRecordData& part = parts.front();
+    record.EnsureCapacity(part.size);
+    record.SetData(part.size, part.data);
+    record.SetTimeSlice({part.begin, part.end});
+}
 
 const std::vector<std::uint8_t>* SmExportItem::GetBytes(const std::string& property) const {
     const auto* const bytes = dynamic_cast<const ImByteArrayProperty*>(data->GetProperty(property));

@@ -26,7 +26,8 @@ struct SmExportItem {
     bool hasSubRecords = false;
     bool isTranscoded = false;
 
-    NmDatabase::CmRecord MakeRecord() const;
+    // Use one record for all items. Memory for a new one costs more time than the copy.
+    void CopyTo(NmDatabase::CmRecord& record) const;
     // Returns null if the item has no such property.
     const std::vector<std::uint8_t>* GetBytes(const std::string& property) const;
 };

@@ -39,12 +39,12 @@ std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSetti
 
 void CmExportWriter::Write(const SmExportItem& item) {
     RequireExportAllowed(*item.data);
-    CmRecord record = item.MakeRecord();
-    record.SetFlags(mRecordFlags);
-    mDatabase.AddMediaRecord(record);
+    item.CopyTo(mRecord);
+    mRecord.SetFlags(mRecordFlags);
+    mDatabase.AddMediaRecord(mRecord);
     mSequences.Track(*item.data);
 
-    CmHashedRecord hashed(record);
+    CmHashedRecord hashed(mRecord);
     if (mRecordedChain) Verify(*mRecordedChain, item, RecordedSignatures, hashed);
     if (mExportedChain) Verify(*mExportedChain, item, ExportedSignatures, hashed);
     if (mGenerator) mGenerator->Add(hashed);

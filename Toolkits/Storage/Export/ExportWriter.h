@@ -34,6 +34,7 @@ private:
     void Verify(CmSignatureChain& chain, const SmExportItem& item, const char* property, CmHashedRecord& record);
 
     const std::uint64_t mRecordFlags;
+    NmDatabase::CmRecord mRecord;  // The current item.
     CmExportDatabase mDatabase;
     CmSequenceTracker mSequences{mDatabase};
     std::optional<CmSignatureChain> mRecordedChain, mExportedChain;

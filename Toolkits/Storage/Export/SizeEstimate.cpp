@@ -23,9 +23,9 @@ public:
         std::uint64_t size = 0;
         std::vector<std::uint8_t> previousSignature;
         while (const std::optional<SmExportItem> item = reader.Read(lastTime)) {
-            const CmRecord record = item->MakeRecord();
-            size += record.GetDataSize();
-            if (mSigning.exported != SmSignatureMode::None) size += GetGeneratedSignatureSize(record);
+            item->CopyTo(mRecord);
+            size += mRecord.GetDataSize();
+            if (mSigning.exported != SmSignatureMode::None) size += GetGeneratedSignatureSize(mRecord);
             const auto* const signature = item->GetBytes(PropertyKeys::RecordedSignatures);
             if (mSigning.recorded == SmSignatureMode::None || !signature || *signature == previousSignature) continue;
             size += signature->size();
@@ -49,6 +49,7 @@ private:
     }
 
     const SmSigningSettings& mSigning;
+    CmRecord mRecord;
     std::map<std::uint16_t, std::uint64_t> mSignatureSizes;
 };
 
