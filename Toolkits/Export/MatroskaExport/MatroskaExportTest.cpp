@@ -236,6 +236,16 @@ INSTANTIATE_TEST_SUITE_P(
                     SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "V_MJPEG\n"}),
     NameOfRow);
 
+TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
+    const CmArguments tenBits{"-pix_fmt", "yuv420p10le"};
+    const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H265, .arguments = tenBits});
+    camera.AddRecords(clip);
+    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    const auto pictures = ExpectPlayable({PicturesOf("0:v:0", tenBits[1])});
+    EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip, tenBits[1])));
+    EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n176,144\n");
+}
+
 TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H263});
     camera.AddRecords(clip);

@@ -5,6 +5,8 @@
 #include <iterator>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
+#include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
 namespace {
@@ -14,9 +16,12 @@ using namespace NmMediaProcessing;
 constexpr std::uint64_t MainTrack = 1, CompanionTrack = 2;
 constexpr std::uint64_t DisplayUnitAspectRatio = 3;
 
+CmGenericByteData GetBytes(const ImMediaData& packet) {
+    return {packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread};
+}
+
 std::uint32_t GetCodec(const ImMediaData& packet) {
-    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
-    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/true, nullptr);
+    const CmRawVideoByteDataAccess video(GetBytes(packet), /*lenient=*/true, nullptr);
     return video.IsValid() ? video.codec : SmVideoCodec::None;
 }
 
@@ -36,6 +41,21 @@ std::unique_ptr<ImVideoStrategy> CreateStrategy(const ImMediaData& firstPacket) 
             break;
     }
     return std::make_unique<CmJPEGStrategy>();
+}
+
+// Tries several groups of pictures, because the first ones may be damaged.
+bool CanDecodeVideo(SmOpenSource open) {
+    constexpr int mostGroups = 10;
+    CmGenericVideoDecoder decoder({.lowDelay = true, .surfaceOutput = false});
+    for (int group = 0; group < mostGroups; ++group) {
+        if (open.item && !GetMediaPackets(*open.item).empty()) {
+            const auto picture = DecodeKeyFrame(decoder, GetBytes(*GetMediaPackets(*open.item).front()));
+            if (picture && picture->IsValid()) return true;
+        }
+        if (!open.source->MoveNext()) return false;
+        open.item = open.source->GetData();
+    }
+    return false;
 }
 
 // Unlike a stream, this does not depend on the host's locale.
@@ -61,14 +81,28 @@ void CmVideoTrack::SetConfiguration(const std::string& description) {
     mWidth = mHeight = 1;
     mPixelAspectRatio = 1;
     if (mDescription.empty()) return;
-    ChooseStrategy();
-    ProbeSize();
+
+    SmOpenSource probe = mConsumer.OpenSource(mDescription, ImSourceConsumer::SmMask::Requested);
+    if (!probe.item) return;
+    if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr) {
+        const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
+        mStrategy = CreateStrategy(packet);
+        ReadCodedSize(packet);
+    }
+    // Video that cannot be decoded can still be copied. A decoder would search the whole recording for a picture.
+    if (CanDecodeVideo(std::move(probe))) ProbeSize();
 }
 
-void CmVideoTrack::ChooseStrategy() {
-    const SmOpenSource probe = mConsumer.OpenSource(mDescription, ImSourceConsumer::SmMask::Requested);
-    if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr)
-        mStrategy = CreateStrategy(*GetMediaPackets(*probe.item).front());
+void CmVideoTrack::ReadCodedSize(const ImMediaData& packet) {
+    SmVideoAnalysisResult size;
+    try {
+        if (!CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(GetBytes(packet), size)) return;
+    } catch (const NmError::CmError&) {  // The packet is damaged, or its codec has no analyzer.
+        return;
+    }
+    if (!size.HasValidSize()) return;
+    mWidth = size.width;
+    mHeight = size.height;
 }
 
 void CmVideoTrack::ProbeSize() {

@@ -40,7 +40,7 @@ private:
         std::uint64_t begin = 0, end = 0;
     };
 
-    void ChooseStrategy();
+    void ReadCodedSize(const ImMediaData& packet);
     void ProbeSize();
     void WriteVideoElement(CmMatroskaEmitter& emitter) const;
     bool HasCompanionTrack() const;
