@@ -80,7 +80,7 @@ TEST_F(StorageSource, DeliversNeighboursSequencesAndSignatures) {
     std::set<std::string> requested = supported;
     requested.insert({ExportedSignatures, PrivacyMask});
     const CmStorageConnection observer(mServer.GetServer());
-    observer->StartListeningForEvents(10);
+    observer->StartListeningForEvents(10, {static_cast<std::int32_t>(SmEventId::GetReadCursorColumnFailed)});
     CmTestPlayer player(mServer.DescribeSource(Gate), requested);
     EXPECT_EQ(player.provided, supported);
     EXPECT_EQ(observer->GetEvent(0).GetId(), SmEventId::NoEventPending);  // A missing column is no error.
