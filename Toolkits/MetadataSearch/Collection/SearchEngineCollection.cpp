@@ -75,13 +75,17 @@ void CmSearchEngineCollection::AddDeviceConfiguration(const CmXmlNodeWrapper& el
 
 void CmSearchEngineCollection::ApplyBaseDeclaration(const std::string& deviceId, bool& objectsTracked,
                                                     const std::string& propertyName, CmXmlNodeWrapper& request) {
-    const auto device = mDevices.find(deviceId);
-    if (device == mDevices.end()) return;
-    objectsTracked = device->second.objectsTracked;
-    const auto declaration = device->second.baseDeclarations.find(propertyName);
-    if (declaration == device->second.baseDeclarations.end()) return;
-
-    const auto base = CmXmlWrapper::LoadXml(declaration->second)->GetDocumentElement();
+    std::string baseDeclaration;
+    {
+        const CmScopedCriticalSectionLock lock(mSection);
+        const auto device = mDevices.find(deviceId);
+        if (device == mDevices.end()) return;
+        objectsTracked = device->second.objectsTracked;
+        const auto declaration = device->second.baseDeclarations.find(propertyName);
+        if (declaration == device->second.baseDeclarations.end()) return;
+        baseDeclaration = declaration->second;
+    }
+    const auto base = CmXmlWrapper::LoadXml(baseDeclaration)->GetDocumentElement();
     if (std::string id; base->GetAttributeValue("id", id)) request.SetAttributeValue("id", id);
     auto settings = request.SelectSingleNode("plugin_configuration");
     if (!settings) settings = request.AddChild("plugin_configuration");
@@ -101,17 +105,19 @@ auto CmSearchEngineCollection::CreateObject(const std::string& deviceId, bool ob
     auto request = document->SelectSingleNode("/search_engine");
     if (!request) request = document->GetDocumentElement()->AddChild("search_engine");
 
-    const CmScopedCriticalSectionLock lock(mSection);
     ApplyBaseDeclaration(deviceId, objectsTracked, propertyName, *request);
     std::string id;
     if (!request->GetAttributeValue("id", id))
         throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
             "/search_engine", "Node <search_engine> must have an 'id' attribute!");
+    SmObjectSettings settings(*request);
+
+    const CmScopedCriticalSectionLock lock(mSection);
     const auto engine = mEngines.find(id);
     if (engine == mEngines.end())
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/search_engine id='" + id + "'", id,
                                                                            "Specified search engine id is unknown!");
-    return create(*engine->second, objectsTracked, *request);
+    return create(*engine->second, objectsTracked, std::move(settings));
 }
 
 std::shared_ptr<CmSearchEngineIndex> CmSearchEngineCollection::CreateIndex(const std::string& deviceId,
@@ -119,8 +125,8 @@ std::shared_ptr<CmSearchEngineIndex> CmSearchEngineCollection::CreateIndex(const
                                                                            const std::string& propertyName,
                                                                            const std::string& configuration) {
     return CreateObject(deviceId, objectsTracked, propertyName, configuration,
-                        [&](CmSearchEngine& engine, bool tracked, const CmXmlNodeWrapper& request) {
-                            return engine.CreateIndex(deviceId, tracked, propertyName, request);
+                        [&](CmSearchEngine& engine, bool tracked, SmObjectSettings settings) {
+                            return engine.CreateIndex(deviceId, tracked, propertyName, std::move(settings));
                         });
 }
 
@@ -128,8 +134,9 @@ std::shared_ptr<CmSearchEngineQuery> CmSearchEngineCollection::CreateQuery(
     const std::string& deviceId, bool objectsTracked, const std::string& propertyName, const std::string& configuration,
     const std::set<std::string>& requestedProperties) {
     return CreateObject(deviceId, objectsTracked, propertyName, configuration,
-                        [&](CmSearchEngine& engine, bool tracked, const CmXmlNodeWrapper& request) {
-                            return engine.CreateQuery(deviceId, tracked, propertyName, request, requestedProperties);
+                        [&](CmSearchEngine& engine, bool tracked, SmObjectSettings settings) {
+                            return engine.CreateQuery(deviceId, tracked, propertyName, std::move(settings),
+                                                      requestedProperties);
                         });
 }
 
@@ -138,8 +145,8 @@ std::shared_ptr<CmSearchEngineAssistant> CmSearchEngineCollection::CreateAssista
                                                                                    const std::string& propertyName,
                                                                                    const std::string& configuration) {
     return CreateObject(deviceId, objectsTracked, propertyName, configuration,
-                        [&](CmSearchEngine& engine, bool tracked, const CmXmlNodeWrapper& request) {
-                            return engine.CreateAssistant(deviceId, tracked, propertyName, request);
+                        [&](CmSearchEngine& engine, bool tracked, SmObjectSettings settings) {
+                            return engine.CreateAssistant(deviceId, tracked, propertyName, std::move(settings));
                         });
 }
 

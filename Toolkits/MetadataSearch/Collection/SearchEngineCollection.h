@@ -3,7 +3,8 @@
 // A client describes the object that it wants with a <search_engine> element. If the device has a base declaration for
 // the property, that chooses the engine and supplies the plug-in settings which the client left out.
 //
-// Thread-safe. The lock is held while a plug-in creates an object, so creations never overlap.
+// Thread-safe. The lock is held while a plug-in creates an object, so creations never overlap. It is not held while
+// a client's XML is parsed, which that client can make slow.
 // Failures: ImConfigurationError from the Add methods, ImInvalidArgumentError if a request names no known engine,
 // CmXmlError, and the errors of CmSearchEngine.
 #pragma once
@@ -55,12 +56,12 @@ public:
     void Clear();
 
 private:
-    // Calls create with the engine, the effective objectsTracked and the completed <search_engine> element.
+    // Calls create with the engine, the effective objectsTracked and the settings in the completed <search_engine>.
     template <class Create>
     auto CreateObject(const std::string& deviceId, bool objectsTracked, const std::string& propertyName,
                       const std::string& configuration, Create create);
     void ApplyBaseDeclaration(const std::string& deviceId, bool& objectsTracked, const std::string& propertyName,
-                              NmXerces::CmXmlNodeWrapper& request) NM_REQUIRES(mSection);
+                              NmXerces::CmXmlNodeWrapper& request);
 
     const std::size_t mMaxConcurrentQueries;
     NmThread::CmCriticalSection mSection{"CmSearchEngineCollection"};

@@ -18,11 +18,22 @@ constexpr std::size_t LongestXml = std::size_t{1} << 20;
 
 CmBucketAllocator& GetAllocator(void* context) { return *static_cast<CmBucketAllocator*>(context); }
 
-boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> Parse(const taviString_t* xml) {
+SmParsedXml Parse(std::string text) {
+    if (text.size() > LongestXml) throw std::length_error("XML");
+    auto document = NmXerces::CmXmlWrapper::LoadXml(text);
+    return {std::move(text), std::move(document)};
+}
+
+// Returns the result of `read`, which gets the document.
+template <class Read>
+bool ReadXml(void* context, const taviString_t* xml, Read read) {
     if (!xml || !xml->data) throw std::invalid_argument("no XML");
-    const std::size_t length = strnlen(xml->data, xml->length != 0 ? xml->length : LongestXml + 1);
-    if (length > LongestXml) throw std::length_error("XML");
-    return NmXerces::CmXmlWrapper::LoadXml(std::string(xml->data, length));
+    const std::string_view text(xml->data, strnlen(xml->data, xml->length != 0 ? xml->length : LongestXml + 1));
+    SmParsedXml parsed = GetAllocator(context).TakeParsedXml();
+    if (!parsed.document || parsed.text != text) parsed = Parse(std::string(text));
+    const bool succeeded = read(*parsed.document);
+    GetAllocator(context).KeepParsedXml(std::move(parsed));
+    return succeeded;
 }
 
 std::string GetText(const NmXerces::CmXmlNodeWrapper& node) {
@@ -50,7 +61,8 @@ bool GetXmlValues(void* context, const taviString_t* xml, const char* const* pat
                   taviStringArray_t* result) {
     return FalseIfThrows([&] {
         std::vector<std::string> values;
-        if (!SelectValues(*Parse(xml), paths, defaults, values)) return false;
+        if (!ReadXml(context, xml, [&](auto& document) { return SelectValues(document, paths, defaults, values); }))
+            return false;
         *result = GetAllocator(context).AllocateStringArray(std::move(values));
         return true;
     });
@@ -69,10 +81,14 @@ bool GetXmlTable(void* context, const taviString_t* xml, const char* rowPath, co
                  const char* const* defaults, taviStringArray_t* result) {
     return rowPath && FalseIfThrows([&] {
                std::vector<std::string> cells;
-               for (const auto& row : Parse(xml)->SelectNodes(rowPath)) {
-                   cells.push_back(GetText(*row));
-                   if (!SelectValues(*row, columnPaths, defaults, cells)) return false;
-               }
+               const auto readRows = [&](auto& document) {
+                   for (const auto& row : document.SelectNodes(rowPath)) {
+                       cells.push_back(GetText(*row));
+                       if (!SelectValues(*row, columnPaths, defaults, cells)) return false;
+                   }
+                   return true;
+               };
+               if (!ReadXml(context, xml, readRows)) return false;
                *result = GetAllocator(context).AllocateStringArray(std::move(cells));
                return true;
            });
@@ -122,6 +138,7 @@ void CmBucketAllocator::EndCall() {
     if (--mRunningCalls > 0) return;
     mStrings.clear();
     mStringArrays.clear();
+    mParsedXml = {};
 }
 
 taviString_t CmBucketAllocator::AllocateString(std::string text) {
@@ -135,6 +152,23 @@ taviStringArray_t CmBucketAllocator::AllocateStringArray(std::vector<std::string
     items.reserve(texts.size());
     for (std::string& text : texts) items.push_back(ToPlugInString(mStrings.emplace_back(std::move(text))));
     return {static_cast<std::uint32_t>(items.size()), items.data()};
+}
+
+SmParsedXml CmBucketAllocator::TakeParsedXml() {
+    const CmScopedCriticalSectionLock lock(mSection);
+    return std::exchange(mParsedXml, {});
+}
+
+void CmBucketAllocator::KeepParsedXml(SmParsedXml parsed) {
+    const CmScopedCriticalSectionLock lock(mSection);
+    mParsedXml = std::move(parsed);
+}
+
+void CmMetadataSearchLibrary::ParseAhead(const std::string& xml) {
+    FalseIfThrows([&] {
+        mAllocator.KeepParsedXml(Parse(xml));
+        return true;
+    });
 }
 
 CmMetadataSearchLibrary::CmMetadataSearchLibrary()

@@ -6,6 +6,7 @@
 
 #include <Ostrakit/SearchEngine.h>
 
+#include <boost/shared_ptr.hpp>
 #include <list>
 #include <string>
 #include <vector>
@@ -13,10 +14,21 @@
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/MetadataSearch/Engine/Boundary.h"
 
+namespace NmXerces {
+class CmXmlDocumentWrapper;
+}
+
 namespace NmToolkit {
 
+// A document together with the text that it was parsed from. Null if there is none.
+struct SmParsedXml {
+    std::string text;
+    boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> document;
+};
+
 // Keeps strings at fixed addresses until no call into the plug-in is running. Calls can overlap, because Stop may come
-// while GetData runs.
+// while GetData runs. It also keeps the last document, since an engine that reads several values of one document passes
+// the same text each time.
 class CmBucketAllocator {
 public:
     void BeginCall();
@@ -25,11 +37,16 @@ public:
     taviString_t AllocateString(std::string text);
     taviStringArray_t AllocateStringArray(std::vector<std::string> texts);
 
+    // A service takes the document out while it reads it, because one document must not be read by two threads.
+    SmParsedXml TakeParsedXml();
+    void KeepParsedXml(SmParsedXml parsed);
+
 private:
     NmThread::CmCriticalSection mSection{"CmBucketAllocator"};
     int mRunningCalls NM_GUARDED_BY(mSection) = 0;
     std::list<std::string> mStrings NM_GUARDED_BY(mSection);
     std::list<std::vector<taviString_t>> mStringArrays NM_GUARDED_BY(mSection);
+    SmParsedXml mParsedXml NM_GUARDED_BY(mSection);
 };
 
 class CmMetadataSearchLibrary {
@@ -37,6 +54,9 @@ public:
     CmMetadataSearchLibrary();
 
     const taviLibrary_t* GetInterface() const { return &mTable; }
+
+    // Parses a document that the next call into the plug-in is going to read. Does nothing if it is invalid.
+    void ParseAhead(const std::string& xml);
 
     // Every call into the library's owner goes through here. Returns false if the plug-in fails or throws.
     template <class PlugInCall>

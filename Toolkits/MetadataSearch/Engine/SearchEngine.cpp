@@ -64,6 +64,10 @@ CmEntryPoint Load(NmLibrary::CmLibrary& library, const std::string& name) {
 
 std::string ToXmlDocument(const CmXmlNodeWrapper& element) { return XmlDeclaration + element.ToString("utf-8"); }
 
+SmObjectSettings::SmObjectSettings(const CmXmlNodeWrapper& element) : configuration(GetPlugInConfiguration(element)) {
+    library->ParseAhead(configuration);
+}
+
 CmSearchEngine::CmSearchEngine(const CmXmlNodeWrapper& element) {
     std::string name;
     if (!element.GetAttributeValue("plugin", name))
@@ -90,43 +94,43 @@ void CmSearchEngine::Destroy() {
 template <class Kind, class Function, class... Extra>
 std::shared_ptr<typename Kind::Object> CmSearchEngine::Create(Function create, const std::string& deviceId,
                                                               bool objectsTracked, const std::string& propertyName,
-                                                              const CmXmlNodeWrapper& element, Extra... extra) {
-    const std::string configuration = GetPlugInConfiguration(element);
+                                                              SmObjectSettings settings, Extra... extra) {
     const taviString_t device = ToPlugInString(deviceId), property = ToPlugInString(propertyName),
-                       text = ToPlugInString(configuration);
-    auto library = std::make_unique<CmMetadataSearchLibrary>();
+                       text = ToPlugInString(settings.configuration);
+    CmMetadataSearchLibrary& library = *settings.library;
     typename Kind::Table table{};
     const auto call = [&] {
-        return create(&mTable, &device, objectsTracked, &property, &text, library->GetInterface(), extra..., &table);
+        return create(&mTable, &device, objectsTracked, &property, &text, library.GetInterface(), extra..., &table);
     };
     // The plug-in may use both the engine's services and those of the new object.
-    if (!mServices.Call([&] { return library->Call(call); }))
+    if (!mServices.Call([&] { return library.Call(call); }))
         throw CmBadConfiguration(DescribePlugInFailure(Kind::Method, "taviSearchEngine_t"));
     if (!Kind::IsComplete(table)) ThrowIncompleteTable(Kind::Name);
-    return std::make_shared<typename Kind::Object>(table, std::move(library));
+    return std::make_shared<typename Kind::Object>(table, std::move(settings.library));
 }
 
 std::shared_ptr<CmSearchEngineIndex> CmSearchEngine::CreateIndex(const std::string& deviceId, bool objectsTracked,
                                                                  const std::string& propertyName,
-                                                                 const CmXmlNodeWrapper& element) {
-    return Create<SmIndexKind>(mTable.CreateIndex, deviceId, objectsTracked, propertyName, element);
+                                                                 SmObjectSettings settings) {
+    return Create<SmIndexKind>(mTable.CreateIndex, deviceId, objectsTracked, propertyName, std::move(settings));
 }
 
 std::shared_ptr<CmSearchEngineQuery> CmSearchEngine::CreateQuery(const std::string& deviceId, bool objectsTracked,
                                                                  const std::string& propertyName,
-                                                                 const CmXmlNodeWrapper& element,
+                                                                 SmObjectSettings settings,
                                                                  const std::set<std::string>& requestedProperties) {
     std::vector<taviString_t> names;
     for (const std::string& name : requestedProperties) names.push_back(ToPlugInString(name));
     const taviStringArray_t requested{static_cast<std::uint32_t>(names.size()), names.data()};
-    return Create<SmQueryKind>(mTable.CreateQuery, deviceId, objectsTracked, propertyName, element, &requested);
+    return Create<SmQueryKind>(mTable.CreateQuery, deviceId, objectsTracked, propertyName, std::move(settings),
+                               &requested);
 }
 
 std::shared_ptr<CmSearchEngineAssistant> CmSearchEngine::CreateAssistant(const std::string& deviceId,
                                                                          bool objectsTracked,
                                                                          const std::string& propertyName,
-                                                                         const CmXmlNodeWrapper& element) {
-    return Create<SmAssistantKind>(mTable.CreateAssistant, deviceId, objectsTracked, propertyName, element);
+                                                                         SmObjectSettings settings) {
+    return Create<SmAssistantKind>(mTable.CreateAssistant, deviceId, objectsTracked, propertyName, std::move(settings));
 }
 
 }  // namespace NmToolkit

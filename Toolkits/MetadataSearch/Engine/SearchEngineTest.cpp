@@ -196,6 +196,10 @@ TEST(SearchServices, ReadXml) {
     EXPECT_EQ(value({0, "<a/>"}, "/a/c"), "false");
     EXPECT_EQ(value({0, "<a"}, "/a", "d"), "false");
     EXPECT_EQ(value({0, "<a/>"}, "[[", "d"), "false");
+    std::string reused = "<a>1</a>";
+    EXPECT_EQ(value(ToPlugInString(reused), "/a"), "1");
+    reused[3] = '2';
+    EXPECT_EQ(value(ToPlugInString(reused), "/a"), "2");
     EXPECT_EQ(value(ToPlugInString("<a/>" + std::string((1 << 20) - 4, ' ')), "/a"), "");
     EXPECT_EQ(value(ToPlugInString("<a/>" + std::string((1 << 20) - 3, ' ')), "/a"), "false");
 
