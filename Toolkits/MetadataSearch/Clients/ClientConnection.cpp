@@ -52,7 +52,7 @@ CmClientConnection::CmClientConnection(const SmServerAddress& server, std::int64
         mBreak.ThrowIfSet();
         NM_THROW(CmError, TimedOut);
     }
-    mSocket->SetSendBufferSize(NmSearchWire::BufferSize);
+    mSocket->SetSendBufferSize(NmSearchWire::ClientSendBufferSize);
     mSocket->SetReceiveBufferSize(NmSearchWire::BufferSize);
     mSocket->SetTCPNoDelay(true);
     // Closing must not wait for a server that has stopped reading. The system still sends what is buffered.

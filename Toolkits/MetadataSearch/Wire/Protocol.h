@@ -47,5 +47,7 @@ inline constexpr std::size_t MostDeclarations = 256;
 
 // The size of a socket's buffers and of the parser's read-ahead.
 inline constexpr std::uint32_t BufferSize = 65536;
+// Clients send up to this much ahead. If a large item filled the buffer, sending and receiving would take turns.
+inline constexpr std::uint32_t ClientSendBufferSize = 4 * BufferSize;
 
 }  // namespace NmToolkit::NmSearchWire
