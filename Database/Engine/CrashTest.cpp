@@ -148,6 +148,7 @@ protected:
         }
         if (mDatabase->Public_TableExists("Copy", SmArchives::Include) && mDatabase->Public_TableHasData("Copy")) {
             EXPECT_EQ(mDatabase.Read("Copy"), Numbers(0, 3)) << "An import is whole or absent.";
+            EXPECT_EQ(mDatabase->Public_GetConfigurationOfTable("Copy").archiveSource, "Elsewhere");
         }
         const SmTableConfiguration gate = mDatabase->Public_GetConfigurationOfTable("Gate");
         EXPECT_EQ(gate.archiveSource, "");

@@ -1,5 +1,7 @@
 #include "Database/Engine/DumpOperations.h"
 
+#include "Database/Bank/BankConfigurationHelper.h"
+#include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/Encryption/EncryptionHelper.h"
 #include "Database/Engine/TableChanges.h"
 
@@ -11,6 +13,19 @@ namespace {
 
 // The dump property with the table's password; see doc/database-dumps.md.
 constexpr char PasswordProperty[] = "TablePasswordEncrypted";
+
+// Changes the files of an import that is still marked as temporary, so a crash leaves it under this source or not at
+// all.
+void SetArchiveSourceOfImport(const CmTable& table, const std::string& requested) {
+    SmTableConfiguration settings =
+        ConfigurationSerializer::ReadTableConfigFile(table.GetTableBank()->GetConfigFile(), nullptr).configuration;
+    if (!requested.empty() && !NmCommon::EqualsNoCase(requested, table.GetName())) settings.archiveSource = requested;
+    // An archive was imported under the name of its own live table.
+    if (NmCommon::EqualsNoCase(settings.archiveSource, table.GetName())) settings.archiveSource.clear();
+    BankConfigurationHelper::WriteConfigFile(table.GetDirectory(), [&settings](const NmFile::CmFile& file) {
+        ConfigurationSerializer::WriteTableConfigFile(file, settings);
+    });
+}
 
 }  // namespace
 
@@ -118,12 +133,10 @@ void CmDumpOperations::CommitImport(const CmTablePtr& table, const CmDumpWriter&
     const std::string password = CmEncryptionHelper::DecryptConfiguredPassword(protectedPassword);
     if (password.empty() && !protectedPassword.empty())
         NM_THROW(CmError, "The password in the dump of table '" + name + "' cannot be decrypted!");
+    SetArchiveSourceOfImport(*table, archiveSource);
     table->CloseDumpWriter(GetPasswordSelection(CmTableLifeCycle::GetBankOfTable(*table), password), {}, password,
                            &writer, SmDumpOutcome::Finish);
 
-    if (!archiveSource.empty() && !NmCommon::EqualsNoCase(archiveSource, name)) table->SetArchiveSource(archiveSource);
-    // An archive was imported under the name of its own live table.
-    if (NmCommon::EqualsNoCase(table->GetArchiveSource(), name)) table->SetArchiveSource({});
     if (!table->IsLiveTable() && table->IsEmpty()) return mLifeCycle.DeleteTable(name);
     mLifeCycle.UpdateTableDatabase(*table, RecoveryAction::None);
     if (table->IsLiveTable()) return;
