@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "Database/Engine/DatabaseForTests.h"
+#include "Database/Recovery/RepairNames.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
@@ -173,6 +174,8 @@ protected:
         mDatabase.Record("Gate", moved ? "b" : "a", 20, 21);
         EXPECT_EQ(mDatabase.Read("Gate").back(), 20);
         mDatabase.Stop();
+        for (const char* const bank : {"a", "b"})
+            EXPECT_FALSE(fs::exists(mDatabase.GetPath(bank) + UnrepairableFolderSuffix)) << bank;
     }
 
     const CmSkippedSyncs mSkippedSyncs{};

@@ -1,6 +1,7 @@
 // The operations of CmTableBank that open and close it.
 #include "Database/TableBank/TableBank.h"
 
+#include <algorithm>
 #include <set>
 
 #include "Database/Bank/BankFiles.h"
@@ -178,8 +179,12 @@ OpenResult CmTableBank::OpenDamaged(bool writable) {
     const SmListing listing = ListFolder();
     OpenResult result = listing.markers;
     result.status = SmOpenStatus::Opened;
-    // OpenNew writes "config.xml" first. A folder without any content is therefore a table that was never finished.
-    if (listing.ownSpace == 0 && listing.subfolders.empty() && !result.repairMarkerFound)
+    // "config.xml" is the first file of a table. A folder without any content is therefore one that was never finished.
+    const auto holdsFiles = [this](const std::string& column) {
+        return CmDatabaseStorage::CountFiles(GetDirectory() + column) != 0;
+    };
+    if (listing.ownSpace == 0 && std::none_of(listing.subfolders.begin(), listing.subfolders.end(), holdsFiles) &&
+        !result.repairMarkerFound)
         result.temporaryMarkerFound = true;
     result.configurationUnreadable = !result.temporaryMarkerFound;
     // A save would replace what is left of the settings with empty ones.
