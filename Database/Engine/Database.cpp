@@ -133,12 +133,6 @@ void CmDatabase::Public_MoveTableToOtherBank(const std::string& name, const CmDi
         });
 }
 
-std::string CmDatabase::Public_GetArchiveSourceOfTable(const CmTable& table) {
-    // A split changes the value for a moment while it holds this lock.
-    const CmScopedCriticalSectionLock lock(table.GetLock());
-    return table.GetArchiveSource();
-}
-
 CmDatabase::CmReadCursorHandle CmDatabase::Public_OpenArchiveTableReadCursor(CmTable& table) {
     return table.OpenTableReadCursor(std::make_unique<CmArchiveTableReadCursor>(mContext.configuration.certificate,
                                                                                 mContext.archiveMap, mContext.tables,

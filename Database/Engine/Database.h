@@ -157,7 +157,7 @@ public:
 
     std::string Public_GetNameOfTable(const CmTable& table) override { return table.GetName(); }
     std::string Public_GetDescriptionOfTable(const CmTable& table) override { return table.GetDescription(); }
-    std::string Public_GetArchiveSourceOfTable(const CmTable& table) override;
+    std::string Public_GetArchiveSourceOfTable(const CmTable& table) override { return table.GetArchiveSource(); }
     std::string Public_GetMetaDataOfTable(const CmTable& table, const std::string& key) override {
         return table.GetMetaDataValue(key);
     }

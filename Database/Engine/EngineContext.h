@@ -2,7 +2,7 @@
 //
 // The lock order is: a reservation that is waited for, the main lock, a table, its columns, a bank, the archive map, a
 // pool, the event queue. Under the main lock, names are reserved only without waiting. Every table look-up takes the
-// main lock, so free space is asked, banks are probed and folders are deleted outside it.
+// main lock, so free space is asked, banks are probed, tables are split and folders are deleted outside it.
 //
 // Thread-safe, as is every member. CmDatabase owns the context; the services belong to the server and outlive it.
 #pragma once

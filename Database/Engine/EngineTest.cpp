@@ -113,6 +113,32 @@ TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
     EXPECT_THAT(Archives(), SizeIs(1));
 }
 
+// Every look-up of a table takes the main lock, so a split on a slow disk would stall all other cameras.
+TEST_P(Engine, ASplitWaitsForTheDiskWithoutTheMainLock) {
+    struct SmDisk : CmForwardingFiles {
+        explicit SmDisk(NmThread::CmCriticalSection& lock) : mainLock(lock) {}
+        int Sync(int file) override {
+            std::thread([this] {
+                const bool entered = mainLock.TryEnter();
+                if (entered) mainLock.Leave();
+                ++(entered ? free : blocked);
+            }).join();
+            return mNext.Sync(file);
+        }
+        NmThread::CmCriticalSection& mainLock;
+        int free = 0, blocked = 0;
+    };
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
+    Restart();
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(0, 9);
+    SmDisk disk(db->GetMainLock());
+    recorder.Write(9, 13);
+    EXPECT_THAT(Archives(), SizeIs(1));
+    EXPECT_GT(disk.free, 0);
+    EXPECT_EQ(disk.blocked, 0);
+}
+
 TEST_P(Engine, RefusesOneWriteInEachPeriodOnANearlyFullDisk) {
     db.configuration.tableSplit.minimumFreeDisk = 1000;
     Restart();

@@ -1,7 +1,5 @@
 #include "Database/Engine/FolderSwap.h"
 
-#include "Database/Recovery/RepairNames.h"
-
 using NmError::CmError;
 using NmFile::CmDirectory;
 
@@ -21,17 +19,12 @@ bool HasMoved(const CmDirectory& source, const CmDirectory& target) {
 
 void CmFolderSwap::Run() {
     ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(mLive);
-    // A folder of that name may be a client's table, or hold the records of an interrupted split.
-    const std::string temporaryName = FindFreeName(mLive.GetName(), SplitSuffix, [&](const std::string& name) {
-        return mContext.tables.HasTable(name) ||
-               (bank.GetDirectory() + name).GetState() != NmFile::SmDirectoryState::Missing;
-    });
-    const CmDirectory temporary = bank.GetDirectory() + temporaryName;
+    const CmDirectory temporary = bank.GetDirectory() + mTemporaryName;
     bank.BeginChange();
-    mLifeCycle.AddToTableDatabase(bank, temporaryName, RecoveryAction::ResolveTemporary);
+    mLifeCycle.AddToTableDatabase(bank, mTemporaryName, RecoveryAction::ResolveTemporary);
     try {
         mLifeCycle.UpdateTableDatabase(mLive, RecoveryAction::ResolveTemporary);
-        MarkLiveFolder();
+        MarkFolders();
         Move(mLive.GetDirectory(), temporary);
         Move(mArchive.GetDirectory(), mLive.GetDirectory());
         mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::Repair);
@@ -41,25 +34,21 @@ void CmFolderSwap::Run() {
         if (mMoves.size() == MovesInASwap)
             mState = SmState::Swapped;
         else
-            Undo(bank, temporaryName);
+            Undo(bank);
         throw;
     }
     mState = SmState::Swapped;
-    mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), temporaryName);
+    mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), mTemporaryName);
 }
 
 // From here on both folders name the live table as their archive source. Whichever of them a crash leaves at the live
 // table's path then names itself, which loading corrects, and the other one is an archive.
-void CmFolderSwap::MarkLiveFolder() {
-    CmTableBank& tableBank = *mLive.GetTableBank();
-    tableBank.SetArchiveSource(mLive.GetName());
-    try {
-        tableBank.SaveConfiguration();
-    } catch (...) {
-        tableBank.SetArchiveSource({});
-        throw;
-    }
-    tableBank.SetArchiveSource({});
+void CmFolderSwap::MarkFolders() {
+    SmTableConfiguration settings = mLive.GetConfiguration();
+    settings.archiveSource = mLive.GetName();
+    mLive.GetTableBank()->SaveConfiguration(settings);
+    // A client may have changed the settings since the archive's folder was made with them.
+    if (mArchive.GetConfiguration() != settings) mArchive.GetTableBank()->SaveConfiguration(settings);
 }
 
 void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target) {
@@ -72,7 +61,7 @@ void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target) {
     mMoves.emplace_back(source, target);
 }
 
-void CmFolderSwap::Undo(const ImStorageBank& bank, const std::string& temporaryName) {
+void CmFolderSwap::Undo(const ImStorageBank& bank) {
     if (!mMoves.empty()) Attempt([&] { mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::ResolveTemporary); });
     for (; !mMoves.empty(); mMoves.pop_back()) {
         const CmDirectory& original = mMoves.back().first;
@@ -83,7 +72,7 @@ void CmFolderSwap::Undo(const ImStorageBank& bank, const std::string& temporaryN
         }
     }
     Attempt([&] { mLive.SaveConfiguration(); });
-    Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), temporaryName); });
+    Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), mTemporaryName); });
     Attempt([&] { mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::Repair); });
 }
 

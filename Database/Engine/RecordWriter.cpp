@@ -11,13 +11,6 @@ bool IsFarOverdue(CmTable& table, const SmTableSplitSettings& settings) {
     return CmTableSplitter::IsSplitDue(table, std::min(settings.maxSize, largestHalf) * 2, settings.maxTime * 2);
 }
 
-bool TryLockBriefly(NmThread::CmCriticalSectionLock& lock) {
-    constexpr int attempts = 3;
-    for (int i = 0; i < attempts; ++i)
-        if (lock.TryLock()) return true;
-    return false;
-}
-
 }  // namespace
 
 CmTableWriteCursor* CmRecordWriter::OpenTableWriteCursor(CmTable& table) {
@@ -64,6 +57,15 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     return true;
 }
 
+// A split enters the main lock only for moments. While something else holds it for long, a write must not wait for it.
+bool CmRecordWriter::TryBeginSerialSplit(NmThread::CmCriticalSectionLock& oneAtATime) {
+    constexpr int attempts = 3;
+    NmThread::CmCriticalSectionLock mainLock(mContext.mainLock, /*lockNow=*/false);
+    for (int i = 0; i < attempts; ++i)
+        if (mainLock.TryLock()) return oneAtATime.TryLock();
+    return false;
+}
+
 void CmRecordWriter::SplitIfDue(SmWriteCheckState& state, CmTable& table, bool checked) {
     TableReservationsScope scope(mContext.reservations);
     if (!scope.TryReserveTable(table.GetName())) {
@@ -73,10 +75,10 @@ void CmRecordWriter::SplitIfDue(SmWriteCheckState& state, CmTable& table, bool c
     if (!table.IsActive()) return;
 
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
-    NmThread::CmCriticalSectionLock mainLock(mContext.mainLock, /*lockNow=*/false);
+    NmThread::CmCriticalSectionLock oneAtATime(mSerialSplits, /*lockNow=*/false);
     if (!settings.serialize) {
         if (!checked) return;
-    } else if (!(checked && IsFarOverdue(table, settings)) && !TryLockBriefly(mainLock)) {
+    } else if (!(checked && IsFarOverdue(table, settings)) && !TryBeginSerialSplit(oneAtATime)) {
         ++state.postponedSplits;
         return;
     }

@@ -172,7 +172,8 @@ void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& 
 }
 
 void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    // A split of the table writes the same row.
+    const CmScopedCriticalSectionLock lock(table.GetLock());
     table.ThrowIfNotActive();
     const auto create = [&] {
         const CmScopedColumn created(table, mode == SmCreateColumn::Exclusively

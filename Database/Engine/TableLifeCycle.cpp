@@ -157,16 +157,18 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
         CmXmlReaders::XMLReadDatabaseConfiguration(document, mContext.offlineConfigurations);
     if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
     mContext.banks.ApplyConfigurations(updates.banks, missing);
-    for (const SmTableConfigurationUpdate& update : updates.tables) {
+    const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {
         // The lock keeps a table from appearing between the look-up and the storing of its update.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const CmTablePtr table = mContext.tables.FindTable(update.name);
-        if (!table) {
-            if (missing == SmMissingBank::Refuse)
-                NM_THROW(CmError, "Specified table '" + update.name + "' does not exist!");
-            mContext.offlineConfigurations.SetTableConfiguration(update.name, update);
-            continue;
-        }
+        CmTablePtr table = mContext.tables.FindTable(update.name);
+        if (!table && missing == SmMissingBank::Refuse)
+            NM_THROW(CmError, "Specified table '" + update.name + "' does not exist!");
+        if (!table) mContext.offlineConfigurations.SetTableConfiguration(update.name, update);
+        return table;
+    };
+    for (const SmTableConfigurationUpdate& update : updates.tables) {
+        const CmTablePtr table = findOrPostpone(update);
+        if (!table) continue;
         mContext.offlineConfigurations.RemoveTableConfiguration(update.name);
         table->EnsureNotArchivingOrDumping();
         if (ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this))

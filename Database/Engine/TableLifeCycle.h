@@ -26,7 +26,7 @@ public:
     // Returns the table registered and closed. Its row still says Delete. The caller holds the main lock.
     CmTablePtr CreateTableInBank(const SmCreateTable& request);
     // Creates a table whose folder never exists with other settings than the given ones. The table is closed and not
-    // registered, and its row says Delete. The caller holds the main lock.
+    // registered, and its row says Delete.
     std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
     // Takes back a table that this operation has created, registered or not. Never throws NmError::CmError.
     void DiscardNewTable(CmTable& table);

@@ -3,7 +3,6 @@
 #include <exception>
 #include <optional>
 
-#include "Database/Engine/FolderSwap.h"
 #include "Database/Recovery/RepairNames.h"
 
 using NmError::CmError;
@@ -36,33 +35,28 @@ private:
     std::exception_ptr mError;
 };
 
+void WaitUntilFree(NmThread::CmCriticalSection& lock) { const CmScopedCriticalSectionLock wait(lock); }
+
 }  // namespace
 
 std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name, std::string archiveName,
                                                         SmEmptyTest emptyTest, SmContinuity continuity) {
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
     try {
         if (mContext.tables.HasTable(archiveName))
             NM_THROW(CmTableError, "Table '" + archiveName + "' already exists!", CmTableError::AlreadyExists);
         const CmTableLease live = mLifeCycle.OpenTableAlreadyReserved(name);
-        // Readers wait for this lock, so none looks for the records before the archive is registered.
-        const CmScopedCriticalSectionLock tableLock(live->GetLock());
         live->ThrowIfNotActive();
         if (!live->IsLiveTable())
             NM_THROW(CmError, "Cannot create a local archive of a table that is already an archive!");
         if (live->IsEmptyOfRecords(emptyTest) || live->IsTemporary()) return {};
 
-        ImStorageBank& bank = mContext.banks.FindExistingBank(live->GetParentPath());
+        TableReservationsScope scope(mContext.reservations);
         if (archiveName.empty())
-            archiveName = FindFreeName(CmTableManager::MakeLocalTableName(live->GetName()), {}, [&](const auto& each) {
-                return mContext.tables.HasTable(each) || mContext.reservations.IsTableReserved(each) ||
-                       CmDatabaseStorage::DirectoryExists(bank.GetDirectory() + each);
-            });
-        const TableReservationsScope scope(mContext.reservations, archiveName);
-        SmTableBankCacheInformation settings{archiveName, 0, {}, live->GetConfiguration()};
-        settings.configuration.archiveSource = live->GetName();
-        SplitInto(live.Get(), mContext.tables.AddTable(archiveName, mLifeCycle.CreateTableFromSettings(bank, settings)),
-                  continuity);
+            archiveName = ReserveFreeName(*live, CmTableManager::MakeLocalTableName(live->GetName()), {}, scope);
+        else
+            scope.ReserveTable(archiveName);
+        const std::string temporaryName = ReserveFreeName(*live, live->GetName(), SplitSuffix, scope);
+        SplitInto(live.Get(), CreateArchive(*live, archiveName), temporaryName, continuity);
         return archiveName;
     } catch (const CmError& cause) {
         NM_THROW(CmTableError, "Error creating local archive of '" + name + "' named '" + archiveName + "'!",
@@ -70,42 +64,103 @@ std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name,
     }
 }
 
-void CmTableSplitter::SplitInto(const CmTablePtr& live, const CmTablePtr& archive, SmContinuity continuity) {
+// The name is also free in the live table's bank, and stays so because tables are only created under reserved names.
+std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::string& stem, std::string_view suffix,
+                                             TableReservationsScope& scope) {
+    const NmFile::CmDirectory bank(live.GetParentPath());
+    return FindFreeName(stem, suffix, [&](const std::string& name) {
+        return mContext.tables.HasTable(name) || (bank + name).GetState() != NmFile::SmDirectoryState::Missing ||
+               !scope.TryReserveTable(name);
+    });
+}
+
+// The archive gets all columns of the live table, because the live table goes on in this folder.
+std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, const std::string& name) {
+    SmTableBankCacheInformation settings{name, 0, {}, live.GetConfiguration()};
+    settings.configuration.archiveSource = live.GetName();
+    std::unique_ptr<CmTable> archive =
+        mLifeCycle.CreateTableFromSettings(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
+    try {
+        const std::list<std::string> columns = live.GetColumnNames();
+        archive->CreateTableColumns({columns.begin(), columns.end()});
+    } catch (const CmError&) {
+        mLifeCycle.DiscardNewTable(*archive);
+        throw;
+    }
+    return archive;
+}
+
+void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive,
+                                const std::string& temporaryName, SmContinuity continuity) {
+    CmTable& archive = *newArchive;
+    CmTablePtr registered;
+    CmFolderSwap swap(mContext, mLifeCycle, *live, archive, temporaryName);
     CmFirstError error;
-    CmFolderSwap swap(mContext, mLifeCycle, *live, *archive);
+    error.Try([&] {
+        // Every look-up of a table takes the main lock, so it is not held while the split waits for the disk.
+        NmThread::CmCriticalSectionLock mainLock(mContext.mainLock);
+        // Readers of the live table wait for this lock, so none looks for the records before the archive is in the map.
+        NmThread::CmCriticalSectionLock liveLock(live->GetLock(), /*lockNow=*/false);
+        while (!liveLock.TryLock()) {
+            mainLock.Unlock();
+            WaitUntilFree(live->GetLock());
+            mainLock.Lock();
+        }
+        // Whoever finds the archive in the registry waits for this one, and then sees it complete.
+        const CmScopedCriticalSectionLock archiveLock(archive.GetLock());
+        live->ThrowIfNotActive();
+        mContext.CheckBankIsInUse(archive);
+        if (mContext.tables.HasTable(archive.GetName()))
+            NM_THROW(CmTableError, "Table '" + archive.GetName() + "' already exists!", CmTableError::AlreadyExists);
+        registered = mContext.tables.AddTable(archive.GetName(), std::move(newArchive));
+        mainLock.Unlock();
+        ExchangeContents(*live, registered, swap, continuity);
+    });
+
+    if (swap.GetState() == CmFolderSwap::SmState::Unchanged) {
+        mLifeCycle.DiscardNewTable(archive);
+    } else if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
+        mLifeCycle.AbandonTable(*live);
+        mLifeCycle.AbandonTable(archive);
+    } else {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (!live->IsActive()) mLifeCycle.ReloadTable(*live);
+        // A bank that is being removed takes the archive with it, even if a sticker locks it by now.
+        error.Try([&] { mContext.CheckBankIsInUse(archive); });
+    }
+    error.Throw();
+}
+
+void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap,
+                                       SmContinuity continuity) {
+    CmFirstError error;
     std::optional<CmScopedTableOpen> open;
     std::optional<CmTableSplit> split;
     error.Try([&] {
         open.emplace(*archive);
-        split.emplace(*live, *archive);
+        split.emplace(live, *archive);
         swap.Run();
     });
     if (swap.GetState() == CmFolderSwap::SmState::Stuck) {
-        mLifeCycle.AbandonTable(*live);
-        mLifeCycle.AbandonTable(*archive);
-        return error.Throw();
+        live.ReleaseAndDeactivate();
+        archive->ReleaseAndDeactivate();
     }
-    if (swap.GetState() == CmFolderSwap::SmState::Unchanged) {
-        split.reset();
-        mLifeCycle.DiscardNewTable(*archive);
-        return error.Throw();
-    }
+    if (swap.GetState() != CmFolderSwap::SmState::Swapped) return error.Throw();
 
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
-    error.Try([&] { archive->SetPrebufferConfiguration(live->GetPrebufferMode(), live->GetBufferKeepTime()); });
-    error.Try([&] { live->SaveConfiguration(); });
+    error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
+    error.Try([&] { live.SaveConfiguration(); });
     error.Try([&] { split->Resume(continuity); });
     const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
     split.reset();
     for (const std::string& column : emptyColumns) error.Try([&] { archive->DeleteTableColumn(column); });
     error.Try([&] { archive->SaveStatus(); });
     if (!error.Try([&] { mContext.archiveMap.AddArchiveTableOfSource(archive); }))
-        mContext.archiveMap.AddArchiveTableFromColumnBanks(live->GetName(), archive);
+        mContext.archiveMap.AddArchiveTableFromColumnBanks(live.GetName(), archive);
     open.reset();
     error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
-    error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(*live); });
-    if (!live->IsActive()) mLifeCycle.ReloadTable(*live);
+    error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(live); });
     error.Throw();
 }
 

@@ -1,15 +1,18 @@
 // Splits a live table: what it has stored becomes a local archive, and the table goes on with an empty folder.
 //
-// Nothing is copied. The folders of the table and of a new, empty archive change places while the main lock and the
-// table's lock are held, so readers and writers only wait and their cursors stay valid. doc/database-recovery.md
-// follows a split step by step.
+// Nothing is copied. The folders of the table and of a new, empty archive change places while the locks of both are
+// held, so readers and writers of this table wait and their cursors stay valid. Other tables go on undisturbed.
+// doc/database-recovery.md follows a split step by step.
 //
 // Thread-safe. Failures throw CmTableError (CreateLocalArchive); whichever step fails, no record is lost.
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <string>
+#include <string_view>
 
+#include "Database/Engine/FolderSwap.h"
 #include "Database/Engine/TableLifeCycle.h"
 #include "Database/Table/TableSplit.h"
 
@@ -42,7 +45,12 @@ public:
     static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
 
 private:
-    void SplitInto(const CmTablePtr& live, const CmTablePtr& archive, SmContinuity continuity);
+    std::string ReserveFreeName(const CmTable& live, const std::string& stem, std::string_view suffix,
+                                TableReservationsScope& scope);
+    std::unique_ptr<CmTable> CreateArchive(const CmTable& live, const std::string& name);
+    void SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive, const std::string& temporaryName,
+                   SmContinuity continuity);
+    void ExchangeContents(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap, SmContinuity continuity);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

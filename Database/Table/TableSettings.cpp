@@ -46,11 +46,11 @@ void CmTable::CopyConfigurationFrom(const CmTable& source, const std::string& ar
 }
 
 bool CmTable::ApplyConfiguration(const SmTableConfigurationUpdate& update) {
+    const CmScopedCriticalSectionLock lock(mLock);
     bool changed = mBank->ApplyConfigurationUpdate(update);
     changed |= Apply(update.pruneDataDuringArchiving, mPruneDataDuringArchiving);
     changed |= Apply(update.monitorLiveTableForOldData, mMonitorLiveTableForOldData);
 
-    const CmScopedCriticalSectionLock lock(mLock);
     pre_buffer_mode_t mode = mPrebufferMode;
     CmTimeSpan keepTime = GetBufferKeepTime();
     update.preBufferMode.CopyTo(mode);

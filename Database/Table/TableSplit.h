@@ -1,7 +1,7 @@
 // The tables' side of a split, which turns everything that a live table has stored into an archive by swapping the two
 // folders. Open cursors of the live table stay usable, and buffered records can still be committed in the archive.
 //
-//     CmTableSplit split(live, archive);                  // both are open, and the archive has no columns
+//     CmTableSplit split(live, archive);                  // both are open, and the archive has no records
 //     ... swap the two folders ...
 //     split.ExchangeStorage();
 //     archive.CopyConfigurationFrom(live, live.GetName());

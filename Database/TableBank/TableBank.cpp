@@ -335,6 +335,11 @@ void CmTableBank::SaveConfiguration() {
         [this](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, GetConfiguration()); });
 }
 
+void CmTableBank::SaveConfiguration(const SmTableConfiguration& configuration) {
+    WriteConfiguration(
+        [&configuration](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, configuration); });
+}
+
 void CmTableBank::SaveConfigurationWithCache() {
     WriteConfiguration([this](const CmFile& file) {
         ConfigurationSerializer::WriteTableConfigFileWithCache(file, GetCacheInformation());

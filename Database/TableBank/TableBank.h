@@ -171,6 +171,8 @@ public:
     // columns' sizes and times, which saves a later listing of the bank from opening them.
     void SaveConfiguration();
     void SaveConfigurationWithCache();
+    // Stores other settings than those in use.
+    void SaveConfiguration(const SmTableConfiguration& configuration);
 
     // --- Markers and whole folders, in TableFolder.cpp. All changes are durable. ---
 
