@@ -72,7 +72,9 @@ protected:
 };
 
 TEST_P(Faults, EndTheCallAnywhereInTheAnswerAndTheNextMoveWorks) {
-    const std::size_t stride = isSecure ? 61 : 1;
+    // A log-in needs a key agreement, and each handshake too, so these have fewer cuts. The strides are odd, so that
+    // the four faults still take turns everywhere.
+    const std::size_t stride = isSecure ? 61 : exchange.call == SmCall::Connect ? 5 : 1;
     bool hasMore = true;
     for (std::size_t round = 0; hasMore || round < 4; ++round) {
         if (exchange.call != SmCall::Move) source.Disconnect();
