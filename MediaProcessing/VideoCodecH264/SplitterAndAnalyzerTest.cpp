@@ -10,6 +10,7 @@ using namespace NmMediaProcessing::NmH264;
 
 TEST(VideoSequenceSplitterH264, CutsAtAccessUnits) {
     const Bytes sets = Sps() + Pps(), key = sets + Idr();
+    const Bytes cutSei = Sei("8:5 8:200 128:1"), foreign = NalUnit("8:24 8:7");
     const struct {
         const char* name;
         std::vector<Bytes> accessUnits;
@@ -21,6 +22,9 @@ TEST(VideoSequenceSplitterH264, CutsAtAccessUnits) {
         {"FillerBetweenSlices", {key + Filler() + Idr() + Filler(), Slice(1)}, {0, 1}},
         {"PrefixUnits", {sets + Prefix() + Idr() + Prefix() + Idr(), Prefix() + Slice(1)}, {0, 1}},
         {"Extensions", {Sps() + SpsExtension() + Pps() + Idr(), Sps() + SpsExtension() + Pps() + Slice(1)}, {0, 1}},
+        {"SeiCutShort", {cutSei + key, cutSei + Slice(1), Delimiter() + cutSei + Slice(2), Slice(3)}, {0, 1, 2, 3}},
+        {"UnitsOfTheCamera", {key, foreign + Slice(1) + foreign + Slice(1), foreign + Slice(2)}, {0, 1, 2}},
+        {"DamagedSets", {key + NalUnit("8:104 u0 u32") + Slice(1)}, {}},
         {"FieldPairs",
          {sets + Idr(TopField), Slice(0, BottomField), Slice(1), Slice(2, TopField), Slice(2, BottomField)},
          {0, 0, 1, 2, 2}},

@@ -10,6 +10,19 @@ namespace NmMediaProcessing {
 using NmBitStream::FindAnnexBUnit;
 using NmBitStream::SmAnnexBUnit;
 
+namespace {
+
+// Only slices and parameter sets are needed to cut a sequence into pictures.
+bool IsNeeded(std::span<const std::uint8_t> unit) {
+    using Type = SmH264UnitType;
+    const std::size_t header = unit[2] == 1 ? 3 : 4;  // Behind the start code.
+    if (header >= unit.size()) return false;
+    const std::uint32_t type = unit[header] & 0x1F;
+    return (type >= Type::Slice && type <= Type::IdrSlice) || type == Type::SPS || type == Type::PPS;
+}
+
+}  // namespace
+
 SmUnitFlag ConvertParserPictureType(SmH264PictureStructure structure) {
     switch (structure) {
         case SmH264PictureStructure::Unspecified:
@@ -60,9 +73,15 @@ std::optional<std::uint64_t> CmVideoSequenceSplitterH264::FindEnd(std::span<cons
     while (true) {
         const SmAnnexBUnit unit = FindAnnexBUnit(bytes, mSequence.scanOffset);
         if (unit.size == 0) return hasStarted ? bytes.size() : 0;
-        SmH264VideoParserResult parsed;
-        if (!ParseUnit(bytes.subspan(unit.offset, unit.size), parsed)) return std::nullopt;
         mSequence.scanOffset = unit.offset + unit.size;
+        const std::span<const std::uint8_t> unitBytes = bytes.subspan(unit.offset, unit.size);
+        SmH264VideoParserResult parsed;
+        if (!ParseUnit(unitBytes, parsed)) {
+            // Some cameras send SEI units that are cut short, or units of their own. These must not end the sequence.
+            if (IsNeeded(unitBytes)) return std::nullopt;
+            if (!hasStarted) continue;
+            parsed = {};  // The units that follow decide which picture it belongs to.
+        }
 
         const bool begins = parsed.unitStartState == SmH264UnitStartState::BeginsAccessUnit;
         if (!begins && !hasStarted) return std::nullopt;

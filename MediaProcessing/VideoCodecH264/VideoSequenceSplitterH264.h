@@ -3,7 +3,8 @@
 // An access unit ends only when the next one is recognised, which can take until that one's first slice. The splitter
 // therefore parses ahead and carries what it has learned over to the next call, so that each unit is parsed once.
 //
-// Threads and failures: see ImVideoSequenceSplitter. A unit that the parser cannot read makes Split return false.
+// Threads and failures: see ImVideoSequenceSplitter. Split returns false at a slice or parameter set that the parser
+// cannot read. Other such units are passed over, and stay in the picture that they precede.
 #pragma once
 
 #include <optional>
