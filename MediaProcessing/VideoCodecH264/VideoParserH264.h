@@ -67,7 +67,7 @@ struct SmH264VideoParserResult {
     bool isParsed = false;
     bool isKeyPicture = false;  // Only IDR slices count.
     bool hasUserData = false;
-    bool toleratedDeviation = false;  // A start code was too short, or an SEI payload was skipped.
+    bool toleratedDeviation = false;  // A start code or a VUI was too short, or an SEI payload was skipped.
     std::int32_t parameterSetId = -1;
     SmH264ParameterSetKind parameterSetKind = SmH264ParameterSetKind::None;
     std::int32_t referencedParameterSetId = -1;

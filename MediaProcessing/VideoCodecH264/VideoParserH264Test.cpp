@@ -206,6 +206,7 @@ TEST(VideoParserH264, ReadsWhatNoEncoderAtHandWrites) {
         {"PartitionB", start + partitions + NalUnit("8:67 u7"), "m_slice_id 7\n"},
         {"PartitionC", start + partitions + NalUnit("8:68 u7"), "m_slice_id 7\n"},
         {"LongPayloadType", Sei("8:255 8:45 8:1 8:7"), "m_payloadType 300\n"},
+        {"BytesAfterTheKnownFields", Sei("8:6 8:3 u0 1 0 00 100 16:4660 8:255 8:45 8:1 8:7"), "m_payloadType 300\n"},
         {"SizeThreeAfterTypeZero", Sps() + Sei("8:0 8:3 u0 1000000"), "m_payloadSize 3\n"},
         {"NegativeTimeOffset", timedSps + Pps() + Idr() + Sei("8:1 8:7 4:0 1 2:0 0 5:0 000 8:9 1 6:30 0 24:16777214"),
          "m_time_offset 0 -2\n"}};
@@ -234,6 +235,7 @@ TEST(VideoParserH264, JudgesUnitsByCheckLevel) {
                  {"NineSliceGroups", Pps("u8 u1"), {1, 1, 1}},
                  {"ChangeRateOfZero", Pps("u1 u4 0 32:0 1 32:4294967295"), {1, 1, 1}},
                  {"FieldWiderThan32Bits", NalUnit("8:109 u0 u1 u24 0 66:0 0"), {1, 1, 1}},
+                 {"VuiCutShort", Sps("0", "1 0 0 0 0 0 0 0 0 1"), {tolerated, 3, 3}},
                  {"UnknownPps", Sps() + Idr(), {refused, 1, 1}},
                  {"NoKeyPictureYet", Sps() + Pps() + Slice(1), {refused, refused, refused}},
                  {"TooManyReferences", start + Slice(1, Frame, "1 u32"), {refused, refused, accepted}},

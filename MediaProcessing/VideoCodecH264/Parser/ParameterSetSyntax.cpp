@@ -68,7 +68,7 @@ void CmVideoParserH264Implementation::ParseScalingMatrix(ParameterSet& set, Flag
         if (ReadBit()) ParseScalingList(dropped);
 }
 
-void CmVideoParserH264Implementation::ParseSequenceParametersSetRBSP(Sps& sps) {
+void CmVideoParserH264Implementation::ParseSequenceParametersSetRBSP(Sps& sps, Result& result) {
     sps.profile_idc = ReadBits(8);
     sps.constraint_set0_flag = ReadBit();
     sps.constraint_set1_flag = ReadBit();
@@ -97,8 +97,22 @@ void CmVideoParserH264Implementation::ParseSequenceParametersSetRBSP(Sps& sps) {
         sps.frame_crop_bottom_offset = ReadUE();
     }
     sps.vui_parameters_present_flag = ReadBit();
-    if (sps.vui_parameters_present_flag) ParseVideoUsabilityInformation(sps.vui);
+    if (sps.vui_parameters_present_flag) ParseFinalVui(sps, result);
     DeriveSize(sps);
+}
+
+// Some cameras cut the VUI short. It is then ignored, because decoding needs only what precedes it.
+void CmVideoParserH264Implementation::ParseFinalVui(Sps& sps, Result& result) {
+    try {
+        ParseVideoUsabilityInformation(sps.vui);
+    } catch (const CmVideoParserError& error) {
+        if (mOptions.checkLevel != SmH264CheckLevel::Tolerant ||
+            error.GetErrorCode() != CmVideoParserErrorCode::UnitTooShort)
+            throw;
+        sps.vui_parameters_present_flag = false;
+        sps.vui = {};
+        result.toleratedDeviation = true;
+    }
 }
 
 void CmVideoParserH264Implementation::ParseHighProfileFields(Sps& sps) {

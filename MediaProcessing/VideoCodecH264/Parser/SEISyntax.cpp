@@ -31,17 +31,25 @@ std::uint64_t CmVideoParserH264Implementation::ReadSEINumber() {
 
 auto CmVideoParserH264Implementation::ParseSEIPayload(std::uint32_t type, std::uint64_t size, Result& result)
     -> std::unique_ptr<Message> {
+    // A payload may go on behind the fields that this parser knows. A size beyond the unit is ignored.
+    const auto skipRest = [this, size, start = CmReaderUtility(*this)](std::unique_ptr<Message> message) {
+        CmReaderUtility end = start;
+        if (end.GetBitsBeforeLimit() < static_cast<std::int64_t>(8 * size)) return message;
+        end.SkipBits(8 * size);
+        if (end.GetBitsBeforeLimit() < GetBitsBeforeLimit()) static_cast<CmReaderUtility&>(*this) = end;
+        return message;
+    };
     switch (type) {
         case SmH264SEIType::BufferingPeriod:
-            return ParseSEIMessageBufferingPeriod();
+            return skipRest(ParseSEIMessageBufferingPeriod());
         case SmH264SEIType::PicTiming:
             // The timing of the first picture precedes the slice that activates the SPS needed to read it.
             if (mOptions.checkLevel == SmH264CheckLevel::Tolerant && !mState.HasActiveSPS()) break;
-            return ParseSEIMessagePicTiming();
+            return skipRest(ParseSEIMessagePicTiming());
         case SmH264SEIType::UserDataUnregistered:
             return ParseSEIMsgDataUnregistered(size, result);
         case SmH264SEIType::RecoveryPoint:
-            return ParseSEIMessageRecoveryPoint();
+            return skipRest(ParseSEIMessageRecoveryPoint());
         default:
             if (mOptions.checkLevel == SmH264CheckLevel::Strict)
                 NM_THROW(CmVideoParserError, "A SEI contains an unsupported payload type",

@@ -128,7 +128,7 @@ bool CmVideoParserH264Implementation::ParseAndPlace(CmParsedVideoStreamUnitH264S
 }
 
 bool CmVideoParserH264Implementation::ParseAndPlace(Sps& sps, Result& result) {
-    ParseSequenceParametersSetRBSP(sps);
+    ParseSequenceParametersSetRBSP(sps, result);
     result.parameterSetId = static_cast<std::int32_t>(sps.seq_parameter_set_id);
     result.parameterSetKind = SmH264ParameterSetKind::Sequence;
     result.unitLevel = SmH264UnitLevel::Sequence;

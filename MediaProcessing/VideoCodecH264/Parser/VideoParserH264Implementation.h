@@ -50,10 +50,11 @@ private:
     std::uint32_t ReadCheckedUE(std::uint32_t largest, const char* name);
     std::int32_t ReadCheckedSE(std::int32_t smallest, std::int32_t largest, const char* name);
 
-    void ParseSequenceParametersSetRBSP(Sps& sps);
+    void ParseSequenceParametersSetRBSP(Sps& sps, Result& result);
     void ParseHighProfileFields(Sps& sps);
     void ParsePictureOrderFields(Sps& sps);
     void ParseSequenceParametersSetExtensionRBSP(CmParsedVideoStreamUnitH264SequenceParameterSetExtension& extension);
+    void ParseFinalVui(Sps& sps, Result& result);
     void ParseVideoUsabilityInformation(SmH264VuiParameters& vui);
     void ParseHRDParameters(SmH264HrdParameters& hrd);
     void ParsePictureParametersSetRBSP(Pps& pps);
