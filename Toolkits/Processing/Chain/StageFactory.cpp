@@ -79,7 +79,7 @@ CmSourcePtr CreateStage(const CmStageElement& element) {
     const std::string name = element->GetName();
     for (const SmStageRow& stage : Stages)
         if (name == stage.name) return stage.make(element);
-    throw CmConfigurationError<ImConfigurationError::Invalid>();
+    throw CmConfigurationError<ImConfigurationError::Invalid>("Unknown stage '" + name + "'");
 }
 
 ImToolkit* CreateProcessingSourceToolkit(const std::string& description) {

@@ -39,6 +39,17 @@ INSTANTIATE_TEST_SUITE_P(
                     SmBrokenChain{"UnknownToolkit", "<toolkit type='source'><provider>none</provider></toolkit>"}),
     NameOfRow);
 
+TEST(Stage, TellsWhichElementBrokeTheChain) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, "<image_resize><video_decodr>@</video_decodr></image_resize>");
+    try {
+        chain.Connect();
+        FAIL();
+    } catch (const ImConfigurationError& error) {
+        EXPECT_NE(error.GetDescription().find("'video_decodr'"), std::string::npos) << error.GetDescription();
+    }
+}
+
 TEST(Stage, PromisesTheKnownNamesUnlessItOnlyWrapsAToolkit) {
     const CmNames requested{PropertyKeys::NextBeginTime, PropertyKeys::PrivacyMask, "Other"};
     CmSourceScript camera;

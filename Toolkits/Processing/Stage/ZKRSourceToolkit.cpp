@@ -56,7 +56,8 @@ CmZKRSourceToolkit::CmZKRSourceToolkit(const CmStageElement& element, const std:
         for (const CmStageElement& source : sources) mSources.push_back(factory(source));
         if (!mSources.empty()) UseSource(mSources.front().get());
     } catch (const NmXerces::CmXmlError&) {  // Connect reports both kinds.
-    } catch (const ImToolkitError&) {
+    } catch (const ImToolkitError& error) {
+        mBuildError.reset(error.Clone());
     }
 }
 
@@ -77,7 +78,10 @@ void CmZKRSourceToolkit::Break() {
 
 void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout) {
     mBreak.Reset();
-    if (mSource == nullptr) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    if (mSource == nullptr) {
+        std::unique_ptr<ImToolkitError> cause(mBuildError ? mBuildError->Clone() : nullptr);
+        throw CmConfigurationError<ImConfigurationError::Invalid>("", std::move(cause));
+    }
     try {
         const CmPropertyNames hidden = PrepareConnect(requested);
         CmPropertyNames all = requested;

@@ -143,8 +143,9 @@ private:
     std::uint32_t CheckAndMove(const char* operation, const SmMove& move);
 
     CmStageSettings mSettings;
-    std::vector<CmSourcePtr> mSources;   // Only the first receives calls.
-    ImSourceToolkit* mSource = nullptr;  // Null if the chain could not be built.
+    std::vector<CmSourcePtr> mSources;            // Only the first receives calls.
+    ImSourceToolkit* mSource = nullptr;           // Null if the chain could not be built.
+    std::unique_ptr<ImToolkitError> mBuildError;  // The reason, if it was a toolkit error.
     ImPlaybackSourceToolkit* mPlayback = nullptr;
     ImLiveSourceToolkit* mLive = nullptr;
 
