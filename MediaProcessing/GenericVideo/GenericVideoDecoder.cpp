@@ -14,7 +14,8 @@ namespace {
 using Implementation = SmDecoderImplementation;
 using NmTimeStamp::CmTimeStamp;
 
-// Returns `current` if nothing comes after it. The configured value itself precedes the first real implementation.
+// Returns the implementation to try after `current`, or `current` if it is the last one. The first call passes the
+// configured value itself.
 Implementation GetNextImplementation(Implementation configured, Implementation current) {
     using enum SmDecoderImplementation;
     if (configured != AutoNvidia && configured != OnlyIntel && configured != OnlyNvidia) return current;
@@ -99,7 +100,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
         UpdateDecoder(packet.codec);
         mImplementationChanged = false;
     } else if (mDecoder.NeedsCodecUpdate(packet.codec, mEffectiveImplementation)) {
-        // The old decoder gives up its pictures first, one for each time that the packet is fed.
+        // First return the pictures that the old decoder still holds, one per call. The caller repeats the packet.
         if (SmStep step = DrainOne(); step.HasPicture()) {
             step.status.inputPending = step.status.inputUntouched = true;
             return step;
@@ -138,7 +139,7 @@ SmFrameInfo CmGenericVideoDecoder::DescribeNextPicture(const CmRawVideoByteDataA
 
 CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DecodeWithFallback(const CmRawVideoByteDataAccess& packet,
                                                                         const SmFrameInfo& input) {
-    int retriesLeft = 5;  // For the policies that could otherwise go round in circles.
+    int retriesLeft = 5;  // Two of the policies could otherwise repeat forever.
     for (;;) {
         SmStep step;
         step.succeeded = mDecoder->Decode(packet.payload, packet.payloadLength, input, step.surface, step.status);
@@ -157,7 +158,8 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DecodeWithFallback(const Cm
         DrainAll();
         mDecoder.Recreate(packet.codec, mEffectiveImplementation);
         mDecoder->SetConfiguration(mConfiguration);
-        // The new decoder would begin the block again and repeat its first pictures under later times.
+        // The new decoder would start at the beginning of the block and deliver its first pictures again, with later
+        // times.
         if (mImageIndex != 0) return step;
     }
 }
@@ -165,7 +167,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::DecodeWithFallback(const Cm
 // Returns false if there is no further implementation to try.
 bool CmGenericVideoDecoder::SelectNextImplementation(SmStart start) {
     const Implementation configured = mConfiguration.decoderImplementation;
-    // An implementation that has proved itself is not given up over bad data.
+    // If this implementation has already delivered pictures, the data is bad and not the decoder.
     if (start == SmStart::Current && configured == Implementation::AutoNvidia && mDecodedWithEffective) return false;
     const Implementation from = start == SmStart::Configured ? configured : mEffectiveImplementation;
     const Implementation next = GetNextImplementation(configured, from);

@@ -109,17 +109,18 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         mGopStartTime = *keyTime;
         mTargetTime = time;
         SetSeekTarget(forward ? time : CmTimeStamp());
-        // Cleared for the length of the run, so that an error of the data access or the decoder ends it.
+        // Cleared while RunTo works, so that the next call starts afresh if it throws.
         mRunActive = false;
         const SmRunResult result = RunTo(time, output);
         if (result == SmRunResult::Found) {
             mRunActive = true;
             return SmPictureSearch::Found;
         }
-        // A continued run may have met damage in the previous group, or an end of the data that has moved since.
+        // Continuing from the last request can fail because the previous group is damaged, or because the data ended
+        // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
         if (result == SmRunResult::Failed) break;
-        // The first pictures of an open group refer to the group before it.
+        // The first pictures of an open group refer to the previous group, so the next attempt begins there.
         if (result == SmRunResult::Overshot)
             start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
     }
@@ -156,7 +157,7 @@ void CmRandomAccessVideoDecoder::ReadPacket() {
 
 void CmRandomAccessVideoDecoder::Advance() {
     if (mEndOfData) return;
-    // A source that does not move on would keep the run going forever.
+    // If the data access returned the same time again, RunTo would never end.
     const std::optional<CmTimeStamp> next = FindTime(mReadTime, TimeMatch::After, SmPictures::All);
     if (next && *next > mReadTime)
         mReadTime = *next;
@@ -164,7 +165,7 @@ void CmRandomAccessVideoDecoder::Advance() {
         EndData();
 }
 
-// From here on the empty packet flushes the decoder.
+// After this, RunTo feeds the empty packet, which flushes the decoder.
 void CmRandomAccessVideoDecoder::EndData() {
     mEndOfData = true;
     mPacket.Clear();

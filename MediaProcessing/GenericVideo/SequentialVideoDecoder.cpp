@@ -8,7 +8,7 @@ using NmError::CmIntegrityError;
 using NmError::CmIntegrityErrorCode;
 
 void CmSequentialVideoDecoder::Decode(const CmGenericByteData& packet) {
-    // Turns a decoder that asks for the same packet forever into an error instead of a hang.
+    // If a decoder asks for the same packet again and again, this limit turns the endless loop into an error.
     constexpr int mostRoundsWithoutPicture = 1000;
     if (mConsumer == nullptr)
         NM_THROW(CmIntegrityError, "No consumer has been set", CmIntegrityErrorCode::InvalidState);

@@ -27,7 +27,8 @@ bool ProbeIntelGraphics() {
     return CmQuickSyncVideoDecoder(SmIntelSelector::AnyHardware, SmDecodingCodec::H264).CreateImplementation();
 }
 
-// The load balancer lies below the decoders, so it is handed the means to look for hardware before its first use.
+// The load balancer must not depend on the decoders, so it is given the functions that look for hardware. This must
+// happen before its first use.
 void IntroduceHardwareToBalancer() {
     static std::once_flag once;
     std::call_once(once, [] {

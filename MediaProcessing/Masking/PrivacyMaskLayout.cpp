@@ -10,8 +10,11 @@ namespace {
 
 using Cells = std::vector<std::vector<std::uint8_t>>;
 
-// The first rectangle of this area that ends in the row; the largest area below it is remembered. The row is taken as a
-// bar chart of how far up its cells have the same value, and a stack of open bars finds the rectangles in it.
+// Looks for a rectangle of exactly `area` cells whose bottom row is `row`. If there is none, raises `smallerArea` to
+// the size of the largest rectangle found there.
+//
+// heights[column] is the number of cells, from this row upwards, that have the value in question. The rectangles are
+// found as in a histogram: a bar is put on the stack where the height rises, and closed where it falls below the bar.
 std::optional<SmMaskRectangle> FindInRow(const std::vector<std::uint64_t>& heights, std::uint64_t row,
                                          std::uint64_t area, std::uint64_t& smallerArea) {
     struct SmOpenBar {
@@ -40,13 +43,15 @@ std::optional<SmMaskRectangle> FindInRow(const std::vector<std::uint64_t>& heigh
     return std::nullopt;
 }
 
-// Takes all cells of the value out, the largest rectangle first, of equal ones the first from the top.
+// Covers all cells of this value with rectangles and sets them to 0. Each time the largest possible rectangle is taken,
+// and of several equal ones the topmost.
 std::vector<SmMaskRectangle> TakeRectangles(Cells& cells, std::uint8_t value) {
     std::vector<SmMaskRectangle> rectangles;
-    std::uint64_t area = 0;  // Each round takes the rectangles of one area; the first only finds the largest.
+    // Each round takes the rectangles of this size. The first round only finds out the largest size.
+    std::uint64_t area = 0;
     do {
         std::uint64_t smallerArea = 0;
-        std::vector<std::uint64_t> heights(cells.front().size() + 1);  // The last stays 0 and closes every row.
+        std::vector<std::uint64_t> heights(cells.front().size() + 1);  // The last one stays 0, which closes all bars.
         for (std::uint64_t row = 0; row < cells.size(); ++row) {
             for (std::size_t column = 0; column < cells[row].size(); ++column)
                 heights[column] = cells[row][column] == value ? heights[column] + 1 : 0;

@@ -86,8 +86,8 @@ std::uint32_t GetBoxSize(const Blurry& method, const CmImage& image, const CmPla
     return static_cast<std::uint32_t>(std::max(scale(plane.width, width), scale(plane.height, height)) | 1);
 }
 
-// Returns the pixels of a plane to blur for each box size, as one band for each row of cells. No list of bands is
-// empty.
+// Returns the pixels of a plane to blur for each box size, as one band for each row of cells. Box sizes with nothing to
+// blur are left out.
 std::map<std::uint32_t, std::vector<SmBand>> FindBlurredBands(const CmPrivacyMaskLayout& mask, bool skipRemovable,
                                                               const CmImage& image, const CmPlane& plane) {
     const CmStoredGrid grid(mask, image.GetAttributes().orientation, plane);
@@ -181,7 +181,8 @@ void CmPrivacyMaskTransform::BlurPlane(CmImage& image, std::uint64_t index) {
     const SmPixel pixel = GetSupportedPixelKind(image.Allocator().GetPlane(index));
     const NmPixels::SmTarget plane = ToPixelRows(image.Allocator().GetWriteablePlane(index), pixel);
 
-    // Every box must read unmasked pixels, so those that any box reaches are copied aside first.
+    // BoxMean must read the original pixels, not those that another box size has already blurred. All pixels that it
+    // may read are therefore copied first.
     NmPixels::SmReach reach;
     for (const auto& [boxSize, bands] : bandsBySize) {
         const NmPixels::SmReach own = NmPixels::GetBoxMeanReach({plane.width, plane.height}, boxSize, bands);

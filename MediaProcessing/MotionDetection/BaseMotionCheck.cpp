@@ -17,7 +17,7 @@ void CmBaseMotionCheck::CheckMotionLevel(double level, const ImMotionSourceInfor
         mState = state;
         mTransitionTime = time;
     };
-    // A level between the two changes nothing, so a running delay continues.
+    // A level between the off level and the on level changes nothing, and does not interrupt a delay.
     if (level >= mOnLevel) {
         if (mState == SmState::MotionEnding) enter(SmState::Motion);
         if (mState == SmState::NoMotion) enter(SmState::MotionStarting);

@@ -10,9 +10,10 @@
 namespace NmMediaProcessing {
 namespace {
 
-static_assert(std::endian::native == std::endian::little);  // as the format is
+static_assert(std::endian::native == std::endian::little, "Stored grids are little-endian");
 
-// Bytes that a compressed grid may grow to, far more than a grid needs: a small stream could otherwise fill the memory.
+// The largest size after decompression, in bytes. Real grids are far smaller. Without the limit, a small damaged grid
+// could expand until the memory is full.
 constexpr std::uint64_t LargestGrid = std::uint64_t{1} << 26;
 
 std::uint32_t ReadMagic(const std::uint8_t* bytes) {

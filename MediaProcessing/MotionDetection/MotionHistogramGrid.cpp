@@ -23,13 +23,13 @@ constexpr std::uint32_t HeaderLength = sizeof(SmMotionHistogramGridHeader);
              CmIntegrityErrorCode::InvalidState);
 }
 
-// Calls work with a zero of the type that the encoding stands for.
+// Calls `work` with a zero whose type is that of the stored elements.
 template <class Work>
 auto WithElementType(std::uint32_t encoding, Work work) {
     return encoding == 1 ? work(std::uint8_t{}) : encoding == 2 ? work(std::uint16_t{}) : work(std::uint32_t{});
 }
 
-// Afterwards the total length lies within the bytes, and there is at least one element for each cell.
+// Throws unless the total length in the header fits in `bytes` and leaves room for at least one element per cell.
 SmMotionHistogramGridHeader ReadHeader(std::span<const std::uint8_t> bytes) {
     SmMotionHistogramGridHeader header;
     if (!NmBitStream::CmLittleEndianReader(bytes).Read(header.magic, header.totalLength, header.gridWidth,

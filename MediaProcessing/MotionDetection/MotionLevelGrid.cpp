@@ -12,7 +12,8 @@
 namespace NmMediaProcessing {
 namespace {
 
-// Returns the kernels' limit for a pixel that must differ by at least the threshold, in whole levels.
+// Returns the limit for NmPixels::CountChanged, which counts the pixels that differ by more than the limit. Here a
+// pixel must differ by at least a threshold in whole levels.
 std::uint32_t GetLimit(const CmImage& image, double sensitivity) {
     const int threshold = static_cast<int>((1.0 - sensitivity) * CmDetectorHelpers::GetLuminanceRange(image) + 1.0);
     return static_cast<std::uint32_t>(std::clamp(threshold, 1, 256)) * NmPixels::DifferencePerLevel - 1;
@@ -53,7 +54,7 @@ private:
             starts[column] = CmDetectorHelpers::CellStart(column, width, mHeader.gridWidth);
 
         std::uint8_t* out = mBuffer.data() + sizeof mHeader;
-        std::vector<std::uint16_t> changed(width);  // In each column of pixels, within a row of cells.
+        std::vector<std::uint16_t> changed(width);  // For each column of pixels in the current row of cells.
         for (std::uint64_t row = 0; row < mHeader.gridHeight; ++row) {
             const NmPixels::SmRange rows = CmDetectorHelpers::GetCellRange(row, pair.after.height, mHeader.gridHeight);
             if (rows.GetLength() == 0)

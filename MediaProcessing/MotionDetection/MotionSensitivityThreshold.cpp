@@ -27,8 +27,8 @@ CumulativeCounts Accumulate(const NmPixels::DifferenceHistogram& histogram) {
     return counts;
 }
 
-// Returns the interpolated difference below which a quarter of the pixels lie, not counting the moving ones. At least
-// one pixel must exist, so that the first count is not below the wanted one and the last count is.
+// Returns the difference below which a quarter of the pixels lie, interpolated between whole levels. Moving pixels are
+// not counted. The picture must have at least one pixel, or the search would run past the end of `counts`.
 double FindFirstQuartile(const CumulativeCounts& counts, std::int64_t movingPixels) {
     const std::int64_t wanted = counts[0] - (counts[0] - movingPixels) / 4;
     std::size_t k = 1;

@@ -30,7 +30,7 @@ void CmRegionMotionDetection::AddDetector(const CmSimpleRegionDetector& detector
 void CmRegionMotionDetection::AddMotionCheck(const ImMotionCheck& check) { mChecks.push_back(check.Clone()); }
 
 void CmRegionMotionDetection::SetNoiseSensitivity(double sensitivity) {
-    // The plan stays valid, because the members of each group still agree.
+    // The plan groups detectors of equal sensitivity. It stays valid, because all detectors get the same value.
     for (CmSimpleRegionDetector& detector : mDetectors) detector.SetNoiseSensitivity(sensitivity);
 }
 

@@ -24,7 +24,7 @@ void CmMxPEGImageBackEnd::BeginFrame(const NmPlatform::SmMxPEGFrame& frame) {
         mPlanes = GetWriteablePlanes(mImage);
         return;
     }
-    // With a divisor that does not divide 16, the tiles add up to less than the divided frame.
+    // If 16 is not a multiple of the divisor, the shrunken tiles cover less than the divided frame.
     mTileSide = MxPEGTileSize / mDivisor;
     const auto side = [this](std::uint32_t size) {
         return std::min(DivideUp(size, mDivisor), DivideUp(size, MxPEGTileSize) * mTileSide);
@@ -40,7 +40,7 @@ void CmMxPEGImageBackEnd::ReceiveTile(std::uint32_t column, std::uint32_t row, c
     PlaceTile(tile.cr, mPlanes.cr, column, row, 2);
 }
 
-// The chroma planes of a gray picture are empty, so their tiles fall outside too.
+// Drops tiles that lie outside the plane. The chroma planes of a gray picture are empty, so this drops all their tiles.
 void CmMxPEGImageBackEnd::PlaceTile(const NmPixels::SmSource& tile, const NmPixels::SmTarget& plane,
                                     std::uint32_t column, std::uint32_t row, std::uint32_t subsampling) {
     const std::uint32_t left = column * mTileSide / subsampling, top = row * mTileSide / subsampling;

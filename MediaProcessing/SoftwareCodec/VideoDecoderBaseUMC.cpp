@@ -51,7 +51,7 @@ void CmVideoDecoderBaseUMC::OpenEngine() {
 bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,
                                         CmImage& image, SmVideoDecodingResult& status) {
     const bool draining = data == nullptr;
-    // A restart waits for the end of a chunk, and a drain still gets the pictures of the old engine.
+    // Do not restart in the middle of a chunk, nor while the caller drains the pictures that the old engine holds.
     if (!mEngine || (mReinitialise && !draining && !mProgress.IsPending())) OpenEngine();
 
     NmPlatform::SmUnit unit{mProgress.Begin(data, draining ? 0 : size),

@@ -26,8 +26,8 @@ struct SmPacketBytes {
     std::uint32_t type = Type::Multi;
 };
 
-// Returns the item itself or, for a multi packet, the first contained packet of the first of `preferredTypes` that it
-// has. The type is Multi if there is none, or if a stream packet ends within its header.
+// Returns the item itself, or the packet to analyze if the item is a multi packet: the first packet of the first type
+// in `preferredTypes` that it contains. If there is no such packet, or its header is cut short, the type is Multi.
 SmPacketBytes Select(const CmGenericByteData& item, std::initializer_list<std::uint32_t> preferredTypes) {
     SmPacketBytes packet;
     packet.data = item.GetData(packet.length, packet.type);

@@ -85,12 +85,13 @@ private:
         if (mUnitAhead) return std::exchange(mUnitAhead, std::nullopt);
         if (!mHasMore) return std::nullopt;
         Unit unit;
-        mSplitter.Split(mBlock.payload, mBlock.payloadLength, unit);  // A refusal leaves the unit empty.
+        mSplitter.Split(mBlock.payload, mBlock.payloadLength, unit);  // Leaves the unit empty if it fails.
         mHasMore = unit.moreData;
         return unit.length != 0 ? std::optional(unit) : std::nullopt;
     }
 
-    // Extends `field` over the other field of its frame, if that follows. Returns false if the pair is invalid.
+    // If the next unit is the other field of the same frame, extends `field` to include it. Returns false if the two do
+    // not form a valid pair.
     bool JoinSecondField(Unit& field) {
         if (!HasSeparateFields()) return false;
         const std::optional<Unit> next = TakeUnit();

@@ -76,7 +76,7 @@ bool CmVideoGOPTracker::CheckSequence(const CmGenericVideoStreamDataPacket& pack
     }
 }
 
-// Closes the open group where the packet's group begins.
+// Closes the open group. Unless the options say otherwise, it ends at the time at which the packet's group begins.
 void CmVideoGOPTracker::CloseBefore(const CmGenericVideoStreamDataPacket& packet) {
     if (mOptions.endAtLastFrame)
         Flush();

@@ -13,7 +13,8 @@ struct SmStretch {
     std::uint32_t sourceLength, targetLength;
 };
 
-// Returns the part of a side that the divisor divides, and the last target sample if the source covers it only partly.
+// Splits the width or height of a plane into two stretches. In the first, each target sample covers `divisor` source
+// samples. The second is the last target sample if fewer source samples are left for it; otherwise it is empty.
 std::array<SmStretch, 2> SplitSide(std::uint32_t source, std::uint32_t target, std::uint32_t divisor) {
     const std::uint32_t whole = std::min(source / divisor, target);
     return {{{0, whole * divisor, whole}, {whole, source - whole * divisor, target - whole}}};

@@ -16,7 +16,7 @@ CmPictureTimes::Id CmPictureTimes::Add(const SmUnitLabel& label) {
 void CmPictureTimes::Drop(Id id, SmLoss loss) {
     const auto unit = std::ranges::find(mUnits, id, &SmWaiting::id);
     if (unit == mUnits.end()) return;
-    // Another picture may have taken the unit's own time already; then the nearest one goes instead.
+    // If another picture has already taken this unit's time, remove the nearest one instead.
     auto time = mTimes.lower_bound({unit->group, loss == SmLoss::Leading ? 0 : unit->label.time});
     if (time == mTimes.end() || time->first != unit->group) --time;
     mTimes.erase(time);

@@ -110,7 +110,7 @@ void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
 class CmLibavEngine final : public CmVideoEngine {
 public:
     CmLibavEngine(SmCodec codec, const SmEngineOptions& options) : mCodec(codec), mOptions(options), mCutter(codec) {}
-    // Ends the decoder's threads before the members that they use.
+    // Closing the decoder ends its threads, which use the other members.
     ~CmLibavEngine() override { mContext.reset(); }
 
     bool OpenDecoder(AVCodecID id);
@@ -172,7 +172,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     const AVCodec* const decoder = avcodec_find_decoder(id);
     if (decoder == nullptr) return false;
     Owned<AVCodecContext> context = Own(avcodec_alloc_context3(decoder));
-    // Moves this decoder's messages beyond every log level, and leaves the process-wide settings to the host.
+    // Silences this decoder alone. The process-wide log level belongs to the host program.
     context->log_level_offset = 2 * AV_LOG_TRACE;
     context->opaque = this;
     context->get_buffer2 = AllocateFrame;
@@ -180,7 +180,7 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->thread_count = mOptions.threads;
     const bool lowDelay = mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key;
     context->thread_type = lowDelay ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
-    // Enqueue judges pictures with missing references itself, and cropping must be exact on the left side too.
+    // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
@@ -240,7 +240,7 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
     // Some decoders drop the pictures that they hold when the size changes.
     const bool newFormat = coded.format && std::exchange(mFormat, coded.format) != coded.format;
     if (newFormat && (label.key || !coded.hasPicture)) Drain();
-    // If the picture of a key unit was lost, the pictures that follow would be sorted among the held ones.
+    // If the picture of a key unit was lost, the decoder would sort the pictures that follow between those it holds.
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
     if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
 
@@ -299,7 +299,7 @@ SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLo
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     // A frame thread can report its refusal late, and that must not fail the next group.
     if (std::exchange(mRefused, std::nullopt) >= mLatestKey) return SmDecoded::Unsupported;
-    // With frame threads an error belongs to an earlier packet, and this one may begin a sound group.
+    // With frame threads, an error belongs to an earlier packet. This packet may begin an undamaged group.
     return (accepted && received) || UsesFrameThreads() ? SmDecoded::NeedMore : SmDecoded::Damaged;
 }
 
@@ -315,8 +315,8 @@ bool CmLibavEngine::ReceiveFrames() {
 }
 
 void CmLibavEngine::DropUnitsWithoutFrame() {
-    // A frame thread may still be about to allocate, unless a later packet has done so. There are fewer threads than
-    // this, which bounds the queue in a stream that gives no pictures at all.
+    // A frame thread may not have allocated the frame of its packet yet. That is ruled out if a later packet has a
+    // frame, or if more packets are waiting than there can be threads.
     constexpr std::size_t mostInFlight = 128;
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     while (!mSent.empty()) {
@@ -335,7 +335,8 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
     const std::optional<SmChroma> chroma = ToChroma(frame->format);
     if (!label || !chroma) return;
-    // H.264 marks pictures whose references precede the start of decoding. Take has removed their time.
+    // The H.264 decoder marks pictures as corrupt if they refer to pictures before the start of decoding. Take has
+    // already removed their time.
     mRecovered = mRecovered || (frame->flags & AV_FRAME_FLAG_CORRUPT) == 0 || frame->pict_type == AV_PICTURE_TYPE_I;
     if (!mRecovered) {
         mLost.push_back({label->tag, SmLoss::Leading});
