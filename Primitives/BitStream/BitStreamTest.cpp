@@ -12,7 +12,7 @@ TEST(BitWriter, WritesWholeBytesMostSignificantBitFirst) {
     Bytes bytes;
     CmWriteBuffer buffer(&bytes);
     CmBitWriter writer(&buffer);
-    writer.Write(std::uint8_t{0xFD}, 3);  // only the lowest three bits, 101, count
+    writer.Write(std::uint8_t{0xFD}, 3);  // Only the lowest three bits, 101, are written.
     writer.Write(std::uint8_t{7}, 0);
     EXPECT_EQ(bytes, Bytes{});
     writer.Write(std::uint16_t{1}, 5);
@@ -49,7 +49,7 @@ TEST(MemoryStreams, ReadToTheEndAndAppend) {
     CmReadBuffer whole(data.data(), data.size());
     std::uint8_t part[16];
     EXPECT_EQ(whole.Read(part, 1), 1u);
-    EXPECT_EQ(whole.Read(part, SIZE_MAX), 9u);  // count and position together do not wrap
+    EXPECT_EQ(whole.Read(part, SIZE_MAX), 9u);  // The sum of position and count must not overflow.
 }
 
 TEST(MemoryStreams, RefuseOtherModesAndMissingMemory) {

@@ -1,5 +1,5 @@
-// Any bytes as text: our conversion is ICU's, it survives the way back, and the fast order of ASCII texts is the
-// general one.
+// Converts arbitrary bytes as text. The result must match ICU's and convert back unchanged, and the fast comparison of
+// ASCII texts must agree with the general one.
 #include <unicode/ustring.h>
 
 #include <cstdlib>

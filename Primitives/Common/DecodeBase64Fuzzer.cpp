@@ -1,4 +1,4 @@
-// Base64 texts: whatever is accepted decodes to the same bytes again after being encoded.
+// Decodes Base64. Accepted texts must give the same bytes again after they have been encoded and decoded.
 #include <cstdlib>
 
 #include "Primitives/Common/Base64.h"

@@ -1,4 +1,4 @@
-// Number texts: all integer types read the same number, and what is accepted survives being written and read again.
+// Reads numbers. All integer types must read the same value, and writing and reading it again must not change it.
 #include <cstdlib>
 #include <utility>
 

@@ -15,7 +15,7 @@ TEST(Strings, TrimsBlanksAtTheEnds) {
         EXPECT_EQ(TrimLeftCopy(text), "");
         EXPECT_EQ(TrimRightCopy(text), "");
     }
-    EXPECT_EQ(TrimCopy("\xC3\xA0"), "\xC3\xA0");  // its second byte is a blank in some 8-bit encodings
+    EXPECT_EQ(TrimCopy("\xC3\xA0"), "\xC3\xA0");  // The second byte is a space in some 8-bit encodings.
 }
 
 TEST(Strings, SearchesWithoutCase) {

@@ -61,7 +61,7 @@ INSTANTIATE_TEST_SUITE_P(
                     SmOrderCase{"AsciiOrder", "a_c", "aBc", -1}),
     [](const auto& info) { return std::string(info.param.name); });
 
-// However long the texts are and wherever they differ, the fast way and the general way give one order.
+// The fast path must give the same order as the general one, for any length and any position of the difference.
 TEST(TextEncoding, AsciiOrderIsTheGeneralOrder) {
     const std::string beyond = "é";
     for (std::size_t size = 0; size < 70; ++size)
@@ -70,7 +70,7 @@ TEST(TextEncoding, AsciiOrderIsTheGeneralOrder) {
                 std::string a(size, 'x'), b(size, 'X');
                 a[at] = pair[0];
                 b[at] = pair[1];
-                if (at + 1 < size) a[at + 1] = 'y';  // a later difference decides nothing, unless the first is none
+                if (at + 1 < size) a[at + 1] = 'y';  // Only the first difference counts.
                 ASSERT_EQ(CompareStringsNoCase(a, b), CompareStringsNoCase(a + beyond, b + beyond)) << a << " " << b;
             }
 }

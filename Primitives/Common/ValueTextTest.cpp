@@ -8,7 +8,7 @@
 
 using namespace NmCommon;
 
-// The converters read what boost's lexical cast reads.
+// The converters accept the same texts as boost::lexical_cast.
 template <class T>
 class CmIntegerText : public testing::Test {};
 using CmIntegers =

@@ -23,7 +23,7 @@ TYPED_TEST(CmCountedPtrOf, LastOwnerDeletesOnce) {
     TypeParam first(new SmDerived);
     TypeParam second = first, third;
     third = second;
-    third.Reset(first.Get());  // holds it already
+    third.Reset(first.Get());  // It already holds this object.
     first.Release();
     second = *&second;
     second.Release();

@@ -87,7 +87,7 @@ TEST(SystemError, KeepsErrnoAcrossTheTextsAndAddsTheSystemsText) {
     EXPECT_EQ(system->GetDescription(), system->GetLocation() + system->what() + ": GetLastError() : 10061");
 }
 
-// Each number is a site of its own, which all threads reach at once and for the first time.
+// Each number gives a separate throw site, which all threads reach for the first time at once.
 template <int Site>
 void FailTogether(std::atomic<int>& arrivals, int threads) {
     for (++arrivals; arrivals < threads * (Site + 1);) std::this_thread::yield();
@@ -145,7 +145,7 @@ TEST(LastError, HoldsACopyOfTheNewest) {
     EXPECT_EQ(last.GetLastError(), nullptr);
 }
 
-// Runs before main; its destructor runs after main.
+// The constructor runs before main, and the destructor after it.
 struct SmEarlyAndLate {
     SmEarlyAndLate() : early(Catch([] { CmProbe().FailMember(1); })) {}
     ~SmEarlyAndLate() {

@@ -113,10 +113,10 @@ TEST_F(CmDirectoryOnDisk, ListsItsOwnEntries) {
     EXPECT_EQ(ErrorsOf([&] { mMissing.GetSize(); }), "3 16 system");
 }
 
-TEST_F(CmDirectoryOnDisk, WhatMayNotBeLookedAtIsNotTakenForEmpty) {
+TEST_F(CmDirectoryOnDisk, AnUnreadableDirectoryIsNotTakenForEmpty) {
     const std::string path = mFolder / "tree/sub";
     const NmTesting::CmOrdinaryUser user({mFolder.GetPath(), path});
-    ::chmod(path.c_str(), 0444);  // tells the names in it and nothing else
+    ::chmod(path.c_str(), 0444);  // Allows listing the names, but nothing else.
     std::list<SmFileInfo> infos;
     std::list<CmDirectory> folders;
     std::map<std::string, std::uint64_t> sizes;
@@ -127,7 +127,7 @@ TEST_F(CmDirectoryOnDisk, WhatMayNotBeLookedAtIsNotTakenForEmpty) {
     ::chmod(path.c_str(), 0755);
 }
 
-// "sub\..\a" is one name here; taken as a path it would lead to another file.
+// On Linux, "sub\..\a" is a single name. As a path, it would lead to another file.
 TEST_F(CmDirectoryOnDisk, NamesWithBackslashesLeadNowhere) {
     WriteText(mFolder / "tree/sub/..\\a.txt", "evil");
     std::list<CmFile> files;
@@ -217,7 +217,7 @@ TEST_F(CmDirectoryOnDisk, CopiesTreesOverWhatIsThere) {
     EXPECT_EQ(ReadText(mFolder / "copy/own.txt"), "own");
     EXPECT_EQ(ReadText(mFolder / "copy/sub/deep/c.txt"), "a");
     EXPECT_TRUE(fs::is_symlink(mFolder / "copy/link")) << "copied as a link";
-    for (int time = 0; time < 2; ++time)  // There the link leads nowhere.
+    for (int time = 0; time < 2; ++time)  // In this copy, the link is dangling.
         EXPECT_TRUE(mTree.CopyTo(mFolder / "copy/sub/again", count));
     EXPECT_FALSE(mTree.CopyTo(mMissing, [](bool isDirectory) { return !isDirectory; }));
     EXPECT_EQ(CmDirectory(mFolder / "missing/sub").GetState(), 0);
@@ -315,7 +315,7 @@ TEST(DirectoryRemove, RefusesATreeThatIsTooDeepForTheStack) {
     const NmTesting::CmTemporaryFolder folder;
     const std::string top = folder / "top", spare = folder / "spare";
     constexpr int depth = 15'000;
-    // The tree is built and taken apart from the top, because no path can reach its bottom.
+    // Build and remove the tree step by step from the top, because its bottom is too deep for any path.
     std::filesystem::create_directory(top);
     for (int level = 0; level < depth; ++level) {
         std::filesystem::create_directory(spare);

@@ -1,4 +1,4 @@
-// What survives a power cut or a kill.
+// Checks what remains on the disk after a power cut or a killed process.
 #include <gtest/gtest.h>
 
 #include <functional>

@@ -24,7 +24,7 @@ std::string ReadSome(NmCommon::ImInputStream& stream, std::size_t count) {
 
 }  // namespace
 
-// Both implementations keep the same contract.
+// These tests run on both implementations.
 class CmFileStream : public testing::TestWithParam<std::uint32_t> {
 protected:
     NmCountedPtr::CmCountedPtrTSFast<ImFileStream> Open(std::uint32_t openMode, std::uint32_t access,
@@ -43,7 +43,7 @@ TEST_P(CmFileStream, OpensAsTheModeSays) {
     struct SmCase {
         std::uint32_t mode;
         std::uint32_t access;
-        const char* onOld;  // the content after opening an existing file, null for a refusal
+        const char* onOld;  // The content after opening an existing file, or null if that fails.
         bool opensMissing;
     };
     using Mode = SmOpenMode;
@@ -105,7 +105,7 @@ TEST_P(CmFileStream, PreallocationSetsTheLength) {
     EXPECT_EQ(reader->GetSize(), 1u << 20) << "reading changes nothing";
 }
 
-TEST_P(CmFileStream, FullDiskShows) {
+TEST_P(CmFileStream, ReportsAFullDisk) {
     const auto stream = CmFile(std::string("/dev/full"))
                             .OpenOutputFileStream(SmOpenMode::OpenExisting, CmFile::SmStreamOptions(GetParam(), 0, 0));
     const std::string data(100'000, 'x');
@@ -122,7 +122,7 @@ TEST_P(CmFileStream, RefusesToReadWhatItCannotRead) {
     EXPECT_EQ(ReadText(mPath), "old");
 }
 
-// The system may move fewer bytes than it is asked to.
+// The system may transfer fewer bytes than requested.
 class CmCountingCalls : public CmFileCalls {
 public:
     CmCountingCalls() : mReplaced(Replace(*this)) {}
@@ -142,7 +142,7 @@ private:
     CmFileCalls& mReplaced;
 };
 
-TEST(SystemFileStream, KeepsToTheMostBytesOfOneCallAndFinishesShortOnes) {
+TEST(SystemFileStream, RespectsTransferLimitsAndContinuesShortTransfers) {
     const NmTesting::CmTemporaryFolder folder;
     const std::string path = folder / "file", data(10000, 'x');
     using Sizes = std::vector<std::size_t>;
@@ -172,7 +172,7 @@ TEST(SystemFileStream, KeepsToTheMostBytesOfOneCallAndFinishesShortOnes) {
 TEST(SystemFileStream, FailedPreallocationKeepsTheFile) {
     const NmTesting::CmTemporaryFolder folder;
     WriteText(folder / "file", "old");
-    const NmTesting::CmFaultyFiles fullDisk(2);  // after the opening
+    const NmTesting::CmFaultyFiles fullDisk(2);  // The first change is the opening.
     EXPECT_EQ(ErrorsOf([&] {
                   CmFile(folder / "file")
                       .OpenOutputFileStream(SmOpenMode::OpenOrCreate, CmFile::SmStreamOptions::ForOutput(1000));

@@ -19,7 +19,7 @@ using NmTesting::ReadText;
 using NmTesting::WriteText;
 namespace fs = std::filesystem;
 
-TEST(FilePath, IsTakenApartAtBothSeparators) {
+TEST(FilePath, SplitsAtBothSeparators) {
     struct SmCase {
         const char *path, *name, *bare, *directory, *extension;
     };
@@ -105,7 +105,7 @@ TEST_F(CmFileOnDisk, CopiesContentRightsAndTime) {
     EXPECT_EQ(ReadText(mOther), "short");
 }
 
-TEST_F(CmFileOnDisk, CopiesWhatTheSystemMakesUpWhileItIsRead) {
+TEST_F(CmFileOnDisk, CopiesFilesOfProc) {
     int copies = 0;
     for (const std::string source : {"/proc/self/cmdline", "/sys/kernel/mm/transparent_hugepage/enabled"}) {
         if (CmFile(source).GetState() == 0) continue;
@@ -156,8 +156,8 @@ TEST_F(CmFileOnDisk, MovesOnlyToWhereNothingIs) {
     EXPECT_EQ(CmFile(mPath).GetState(), 0);
 }
 
-// Some file systems cannot refuse an existing target, and none moves a file to another one.
-TEST_F(CmFileOnDisk, MovesWhereTheSystemNeedsHelp) {
+// Some file systems do not support RENAME_NOREPLACE, and none can rename a file to another file system.
+TEST_F(CmFileOnDisk, MovesWithoutHelpFromTheFileSystem) {
     class CmPoorRename : public CmFileCalls {
     public:
         explicit CmPoorRename(int reason) : mReason(reason), mReplaced(Replace(*this)) {}
@@ -187,7 +187,7 @@ TEST_F(CmFileOnDisk, MovesWhereTheSystemNeedsHelp) {
 }
 
 TEST_F(CmFileOnDisk, MoveToAnotherFileSystemNeverLosesTheContent) {
-    for (int failAt = 2, done = 0; !done; ++failAt) {  // the first change is the renaming that cannot work
+    for (int failAt = 2, done = 0; !done; ++failAt) {  // The first change is the rename, which fails anyway.
         SCOPED_TRACE(failAt);
         class CmOtherDisk : public NmTesting::CmFaultyFiles {
         public:
@@ -249,7 +249,7 @@ TEST_F(CmFileOnDisk, TouchCreatesAndRenewsWithoutChangingContent) {
 
 TEST_F(CmFileOnDisk, TimeStampIsUtcCutToMilliseconds) {
     WriteText(mPath, "");
-    // Half past two in the hour that many zones live through twice.
+    // 2:30 on the night when clocks are set back, which occurs twice in many time zones.
     const timespec times[] = {{1729989000, 123999999}, {1729989000, 123999999}};
     ASSERT_EQ(::utimensat(AT_FDCWD, mPath.c_str(), times, 0), 0);
     EXPECT_EQ(CmFile(mPath).GetTimeStamp().GetAsMilliseconds(), 1729989000123);

@@ -13,7 +13,7 @@ using NmTesting::ReadText;
 
 namespace {
 
-// Moves at most three bytes in each call, as the system is allowed to.
+// Transfers at most three bytes in each call, which the system is allowed to do.
 class CmShortTransfers : public NmTesting::CmForwardingFiles {
     ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
         return mNext.ReadAt(file, buffer, std::min<std::size_t>(count, 3), offset);

@@ -1,4 +1,4 @@
-// GUID texts: whatever is accepted is written again as it was, but for the case of its letters.
+// Reads GUIDs. Accepted texts must be written again as they were, except for the case of their letters.
 #include <cstdlib>
 
 #include "Primitives/Common/Strings.h"

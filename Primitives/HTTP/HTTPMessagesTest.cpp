@@ -32,7 +32,7 @@ std::string Sent(const Part& part, std::size_t longestPiece = SIZE_MAX) {
     return output.text;
 }
 
-// What is sent after having been received, or the error.
+// Receives the text and sends the result again. Returns what was sent, or the error.
 template <class Part>
 std::string Echo(const std::string& text) {
     std::string sent;
@@ -207,12 +207,12 @@ TEST(HTTPBody, UsesALentBufferThatIsLargeEnough) {
     EXPECT_STREQ(reinterpret_cast<char*>(lent), "abcd");
     EXPECT_EQ(TextOf(body), "12345");
 
-    // The buffer moves on without being copied.
+    // The buffer is handed over without copying.
     CmHTTPMessageBody next;
     EXPECT_FALSE(next.SetData(body.GetLength(), body.GetCapacity(), body.GetData(true), true));
     EXPECT_TRUE(body.SetData(0, 0, nullptr, false));
     EXPECT_EQ(TextOf(next), "12345");
-    EXPECT_FALSE(next.SetData(2, next.GetCapacity(), next.GetData(false), true));  // the same one, cut
+    EXPECT_FALSE(next.SetData(2, next.GetCapacity(), next.GetData(false), true));  // The same buffer, but shorter.
     const CmHTTPMessageBody copy = next;
     const std::unique_ptr<std::uint8_t[]> released(next.GetData(true));
     EXPECT_NE(copy.GetData(), released.get());

@@ -9,7 +9,7 @@ using namespace NmHTTP;
 
 namespace {
 
-// "type/subtype:length " for each part, "end", and then what the body left in the stream; or the error.
+// Returns "type/subtype:length " for each part, "end", and the rest of the stream; or the error.
 std::string Walk(const std::string& text) {
     std::string parts;
     CmTextInput input(text);
@@ -69,7 +69,7 @@ TEST(HTTPMultipartBody, SkipsDataThatWasNotRead) {
                       "\r\n--b\r\nContent-Length: 2\r\n\r\nab\r\n--b--");
     CmHTTPParser parser;
     parser.AttachStream(&input, 100);
-    parser.SetLimits({.body = 10});  // what is skipped is not kept
+    parser.SetLimits({.body = 10});  // The limit does not apply to skipped data, which is not stored.
     CmHTTPMultipartBody body("b", "");
     CmHTTPMultipartBodyDataPart part;
     ASSERT_TRUE(body.GetNextBodyPart(parser, part));

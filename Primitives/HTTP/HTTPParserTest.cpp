@@ -44,7 +44,7 @@ std::string ChunkSize(CmHTTPParser& parser) {
     return std::to_string(size.chunkSize);
 }
 
-// What is left for the next operation.
+// Returns the input that remains for the next operation.
 std::string Rest(CmHTTPParser& parser) {
     std::string rest;
     EXPECT_EQ(ErrorOf([&] {
@@ -157,7 +157,7 @@ TEST(HTTPParser, TakesBodiesFromItsBufferAndThenFromTheStream) {
     EXPECT_EQ(parser.MatchOCTET(), 'x');
     EXPECT_EQ(parser.GetBufferedOctetCount(), 3u);
     EXPECT_TRUE(parser.IsOctet('1'));
-    EXPECT_EQ(parser.GetBufferedOctetCount(), 3u);  // a pending octet is still there to be had
+    EXPECT_EQ(parser.GetBufferedOctetCount(), 3u);  // A pending octet counts.
 
     std::string body(10, ' ');
     std::size_t count = 2;
@@ -167,7 +167,7 @@ TEST(HTTPParser, TakesBodiesFromItsBufferAndThenFromTheStream) {
     parser.MatchOCTETS(count, reinterpret_cast<std::uint8_t*>(body.data()) + 2);
     EXPECT_EQ(body, "1234567890");
     EXPECT_EQ(count, 0u);
-    EXPECT_EQ(input.GetRest(), "1234567890");  // nothing was read ahead of the next message
+    EXPECT_EQ(input.GetRest(), "1234567890");  // Nothing of the next message was read.
 
     count = 12;
     body.resize(12);
@@ -176,16 +176,16 @@ TEST(HTTPParser, TakesBodiesFromItsBufferAndThenFromTheStream) {
     EXPECT_EQ(count, 2u);
 }
 
-TEST(HTTPParser, TakesNothingUnaskedWithoutReadAhead) {
+TEST(HTTPParser, ReadsNothingExtraWithoutReadAhead) {
     CmTextInput input("GET /");
     CmHTTPParser parser;
     parser.AttachStream(&input, 0);
     parser.ParseMethod(nullptr);
     EXPECT_EQ(input.GetRest(), "/");
     EXPECT_EQ(parser.GetBufferedOctetCount(), 0u);
-    EXPECT_EQ(parser.GetNextOctet(), '/');  // drops the pending blank
+    EXPECT_EQ(parser.GetNextOctet(), '/');  // Drops the pending space.
 
-    // The pending octet outlives its stream, the others do not.
+    // Detaching keeps the pending octet, but drops the others.
     EXPECT_EQ(parser.DetachStream(), &input);
     EXPECT_EQ(parser.MatchOCTET(), '/');
     const std::string noStream = "0 integrity 2 No valid input stream available!";

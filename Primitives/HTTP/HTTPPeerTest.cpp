@@ -1,4 +1,4 @@
-// A whole exchange with a writer and reader that is not ours.
+// Exchanges whole messages with curl.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -15,7 +15,7 @@ using namespace NmHTTP;
 
 namespace {
 
-// Answers a chunked request with its own chunks.
+// Answers a chunked request with the same chunks.
 void Echo(CmHTTPParser& parser, NmCommon::ImOutputStream& output) {
     CmHTTPRequestLine request;
     request.Receive(parser);

@@ -1,5 +1,5 @@
-// Any octets as requests or responses, one after the other: what is read must not depend on how they arrive, and what
-// can be sent again must read the same.
+// Reads arbitrary bytes as consecutive requests or responses. The result must not depend on how the bytes are split,
+// and a message that can be sent again must read the same.
 #include <cstdlib>
 
 #include "Primitives/Common/TextEncoding.h"
@@ -61,7 +61,7 @@ SmHTTPLimits SmallLimits() {
     return limits;
 }
 
-// Headers read from a peer may be passed on: the next reader must find the same ones. An error here is a find.
+// Headers from a peer may be passed on, so the next reader must find the same ones. An error here is a bug.
 void CheckSentAgain(const CmHTTPMessageHeaders& headers) noexcept {
     CmTextOutput output;
     headers.Send(output);

@@ -1,5 +1,5 @@
-// The first line as the type of a multipart body and the rest as the body: what is read must not depend on how it
-// arrives.
+// Reads the first line as the content type of a multipart body, and the rest as the body. The result must not depend on
+// how the input is split.
 #include <cstdlib>
 
 #include "Primitives/HTTP/HTTPMultipartBody.h"
@@ -19,7 +19,7 @@ std::string ReadAll(const std::string& boundary, const std::string& octets, cons
         CmHTTPMultipartBodyDataPart part;
         while (body.GetNextBodyPart(parser, part)) {
             text += part.GetType() + "/" + part.GetSubtype() + ":" + std::to_string(part.GetRemainingLength()) + "\n";
-            // Every other part is read up to here, and the rest of it skipped.
+            // Read every other part only up to this length, and skip the rest of it.
             std::string data(std::min<std::uint64_t>(part.GetRemainingLength(), text.size() % 2 * 100), '\0');
             part.Receive(parser, reinterpret_cast<std::uint8_t*>(data.data()), data.size());
             text += data;

@@ -1,4 +1,4 @@
-// Any text as a URL, whose parts must stand in it, and through escaping and back.
+// Parses arbitrary text as a URL, whose parts must occur in the text. Also escapes and unescapes the text.
 #include <cstdlib>
 #include <string>
 

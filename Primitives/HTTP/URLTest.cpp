@@ -5,7 +5,7 @@
 using namespace NmHTTP;
 using namespace std::string_literals;
 
-TEST(URL, HasAScheme) {
+TEST(URL, GetsADefaultScheme) {
     EXPECT_EQ(AddDefaultScheme(" server:7563 \t"), "http://server:7563");
     EXPECT_EQ(AddDefaultScheme("server/?next=https://other\n"), "server/?next=https://other");
 }
@@ -25,7 +25,7 @@ TEST(URL, IsSplitIntoItsParts) {
     EXPECT_EQ(url.fragment, "top");
 
     ASSERT_TRUE(ParseURL("http://you@[2001:db8::1]/", url));
-    EXPECT_EQ(url.user + url.password, "mea:b");  // not written without a colon
+    EXPECT_EQ(url.user + url.password, "mea:b");  // Both keep their old values if there is no colon.
     EXPECT_EQ(url.host, "2001:db8::1");
     EXPECT_EQ(url.hostKind, SmURL::IPv6);
     EXPECT_EQ(url.hostData, " \x01\x0D\xB8\0\0\0\0\0\0\0\0\0\0\0\x01"s);

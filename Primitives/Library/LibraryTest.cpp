@@ -13,7 +13,7 @@ using NmTesting::CodeOf;
 
 namespace {
 
-// Built beside this program.
+// The plugin is built in the folder of this program.
 const std::string plugin = std::filesystem::read_symlink("/proc/self/exe").parent_path() / PLUGIN;
 
 bool IsLoaded() {
@@ -35,7 +35,7 @@ TEST(Library, FindsFunctionsWhileItIsLoaded) {
     ASSERT_NE(answer, nullptr);
     EXPECT_EQ(answer(), 42);
     EXPECT_EQ(library.LookupFunctionPointer("answer"), nullptr);
-    EXPECT_EQ(library.LookupFunctionPointer("atoi"), nullptr);  // of a library that the plugin needs
+    EXPECT_EQ(library.LookupFunctionPointer("atoi"), nullptr);  // A function of a dependency.
     library.Unload();
     EXPECT_FALSE(IsLoaded());
     EXPECT_EQ(library.GetName(), "Plugin.test");
@@ -68,5 +68,5 @@ TEST(Library, StaysLoadedWhenItIsToldTo) {
     { CmLibrary(false).Load(plugin); }
     void* const module = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_NOLOAD);
     ASSERT_NE(module, nullptr);
-    for (int uses = 2; uses > 0; --uses) ::dlclose(module);  // the other tests expect it unloaded
+    for (int uses = 2; uses > 0; --uses) ::dlclose(module);  // The other tests expect it to be unloaded.
 }

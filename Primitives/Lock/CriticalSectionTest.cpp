@@ -39,7 +39,7 @@ TEST(CriticalSection, HolderLeavesOnlyWhatItHolds) {
         CmCriticalSectionLock keeps(section, true, false);
         EXPECT_FALSE(IsFree(section));
         holder.Unlock();
-        EXPECT_FALSE(IsFree(section));  // still entered once, by the one that keeps it
+        EXPECT_FALSE(IsFree(section));  // The other holder has still entered it once.
         keeps.Unlock();
     }
     EXPECT_TRUE(IsFree(section));

@@ -1,4 +1,4 @@
-// Names of files that a log finds in its directory: the first line is the prefix, the rest the name.
+// Parses the names of log files. The first line of the input is the prefix, and the rest is the name.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>

@@ -22,7 +22,7 @@ TEST(LogFormat, NamesFilesByPrefixDateAndNumber) {
     EXPECT_EQ(FormatLogFileName("server", {2024, 3, 5, 12}), "server_2024_03_05-12.log");
     struct SmCase {
         const char *prefix, *name;
-        std::uint32_t number;  // 0: no file of this log
+        std::uint32_t number;  // 0 if the file does not belong to this log.
     };
     for (const SmCase& c : {SmCase{"server", "server_2024_03_05-12.log", 12},
                             {"log", "backlog_2024_03_05-1.log", 0},
@@ -73,7 +73,7 @@ protected:
 TEST_F(CmLogOnDisk, StartsAFileWhenTheSizeOrTheDayIsOver) {
     Open();
     Add(std::string(60, 'a'));
-    Add(std::string(36, 'b') + "\n");  // 62 + 37 + 1 bytes just fit
+    Add(std::string(36, 'b') + "\n");  // 62 + 37 + 1 bytes are exactly the limit.
     Add("c");
     EXPECT_EQ(Read("log_2024_03_05-1.log"), "\r\n" + std::string(60, 'a') + "\r\n" + std::string(36, 'b') + "\r\n");
     EXPECT_EQ(Read("log_2024_03_05-2.log"), "\r\nc");
@@ -87,7 +87,7 @@ TEST_F(CmLogOnDisk, StartsAFileWhenTheSizeOrTheDayIsOver) {
     EXPECT_EQ(Read("log_2024_03_05-4.log"), "\r\nf") << "the clock went back";
 }
 
-TEST_F(CmLogOnDisk, GoesOnInTheFilesItFinds) {
+TEST_F(CmLogOnDisk, ContinuesExistingFiles) {
     fs::create_directories(mPath);
     for (const char* name : {"log_2024_03_05-1.log", "log_2024_03_05-3.log", "backlog_2024_03_05-9.log"})
         WriteText(mPath + "/" + name, "x");
@@ -105,7 +105,7 @@ TEST_F(CmLogOnDisk, DeletesFilesThatAreTooOld) {
                              "log_2024_03_04-7.log", "backlog_2020_01_01-1.log"})
         WriteText(mPath + "/" + name, "x");
     Open(2);
-    fs::remove(mPath + "/log_2024_03_02-1.log");  // somebody was faster
+    fs::remove(mPath + "/log_2024_03_02-1.log");  // As if another process had deleted it.
     Add("a");
     EXPECT_THAT(GetNames(), ElementsAre("backlog_2020_01_01-1.log", "log_2024_03_04-1.log", "log_2024_03_04-7.log",
                                         "log_2024_03_05-1.log"));
@@ -121,7 +121,7 @@ TEST_F(CmLogOnDisk, DeletesFilesThatAreTooOld) {
     EXPECT_EQ(Read("log_2024_03_06-1.log"), "\r\nb\r\nc\r\nc") << "today's file is never deleted";
 }
 
-TEST_F(CmLogOnDisk, OldFileThatStaysCostsNoEntry) {
+TEST_F(CmLogOnDisk, WritesTheEntryEvenIfAnOldFileCannotBeDeleted) {
     fs::create_directories(mPath);
     const std::string old = mPath + "/log_2020_01_01-1.log";
     WriteText(old, "x");
@@ -145,8 +145,8 @@ TEST_F(CmLogOnDisk, FileRemovedByHandIsStartedAnew) {
     }
 }
 
-// Two processes that log to one folder make it, and delete its old files, at the same time.
-TEST_F(CmLogOnDisk, OthersMayBeFaster) {
+// Two processes that log to the same folder may create it, or delete its old files, at the same time.
+TEST_F(CmLogOnDisk, ToleratesAnotherProcessInTheSameFolder) {
     class CmFasterOther : public NmFile::CmFileCalls {
     public:
         CmFasterOther() : mReplaced(Replace(*this)) {}
@@ -173,7 +173,7 @@ TEST_F(CmLogOnDisk, OthersMayBeFaster) {
     EXPECT_THAT(GetNames(), ElementsAre("log_2024_04_14-1.log"));
 }
 
-TEST_F(CmLogOnDisk, PipeInPlaceOfAFileHoldsNobodyUp) {
+TEST_F(CmLogOnDisk, APipeInPlaceOfAFileBlocksNoThread) {
     fs::create_directories(mPath);
     ASSERT_EQ(::mkfifo((mPath + "/log_2024_03_05-1.log").c_str(), 0600), 0);
     Open();
@@ -182,7 +182,7 @@ TEST_F(CmLogOnDisk, PipeInPlaceOfAFileHoldsNobodyUp) {
     EXPECT_EQ(Read("log_2024_03_05-2.log").size(), 103u);
 }
 
-TEST_F(CmLogOnDisk, FaultyDiskCostsOneEntryOnly) {
+TEST_F(CmLogOnDisk, ADiskErrorLosesOnlyOneEntry) {
     for (int failAt = 1, done = 0; !done; ++failAt) {
         SCOPED_TRACE(failAt);
         fs::remove_all(mPath);
@@ -202,7 +202,7 @@ TEST_F(CmLogOnDisk, FaultyDiskCostsOneEntryOnly) {
     }
 }
 
-TEST_F(CmLogOnDisk, TellsWhatIsWrong) {
+TEST_F(CmLogOnDisk, ReportsErrors) {
     const auto codeAndCause = [](const auto& work) -> std::string {
         try {
             work();

@@ -16,7 +16,7 @@ TEST(Process, KnowsTheFileThatHoldsThisCode) {
     EXPECT_EQ(module.GetState(), 1);
 }
 
-TEST(Process, KnowsItsLibraryAfterTheHostHasChangedItsFolder) {
+TEST(Process, FindsItsLibraryAfterTheHostChangedTheWorkingFolder) {
     const std::filesystem::path start = std::filesystem::current_path();
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     std::filesystem::current_path(folder);
@@ -44,7 +44,7 @@ TEST(Process, SetsTheLimitOfOpenFiles) {
     EXPECT_EQ(CmProcess::GetUpperFileHandlesLimit(), old);
 }
 
-// Calls its pure virtual function while nobody has defined it yet.
+// Calls the pure virtual function while no derived class exists yet.
 class CmUnfinishedBase {
 public:
     CmUnfinishedBase() { Call(); }

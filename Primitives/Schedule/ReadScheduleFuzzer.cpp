@@ -1,4 +1,5 @@
-// Any text as a schedule: what is read can be written, reads the same again, and gives times later than asked for.
+// Reads arbitrary text as a schedule. It must read the same after writing, and its next time must be later than the
+// given one.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -13,11 +14,11 @@ void Check(bool holds) {
     if (!holds) std::abort();
 }
 
-// Its clocks change at midnight.
+// A zone whose clocks change at midnight.
 const int zoneIsSet = setenv("TZ", "America/Santiago", 1);
 
 void CheckWriting(const NmSchedule::CmSchedule& schedule) {
-    if (schedule.GetCreationTime().GetYear(true) > 9999) return;  // an offset led beyond the years that texts have
+    if (schedule.GetCreationTime().GetYear(true) > 9999) return;  // The offset led to a year that cannot be written.
     const auto document = NmXerces::CmXmlWrapper::CreateDocument("bank");
     schedule.WriteXML(*document->GetDocumentElement());
     const std::string written = document->ToString("UTF-8");
@@ -49,6 +50,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     }
     CheckWriting(schedule);
     CheckTimes(schedule, schedule.GetCreationTime());
-    CheckTimes(schedule, NmTimeStamp::CmTimeStamp(2021, 9, 4, 12, 0, 0, 0, true));  // the day before a clock change
+    CheckTimes(schedule, NmTimeStamp::CmTimeStamp(2021, 9, 4, 12, 0, 0, 0, true));  // The day before a clock change.
     return 0;
 }

@@ -49,8 +49,8 @@ CmTimeStamp Time(const std::string& text) {
     return stamp;
 }
 
-// Runs the work in a process of its own, whose machine is in that zone. It answers what is wrong, "" for nothing.
-// A process learns its zone once, so the program is started anew.
+// Runs the work in a child process in the given time zone. The work returns an error description, or "".
+// A process reads its time zone only once, so the program is started again.
 template <class Work>
 void InZone(const std::string& zone, Work&& work) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
@@ -123,7 +123,7 @@ INSTANTIATE_TEST_SUITE_P(
                    "2021-10-31T10:00:00+01:00"},
         SmNextCase{"WindowLostInTheClockChange", "Europe/London", daily + Each(hour, 3057, 4379),
                    "2020-03-28T07:00:00Z", "2020-03-30T00:50:57+01:00"},
-        // Where the clocks change at midnight.
+        // Clocks change at midnight here.
         SmNextCase{"DayWithoutMidnight", "America/Havana", daily + At(10), "2021-03-13T20:00:00Z",
                    "2021-03-14T10:00:00-04:00"},
         SmNextCase{"SkippedMidnight", "America/Havana", daily + At(0), "2021-03-13T20:00:00Z",
@@ -136,7 +136,7 @@ INSTANTIATE_TEST_SUITE_P(
                    "2011-12-31T10:00:00+14:00"}),
     [](const auto& info) { return std::string(info.param.name); });
 
-// The definition: from the creation time, each occurrence leads to the next.
+// The definition: starting from the creation time, each occurrence gives the next one.
 TEST(ScheduleDeathTest, FollowsEachOccurrenceFromTheCreationTime) {
     for (const char* zone : {"UTC", "Europe/London", "America/Santiago", "Australia/Lord_Howe"})
         InZone(zone, []() -> std::string {
@@ -160,7 +160,7 @@ TEST(ScheduleDeathTest, FollowsEachOccurrenceFromTheCreationTime) {
         });
 }
 
-// Where an occurrence seems to belong to another day, going on from there would shift all later ones.
+// If an occurrence looks like one of another day, repeated calls would shift all later ones.
 TEST(ScheduleDeathTest, KeepsItsRhythmWhereWindowsTouch) {
     InZone("Europe/Copenhagen", []() -> std::string {
         const auto next = [](const std::string& subday, const char* after) {
@@ -225,7 +225,7 @@ struct SmFaultCase {
 };
 class CmFault : public testing::TestWithParam<SmFaultCase> {};
 
-TEST_P(CmFault, IsNamed) {
+TEST_P(CmFault, IsReported) {
     EXPECT_EQ(MessagesOf("<schedule creationtime='2021-01-01T00:00:00Z'>" + GetParam().content + "</schedule>"),
               std::string("Error reading 'schedule' node! ") + GetParam().message);
 }

@@ -1,4 +1,4 @@
-// Everything here stays on the loopback interface.
+// These tests use only the loopback interface.
 #include "Primitives/Socket/DatagramSocket.h"
 
 #include <fcntl.h>
@@ -18,7 +18,7 @@ struct SmFamily {
     const char* host;
 };
 void PrintTo(const SmFamily& f, std::ostream* out) { *out << f.name; }
-constexpr const char* Group = "239.255.42.99";  // on loopback the system has none for IPv6
+constexpr const char* Group = "239.255.42.99";  // There are no IPv6 groups on loopback.
 
 NmNetworkAdapter::CmNetworkAdapterInfo LoopbackWith(const std::string& address) {
     NmNetworkAdapter::CmAdapterList list;
@@ -50,7 +50,7 @@ std::string ReceiveNow(CmDatagramSocket& by) {
     return text;
 }
 
-// A busy system delivers late even on loopback.
+// On a busy system, delivery takes a while even on loopback.
 std::string Receive(CmDatagramSocket& by) {
     std::list<int> descriptors;
     by.GetDescriptors(descriptors);
@@ -114,7 +114,7 @@ TEST_P(CmFamily, RestrictedSocketHearsOnlyItsSource) {
     EXPECT_EQ(ReceiveNow(receiver), "nothing");
 }
 
-// The system would give a connected socket nothing at all of its groups.
+// A connected socket would receive nothing from its groups.
 TEST(DatagramSocket, RestrictionHoldsForGroups) {
     CmDatagramSocket source, stranger, receiver;
     const std::uint16_t port = receiver.Open(0, "127.0.0.1", source.Open(0));
@@ -133,7 +133,7 @@ TEST(DatagramSocket, GroupsReachThoseThatJoined) {
     other.Open(port, "", 0, true);
     sender.Open(0);
     for (CmDatagramSocket* each : {&joined, &sender}) each->JoinMulticastGroup(Group, &Loopback());
-    // The adapter is known by its number: others may have its address.
+    // The adapter is selected by its index, because others may have the same address.
     const auto numbered = LoopbackWith("192.0.2.7");
     joinedToo.JoinMulticastGroup(Group, &numbered);
     joined.SetReceiveBufferSize(1'000'000);
@@ -167,7 +167,7 @@ TEST(DatagramSocket, OneThatDoesNotFitIsAnError) {
     EXPECT_EQ(Receive(socket), std::string(100, 'y'));
 }
 
-TEST(DatagramSocket, FailuresTellTheOperation) {
+TEST(DatagramSocket, FailuresNameTheOperation) {
     CmDatagramSocket first, second, plain;
     CmDatagram datagram(1);
     sockaddr_storage address = CmDatagramSocket::SmHost(9, "::1", AF_INET6, false).address;

@@ -30,7 +30,7 @@ TEST(NetworkAdapter, ListsWiresThatAreUp) {
     CmAdapterList list;
     list.AddLink("lo", 1, ARPHRD_LOOPBACK);
     list.AddLink("wlan0", 2);
-    list.AddLink("eth0", 3, ARPHRD_ETHER, IFF_UP);  // no cable
+    list.AddLink("eth0", 3, ARPHRD_ETHER, IFF_UP);  // No cable.
     list.AddLink("eth1", 4);
     list.AddLink("eth2", 5);
     const auto adapters = list.Read(system.GetPath());
@@ -59,7 +59,7 @@ TEST(NetworkAdapter, AddressesHaveTheMaskOfTheirNetwork) {
     EXPECT_THAT(Texts(adapters.at(0).GetBroadcastAddresses()),
                 ElementsAre("192.168.1.255 ", "192.168.1.255 ", "10.15.255.255 "));
     EXPECT_EQ(adapters.at(0).GetIPv6ScopeId(), 3u);
-    // Alone in its network: a mask of no bits would make every host its neighbour.
+    // An address that is alone in its network keeps the full mask. With an empty one, every host would be local.
     EXPECT_THAT(Texts(adapters.at(1).GetAddresses()), ElementsAre("10.9.9.9 255.255.255.255"));
 }
 

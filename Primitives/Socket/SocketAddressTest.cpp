@@ -39,7 +39,7 @@ TEST(SocketAddress, TextsHoldTheAddressAlone) {
     EXPECT_THROW(getPort(nullptr), NmError::CmError);
 }
 
-TEST(SocketAddress, BracketsGoOnlyInPairs) {
+TEST(SocketAddress, RemovesOnlyPairsOfBrackets) {
     for (const auto& [text, expected] :
          {std::pair{"[::1]", "::1"}, {"[]", ""}, {"[", "["}, {"]", "]"}, {"[::1", "[::1"}})
         EXPECT_EQ(RemoveAddressBrackets(text), expected);
@@ -53,14 +53,14 @@ TEST(SocketAddress, LocalhostYieldsBothFamiliesWhateverTheSystemPrefers) {
         texts.push_back(ConvertAddressToString(each->ai_addr, each->ai_addrlen));
         EXPECT_EQ(getPort(each->ai_addr), 80);
     }
-    ASSERT_GE(texts.size(), 3u);  // the system's own answer comes first
+    ASSERT_GE(texts.size(), 3u);  // The system's own result comes first.
     EXPECT_EQ(texts.end()[-2], "127.0.0.1");
     EXPECT_EQ(texts.end()[-1], "::1");
     EXPECT_EQ(first->ai_next, nullptr);
     EXPECT_THROW(GetHostAddressList("no host", 80, SOCK_STREAM, AF_UNSPEC), NmError::CmError);
 }
 
-TEST(Sockets, CountTheirStarts) {
+TEST(Sockets, CountInitializations) {
     InitializeSockets();
     DeinitializeSockets();
     EXPECT_THROW(DeinitializeSockets(), NmError::CmError);

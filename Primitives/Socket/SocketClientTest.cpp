@@ -14,7 +14,7 @@ namespace {
 
 constexpr CmTimeSpan NoLimit = CmTimeSpan::FromMilliseconds(-1);
 
-// A port that neither accepts nor refuses: its queue is full.
+// A port that neither accepts nor refuses connections, because its queue is full.
 class CmSilentPort {
 public:
     std::uint16_t Get() const { return mListener.GetPort(); }
@@ -24,7 +24,7 @@ private:
     NmTesting::CmDescriptor mFirst = NmTesting::ConnectTo(mListener.GetPort());
 };
 
-// Accepts over TLS, one peer after the other, and counts those that completed the handshake.
+// Accepts TLS connections one by one, and counts the completed handshakes.
 class CmSecureServer {
 public:
     explicit CmSecureServer(SmCertificatePtr certificate)
@@ -37,7 +37,7 @@ public:
                           }).empty())
                           ++mHandshakes;
                   }
-              } catch (const std::system_error&) {  // stopped
+              } catch (const std::system_error&) {  // The listener was stopped.
               }
           }) {}
     ~CmSecureServer() { Stop(); }
@@ -88,11 +88,11 @@ TEST(SocketClient, RefusalNamesPortHostAndCause) {
     EXPECT_EQ(CodesOf([&] { client.Connect(free, "no host", NoLimit); }), SmCodes{CmSocketError::Connect});
 }
 
-// "localhost" has several addresses, at least one of them twice.
+// "localhost" has several addresses, and at least one of them is listed twice.
 TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
     const NmTesting::CmListener listener;
     auto served = std::async(std::launch::async, [&] {
-        listener.Accept();  // and hang up
+        listener.Accept();  // The connection is closed at once.
         return AcceptFrom(listener, SmLink::Secure);
     });
     CmStreamSocketClient client;
@@ -130,7 +130,7 @@ TEST(SocketClient, EarlierCancellationEndsOneConnect) {
     CmSocketCancelObject cancel;
     const auto connect = [&] { return client.Connect(listener.GetPort(), "127.0.0.1", NoLimit, &cancel); };
     cancel.Cancel(false);
-    cancel.Cancel(true);  // too late to change how it ends
+    cancel.Cancel(true);  // Only the first cancellation counts.
     EXPECT_EQ(connect(), nullptr);
     EXPECT_NE(connect(), nullptr);
     cancel.Cancel(true);
@@ -140,7 +140,7 @@ TEST(SocketClient, EarlierCancellationEndsOneConnect) {
     EXPECT_FALSE(cancel.GetCancelEvent().IsSet());
 }
 
-// "localhost" has several addresses: a cancellation must not only end the attempt on one of them.
+// "localhost" has several addresses. A cancellation must end the whole call, not just the attempt on one of them.
 TEST(SocketClient, CancellationEndsAConnectThatWaits) {
     const CmSilentPort silent;
     CmStreamSocketClient client;
@@ -150,7 +150,7 @@ TEST(SocketClient, CancellationEndsAConnectThatWaits) {
         auto codes = std::async(std::launch::async, [&] {
             return CodesOf([&] { EXPECT_EQ(client.Connect(silent.Get(), "localhost", NoLimit, &cancel), nullptr); });
         });
-        codes.wait_for(std::chrono::milliseconds(i % 5));  // meets another step of the connect each time
+        codes.wait_for(std::chrono::milliseconds(i % 5));  // Cancels in a different step each time.
         cancel.Cancel(throws);
         EXPECT_EQ(codes.get(), throws ? SmCodes{CmSocketError::Cancelled} : SmCodes{});
     }

@@ -43,7 +43,7 @@ bool IsReadable(CmStreamSocketConnection& connection, CmTimeSpan timeout) {
     return read;
 }
 
-// Interrupts the process's only thread again and again.
+// Interrupts the process's only thread repeatedly.
 class CmSignals {
 public:
     explicit CmSignals(std::chrono::microseconds interval) {
@@ -60,7 +60,7 @@ public:
     }
 };
 
-// What holds for every connection, whatever is beneath it.
+// These tests run on both plain and TLS connections.
 class CmConnection : public testing::TestWithParam<SmLink> {
 protected:
     CmConnectedPair mPair{GetParam()};
@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(, CmConnection, testing::Values(SmLink::Plain, SmLink::
 TEST_P(CmConnection, ModeOfACallLeavesTheConnectionsOwn) {
     EXPECT_EQ(ReadByte(mNear, NonBlocking), 0u);
     mNear.SetMode(2);
-    auto answer = std::async(std::launch::async, [&] { return ReadText(mNear, 3); });  // blocks all the same
+    auto answer = std::async(std::launch::async, [&] { return ReadText(mNear, 3); });  // Blocks in spite of the mode.
     WriteText(mFar, "abc");
     EXPECT_EQ(answer.get(), "abc");
     EXPECT_EQ(ReadByte(mNear, 0), 0u);
@@ -93,9 +93,9 @@ TEST_P(CmConnection, ClosedPeerIsCodeOneAfterAllItsData) {
         EXPECT_EQ(CodesOf([&] { ReadByte(mNear, mode); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 }
 
-// As the tickets do that servers of TLS 1.3 send to a client that only writes.
+// For example, TLS 1.3 servers send session tickets even to a client that only writes.
 TEST_P(CmConnection, UnreadInputDoesNotCutLingeringShort) {
-    const std::string much(250'000, 'x');  // more than the far end holds
+    const std::string much(250'000, 'x');  // More than the peer can buffer.
     mNear.SetSendBufferSize(200'000);
     mNear.SetLingerValue(true, CmTimeSpan::FromSeconds(60));
     NmTesting::CmWaitingThread closing([&] {
@@ -114,7 +114,7 @@ TEST_P(CmConnection, WaitTellsWhatCanBeReadNow) {
     WriteText(mFar, "abc");
     EXPECT_TRUE(IsReadable(mNear, CmTimeSpan::FromMilliseconds(-1)));
     EXPECT_EQ(ReadByte(mNear, Blocking), 1u);
-    // The rest may be with the TLS session already, and the socket silent.
+    // The TLS session may have buffered the rest already, so that the socket is no longer readable.
     bool read = true, write = true, exception = true;
     EXPECT_TRUE(mNear.Wait(read, write, exception, CmTimeSpan::FromSeconds(20)));
     EXPECT_TRUE(read && write && !exception);
@@ -141,11 +141,11 @@ TEST_P(CmConnection, TimeoutEndsABlockingReadAmongSignals) {
 
 TEST_P(CmConnection, CloseEndsAReadAndAWriteOfOtherThreads) {
     const std::string much(64 * 1024, 'x');
-    mNear.SetLingerValue(false, CmTimeSpan());  // or the close would wait for the far end to read
+    mNear.SetLingerValue(false, CmTimeSpan());  // Otherwise Close would wait until the peer has read everything.
     std::promise<void> full;
     auto reader = std::async(std::launch::async, [&] { return CodesOf([&] { ReadByte(mNear, Blocking); }); });
     auto writer = std::async(std::launch::async, [&] {
-        // Nobody reads at the far end, so that one of these waits.
+        // The peer does not read, so one of these writes blocks.
         bool told = false;
         return CodesOf([&] {
             for (;;) {
@@ -176,7 +176,7 @@ TEST_P(CmConnection, EndOfItsClientEndsAReadOfAnotherThread) {
     reader.Join();
 }
 
-// Both ends write before they read: whoever waited with a write for a read, or the other way round, would stop here.
+// Both ends write before they read. This would deadlock if a write had to wait for a read, or the other way round.
 TEST_P(CmConnection, BothDirectionsFlowAtOnce) {
     const std::size_t total = 20'000'000;
     const auto pattern = [](std::size_t position) { return static_cast<char>(position * 2654435761u >> 13); };
@@ -213,7 +213,7 @@ TEST(SocketConnection, NonBlockingWriteTakesWhatFits) {
     EXPECT_EQ(ReadText(pair.far, sent), std::string(sent, 'x'));
 }
 
-// A wait that ended at once and told nothing would be repeated for ever.
+// If the wait returned immediately without setting a flag, the caller would repeat it forever.
 TEST(SocketConnection, BrokenConnectionIsAnException) {
     CmConnectedPair pair(SmLink::Plain);
     pair.far.SetLingerValue(true, CmTimeSpan());

@@ -70,10 +70,10 @@ TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {
     third.Open(port, AF_INET, "", true);
 }
 
-TEST(SocketServer, HasItsPortBackWhileAnotherProgramStarts) {
+TEST(SocketServer, CanReopenItsPortWhileAnotherProgramStarts) {
     CmStreamSocketServer server;
     const std::uint16_t port = server.Open(0, AF_INET, "", false);
-    const CmDescriptor copy(dup(server.GetDescriptor()));  // as that program has for a moment
+    const CmDescriptor copy(dup(server.GetDescriptor()));  // The other program has such a copy for a moment.
     server.Close();
     EXPECT_EQ(server.Open(port, AF_INET, "", false), port);
 }
@@ -122,7 +122,7 @@ TEST(SocketServer, PeersThatShakeHandsDelayNobody) {
     CmStreamSocketServer server;
     const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
     const CmDescriptor silent = ConnectTo(port), slow = ConnectTo(port);
-    EXPECT_EQ(send(slow.Get(), "\x16\x03\x01", 3, 0), 3);  // begins a record
+    EXPECT_EQ(send(slow.Get(), "\x16\x03\x01", 3, 0), 3);  // The start of a TLS record.
     auto honest = ConnectOverTLS(port);
     EXPECT_EQ(Listen(server, NoLimit), NewConnection);
     EXPECT_TRUE(honest.get());
@@ -152,7 +152,7 @@ TEST(SocketServer, CertificateOfAnEarlierOpenIsNotKept) {
     EXPECT_THROW(server.Open(0, AF_UNSPEC, unknown, false), NmError::CmSystemError);
     EXPECT_EQ(server.GetDescriptor(), InvalidDescriptor);
     const std::uint16_t port = server.Open(0, AF_INET, StoredThumbprint(), false);
-    // Not without TLS because of a mistaken name.
+    // An unknown thumbprint must not switch off TLS.
     EXPECT_THROW(server.Open(0, AF_INET, unknown, false), NmError::CmSystemError);
     auto secure = ConnectOverTLS(port);
     EXPECT_EQ(Listen(server, NoLimit), NewConnection);

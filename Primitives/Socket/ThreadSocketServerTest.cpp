@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto Blocking = CmThreadSocketConnection::Blocking, NonBlocking = CmThreadSocketConnection::NonBlocking;
 
-// Answers everything with the same bytes, unless a test has other plans.
+// Echoes everything, unless a test replaces one of the hooks.
 class CmEcho : public CmThreadSocketConnection {
 public:
     struct SmPlan {
@@ -64,7 +64,7 @@ private:
         mAfterwards = "still here";
         return true;
     }
-    // Runs when the connection has been reported as finished already.
+    // Runs after the connection has been reported as finished.
     void PostThreadFunction(void*) override {
         EXPECT_EQ(mAfterwards, "still here");
         ++mPlan.ended;
@@ -74,12 +74,12 @@ private:
     std::string mAfterwards;
 };
 
-// A peer that means no good, or has broken down.
+// A malicious or broken peer.
 struct SmStranger {
     const char* name;
-    bool shakesHands;  // where there is TLS
+    bool shakesHands;  // Only over TLS.
     std::string sends;
-    bool again = false;  // tries to shake hands once more
+    bool again = false;  // Requests a renegotiation.
 };
 
 class CmEchoServer {
@@ -103,7 +103,7 @@ public:
         return connection;
     }
     CmDescriptor ConnectPlainly() const { return ConnectTo(mPort); }
-    // The connection stays open, and nobody cares for it any more.
+    // The connection stays open and is not used again.
     CmDescriptor ConnectStranger(const SmStranger& stranger) const {
         CmDescriptor peer = ConnectPlainly();
         if (mSecure && stranger.shakesHands) {
@@ -119,7 +119,7 @@ public:
         send(peer.Get(), stranger.sends.data(), stranger.sends.size(), MSG_NOSIGNAL);
         return peer;
     }
-    // Whether an honest client gets its answer.
+    // Returns whether a well-behaved client gets its answer.
     bool Serves(const std::string& question = "question") const {
         std::string answer(question.size(), ' ');
         const SmCodes codes = CodesOf([&] {
@@ -150,7 +150,7 @@ INSTANTIATE_TEST_SUITE_P(, CmThreadServer, testing::Values(SmLink::Plain, SmLink
 
 }  // namespace
 
-TEST_P(CmThreadServer, ServesHonestPeersAmongHundredsOfOthers) {
+TEST_P(CmThreadServer, ServesGoodPeersAmongHundredsOfBadOnes) {
     const SmStranger strangers[] = {
         {"Silent", false, ""},
         {"BeginsAHandshake", false, {"\x16\x03\x01\x02", 4}},
@@ -176,7 +176,7 @@ TEST_P(CmThreadServer, ServesHonestPeersAmongHundredsOfOthers) {
     for (int i = 0; i < 16; ++i)
         honest.push_back(std::async(std::launch::async, [&] { return mServer.Serves("longer than its buffers"); }));
     for (auto& each : honest) EXPECT_TRUE(each.get());
-    // The others hang on.
+    // The other peers are still connected.
     EXPECT_LT(mServer.Stop(), std::chrono::seconds(10));
     EXPECT_EQ(mServer.plan.begun, mServer.plan.ended);
 }
@@ -226,7 +226,7 @@ TEST_P(CmThreadServer, ServesOtherPrograms) {
     const std::string port = std::to_string(mServer.GetPort());
     const bool secure = GetParam() == SmLink::Secure;
 
-    // To curl the echo of its request is an answer without a header.
+    // curl takes the echo of its request as an HTTP/0.9 response, which has no headers.
     NmTesting::CmProgram curl({"curl", "-sS", "--http0.9", "--cacert", trusted,
                                (secure ? "https://localhost:" : "http://localhost:") + port + "/greeting"});
     EXPECT_TRUE(curl.ReadAll().starts_with("GET /greeting HTTP/1.1\r\n"));
@@ -247,7 +247,7 @@ TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {
         connection.Read(&byte, 1, Blocking);
         const std::string much(1 << 20, 'x');
         for (;;) {
-            if (byte == 'w') connection.Write(much.data(), much.size(), Blocking);  // which nobody reads
+            if (byte == 'w') connection.Write(much.data(), much.size(), Blocking);  // The peer never reads.
             if (byte == 'r') connection.Read(&byte, 1, Blocking);
         }
     };
@@ -266,7 +266,7 @@ TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {
     for (const CmEchoServer& each : servers) EXPECT_EQ(each.plan.ended, 2);
 }
 
-TEST(ThreadSocketServer, StopsConnectionsThatRefuseTo) {
+TEST(ThreadSocketServer, StopsConnectionsWhoseStopThrows) {
     CmEchoServer server(SmLink::Plain);
     server.plan.stop = [] { NM_THROW(NmError::CmError, "Refused by the test"); };
     server.Start();
@@ -294,7 +294,7 @@ TEST(ThreadSocketServer, RefusesWhatItCannotServeAndGoesOn) {
         };
         const CmDescriptor peer = server.ConnectPlainly();
         while (refused == 0) std::this_thread::yield();
-        // It is found when the server is at work for others.
+        // The server notices it only while it serves others.
         for (pollfd end{peer.Get(), POLLIN, 0}; poll(&end, 1, 0) == 0;) EXPECT_TRUE(server.Serves());
         EXPECT_EQ(ReadToTheEnd(peer), "");
         server.plan.enter = [] {};
@@ -328,7 +328,7 @@ TEST(ThreadSocketServer, OutlivesAShortageOfDescriptors) {
     const CmDescriptor spare(dup(STDERR_FILENO));
     const rlimit none{static_cast<rlim_t>(CmDescriptor(dup(spare.Get())).Get()) + 1, before.rlim_max};
     setrlimit(RLIMIT_NOFILE, &none);
-    const CmDescriptor peer = server.ConnectPlainly();  // has the last one
+    const CmDescriptor peer = server.ConnectPlainly();  // Takes the last descriptor.
     EXPECT_EQ(send(peer.Get(), "?", 1, 0), 1);
     pollfd answer{peer.Get(), POLLIN, 0};
     EXPECT_EQ(poll(&answer, 1, 50), 0);
@@ -342,7 +342,7 @@ TEST(ThreadSocketServer, BuffersKeepWhatThePeerDoesNotTake) {
     server.plan.read = [&](CmEcho& connection) {
         char text[10];
         EXPECT_EQ(connection.Read(text, 2), 2u);
-        // The other two wait in the buffer, whatever becomes of it.
+        // The other two bytes stay available, even if the buffer is resized.
         bool read = true, write = true, exception = true;
         connection.WaitForActivity(read, write, exception, CmTimeSpan::FromSeconds(60));
         EXPECT_TRUE(read && !write && !exception);
@@ -370,14 +370,14 @@ TEST(ThreadSocketServer, BuffersKeepWhatThePeerDoesNotTake) {
     EXPECT_EQ(text.substr(count), std::to_string(count) + "\n");
 }
 
-TEST(ThreadSocketServer, ConnectionWithoutAWishEndsAtOnce) {
+TEST(ThreadSocketServer, ConnectionThatWaitsForNothingEndsAtOnce) {
     CmEchoServer server(SmLink::Plain);
     server.plan.begin = [](CmEcho& connection) { connection.SetWaitForRead(false); };
     server.Start();
     EXPECT_EQ(ReadToTheEnd(server.ConnectPlainly()), "");
 }
 
-TEST(ThreadSocketServer, StartTellsWhatFailed) {
+TEST(ThreadSocketServer, StartReportsFailures) {
     CmEcho::SmPlan plan;
     CmEcho prototype(plan);
     CmThreadSocketServer first, second;
@@ -391,7 +391,7 @@ TEST(ThreadSocketServer, StartTellsWhatFailed) {
         }
         return -1;
     };
-    EXPECT_EQ(codeOf(first, 0, ""), 0);  // runs, and goes on
+    EXPECT_EQ(codeOf(first, 0, ""), 0);  // It is already running, and continues.
     ConnectTo(port);
     EXPECT_EQ(codeOf(second, port, ""), 0);
     EXPECT_EQ(codeOf(second, 0, "unknown"), 0);

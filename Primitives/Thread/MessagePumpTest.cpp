@@ -17,7 +17,7 @@ using NmTesting::CmWaitingThread;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
-// Stands before the system's function, so that a test can set the wall clock of this program.
+// Replaces the system's function, so that a test can set the clock of this program.
 static std::atomic<std::time_t> clockSetForward{0};
 extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
     const long result = syscall(SYS_clock_gettime, clock, time);
@@ -27,21 +27,21 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
 
 namespace {
 
-// A pump that notes which calls ran, and can be made to wait so that calls queue up.
+// Records which calls have run.
 class CmNotingPump : public CmMessagePump {
 public:
     ~CmNotingPump() override { Stop(); }
     Call Note(char call) {
         return [this, call] { mRan += call; };
     }
-    // What has run once all plain calls have.
+    // Waits for all calls without a delay, and returns what has run.
     std::string Ran() {
         CallThreadBlocking([] { return nullptr; });
         return mRan;
     }
 
 protected:
-    // On the pump's thread already, so this may neither queue nor wait.
+    // This already runs on the pump's thread, so it must neither queue nor wait.
     void PreThreadFunction(void*) override {
         CallThreadBlocking([] { return nullptr; });
     }
@@ -68,7 +68,7 @@ constexpr char Stopped[] = "Called function on stopped thread.";
 TEST(MessagePump, RunsDelayedCallsOnceDueAndPlainOnesInOrder) {
     CmNotingPump pump;
     CmTimeStamp due;
-    do {  // again where the machine was so slow that they were due already
+    do {  // Repeat this if the machine was so slow that the calls are already due.
         pump.RemoveCalls(1);
         due = Now() + CmTimeSpan::FromMilliseconds(3);
         pump.CallThreadIn(pump.Note('z'), CmTimeSpan::FromMilliseconds(6), 1);
@@ -146,7 +146,7 @@ TEST(MessagePump, BlockingCallAlwaysAnswers) {
               "thrown");
     EXPECT_EQ(TextOf(pump.CallThreadBlocking([&] { return pump.CallThreadBlocking(answer("in place")); })), "in place");
 
-    // The same waiting call is withdrawn, then dropped by Stop, then by an error that ends the thread.
+    // The waiting call is dropped by RemoveCalls, then by Stop, and then by an error that ends the thread.
     const auto expectDropped = [&](auto drop) {
         const auto busy = std::make_shared<std::latch>(1), go = std::make_shared<std::latch>(1);
         pump.CallThread([=] { busy->count_down(), go->wait(); }, 1);
@@ -194,7 +194,7 @@ TEST(MessagePump, CannotStopOrStartItself) {
     EXPECT_THROW(pump.CallThreadAt([] {}, Now() + CmTimeSpan::FromSeconds(1), 1), CmThreadError);
 }
 
-// Posts fall together with Stop again and again: none may be kept for the next Start.
+// Posts calls while the pump stops. None of them may run after the next Start.
 TEST(MessagePump, CallPostedBeforeAStopNeverRunsAfterIt) {
     CmMessagePump pump;
     std::atomic<int> run{0}, late{0};

@@ -23,7 +23,7 @@ private:
     std::function<void()> mWork;
 };
 
-// True when that many tasks run at the same time.
+// Returns once that many tasks have run at the same time.
 void ExpectWorkers(CmThreadPool& pool, int count) {
     const auto together = std::make_shared<std::latch>(count);
     for (int i = 0; i < count; ++i) pool.Assign(new CmTask([together] { together->arrive_and_wait(); }), true);
@@ -32,7 +32,7 @@ void ExpectWorkers(CmThreadPool& pool, int count) {
 
 }  // namespace
 
-TEST(ThreadPool, RefusesToHaveNoThreads) {
+TEST(ThreadPool, RefusesASizeOfZero) {
     try {
         CmThreadPool().Start(0);
         FAIL();
@@ -45,7 +45,7 @@ TEST(ThreadPool, RefusesToHaveNoThreads) {
     }
 }
 
-TEST(ThreadPool, RefusesATaskThatIsNone) { EXPECT_THROW(CmThreadPool().Assign(nullptr, true), CmThreadPoolError); }
+TEST(ThreadPool, RefusesANullTask) { EXPECT_THROW(CmThreadPool().Assign(nullptr, true), CmThreadPoolError); }
 
 TEST(ThreadPool, StopFinishesOrDiscardsWhatIsQueued) {
     for (const bool discard : {false, true}) {
@@ -58,7 +58,7 @@ TEST(ThreadPool, StopFinishesOrDiscardsWhatIsQueued) {
         pool.Assign(new CmTask([&] {
                         begun.count_down();
                         go.wait();
-                        // Assigned during the stop: for the next start.
+                        // A task that is assigned during Stop runs after the next Start.
                         pool.Assign(new CmTask([&] { ran += 100; }), true);
                         throw NmError::CmError("Task", "Error in task!");
                     }),
@@ -82,7 +82,7 @@ TEST(ThreadPool, StopFinishesOrDiscardsWhatIsQueued) {
 TEST(ThreadPool, StartsWholeAfterAStartThatFailedHalfWay) {
     CmThreadPool pool;
     std::optional<NmTesting::CmNoNewThreads> noNewThreads;
-    pool.Assign(new CmTask([&] { noNewThreads.emplace(); }), true);  // runs on the first worker
+    pool.Assign(new CmTask([&] { noNewThreads.emplace(); }), true);  // This runs on the first worker.
     EXPECT_THROW(pool.Start(100000), CmThreadPoolError);
     noNewThreads.reset();
     pool.Start(4);

@@ -64,7 +64,7 @@ TEST(ThreadQueue, CancelReleasesEverybodyUntilContinued) {
     full.Enqueue(0);
     for (int i = 0; i < 2; ++i) {
         std::list<CmWaitingThread> threads;
-        // One after the other: else a thread that sleeps may merely be waiting for the queue's lock.
+        // Start them one by one. Otherwise a sleeping thread might only be waiting for the queue's lock.
         const auto block = [&](auto call) { threads.emplace_back(call).AwaitSleep(); };
         for (int k = 0; k < 2; ++k) {
             block([&] { EXPECT_FALSE(full.EnqueueBlocking(1)); });
@@ -86,15 +86,15 @@ TEST(ThreadQueue, CancelReleasesEverybodyUntilContinued) {
         }
         threads.clear();
         int out = 7;
-        EXPECT_FALSE(full.DequeueBlocking(out));  // though there is an item
-        EXPECT_FALSE(empty.EnqueueBlocking(1));   // though there is room
+        EXPECT_FALSE(full.DequeueBlocking(out));  // In spite of an item.
+        EXPECT_FALSE(empty.EnqueueBlocking(1));   // In spite of free space.
         EXPECT_TRUE(full.Dequeue(out) && full.Enqueue(out));
         full.ContinueBlocking();
         empty.ContinueBlocking();
     }
 }
 
-// Its first copy out of the queue fails.
+// Throws when it is copied out of the queue for the first time.
 struct SmStubborn {
     SmStubborn() = default;
     SmStubborn(const SmStubborn&) = default;
@@ -130,7 +130,7 @@ TEST(ThreadQueue, WakeUpIsPassedOnWhenAnItemCannotBeCopied) {
     EXPECT_EQ(failed, 1);
 }
 
-// The end of an item may need locks whose holders call the queue.
+// An item's destructor may take a lock that another thread holds while it calls the queue.
 TEST(ThreadQueue, ReplacedItemsEndWithoutItsLock) {
     CmThreadQueue<std::shared_ptr<void>> queue(2);
     int ended = 0;
@@ -148,7 +148,7 @@ TEST(ThreadQueue, ReplacedItemsEndWithoutItsLock) {
     EXPECT_EQ(ended, 2);
 }
 
-// Small bound, many threads, and time-outs that fall together with wake-ups: nobody may sleep beside work.
+// A small queue, many threads, and timeouts that coincide with wake-ups. No thread may sleep while there is work.
 TEST(ThreadQueue, EveryItemArrivesOnceUnderLoad) {
     constexpr int threads = 4, items = 5000;
     CmThreadQueue<int> queue(3);

@@ -15,7 +15,7 @@ using NmTimeStamp::CmTimeSpan;
 
 namespace {
 
-// Notes which hooks ran; the named one throws.
+// Records which hooks have run. The hook with the given name throws.
 class CmHooks : public CmThread {
 public:
     explicit CmHooks(char throwing) : mThrowing(throwing) {}
@@ -52,7 +52,7 @@ class CmThreadHooks : public testing::TestWithParam<SmHookCase> {};
 TEST_P(CmThreadHooks, RunInOrder) {
     const SmHookCase& c = GetParam();
     CmHooks thread(c.throwing);
-    for (int i = 0; i < 2; ++i) {  // a joined object can be run again
+    for (int i = 0; i < 2; ++i) {  // The object can be started again after Join.
         thread.ran.clear();
         testing::internal::CaptureStderr();
         thread.Run(c.answer ? &thread : nullptr);
@@ -138,7 +138,7 @@ public:
 
 protected:
     bool OnTimer(void*) override {
-        const int end = last;  // a test may change it as soon as it sees this call
+        const int end = last;  // A test may change it as soon as it notices this call.
         return ++calls != end;
     }
 };
@@ -184,7 +184,7 @@ TEST(ThreadTimer, CancelEndsTheWait) {
     timer.Cancel();
 }
 
-// The call in progress may need a lock that the starting thread holds.
+// The running callback may need a lock that the thread calling Start holds.
 TEST(ThreadTimer, StartingAnewDoesNotWaitForACall) {
     struct SmCalls {
         std::latch first{1}, startedAnew{1}, second{1};
@@ -213,7 +213,7 @@ TEST(ThreadTimer, CallsThePlainFunctionIfThereIsOne) {
 }
 
 TEST(DebugLine, GoesToTheFileThatTheEnvironmentNames) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a new process: the variable is read once
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // Starts a new process, because the variable is read only once.
     const auto write = [](const char* file) {
         setenv("OSTRAKIT_DEBUG", file, 1);
         WriteDebugLine("one");

@@ -78,7 +78,7 @@ TEST(Event, OfOneNameIsOneEvent) {
     EXPECT_FALSE(fresh.IsSet());
 }
 
-// Whether the first mixed wait has given the event a descriptor changes how it works inside.
+// An event works differently inside after a mixed wait has created its descriptor.
 class CmEventOfEitherKind : public testing::TestWithParam<bool> {
 protected:
     void Prepare(CmCondition& event) const {
@@ -168,7 +168,7 @@ TEST(MultiWait, NoSignalIsLostOrDoubledAmongMixedWaiters) {
         ASSERT_EQ(count, i);
     }
     stop.Set();
-    for (; plainWaiters > 0; std::this_thread::yield()) signal.Set();  // two Sets count as one while nobody waits
+    for (; plainWaiters > 0; std::this_thread::yield()) signal.Set();  // Without a waiter, two calls count as one.
 }
 
 TEST(Mutex, IsRecursiveAndFreeAfterItsOwnersDeath) {
@@ -181,7 +181,7 @@ TEST(Mutex, IsRecursiveAndFreeAfterItsOwnersDeath) {
     std::thread([&] { const CmScopedMutexLock other(mutex); }).join();
 }
 
-TEST(Mutex, NobodyUnlocksWhatHeDoesNotHold) {
+TEST(Mutex, CanOnlyBeUnlockedByItsOwner) {
 #if __has_feature(thread_sanitizer)
     GTEST_SKIP() << "the thread sanitizer reports the misuse itself";
 #endif
@@ -214,7 +214,7 @@ TEST(ConditionVariable, TimedWaitHoldsTheMutexAgain) {
     CmMutex mutex;
     CmConditionVariable variable;
     const CmScopedMutexLock lock(mutex);
-    variable.Signal();  // nobody waits: forgotten
+    variable.Signal();  // Has no effect, because no thread waits.
     variable.Broadcast();
     EXPECT_FALSE(variable.Wait(mutex, CmTimeSpan::FromMilliseconds(1)));
     EXPECT_EQ(CodeOf<CmConditionVariableError>(
@@ -241,7 +241,7 @@ TEST(ConditionVariable, WakesTheOldestAndThenAllThatWait) {
     for (auto& thread : threads) thread.Join();
 }
 
-// The time-out of the older waiter and a single Signal fall together again and again: exactly one waiter gets it.
+// The older waiter times out while Signal is called once. Exactly one of the waiters must receive the signal.
 TEST(ConditionVariable, SignalAtATimeOutIsNeitherLostNorLeftBehind) {
     CmMutex mutex;
     CmConditionVariable variable;
@@ -255,7 +255,7 @@ TEST(ConditionVariable, SignalAtATimeOutIsNeitherLostNorLeftBehind) {
             EXPECT_TRUE(variable.Wait(mutex, LongTime));
         };
         signaller = std::jthread([&] {
-            mutex.Lock();  // the older one waits now
+            mutex.Lock();  // The older one is waiting now.
             patient = std::jthread(waitPatiently);
             while (!patientWaits) {
                 const CmScopedMutexLock unlock(mutex, SmInverse::Unlock);

@@ -18,7 +18,7 @@ using NmTesting::CodeOf;
 using testing::StrEq;
 using testing::ThrowsMessage;
 
-// The tests' machine keeps Danish time: one hour ahead of UTC, two in summer.
+// The tests run in Danish time, which is one hour ahead of UTC, and two hours in summer.
 static const int zoneIsSet = setenv("TZ", "Europe/Copenhagen", 1);
 
 static CmTimeStamp Utc(const char* text) {
@@ -58,7 +58,7 @@ TEST(TimeStamp, SpecialKinds) {
 }
 
 TEST(TimeStamp, CalendarFieldsSurviveEveryDay) {
-    // Through two whole eras of the calendar, at a step that meets every day of the year.
+    // Covers two 400-year cycles of the calendar, with a step that reaches every day of the year.
     CmTimeStamp stamp(SmStampKind::Minimum);
     SmSystemTime before;
     for (int day = 0; day < 800 * 366; ++day, stamp += CmTimeSpan::FromDays(1)) {
@@ -132,17 +132,17 @@ TEST(TimeStamp, LocalFieldsFollowTheMachinesZone) {
     EXPECT_EQ(summer, Utc("2021-09-17T10:36:59.123Z"));
     EXPECT_EQ(summer.GetHour(false), 12u);
     EXPECT_EQ(summer.GetOffset(), CmTimeSpan::FromMinutes(120));
-    // Instants just around a clock change, in both directions of time.
+    // Times right before and after a clock change, in both orders.
     const CmTimeStamp change = Utc("2024-10-27T01:00:00Z");
     for (const int second : {-1, 0, -1})
         EXPECT_EQ((change + CmTimeSpan::FromSeconds(second)).GetOffset(),
                   CmTimeSpan::FromMinutes(second < 0 ? 120 : 60));
-    // Rules go on where the zone data end.
+    // The rules also apply after the end of the zone data.
     EXPECT_EQ(Utc("4000-07-01T00:00:00Z").GetHour(false), 2u);
     EXPECT_EQ(Utc("4000-01-01T00:00:00Z").GetHour(false), 1u);
 }
 
-// A process learns its zone once, so each case starts the program anew.
+// A process reads its time zone only once, so each case starts the program again.
 TEST(MachineZoneDeathTest, IsWhatTheEnvironmentTells) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     constexpr const char* winter = "2050-01-05T12:00:00Z";
@@ -236,8 +236,8 @@ TEST(ZoneRules, LocalTimeToUtc) {
         return LocalSystemTimeToUtc(&zone, {2021, month, 0, day, hour, 30}, utc) ? int{utc.hour} : -1;
     };
     EXPECT_EQ(utcHourOf(1, 1, 12), 11);
-    EXPECT_EQ(utcHourOf(3, 28, 2), 0);   // skipped: daylight time
-    EXPECT_EQ(utcHourOf(10, 31, 2), 0);  // repeated: daylight time
+    EXPECT_EQ(utcHourOf(3, 28, 2), 0);   // Skipped, so it counts as daylight saving time.
+    EXPECT_EQ(utcHourOf(10, 31, 2), 0);  // Repeated, so it counts as daylight saving time.
     EXPECT_EQ(utcHourOf(10, 31, 3), 2);
     EXPECT_EQ(utcHourOf(2, 29, 3), -1);
     zone.standardDate.day = 6;
@@ -246,7 +246,7 @@ TEST(ZoneRules, LocalTimeToUtc) {
 
 TEST(ZoneRules, TheFifthWeekDayIsTheLast) {
     const SmSystemTime lastSunday{0, 2, 0, 5, 3}, secondSunday{0, 2, 0, 2, 3}, thirteenth{0, 2, 7, 13, 3};
-    const SmSystemTime time{2020, 2, 6, 22, 3};  // a Saturday; the Sundays are 2, 9, 16 and 23
+    const SmSystemTime time{2020, 2, 6, 22, 3};  // A Saturday. The Sundays are 2, 9, 16 and 23.
     EXPECT_EQ(CompareTransitionDate(time, lastSunday), -1);
     EXPECT_EQ(CompareTransitionDate({2020, 2, 0, 23, 3}, lastSunday), 0);
     EXPECT_EQ(CompareTransitionDate(time, secondSunday), 1);

@@ -1,4 +1,4 @@
-// Texts that would read files, fill the memory, hold the parser or overflow the stack.
+// Documents that would read files, exhaust memory, occupy the parser or overflow the stack.
 #include <gtest/gtest.h>
 
 #include <xercesc/framework/MemoryManager.hpp>
@@ -25,7 +25,7 @@ std::string Repeat(int times, const std::string& text) {
     return all;
 }
 
-// Each entity refers ten times to the one before.
+// Each entity refers to the previous one ten times.
 std::string EntityBomb(const char* kind, const char* reference) {
     std::string text = std::string("<!DOCTYPE a [<!ENTITY ") + kind + "e0 'ha'>";
     for (int i = 1; i < 10; ++i)
@@ -40,7 +40,7 @@ std::string Numbered(int count, const std::string& before, const std::string& af
     return all;
 }
 
-// Elements whose names the tree keeps in the same list.
+// Elements whose names share a hash bucket of the tree.
 std::string NamesOfOneList(int count) {
     std::string all;
     for (int i = 0; count > 0; ++i) {
@@ -52,7 +52,7 @@ std::string NamesOfOneList(int count) {
     return all;
 }
 
-// The parser takes hours to find out that these names are all different.
+// The parser would need hours to check that these names are all different.
 std::string AttributesOfOneHash(int count) {
     std::string all;
     for (int i = 0; i < count; ++i) {
@@ -70,7 +70,7 @@ public:
     void Characters(const std::string&) override {}
 };
 
-// While it lives, the XML library cannot allocate a megabyte at once.
+// During its lifetime, the XML library cannot allocate a megabyte at once.
 class CmScarceMemory : public xercesc::MemoryManager {
 public:
     CmScarceMemory() : mHeap(std::exchange(xercesc::XMLPlatformUtils::fgMemoryManager, this)) {}
@@ -105,7 +105,7 @@ TEST_P(CmHostileXml, IsRefused) {
         EXPECT_TRUE(error.GetMessage().starts_with("Fatal parse error in '")) << error.what();
         EXPECT_NE(error.GetMessage().find(GetParam().message), std::string::npos) << error.what();
     }
-    if (std::string(GetParam().name).starts_with("Tree")) return;  // no danger without a tree
+    if (std::string(GetParam().name).starts_with("Tree")) return;  // Harmless if no tree is built.
     CmCounter callback;
     EXPECT_THROW(ReadFileOrString(NmFile::CmFile(), GetParam().text, callback), NmError::CmError);
 }
@@ -143,7 +143,7 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(HostileXml, IsHarmlessWithinTheLimits) {
-    // The deepest tree can be copied, written and searched.
+    // The deepest allowed tree can be copied, written and searched.
     const std::string deepest = Repeat(1000, "<a>") + Repeat(1000, "</a>");
     const auto document = CmXmlWrapper::LoadXml(deepest);
     const auto copy = CmXmlWrapper::CreateDocument("b");
@@ -151,7 +151,7 @@ TEST(HostileXml, IsHarmlessWithinTheLimits) {
     EXPECT_EQ(copy->SelectNodes("//a[not(a)]").size(), 1u);
     EXPECT_GT(copy->ToString("UTF-8").size(), deepest.size() - 10);
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a [<!ELEMENT a ANY><!ATTLIST a b CDATA #IMPLIED>]><a b='&amp;'/>"));
-    // An external DTD is named, not read.
+    // An external DTD may be named, but is not read.
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a/>"));
     EXPECT_FALSE(CmXmlWrapper::LoadXml("<a xmlns:i='http://www.w3.org/2001/XInclude'>"
                                        "<i:include href='file:///etc/passwd' parse='text'/></a>")

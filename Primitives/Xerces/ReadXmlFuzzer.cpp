@@ -1,4 +1,4 @@
-// Any text through parsing, selection, typed reads, writing and the stream reader.
+// Runs arbitrary text through parsing, selection, typed reads, writing and the SAX reader.
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
@@ -49,7 +49,7 @@ void ReadDocument(const std::string& text) {
             Try([&] { NmXerces::ReadNodeBool(node->GetDomNode()); });
             Try([&] { NmXerces::ReadNodeText(node->GetDomNode()); });
         }
-    // What was read can be written, and read again.
+    // An accepted document can be written and read again.
     try {
         NmXerces::CmXmlWrapper::LoadXml(document->ToString("UTF-8"));
     } catch (const NmError::CmError& error) {

@@ -10,7 +10,7 @@ using namespace NmXerces;
 
 namespace {
 
-// What a reader answers for the root of the text, or its message.
+// Returns what a reader gives for the root element, or its error message.
 template <class Reader>
 std::string Read(const char* text, Reader&& reader) {
     const auto document = CmXmlWrapper::LoadXml(text);
@@ -59,7 +59,7 @@ TEST(DomReaders, ReadTextsAndBooleans) {
 
 namespace {
 
-// Writes the events down as text.
+// Records the events as text.
 class CmWriter : public CmSaxReaderCallback {
 public:
     void StartElement(const std::string& name, const std::map<std::string, std::string>& attributes) override {
@@ -90,7 +90,7 @@ std::string MessageOf(const std::string& text) {
 
 }  // namespace
 
-TEST(SaxReader, TellsEventsInOrder) {
+TEST(SaxReader, ReportsEventsInOrder) {
     CmWriter writer;
     ReadFileOrString(std::string("/none"), "<a><p:b xmlns:p='u' z='1' y='&lt;é'>x &amp; y</p:b><c/></a>", writer);
     EXPECT_EQ(writer.text, "<a><p:b y=<é z=1>x & y</p:b><c></c></a>");
@@ -99,7 +99,7 @@ TEST(SaxReader, TellsEventsInOrder) {
 TEST(SaxReader, ReadsLargeFilesWithoutLoss) {
     const NmTesting::CmTemporaryFolder folder;
     std::string text = "<a>x";
-    while (text.size() < 1000000) text += "\U0001F4F7";  // two units each, so that some piece would end within one
+    while (text.size() < 1000000) text += "\U0001F4F7";  // Two units each, so that some piece would end inside a pair.
     text += "</a>";
     NmTesting::WriteText(folder / "a.xml", text);
     CmWriter writer;
@@ -117,5 +117,5 @@ TEST(SaxReader, KeepsErrorsApart) {
         EXPECT_EQ(MessageOf(text), "Error reading boolean. Unexpected DOM tree node found!") << text;
     CmWriter writer;
     EXPECT_THROW(ReadFileOrString(std::string("/none"), writer), NmFile::CmFileError);
-    EXPECT_THROW(ReadFileOrString(std::string("/proc/self/mem"), writer), NmFile::CmFileError);  // cannot be read
+    EXPECT_THROW(ReadFileOrString(std::string("/proc/self/mem"), writer), NmFile::CmFileError);  // It cannot be read.
 }

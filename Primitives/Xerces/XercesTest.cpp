@@ -32,7 +32,7 @@ const char* const toolkitText = R"(<toolkit type="source">
   </config>
 </toolkit>)";
 
-// The value of each node, or its name when it has none.
+// Returns the value of each node, or its name if it has no value.
 template <class Nodes>
 std::string Join(const Nodes& nodes) {
     std::string all;
@@ -132,7 +132,7 @@ TEST(Select, KnowsNamespaces) {
     EXPECT_EQ(document->SelectNodes("m:Frame", {{"m", "urn:o"}}).front()->GetName(), "o:Frame");
     EXPECT_FALSE(document->SelectSingleNode("/Stream/Frame", {{"x", "urn:m"}}));
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<a xml:lang='da'/>")->SelectSingleNode("@xml:lang"));
-    // The document's own default namespace is that of unprefixed names.
+    // Names without a prefix belong to the document's default namespace.
     EXPECT_TRUE(CmXmlWrapper::LoadXml("<a xmlns='urn:a'><b/></a>")->SelectSingleNode("/a/b[1]"));
 }
 
@@ -247,8 +247,8 @@ TEST(Node, KeepsItsDocumentAlive) {
     const auto parsed = document->SelectSingleNode("b"), made = other->GetDocumentElement();
     document.reset();
     other.reset();
-    EXPECT_EQ(made->AddChild(parsed)->ToString("UTF-8"), "<b>x</b>");  // from one document into the other
-    made->AddChild(made->SelectSingleNode("b"))->SetValue("y");        // within one document
+    EXPECT_EQ(made->AddChild(parsed)->ToString("UTF-8"), "<b>x</b>");  // From another document.
+    made->AddChild(made->SelectSingleNode("b"))->SetValue("y");        // From the same document.
     EXPECT_EQ(made->ToString("UTF-8"), "<c><b>x</b><b>y</b></c>");
     EXPECT_EQ(parsed->ToString("UTF-8"), "<b>x</b>");
 }
@@ -274,7 +274,7 @@ TEST(Node, RefusesWhatItCannotDo) {
     EXPECT_EQ(CodeOf<CmXmlError>([&] { root->AddChild(document->SelectSingleNode("/")); }), CmXmlError::AddNode);
     EXPECT_TRUE(empty.GetChildNodes().empty());
     EXPECT_THROW(root->AddChild("no name"), xercesc::DOMException);
-    // Such an exception outlives the parser whose document threw it.
+    // The exception outlives the parser whose document threw it.
     EXPECT_THROW(CmXmlWrapper::LoadXml("<a/>")->SelectSingleNode("/a")->AddChild("no name"), xercesc::DOMException);
     EXPECT_EQ(CodeOf<CmXmlError>([&] { CmXmlWrapper::CreateDocument("no name"); }), CmXmlError::CreateDocument);
 }
@@ -308,7 +308,7 @@ TEST(XmlFile, IsLoadedAsSaved) {
     }
     document->Save(path, "UTF-8");
 
-    // A document that cannot be written leaves the file alone, and a full disk is an error.
+    // If a document cannot be written, the file does not change. A full disk is reported.
     document->GetDocumentElement()->AddChild("bad")->SetValue("\x01");
     EXPECT_EQ(CodeOf<CmXmlError>([&] { document->Save(path, "UTF-8"); }), CmXmlError::SaveFile);
     EXPECT_TRUE(CmXmlWrapper::Load(path)->SelectSingleNode("provider"));
@@ -319,7 +319,7 @@ TEST(XmlFile, IsLoadedAsSaved) {
 TEST(XmlFile, FailsWithItsReason) {
     const NmTesting::CmTemporaryFolder folder;
     const std::string bad = folder / "bad.xml", none = folder / "none.xml";
-    for (const std::string& path : {none, std::string("/proc/self/mem")}) {  // the second opens but cannot be read
+    for (const std::string& path : {none, std::string("/proc/self/mem")}) {  // The second one opens, but is unreadable.
         SCOPED_TRACE(path);
         try {
             CmXmlWrapper::Load(path);
@@ -341,7 +341,7 @@ TEST(XmlFile, FailsWithItsReason) {
     }
 }
 
-// Hosts make and delete toolkits from static objects: before main and while the process exits.
+// Hosts may create and delete toolkits in static objects, before main and while the process exits.
 struct SmEarlyAndLate {
     ~SmEarlyAndLate() { CmXmlWrapper::LoadXml(document->ToString("UTF-8")); }
     boost::shared_ptr<CmXmlDocumentWrapper> document = CmXmlWrapper::LoadXml("<a>x</a>");

@@ -1,5 +1,5 @@
-// Names in certificates that peers show. The input is a certificate in its DER form or, when it is none, a name of a
-// certificate and a host, each on a line.
+// Matches host names against the certificates of peers. The input is a DER certificate, or else a certificate name and
+// a host name, each on its own line.
 #include <openssl/x509.h>
 
 #include <algorithm>

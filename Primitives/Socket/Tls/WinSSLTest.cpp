@@ -1,4 +1,4 @@
-// Sessions on a wire that the test holds in its hands, and against the openssl program.
+// Tests TLS sessions over a link that the test controls, and against the openssl program.
 #include "Primitives/Socket/Tls/WinSSL.h"
 
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ namespace {
 
 constexpr auto NonBlocking = CmStreamSocketConnection::NonBlocking;
 
-// One end of a link whose other end the test keeps.
+// A connection whose other end the test reads and writes itself.
 struct SmEnd {
     SmEnd() {
         int pair[2];
@@ -38,7 +38,7 @@ struct SmEnd {
     CmDescriptor wire;
 };
 
-// A client and a server in one thread; what they send arrives when the test moves it.
+// A client and a server in one thread. The test moves the bytes between them.
 class CmWire : public testing::Test {
 protected:
     static std::string Take(const SmEnd& from) {
@@ -50,7 +50,7 @@ protected:
     static void Give(const SmEnd& to, const std::string& bytes) {
         EXPECT_EQ(send(to.wire.Get(), bytes.data(), bytes.size(), 0), static_cast<ssize_t>(bytes.size()));
     }
-    // Until the client is about to get the server's last message, which is returned.
+    // Stops before the client receives the server's last message, and returns that message.
     std::string ShakeHands() {
         mClient.connection.StartSSLClientSide("localhost", true, true, 0);
         mServer.connection.StartSSLServerSide(LocalhostCertificate(), 0);
@@ -83,7 +83,7 @@ protected:
     SmEnd mClient, mServer;
 };
 
-// The client has shaken hands with the TLS library itself, whose version 1.3 sends more than data afterwards.
+// The client is connected to a session of the TLS library itself. With TLS 1.3, that can send more than data.
 class CmForeignServer : public CmWire {
 protected:
     CmForeignServer() {
@@ -97,7 +97,7 @@ protected:
             Give(mClient, Step(Take(mClient)));
         }
     }
-    // What the server has to send after this input.
+    // Returns what the server sends in response to the input.
     std::string Step(const std::string& input = "") {
         BIO_write(SSL_get_rbio(mPeer.get()), input.data(), static_cast<int>(input.size()));
         SSL_do_handshake(mPeer.get());
@@ -173,7 +173,7 @@ TEST_F(CmWire, SlowPeerIsNoStall) {
 TEST_F(CmWire, PeerClosesWithANotificationOrWithout) {
     Establish();
     mServer.connection.Close();
-    Give(mClient, Take(mServer));  // the wire itself stays open
+    Give(mClient, Take(mServer));  // The link itself stays open.
     EXPECT_TRUE(ClientCanRead());
     EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 
@@ -185,13 +185,13 @@ TEST_F(CmWire, PeerClosesWithANotificationOrWithout) {
     EXPECT_EQ(CodesOf([&] { ReadByClient(); }), (SmCodes{CmSocketError::Read, CmSocketError::Disconnected}));
 }
 
-TEST_F(CmWire, ReplacedConnectionSaysGoodbye) {
+TEST_F(CmWire, ReplacedConnectionSendsACloseNotification) {
     Establish();
     mServer.connection = CmStreamSocketConnection();
     EXPECT_NE(Take(mServer), "");
 }
 
-// Each request for new keys makes the session answer.
+// The session must answer each key update request.
 TEST_F(CmForeignServer, PeerThatTakesNoAnswersIsCutOff) {
     EXPECT_EQ(CodesOf([&] {
                   for (int i = 0; i < 100'000; ++i) {
@@ -203,7 +203,7 @@ TEST_F(CmForeignServer, PeerThatTakesNoAnswersIsCutOff) {
               SmCodes{CmSocketError::Read});
 }
 
-// A peer that never paused would hold up the time-out, the writer and Close.
+// Otherwise, a peer that never pauses could delay the timeout, the writer and Close.
 TEST_F(CmForeignServer, MessagesWithoutDataDoNotHoldACall) {
     std::string many;
     while (many.size() < 150'000) {
@@ -217,7 +217,7 @@ TEST_F(CmForeignServer, MessagesWithoutDataDoNotHoldACall) {
     EXPECT_EQ(ReadByClient(), "at last");
 }
 
-TEST_F(CmForeignServer, TicketInSeveralRecordsOnlyDelays) {
+TEST_F(CmForeignServer, SessionTicketInSeveralRecordsOnlyDelaysAWrite) {
     const std::string ballast(1000, 'x');
     SSL_SESSION_set1_ticket_appdata(SSL_get_session(mPeer.get()), ballast.data(), ballast.size());
     SSL_set_max_send_fragment(mPeer.get(), 512);
@@ -233,7 +233,7 @@ TEST_F(CmForeignServer, TicketInSeveralRecordsOnlyDelays) {
     writer.AwaitSleep();
     Give(mClient, records.substr(600));
     writer.Join();
-    // A reader may be waiting for the socket.
+    // The socket must be readable, because a reader may be waiting for it.
     pollfd socket{mClient.connection.GetDescriptor(), POLLIN, 0};
     EXPECT_EQ(poll(&socket, 1, 0), 1);
     EXPECT_EQ(ReadByClient(), "behind it");
@@ -276,7 +276,7 @@ class CmServerCheck : public testing::TestWithParam<SmCheckCase> {};
 
 const NmTesting::SmCertificateWish ForCam{.commonName = "ignored", .names = {"cam.example"}};
 
-// Whether a client that looks for the host goes on with a server that shows this certificate.
+// Returns whether a client that expects this host accepts a server with this certificate.
 bool Accepts(const std::string& serversCertificate, const char* host, bool verifyChain, bool verifyHostName) {
     SmEnd client;
     CmWinSSLServer server(client.wire.Get());
@@ -285,7 +285,7 @@ bool Accepts(const std::string& serversCertificate, const char* host, bool verif
     });
     const SmCodes codes = CodesOf([&] { client.connection.InitializeSSL(host, verifyChain, verifyHostName, true, 0); });
     EXPECT_TRUE(codes.empty() || codes == SmCodes{CmSocketError::Tls});
-    EXPECT_EQ(served.get(), codes.empty());  // a refused server learns it before it gets any data
+    EXPECT_EQ(served.get(), codes.empty());  // A rejected server is notified before it receives any data.
     return codes.empty();
 }
 
@@ -327,18 +327,18 @@ TEST(ClientSession, FollowsWhatTheSystemTrusts) {
     };
     const auto now = std::filesystem::last_write_time(file);
     EXPECT_FALSE(acceptsWith("", now + std::chrono::seconds(1)));
-    EXPECT_TRUE(acceptsWith(other.GetPEM(), now + std::chrono::seconds(1)));  // what yielded nothing is read again
+    EXPECT_TRUE(acceptsWith(other.GetPEM(), now + std::chrono::seconds(1)));  // An empty file is read again.
     EXPECT_FALSE(acceptsWith(authority.GetPEM(), now));
 }
 
-TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
+TEST(ServerSession, LetsTheCallerCheckAClientsCertificate) {
     const NmTesting::CmTestAuthority unknown;
     const auto trusted = CmCertificate::FromPEM(authority.Issue({}));
     const auto foreign = CmCertificate::FromPEM(unknown.Issue({}));
     struct SmCase {
         SmCertificatePtr shown;
         bool accepts;
-        std::vector<bool> asked;  // with the chain's validity
+        std::vector<bool> asked;  // Whether the chain was valid, for each call.
     };
     for (const SmCase& each :
          {SmCase{trusted, true, {true}}, {trusted, false, {true}}, {foreign, true, {false}}, {nullptr, false, {}}}) {
@@ -359,7 +359,7 @@ TEST(ServerSession, AsksWhetherAClientsCertificateWillDo) {
     }
 }
 
-TEST(ClientSession, OneDeadlineEndsAHandshakeThatDrips) {
+TEST(ClientSession, OneDeadlineCoversAHandshakeWithASlowPeer) {
     const NmTesting::CmListener listener;
     const NmTesting::CmRelay relay(listener.GetPort(), {.pieceSize = 1, .pause = std::chrono::milliseconds(25)});
     auto served =
@@ -394,7 +394,7 @@ TEST(ClientSession, TalksToOpenSSL) {
         connection.Write("to the server\n", 14);
         EXPECT_NE(server.ReadUntil("to the server\n").find("to the server"), std::string::npos);
         if (version == "-tls1_3") {
-            server.Write("K\n");  // new keys for both directions
+            server.Write("K\n");  // Requests a key update in both directions.
             server.ReadUntil("KeyUpdate");
         }
         server.Write("to the client\n");
@@ -421,6 +421,6 @@ TEST(ServerSession, TalksToOpenSSL) {
     connection.Close();
     const std::string output = client.ReadAll();
     EXPECT_NE(output.find("Protocol  : TLSv1.2"), std::string::npos) << output;
-    EXPECT_NE(output.find("answer\nclosed\n"), std::string::npos) << output;  // it was told of the end
+    EXPECT_NE(output.find("answer\nclosed\n"), std::string::npos) << output;  // It has received the close notification.
     EXPECT_EQ(client.Wait(), 0);
 }
