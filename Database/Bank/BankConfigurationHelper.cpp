@@ -54,7 +54,7 @@ void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, cons
         CmDatabaseStorage::RecoverTemporaryFile(directory, ConfigFileName, TemporaryConfigFileName);
     try {
         writer(temporary);
-        CmDatabaseStorage::ReplaceFile(directory, TemporaryConfigFileName, ConfigFileName);
+        CmDatabaseStorage::ReplaceWithSyncedFile(directory, TemporaryConfigFileName, ConfigFileName);
     } catch (const CmError&) {
         try {
             CmDatabaseStorage::DeleteFileIfExists(directory, TemporaryConfigFileName);

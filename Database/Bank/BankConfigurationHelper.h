@@ -20,6 +20,7 @@ enum class SmDisplayNames { Off, On };
 
 class BankConfigurationHelper {
 public:
+    // Writes the file and syncs its content.
     using Writer = std::function<void(const NmFile::CmFile& file)>;
 
     // Returns when the file and its name are on the disk. An empty display name leaves the old one. The change in size

@@ -136,6 +136,9 @@ public:
     static void RenameFile(const CmDirectory& directory, const std::string& sourceName, const std::string& targetName);
     // Durable, and retries the rename. Whatever fails, the target is either the old file or the complete new one.
     static void ReplaceFile(const CmDirectory& directory, const std::string& sourceName, const std::string& targetName);
+    // Does the same, but the caller has already synced the content of the source.
+    static void ReplaceWithSyncedFile(const CmDirectory& directory, const std::string& sourceName,
+                                      const std::string& targetName);
     // Settles an interrupted replacement of an XML file. If the file is well-formed, the temporary file is deleted. If
     // it is missing or not XML, the temporary file takes its place and the result is true. Throws CmDatabaseError, also
     // when the file cannot be read; both files then remain.

@@ -127,8 +127,13 @@ void CmDatabaseStorage::RenameFile(const CmDirectory& directory, const std::stri
 
 void CmDatabaseStorage::ReplaceFile(const CmDirectory& directory, const std::string& sourceName,
                                     const std::string& targetName) {
+    CmFile(directory.GetPath(), sourceName).Sync();
+    ReplaceWithSyncedFile(directory, sourceName, targetName);
+}
+
+void CmDatabaseStorage::ReplaceWithSyncedFile(const CmDirectory& directory, const std::string& sourceName,
+                                              const std::string& targetName) {
     const CmFile source(directory.GetPath(), sourceName), target(directory.GetPath(), targetName);
-    source.Sync();
     RetryWithDelay([&] { source.MoveReplacing(target); });
     directory.Sync();
 }
