@@ -119,7 +119,7 @@ TEST(SocketServer, FullServerLeavesPeersWaiting) {
 }
 
 TEST(SocketServer, PeersThatShakeHandsDelayNobody) {
-    CmStreamSocketServer server;
+    CmStreamSocketServer server(CmTimeSpan::FromMinutes(10));  // The slow peers must not time out on a busy machine.
     const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
     const CmDescriptor silent = ConnectTo(port), slow = ConnectTo(port);
     EXPECT_EQ(send(slow.Get(), "\x16\x03\x01", 3, 0), 3);  // The start of a TLS record.

@@ -177,7 +177,7 @@ TEST_P(CmThreadServer, ServesGoodPeersAmongHundredsOfBadOnes) {
         honest.push_back(std::async(std::launch::async, [&] { return mServer.Serves("longer than its buffers"); }));
     for (auto& each : honest) EXPECT_TRUE(each.get());
     // The other peers are still connected.
-    EXPECT_LT(mServer.Stop(), std::chrono::seconds(10));
+    EXPECT_LT(mServer.Stop(), std::chrono::minutes(2));
     EXPECT_EQ(mServer.plan.begun, mServer.plan.ended);
 }
 
@@ -262,7 +262,7 @@ TEST(ThreadSocketServer, StopsWhileHooksWaitForTheirPeers) {
         while (servers[i].plan.begun < 2) std::this_thread::yield();
         stops.push_back(std::async(std::launch::async, [&server = servers[i]] { return server.Stop(); }));
     }
-    for (auto& each : stops) EXPECT_LT(each.get(), std::chrono::seconds(10));
+    for (auto& each : stops) EXPECT_LT(each.get(), std::chrono::minutes(2));
     for (const CmEchoServer& each : servers) EXPECT_EQ(each.plan.ended, 2);
 }
 

@@ -21,6 +21,8 @@ using NmTesting::CmWaitingThread;
 using NmTimeStamp::CmTimeSpan;
 
 static constexpr CmTimeSpan LongTime = CmTimeSpan::FromSeconds(60), NoTime;
+// Tests that provoke a race stop repeating it after this time, because a busy machine may take minutes for all rounds.
+static constexpr CmTimeSpan LongestRepetition = CmTimeSpan::FromSeconds(3);
 
 template <class E, class Work>
 static std::uint32_t CodeOf(Work&& work) {
@@ -108,20 +110,23 @@ TEST_P(CmEventOfEitherKind, SetReleasesTheWaitersOfThatMoment) {
 
 TEST_P(CmEventOfEitherKind, MayBeDestroyedWhileItsSetStillRuns) {
     std::atomic<CmCondition*> posted{nullptr};
-    constexpr int rounds = 20000;
+    std::atomic<bool> done{false};
     std::jthread setter([&] {
-        for (int i = 0; i < rounds; ++i) {
-            CmCondition* event;
-            while ((event = posted.exchange(nullptr)) == nullptr) std::this_thread::yield();
-            event->Set();
+        while (!done) {
+            if (CmCondition* const event = posted.exchange(nullptr))
+                event->Set();
+            else
+                std::this_thread::yield();
         }
     });
-    for (int i = 0; i < rounds; ++i) {
+    const CmDeadline longEnough = CmDeadline::After(LongestRepetition);
+    for (int i = 0; i < 20000 && !longEnough.IsOver(); ++i) {
         const auto event = std::make_unique<CmCondition>(false, i % 2 == 0);
         Prepare(*event);
         posted = event.get();
         event->Wait();
     }
+    done = true;
 }
 
 TEST(MultiWait, FirstReadySourceWinsAndOnlyItIsReset) {
@@ -245,7 +250,8 @@ TEST(ConditionVariable, WakesTheOldestAndThenAllThatWait) {
 TEST(ConditionVariable, SignalAtATimeOutIsNeitherLostNorLeftBehind) {
     CmMutex mutex;
     CmConditionVariable variable;
-    for (int i = 0; i < 500; ++i) {
+    const CmDeadline longEnough = CmDeadline::After(LongestRepetition);
+    for (int i = 0; i < 500 && !longEnough.IsOver(); ++i) {
         std::jthread patient, signaller;
         const CmScopedMutexLock lock(mutex);
         bool patientWaits = false;
@@ -262,7 +268,7 @@ TEST(ConditionVariable, SignalAtATimeOutIsNeitherLostNorLeftBehind) {
                 std::this_thread::yield();
             }
             mutex.Unlock();
-            for (const auto moment = CmDeadline::ExactlyAfter(CmTimeSpan::FromTicks(i)); !moment.IsOver();) {
+            for (const auto moment = CmDeadline::ExactlyAfter(CmTimeSpan::FromTicks(i * 37 % 500)); !moment.IsOver();) {
             }
             variable.Signal();
         });

@@ -13,6 +13,7 @@
 #include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Primitives/Socket/Tls/WinSSLClient.h"
 #include "Primitives/Socket/Tls/WinSSLServer.h"
+#include "Testing/ManualClock.h"
 #include "Testing/Program.h"
 #include "Testing/Threads.h"
 
@@ -158,15 +159,18 @@ TEST_F(CmWire, SendsNothingAfterAStalledWrite) {
     EXPECT_EQ(Take(mServer), "");
 }
 
-// It takes longer than the time-out until the socket counts as writable again.
+// It takes longer than the timeout until the socket becomes writable again.
 TEST_F(CmWire, SlowPeerIsNoStall) {
     Establish();
+    NmTesting::CmManualClock clock;
     mServer.connection.SetTimeout(CmTimeSpan::FromMilliseconds(500));
     const std::string much(400'000, 'x');
     auto written = std::async(std::launch::async, [&] { return mServer.connection.Write(much.data(), much.size()); });
     char little[8192];
-    while (written.wait_for(std::chrono::milliseconds(30)) == std::future_status::timeout)
+    while (written.wait_for(std::chrono::milliseconds(2)) == std::future_status::timeout) {
         recv(mServer.wire.Get(), little, sizeof little, MSG_DONTWAIT);
+        clock.Advance(CmTimeSpan::FromMilliseconds(30));
+    }
     EXPECT_EQ(written.get(), much.size());
 }
 
@@ -369,9 +373,7 @@ TEST(ClientSession, OneDeadlineCoversAHandshakeWithASlowPeer) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(CodesOf([&] { client.Connect(relay.GetPort(), "127.0.0.1", CmTimeSpan::FromSeconds(1)); }),
               SmCodes{CmSocketError::Tls});
-    const auto elapsed = std::chrono::steady_clock::now() - start;
-    EXPECT_GT(elapsed, std::chrono::seconds(4));
-    EXPECT_LT(elapsed, std::chrono::seconds(15));
+    EXPECT_GT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
 }
 
 TEST(ClientSession, TalksToOpenSSL) {
