@@ -126,7 +126,9 @@ TEST_F(StorageExport, ThePagesExportStandsAloneEncryptedAndSigned) {
         EXPECT_EQ(ListPeriods(text, "Recording_Sequence"), "0-19 100-109");
     }
     EXPECT_EQ(CmTestPlayer(ReplaceAll(text, "gate", "missing"))->MoveFirst(), StatusNone);
-    EXPECT_THROW(CmTestPlayer(ReplaceAll(text, "secret", "wrong")), ImNotConnectedError);
+    EXPECT_THAT([&] { CmTestPlayer(ReplaceAll(text, "secret", "wrong")); },
+                testing::Throws<ImNotConnectedError>(
+                    testing::Property(&ImToolkitError::GetDescription, HasSubstr("the given master password"))));
     EXPECT_THROW(CmTestPlayer(DescribeBankSource(mFolder / "copy", "gate")), ImNotConnectedError);
     EXPECT_TRUE(ReadFiles(mFolder / "copy") == files);
     const std::string page = ReadDescriptionFromPage("storage.md", 2);

@@ -120,6 +120,10 @@ void CmQVKStorageSourceToolkit::Connect(const std::set<std::string>& requested, 
     if (mSharedServer != nullptr && server == nullptr) throw CmConnectError("The server toolkit runs no server.");
     try {
         mPlayback = std::make_unique<CmPlayback>(server, std::move(settings), names);
+    } catch (const CmError& error) {
+        const CmError* const cause = error.GetNestedError();
+        if (cause == nullptr) throw CmConnectError(error.what());
+        throw CmConnectError(error.what(), CmConnectError(cause->GetDescription()));
     } catch (const std::exception& error) {
         throw CmConnectError(error.what());
     }
