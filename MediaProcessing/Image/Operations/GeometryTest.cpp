@@ -280,6 +280,8 @@ TEST(ImageCrop, CutsChromaWithLuma) {
         {YCbCr420_Planar, 0, 3, 4, 4, YCbCr444_Planar},
         {YCbCr422_Planar, 2, 1, 6, 1, YCbCr422_Planar},
         {YCbCr422_Planar, 1, 1, 1, 5, YCbCr444_Planar},
+        {NV12, 2, 2, 4, 4, NV12},
+        {NV12, 1, 2, 4, 4, YCbCr444_Planar},
         {RGB24, 1, 1, 7, 6, RGB24},
     };
     for (const auto& each : cases)

@@ -58,8 +58,8 @@ bool CmImageCrop::SplitsChroma(const CmImage& image) const {
     const SmColorFormat format = image.GetColorFormat();
     const bool isOddX = mRegion.x % 2 != 0;
     const bool isOddY = mRegion.y % GetChromaPeriod(image.GetAttributes().interlacing) != 0;
-    return (format == SmColorFormat::YCbCr420_Planar && (isOddX || isOddY)) ||
-           (format == SmColorFormat::YCbCr422_Planar && isOddX);
+    const bool hasHalfHeight = format == SmColorFormat::YCbCr420_Planar || format == SmColorFormat::NV12;
+    return (hasHalfHeight && (isOddX || isOddY)) || (format == SmColorFormat::YCbCr422_Planar && isOddX);
 }
 
 void CmImageCrop::Execute(CmImage& image) {
@@ -78,8 +78,11 @@ void CmImageCrop::Execute(const CmImage& input, CmImage& output) {
     if (IsWhole(input)) {
         output = input;
     } else if (SplitsChroma(input)) {
+        // NV12 can only be converted to 4:2:0, which the second call then converts to 4:4:4.
+        const bool isNV12 = input.GetColorFormat() == SmColorFormat::NV12;
         CmImage converted;
-        CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(input, converted);
+        CmImageColorFormatConvert(isNV12 ? SmColorFormat::YCbCr420_Planar : SmColorFormat::YCbCr444_Planar, 0)
+            .Execute(input, converted);
         Execute(converted, output);
     } else {
         Install(CutOut(input.Allocator(), mRegion), input, output);

@@ -1,7 +1,7 @@
 // Crops an image to a rectangle. With reference-counted memory no pixels are moved, and the result shares the planes.
 //
-// The result is YCbCr444_Planar if the crop would split subsampled chroma: an odd x for 4:2:2, an odd x or y for 4:2:0,
-// or a y that is not a multiple of 4 for interleaved fields.
+// The result is YCbCr444_Planar if the crop would split subsampled chroma: an odd x for 4:2:2, an odd x or y for 4:2:0
+// and NV12, or a y that is not a multiple of 4 for interleaved fields.
 //
 // Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError, with OutOfRange for an invalid size and
 // InvalidInput for a region that extends outside the image. An image that is cropped in place is then unchanged.
