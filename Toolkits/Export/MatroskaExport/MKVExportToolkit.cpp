@@ -103,6 +103,7 @@ void CmMKVExportToolkit::ReadConfiguration() {
 
     const NmTimeStamp::CmTimeSlice span = ReadExportSpan(description);
     mSpan = {span.GetBegin().GetAsMilliseconds(), span.GetEnd().GetAsMilliseconds()};
+    mFirstTime.reset();
     mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
     mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
     ReadTracks(*description);
@@ -144,10 +145,12 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMa
     if (mask == SmMask::Requested) requested.insert(PropertyKeys::PrivacyMask);
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
-    FindItem(open, open.source->MoveTo(mSpan.begin), mSpan, [this] {
+    const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
+    FindItem(open, open.source->MoveTo(mSpan.begin), range, [this] {
         ReportPendingBreak();
         return !mStopRequested;
     });
+    if (open.item && !mFirstTime) mFirstTime = open.item->GetBeginTimeStamp();
     return open;
 }
 

@@ -62,6 +62,8 @@ private:
     bool mConfigured = false;
     std::string mOutputPath;
     CmExportRun::SmSpan mSpan;
+    // The begin of the first item that was found, which is the video's. Nothing from before it is exported.
+    std::optional<std::int64_t> mFirstTime;
     CmVideoTrack::SmOptions mVideoOptions;
     CmVideoTrack mVideoTrack{*this};
     std::vector<CmAudioSource> mAudioSources;

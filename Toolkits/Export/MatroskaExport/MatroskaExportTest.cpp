@@ -501,6 +501,12 @@ TEST_F(MatroskaExport, SearchesOnlyTheSpanForSoundThatItCanDecode) {
     ASSERT_EQ(Export(0, 1999, Audio(microphone)), StatusSuccess);
     EXPECT_EQ(CmMatroskaInfo(file).GetTimes("audio").size(), 50u);
     EXPECT_LT(microphone.CountCalls(SmCall::Move), 200);
+
+    // The day between the begin of the span and the recording is not searched.
+    constexpr std::int64_t day = 86'400'000;
+    secondMicrophone.AddRecords(Restamp(CmClip(1000, unusable), 1000));
+    ASSERT_EQ(Export(-day, 1999, Audio(secondMicrophone)), StatusSuccess);
+    EXPECT_LT(secondMicrophone.CountCalls(SmCall::Move), 200);
 }
 
 // Estimates
