@@ -23,7 +23,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
     ImStorageBank* bank = nullptr;
     CmTableList tables;
     {
-        // Tables are created and split under this lock, and only in a bank that can be found.
+        // New tables and archives are registered under this lock, and only in a bank that can be found.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         CmBankManager::RemoveReservation reservation = mContext.banks.ReserveBankForRemove(
             directory, deleteFiles ? SmUnavailableBank::Refuse : SmUnavailableBank::Remove);
