@@ -313,20 +313,12 @@ TEST(DirectoryCopy, ReplacesLinksInTheTarget) {
 
 TEST(DirectoryRemove, RefusesATreeThatIsTooDeepForTheStack) {
     const NmTesting::CmTemporaryFolder folder;
-    const std::string top = folder / "top", spare = folder / "spare";
-    constexpr int depth = 15'000;
-    // Build and remove the tree step by step from the top, because its bottom is too deep for any path.
-    std::filesystem::create_directory(top);
-    for (int level = 0; level < depth; ++level) {
-        std::filesystem::create_directory(spare);
-        std::filesystem::rename(top, spare + "/d");
-        std::filesystem::rename(spare, top);
-    }
+    const std::string top = folder / "top";
+    constexpr int depth = 300;  // The limit is 256.
+    std::string bottom = top;
+    for (int level = 0; level < depth; ++level) bottom += "/d";
+    std::filesystem::create_directories(bottom);
     EXPECT_TRUE(ErrorsOf([&] { CmDirectory(top).Remove(true); }).ends_with("system"));
     EXPECT_TRUE(ErrorsOf([&] { CmDirectory::RemoveTree(top); }).ends_with("system"));
-    for (int level = 0; level < depth; ++level) {
-        std::filesystem::rename(top + "/d", spare);
-        std::filesystem::remove(top);
-        std::filesystem::rename(spare, top);
-    }
+    EXPECT_TRUE(std::filesystem::exists(bottom));
 }
