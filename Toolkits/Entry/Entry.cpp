@@ -4,6 +4,7 @@
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/ToolkitCreators.h"
 
@@ -34,20 +35,26 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "zkr", CreateProcessingSourceToolkit},
 };
 
+// The host only gets a null pointer, so this is where it can find the reason.
+void ReportFailure(const std::string& reason) { NmThread::WriteDebugLine("CreateInstance: " + reason); }
+
 const SmToolkitRow* FindRow(const std::string& description) {
     try {
         const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
         const auto root = document->SelectSingleNode("/toolkit");
         const auto providerNode = document->SelectSingleNode("/toolkit/provider");
         std::string type, provider;
-        if (!root || !root->GetAttributeValue("type", type) || !providerNode || !providerNode->GetValue(provider))
-            return nullptr;
+        if (root) root->GetAttributeValue("type", type);
+        if (providerNode) providerNode->GetValue(provider);
         // Providers are compared without the blanks around them and the case of their letters, types as they are
         // written.
         NmCommon::Trim(provider);
         for (const SmToolkitRow& row : toolkits)
             if (row.type == type && NmCommon::EqualsNoCase(row.provider, provider)) return &row;
+        ReportFailure("There is no toolkit of type '" + type + "' with provider '" + provider + "'.");
     } catch (const NmXerces::CmXmlError&) {
+        // The parser's message is left out because it may quote the description, which can hold a password.
+        ReportFailure("The description is not well-formed XML.");
     }
     return nullptr;
 }
@@ -61,8 +68,10 @@ NmToolkit::ImToolkit* CreateInstance(const char* description) {
     if (row == nullptr) return nullptr;
     try {
         return row->create(text);
-    } catch (const NmError::CmError&) {
-    } catch (const NmToolkit::ImToolkitError&) {
+    } catch (const NmError::CmError& error) {
+        NmToolkit::ReportFailure(error.GetDescription());
+    } catch (const NmToolkit::ImToolkitError& error) {
+        NmToolkit::ReportFailure(error.GetDescription());
     }
     return nullptr;
 }

@@ -2,6 +2,7 @@
 #include <Ostrakit/Ostrakit.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <memory>
 #include <string>
 
@@ -55,6 +56,22 @@ INSTANTIATE_TEST_SUITE_P(
         SmDescriptionCase{"AnotherRoot", "<tool type='source'><provider>imagefolder</provider></tool>", false},
         SmDescriptionCase{"NoXml", "toolkit", false}, SmDescriptionCase{"Empty", "", false}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// The debug file is chosen once in a process, so the calls run in a new one.
+TEST(HostDeathTest, TheDebugFileTellsWhyThereIsNoToolkit) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        setenv("OSTRAKIT_DEBUG", "/dev/stderr", 1);
+        Create("<toolkit type='source'><provider>imagefolders</provider></toolkit>");
+        Create("<toolkit type='source'><provider>imagefolder</provider>&secret;</toolkit>");
+        Create("<toolkit type='generic'><provider>qtd</provider><config><lookup name='nobody'/></config></toolkit>");
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0),
+                "CreateInstance: There is no toolkit of type 'source' with provider 'imagefolders'.\n"
+                "CreateInstance: The description is not well-formed XML.\n"
+                "CreateInstance: Could not parse toolkit configuration xml! : \n");
+}
 
 TEST(Host, FindsInterfacesAndCatchesErrorsByKind) {
     const auto toolkit = Create("<toolkit type='source'><provider>imagefolder</provider></toolkit>");
