@@ -76,6 +76,7 @@ TEST(VideoAnalyzerH264, RemembersTheSizeOfTheLastKeyPicture) {
                  {"SetsOnTheirOwn", Sps("0"), {1920, 1080}},
                  {"KeyPictureAfterThem", Idr(), {1920, 1088}},
                  {"DamagedSei", Sps() + Pps() + Sei("8:5 8:1 8:0") + Idr(), {1920, 1080}},
+                 {"MisplacedEndOfSequence", EndOfSequence() + Sps("0") + Pps() + Idr(), {1920, 1088}},
                  {"CroppedAway", Sps("1 u961 u0 u0 u0") + Idr(), {}},
                  {"CroppingThatWrapsAround", Sps("1 u2147483648 u0 u0 u0") + Idr(), {}}};
     CmVideoAnalyzerH264 analyzer;

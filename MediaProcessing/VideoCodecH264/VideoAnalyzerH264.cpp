@@ -27,8 +27,9 @@ std::optional<SmH264PictureSize> CmVideoAnalyzerH264::FindKeyPictureSize(std::sp
         for (std::uint64_t at = FindStartCode(bytes, 0, SmStartCode::Prefix); at + StartCodeLength < bytes.size();
              at = FindStartCode(bytes, at + StartCodeLength, SmStartCode::Prefix)) {
             const std::uint32_t type = bytes[at + StartCodeLength] & 0x1F;
-            if (type == SmH264UnitType::SEI) continue;  // These can be long, and say nothing about the size.
             const bool isSlice = type == SmH264UnitType::Slice || type == SmH264UnitType::IdrSlice;
+            // Other units say nothing about the size. They can be long, and a misplaced one would end the search.
+            if (!isSlice && type != SmH264UnitType::SPS && type != SmH264UnitType::PPS) continue;
             const SmAnnexBUnit unit =
                 FindAnnexBUnit(isSlice ? bytes.first(std::min(bytes.size(), at + longestSliceHeader)) : bytes, at);
             CmVideoParserDataSourceBufferSpan source(bytes.data() + unit.offset, unit.size);
