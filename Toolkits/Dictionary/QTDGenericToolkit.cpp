@@ -26,7 +26,7 @@ std::unique_ptr<ImToolkit> CmQTDGenericToolkit::Lookup() const {
         throw CmInvalidConfiguration();
     }
     auto reference = CmToolkitRegistry::Get().CreateReference(name);
-    if (!reference) throw CmInvalidConfiguration();
+    if (!reference) throw CmInvalidConfiguration("No toolkit is registered as '" + name + "'.");
     return reference;
 }
 
