@@ -234,16 +234,21 @@ TEST(ImageDeinterlace, PutsLinesWhereTheyBelong) {
 }
 
 TEST(ImageDeinterlace, GivesEachLineTheChromaOfItsField) {
-    for (const SmInterlacing interlacing : {InterleavedTopFirst, SeparateTopFirst}) {
-        CmImage image = MakePatternImage(2, 8, YCbCr420_Planar), output;
-        image.GetAttributes().interlacing = interlacing;
-        const auto& cb = image.Allocator().GetWriteablePlane(1);
-        const Bytes rows = interlacing == InterleavedTopFirst ? Bytes{10, 20, 30, 40} : Bytes{10, 30, 20, 40};
-        for (std::size_t y = 0; y < 4; ++y) *cb.GetPixelAddress(0, y) = rows[y];
-        CmImageDeinterlace(true).Execute(image, output);
-        EXPECT_EQ(output.GetColorFormat(), YCbCr422_Planar);
-        EXPECT_EQ(BytesOf(output.Allocator().GetPlane(1)), (Bytes{10, 20, 10, 20, 30, 40, 30, 40}));
-    }
+    for (const SmColorFormat format : {YCbCr420_Planar, NV12})
+        for (const SmInterlacing interlacing : {InterleavedTopFirst, SeparateTopFirst}) {
+            CmImage image = MakePatternImage(2, 8, format), output;
+            image.GetAttributes().interlacing = interlacing;
+            const auto& chroma = image.Allocator().GetWriteablePlane(1);
+            const Bytes rows = interlacing == InterleavedTopFirst ? Bytes{10, 20, 30, 40} : Bytes{10, 30, 20, 40};
+            for (std::size_t y = 0; y < 4; ++y) *chroma.GetPixelAddress(0, y) = rows[y];
+            CmImageDeinterlace(true).Execute(image, output);
+            EXPECT_EQ(output.GetColorFormat(), YCbCr422_Planar);
+            EXPECT_EQ(BytesOf(output.Allocator().GetPlane(1)), (Bytes{10, 20, 10, 20, 30, 40, 30, 40}));
+        }
+    CmImage field = MakePatternImage(2, 4, NV12);
+    field.GetAttributes().interlacing = TopField;
+    CmImageDeinterlace(false).Execute(field);
+    EXPECT_EQ(SizeOf(field), "2x8");
 }
 
 TEST(ImageDeinterlaceCAVT, RemovesCombsAndKeepsStillPictures) {

@@ -43,7 +43,8 @@ bool CmImageDeinterlace::KeepsPixels(const CmImage& image, const std::string& lo
             return true;
         case InterleavedTopFirst:
         case InterleavedBottomFirst:
-            return image.GetColorFormat() != SmColorFormat::YCbCr420_Planar;
+            return image.GetColorFormat() != SmColorFormat::YCbCr420_Planar &&
+                   image.GetColorFormat() != SmColorFormat::NV12;
         case SeparateTopFirst:
         case SeparateBottomFirst:
             return image.GetHeight() == 1;
@@ -67,6 +68,11 @@ void CmImageDeinterlace::Execute(const CmImage& input, CmImage& output) {
     if (KeepsPixels(input, NM_LOCATION)) {
         output = input;
         return Execute(output);
+    }
+    if (input.GetColorFormat() == SmColorFormat::NV12) {
+        CmImage planar;
+        CmImageColorFormatConvert(SmColorFormat::YCbCr420_Planar, 0).Execute(input, planar);
+        return Execute(planar, output);
     }
     if (!HasTwoFields(input.GetAttributes().interlacing)) {
         CmImageResize(input.GetWidth(), 2 * input.GetHeight(), true, true).Execute(input, output);

@@ -1,6 +1,6 @@
 // Operations that deinterlace images. Progressive images pass through unchanged.
 //
-// A 4:2:0 image with two fields becomes 4:2:2, because each field has its own chroma.
+// A 4:2:0 or NV12 image with two fields becomes 4:2:2, because each field has its own chroma.
 //
 // Threads: as ImImageTransformation. Failures: NmError::CmIntegrityError (InvalidState) for unknown interlacing.
 #pragma once
