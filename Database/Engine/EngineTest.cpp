@@ -139,6 +139,32 @@ TEST_P(Engine, ASplitWaitsForTheDiskWithoutTheMainLock) {
     EXPECT_EQ(disk.blocked, 0);
 }
 
+TEST_P(Engine, MovingABankWaitsForASplit) {
+    db.Record("Gate", "a", 0, 3);
+    struct SmDisk : CmForwardingFiles {
+        explicit SmDisk(std::function<void()> work) : move(std::move(work)) {}
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            if (!begun.exchange(true)) {
+                moved = std::async(std::launch::async, move);
+                clock->AwaitWaiters(1);
+            }
+            return mNext.Rename(source, target, flags);
+        }
+        const std::function<void()> move;
+        std::atomic<bool> begun = false;
+        std::optional<CmManualClock> clock{std::in_place};
+        std::future<void> moved;
+    };
+    {
+        SmDisk disk([this] { db->Public_MoveAllTablesToOtherBank(db.GetPath("a"), db.GetPath("b")); });
+        db.Split("Gate");
+        disk.clock.reset();  // The move wakes up.
+        EXPECT_NO_THROW(disk.moved.get());
+    }
+    EXPECT_THAT(db->Public_ListTableNames(db.GetPath("b"), SmArchives::Include), ElementsAre("Gate"));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
 TEST_P(Engine, RefusesOneWriteInEachPeriodOnANearlyFullDisk) {
     db.configuration.tableSplit.minimumFreeDisk = 1000;
     Restart();

@@ -4,6 +4,7 @@
 #include <list>
 
 #include "Database/Bank/ConfigurationSerializer.h"
+#include "Primitives/Thread/Deadline.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -11,6 +12,9 @@ using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
 namespace {
+
+// A split holds a table's name for seconds at most, but an archiving or an import can hold it for hours.
+constexpr auto LongestSplit = NmTimeStamp::CmTimeSpan::FromSeconds(10);
 
 SmTableEncryption MakeEncryption(const SmEncryptionRequest& request) {
     if (request.password.empty()) return {};
@@ -132,8 +136,10 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
                                                   const std::optional<SmMoveSettings>& settings) {
     const std::string message = "Error moving table '" + name + "' to bank '" + target.GetPath() + "'!";
     WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::Move, [&] {
+        TableReservationsScope scope(mContext.reservations);
+        scope.ReserveTable(name, SmWait::Yes,
+                           [end = NmThread::CmDeadline::After(LongestSplit)] { return end.IsOver(); });
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const TableReservationsScope scope(mContext.reservations, name);
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
         // No record may arrive between the split and the deletion.
         const CmScopedCriticalSectionLock tableLock(table->GetLock());

@@ -40,9 +40,11 @@ public:
     void SignTable(const std::string& name, SmSignTable signing);
     void SetMetaDataOfTable(CmTable& table, const std::string& key, const std::string& value);
 
-    // These two fail if a name is reserved. Without settings, the moved table keeps its encryption and signing.
+    // Waits for a split of the table, but fails if something else holds its name for long. The caller must not hold the
+    // main lock. Without settings, the moved table keeps its encryption and signing.
     void MoveTableToOtherBankInternal(const std::string& name, const NmFile::CmDirectory& target,
                                       const std::optional<SmMoveSettings>& settings);
+    // Fails if a name is reserved.
     void MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName);
 
 private:

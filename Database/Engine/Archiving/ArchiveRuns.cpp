@@ -128,9 +128,9 @@ void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const Cm
         noLimits.archiveSkipTime = SkipTimeWhileMoving;
         mContext.banks.ApplyConfigurations({noLimits}, SmMissingBank::Refuse);
 
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         for (const std::string& name : mContext.tables.GetTableNamesInDirectory(source, SmArchives::Exclude))
             mChanges.MoveTableToOtherBankInternal(name, destination, std::nullopt);
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         const std::string storageId = mContext.banks.GetBankName(source);
         for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(source, SmArchives::Include))
             if (!table->IsLiveTable())
