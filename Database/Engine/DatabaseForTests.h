@@ -92,7 +92,8 @@ inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std:
         for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
             NmDatabase::SmRecordRequest request;
             cursor->GetRecords({&column, 1}, {&request, 1});
-            if (!request.record) continue;  // It has just been deleted.
+            // If the record has just been deleted, there is none, or the previous one is returned because it ends here.
+            if (!request.record || request.record->GetBeginTime() != cursor->GetCurrentTimeStamp()) continue;
             const int number = static_cast<int>((request.record->GetBeginTime() - TimeOfRecord(0)).GetSeconds());
             const auto payload = request.record->GetPayload();
             numbers.push_back(std::string(payload.begin(), payload.end()) == PayloadOfRecord(number) ? number : -1);
