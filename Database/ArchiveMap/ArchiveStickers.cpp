@@ -15,7 +15,7 @@ void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& arc
         std::partition_point(live.lockedSlices.begin(), live.lockedSlices.end(),
                              [&](const CmTimeSlice& slice) { return slice.GetEnd() < archive.slice.GetBegin(); });
     archive.locked = first != live.lockedSlices.end() && first->Overlaps(archive.slice);
-    archive.table->SetLocked(archive.locked);  // This takes no lock.
+    archive.table->SetLocked(archive.locked);  // SetLocked only marks the table and takes no mutex.
 }
 
 void CmArchiveMap::UpdateLocks(CmTableArchiveMap& live) {
@@ -37,7 +37,7 @@ void CmArchiveMap::SetStickers(const CmStickerList& stickers) {
     if (mStickersInitialized) NM_THROW(CmDatabaseError, "SetStickers already called");
     CmNameMap<std::list<SmSticker>> byTable;
     for (const auto& [liveName, sticker] : stickers) byTable[liveName].push_back(sticker);
-    // Any table's list may be refused, so all handlers are filled before the first is taken over.
+    // Each list can be refused, so check all of them before changing the first live table.
     CmNameMap<TableStickerHandler> handlers;
     for (const auto& [liveName, list] : byTable) handlers[liveName].SetStickers(list);
     for (auto& [liveName, handler] : handlers) {

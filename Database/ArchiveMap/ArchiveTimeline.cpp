@@ -12,13 +12,14 @@ constexpr std::size_t NotFound = static_cast<std::size_t>(-1);
 
 bool AnyColumn(const SmArchiveColumnRange&) { return true; }
 
-// A piece excludes its end, where the next one begins. But a split can leave a piece without length at either end of a
-// record, and that piece must be found too.
+// A split can cut a record into pieces, which lie in successive archives. A piece excludes its end, because the next
+// piece begins there. But a piece can also have no length, and must be found all the same.
 bool PieceHolds(const CmTimeSlice& piece, CmTimeStamp time) {
     return piece.IsValid() && (time == piece.GetBegin() || (piece.GetBegin() < time && time < piece.GetEnd()));
 }
 
-// Returns the part of the column's edges that can belong to a record with the meta data.
+// Returns the time that a cut record with this meta data may cover in the archive. Only the column's first and last
+// record can be pieces of it; if both have the meta data, it may cover the whole column.
 CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::uint64_t metaData) {
     const SmArchiveColumnRange* const column = archive.FindColumn(name);
     if (column == nullptr) return {};
@@ -150,7 +151,7 @@ const SmArchiveTable* CmArchiveTimeline::FindNearest(std::string_view column, Cm
 CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
                                           const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const {
     CmTimeSlice record;
-    // The archives before `begin` and from `end` on can extend the record.
+    // The record may continue in the archives before `begin` and in those from `end` on.
     std::size_t begin = mArchives.size();
     std::size_t end = mArchives.size();
     if (PieceHolds(liveRecord, time)) {

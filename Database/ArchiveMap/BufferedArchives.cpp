@@ -30,7 +30,7 @@ public:
             map.ForgetArchiveTable({mTable->GetName(), liveName});
             return mDatabase.DeleteTable(mTable->GetName());
         }
-        // The map comes first, so that committed records are visible even if a later step fails.
+        // Update the map first, so that the committed records are visible even if a later step fails.
         map.AddArchiveTable(liveName, mTable);
         mDatabase.ReopenTable(*mTable);
         mTable->SaveStatus();

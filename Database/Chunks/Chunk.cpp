@@ -75,7 +75,7 @@ std::size_t CmChunk::Write(const void* data, std::size_t count, std::uint32_t) {
 }
 
 void CmChunk::Allocate(std::uint64_t capacity) {
-    // The old buffer goes first, so that a dump never holds two files in memory.
+    // Free the old buffer before allocating the new one, so that a dump never holds two files in memory.
     mData.reset();
     mCapacity = mSize = mReadPosition = mWritePosition = 0;
     if (capacity != 0) mData = std::make_unique_for_overwrite<std::uint8_t[]>(capacity);

@@ -28,7 +28,8 @@ std::vector<CmFile> ListRelativeFiles(const CmDirectory& root) {
     return files;
 }
 
-// The marker stays, so that whatever a crash leaves of the rest is never taken for a table.
+// Keeps the file that marks the table as temporary. If a crash interrupts the removal, the remaining files are then
+// deleted at the next start instead of being loaded as a table.
 void RemoveAllButMarker(const CmDirectory& directory) {
     std::map<std::string, std::uint64_t> files;
     std::set<std::string> folders;
@@ -122,14 +123,14 @@ void CmDumpWriter::Store(const CmChunk& chunk) {
         mProperties.insert_or_assign(std::move(key), std::move(value));
         return;
     }
-    // If the disk has been unmounted, the folder must not be made anew under the empty mount point.
+    // If the disk has been unmounted, WriteToFile would create the folder again below the empty mount point.
     if (!CmDatabaseStorage::DirectoryExists(mDirectory))
         NM_THROW(NmFile::CmFileError, "The dump directory '" + mDirectory.GetPath() + "' does not exist!",
                  NmFile::CmFileError::WrongKind);
     CmFileChunk::WriteToFile(chunk, mDirectory, mSettings);
 }
 
-// A writer that was deactivated from outside no longer owns its folder: the name may already belong to another table.
+// Does nothing if Deactivate was called before. The folder may then already belong to a new table of the same name.
 void CmDumpWriter::Abandon() {
     if (!std::exchange(mActive, false) || !mOpen) return;
     try {

@@ -93,7 +93,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     const SmLoadSource source = loaded.source;
     if (source == SmLoadSource::Stopped) return {};
 
-    // The rows of a valid catalogue mean nothing to a bank that has just been made.
+    // A bank that has just been created has no tables, so any rows that the catalogue has for it are out of date.
     const bool populate = scope.IsPopulateNeeded() || source == SmLoadSource::NewBank;
     if (populate && !scope.IsPopulateNeeded()) mContext.catalogue.Truncate(bank->GetName());
     VoidTableDatabase noCatalogue;
@@ -129,7 +129,8 @@ void CmBankOperations::UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBan
         mContext.catalogue.PopulateTableDatabase(bank.GetName(), tables, recovered.directoriesToRepair);
     }
     if (!bank.IsWritable()) return;
-    // A new key at every opening shows any other catalogue of this bank that it is out of date.
+    // The bank and its catalogue store the same key, which changes at every opening. A catalogue that was not in use
+    // at the last opening has an older key, and is recognized as out of date.
     const std::string key = MakeGuid();
     bank.WriteStorageSyncKey(key);
     mContext.catalogue.SetSyncKey(bank.GetName(), key);
@@ -171,7 +172,7 @@ void CmBankOperations::AddTablesOfBank(SmRecoveredBank& recovered) {
         if (!shared->IsLiveTable())
             mContext.archiveMap.AddArchiveTableFromColumnBanks(shared->GetArchiveSource(), shared);
     }
-    // The bank is in use now, so a row that cannot be written must not make the caller think otherwise.
+    // The bank has been added by now. If a row cannot be written, that must not be reported as a failure to add it.
     for (const CmTablePtr& table : added)
         if (mLifeCycle.ApplyPostponedOfflineConfigurationOfTable(*table))
             Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });

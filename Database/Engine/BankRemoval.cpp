@@ -23,7 +23,8 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
     ImStorageBank* bank = nullptr;
     CmTableList tables;
     {
-        // New tables and archives are registered under this lock, and only in a bank that can be found.
+        // Tables are only registered under this lock, and only if their bank is in use. So once the bank has been taken
+        // out of the bank manager, no table can be added to the list below.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         CmBankManager::RemoveReservation reservation = mContext.banks.ReserveBankForRemove(
             directory, deleteFiles ? SmUnavailableBank::Refuse : SmUnavailableBank::Remove);
@@ -51,10 +52,11 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
 }
 
 void CmBankOperations::RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason) {
-    // Readers stop looking for the archives before these begin to fail.
+    // Take the archives out of the map first, so that readers no longer open them when the tables are deactivated.
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
     for (const CmTablePtr& table : tables) table->ReleaseAndDeactivate();
-    // The work that holds a name ends soon now. Names are taken one at a time, because that work may wait for another.
+    // Wait for the operations that have reserved the tables' names. They end soon, because their tables are inactive.
+    // Reserve only one name at a time, because such an operation may be waiting for the name of another table.
     for (const CmTablePtr& table : tables) {
         const std::string name = table->GetName();
         TableReservationsScope scope(mContext.reservations);
@@ -85,7 +87,7 @@ void CmBankOperations::CheckBankAvailability() {
     std::vector<SmBankInfo> unavailable;
     Attempt([&] { unavailable = mContext.banks.GetUnavailableBanks(); });
     for (const SmBankInfo& info : unavailable) {
-        // A client may have removed it since.
+        // A client may have removed the bank since the check.
         if (!mContext.banks.HasBank(info.path)) continue;
         Attempt([&] { RemoveBankInternal(info.path, SmReason::Unavailable); });
         if (!mContext.banks.IsMonitored(info.path)) mContext.banks.AddUnavailableBank(info);

@@ -76,7 +76,7 @@ void CmDatabase::Public_SetMasterPasswordOfBank(const CmDirectory& directory, co
 }
 
 void CmDatabase::Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) {
-    // Clients see the message twice in the chain.
+    // Clients receive this message twice in the chain of nested errors.
     const std::string message = "Error applying configuration of database!";
     WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::ApplyConfiguration, [&] {
         WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::ApplyConfiguration,

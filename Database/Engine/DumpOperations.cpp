@@ -14,13 +14,13 @@ namespace {
 // The dump property with the table's password; see doc/database-dumps.md.
 constexpr char PasswordProperty[] = "TablePasswordEncrypted";
 
-// Changes the files of an import that is still marked as temporary, so a crash leaves it under this source or not at
-// all.
+// Stores the archive source while the imported table is still marked as temporary. So a crash either leaves a table
+// with this archive source, or the next start deletes the whole import.
 void SetArchiveSourceOfImport(const CmTable& table, const std::string& requested) {
     SmTableConfiguration settings =
         ConfigurationSerializer::ReadTableConfigFile(table.GetTableBank()->GetConfigFile(), nullptr).configuration;
     if (!requested.empty() && !NmCommon::EqualsNoCase(requested, table.GetName())) settings.archiveSource = requested;
-    // An archive was imported under the name of its own live table.
+    // An archive may be imported under the name of its live table. It must not become its own archive source.
     if (NmCommon::EqualsNoCase(settings.archiveSource, table.GetName())) settings.archiveSource.clear();
     BankConfigurationHelper::WriteConfigFile(table.GetDirectory(), [&settings](const NmFile::CmFile& file) {
         ConfigurationSerializer::WriteTableConfigFile(file, settings);
@@ -75,7 +75,7 @@ std::shared_ptr<CmDumpWriter> CmDumpOperations::OpenTableDumpWriter(const std::s
     return writer;
 }
 
-// Makes every check before the row tells recovery to delete the table.
+// Makes all checks before it writes the catalogue row that tells recovery to delete the table.
 void CmDumpOperations::BeginImport(const CmTablePtr& table) {
     if (table->IsOpen()) NM_THROW(CmError, "Cannot open table dump writer for table which is already in use!");
     table->EnsureNotArchivingOrDumping();

@@ -43,8 +43,9 @@ void CmEngineContext::WaitAndReserve(TableReservationsScope& scope, const std::s
                        [&] { return IsBeingImported(name) && (repairInfo.IsStopRequested() || WaitsForItself(held)); });
 }
 
-// Follows the waits from one importer to the owner of the table that it wants. The number of steps is limited because
-// the waits may lead into a cycle of other importers.
+// Detects a deadlock between clients that import tables. Starting with the given client, it looks for the client that
+// imports the wanted table, then for the table that this one waits for, and so on. The result is true if that leads
+// back to the first client. The number of steps is limited because the chain may end in a cycle of other clients.
 bool CmEngineContext::WaitsForItself(const CmNameSet* importer) const {
     const NmThread::CmScopedCriticalSectionLock lock(mainLock);
     auto wait = mImporterWaits.find(importer);

@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::size_t MovesInASwap = 3;
 
-// A move that throws has still happened if only its sync failed.
+// Tells whether the folder was moved although the move threw an error. That happens if only the final sync failed.
 bool HasMoved(const CmDirectory& source, const CmDirectory& target) {
     bool moved = false;
     Attempt([&] { moved = !CmDatabaseStorage::DirectoryExists(source) && CmDatabaseStorage::DirectoryExists(target); });
@@ -41,8 +41,9 @@ void CmFolderSwap::Run() {
     mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), mTemporaryName);
 }
 
-// From here on both folders name the live table as their archive source. Whichever of them a crash leaves at the live
-// table's path then names itself, which loading corrects, and the other one is an archive.
+// Stores the live table's name as the archive source in both folders, so that recovery can tell them apart after a
+// crash. The folder that is then at the live table's path names itself, which loading corrects. The other is an
+// archive.
 void CmFolderSwap::MarkFolders() {
     SmTableConfiguration settings = mLive.GetConfiguration();
     settings.archiveSource = mLive.GetName();

@@ -37,7 +37,7 @@ void Import(CmTestDatabase& db, NmBitStream::CmBigEndianReader input) {
         chunk.Write(bytes.data(), size);
         Attempt([&] { db->Public_PutNextChunkOfTableDump(*writer, chunk); });
     }
-    // A dump that names its own archive source could join the other table, which is its right.
+    // The given archive source replaces the dump's own, which could legitimately be the table "Other".
     db->Public_CloseTableDumpWriter("Copy", writer.get(), SmImport::Commit, "Host");
 }
 

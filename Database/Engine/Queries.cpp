@@ -15,7 +15,7 @@ bool CmQueries::TableHasData(const std::string& name) {
     return WrapErrors<CmTableError>(NM_LOCATION, message, CmTableError::BanksUnavailable, [&] {
         if (mContext.archiveMap.TableHasArchives(name)) return true;
         const CmTableLease table(mContext.tables, name);
-        // The map is asked again because a split may just have emptied the table.
+        // Ask the map again, because a split may have moved the table's records into a new archive in between.
         if (table->HasBufferedRecords() || table->HasData() || mContext.archiveMap.TableHasArchives(name)) return true;
         if (mContext.banks.HasMonitoredBanks())
             NM_THROW(CmTableError, "Can't determine if table has data when banks are unavailable!",

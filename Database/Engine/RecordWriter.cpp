@@ -57,7 +57,8 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     return true;
 }
 
-// A split enters the main lock only for moments. While something else holds it for long, a write must not wait for it.
+// Returns false if the split must be postponed. A split needs the main lock only briefly, but another operation may
+// hold it for long, and a write must not wait for that.
 bool CmRecordWriter::TryBeginSerialSplit(NmThread::CmCriticalSectionLock& oneAtATime) {
     constexpr int attempts = 3;
     NmThread::CmCriticalSectionLock mainLock(mContext.mainLock, /*lockNow=*/false);

@@ -121,7 +121,7 @@ void CmTableChanges::SignTable(const std::string& name, SmSignTable signing) {
 }
 
 void CmTableChanges::SetMetaDataOfTable(CmTable& table, const std::string& key, const std::string& value) {
-    // An empty key asks to erase all entries, so a value with it is a mistake that must not have that effect.
+    // An empty key with an empty value erases all entries. With any other value it is a mistake.
     if (key.empty() && !value.empty()) NM_THROW(CmError, "The key of a table's meta data must not be empty.");
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, table.GetName());

@@ -10,7 +10,7 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
-// A CmTableError passes unchanged.
+// Wraps every error except a CmTableError, which it lets through.
 template <class Work>
 CmTablePtr WrapCreation(const std::string& location, const std::string& message, const Work& work) {
     try {
@@ -126,17 +126,18 @@ std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableFromSettings(ImStorageBank
     }
 }
 
-// The new table's row will tell recovery to delete the folder, so this must be sure that the folder is ours to make.
+// The new table's row will tell recovery to delete the folder until the table is complete. So this makes sure that
+// there is no such folder yet, which could hold records.
 void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& name) {
     WrapErrors<CmTableError>(NM_LOCATION, "Error creating table '" + name + "'!", CmTableError::Open, [&] {
         CheckTableName(name);
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
-        // Without its configuration the bank's directory is only the mount point of a missing disk.
+        // If the bank's configuration file is missing, the directory is the empty mount point of a missing disk.
         if (!CmDatabaseStorage::FileExists(bank.GetDirectory(), ConfigFileName))
             NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
         const CmDirectory folder = bank.GetDirectory() + name;
         if (folder.GetState() == NmFile::SmDirectoryState::Missing) return;
-        // A deletion that failed leaves its marker, and the next opening of the bank would finish it too.
+        // The marker shows that an earlier deletion has failed halfway. Finish it, as the next start would.
         if (!CmDatabaseStorage::FileExists(folder, TemporaryFileName) || mContext.tables.HasTable(name))
             NM_THROW(CmError, "Table directory already exists");
         bank.BeginChange();
@@ -148,7 +149,8 @@ void CmTableLifeCycle::AddToTableDatabase(const ImStorageBank& bank, const std::
     try {
         mContext.catalogue.Add(bank.GetName(), name, action);
     } catch (const CmError&) {
-        // Rows ignore the case of names and folders do not, so the row may belong to a folder that was left out.
+        // There may be a row of this name already. The catalogue ignores case, but the file system does not, so it can
+        // belong to an existing folder whose name differs only in case. Replace the row only if there is none.
         if (HasFolderInAnyCase(bank.GetDirectory(), name) ||
             !Attempt([&] { mContext.catalogue.GetTableDatabase()->Delete(bank.GetName(), name); }))
             throw;
@@ -172,7 +174,7 @@ void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& 
 }
 
 void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& column, SmCreateColumn mode) {
-    // A split of the table writes the same row.
+    // The lock keeps a split from writing the same catalogue row meanwhile.
     const CmScopedCriticalSectionLock lock(table.GetLock());
     table.ThrowIfNotActive();
     const auto create = [&] {
@@ -180,7 +182,7 @@ void CmTableLifeCycle::CreateTableColumn(CmTable& table, const std::string& colu
                                                 ? table.CreateTableColumnExclusively(column)
                                                 : table.CreateAndOpenTableColumn(column));
     };
-    // A bank that is loaded from the catalogue knows only the columns that the row names.
+    // When a bank is loaded from the catalogue, a table gets only the columns that its row names.
     if (table.HasTableColumns({column}) || FindStandardColumn(column) == nullptr) return create();
     ChangeTable(table, RecoveryAction::Repair, create);
 }

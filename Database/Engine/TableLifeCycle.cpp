@@ -65,7 +65,8 @@ void CmTableLifeCycle::DeleteTable(const std::string& name) {
         CheckDeletable(*table);
         table->ThrowIfNotActive();
         mContext.tables.RemoveTable(name);
-        // A full disk refuses this write just when the space is needed. A row without a folder is dropped later.
+        // This write fails on a full disk, but the deletion must go on, because it frees space. If the old row stays,
+        // the next start removes it, since the table's folder is missing.
         Attempt([&] { UpdateTableDatabaseState(*table, RecoveryAction::Delete); });
         table->ReleaseAndDeactivate();
         ImStorageBank* const bank = table->GetStorageBank();
@@ -101,7 +102,7 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     for (const SmArchiveTableEntry& entry : plan.entries) {
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, entry.name);
-        // Since the plan was made, retention may have taken an archive, and a sticker or a split may have added one.
+        // Since the plan was made, retention may have deleted an archive, and a split may have added one.
         const CmTablePtr table = mContext.tables.FindTable(entry.name);
         if (!table && entry.name != named->GetName()) continue;
         if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) ThrowWouldOrphan(name);

@@ -76,7 +76,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
 
 void CmTableRepair::PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories) {
     for (const auto& each : directories) {
-        // The directory of a bank that has gone may be the mount point of a missing disk.
+        // Write nothing for a bank that has been removed. Its directory may be the mount point of a missing disk.
         if (ImStorageBank* const bank = mContext.banks.FindBankByDirectory(each.first))
             Attempt([&] { bank->AllocateSpace(WritePostponedRepairs(bank->GetDirectory(), each.second)); });
     }

@@ -14,7 +14,7 @@ using NmTimeStamp::SmStampKind;
 namespace NmDatabase {
 namespace {
 
-// Runs steps that must all be tried, and keeps the first error for later.
+// Runs steps that must all be tried, even if an earlier one fails. Throw then reports the first error.
 class CmFirstError {
 public:
     template <class Step>
@@ -64,7 +64,8 @@ std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name,
     }
 }
 
-// The name is also free in the live table's bank, and stays so because tables are only created under reserved names.
+// Finds a name that neither a table nor a folder of the bank has. It stays free, because whoever creates a table must
+// have reserved its name.
 std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::string& stem, std::string_view suffix,
                                              TableReservationsScope& scope) {
     const NmFile::CmDirectory bank(live.GetParentPath());
@@ -74,7 +75,7 @@ std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::str
     });
 }
 
-// The archive gets all columns of the live table, because the live table goes on in this folder.
+// The archive gets all columns of the live table, because the two tables then exchange their folders.
 std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, const std::string& name) {
     SmTableBankCacheInformation settings{name, 0, {}, live.GetConfiguration()};
     settings.configuration.archiveSource = live.GetName();
@@ -106,7 +107,7 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
             WaitUntilFree(live->GetLock());
             mainLock.Lock();
         }
-        // Whoever finds the archive in the registry waits for this one, and then sees it complete.
+        // Any thread that finds the archive in the registry waits for this lock, and then sees the complete archive.
         const CmScopedCriticalSectionLock archiveLock(archive.GetLock());
         live->ThrowIfNotActive();
         mContext.CheckBankIsInUse(archive);
@@ -125,7 +126,7 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
     } else {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         if (!live->IsActive()) mLifeCycle.ReloadTable(*live);
-        // A bank that is being removed takes the archive with it, even if a sticker locks it by now.
+        // If the bank is being removed, the new archive goes with it. The caller must not believe that it was kept.
         error.Try([&] { mContext.CheckBankIsInUse(archive); });
     }
     error.Throw();

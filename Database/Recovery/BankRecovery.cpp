@@ -84,7 +84,8 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadRes
     for (const std::string& name : std::exchange(mSplitFolders, {}))
         RunStep(name, [&] { HandleRecoveryActionResolveTemporary(name); });
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
-        // The repair would make the folder an ordinary archive, and the live table could not be made from it later.
+        // Leave the repair to the next start. It would turn the folder into an ordinary archive, from which the live
+        // table could no longer be restored.
         if (!RunStep(folder.first, [&] { RestoreLiveTable(folder.first, folder.second); }))
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
 
@@ -115,13 +116,13 @@ void TableRecoveryActionHandler::ReadRows(LoadResult& loaded) {
             return true;
         });
     } catch (const CmError&) {
-        // The folders are enough, and each of them gets a new row.
+        // Without a readable catalogue, the folders tell enough to load the bank, and each of them gets a new row.
         mCatalogue.Recreate(mBank.GetName(), mBank.GetPath());
         mRows.clear();
     }
 }
 
-// The cache file or the table's row vouches for the table, so its folder is not opened.
+// According to the cache file or the catalogue, the table was closed properly. So its folder is not opened.
 void TableRecoveryActionHandler::LoadListedTable(LoadedTableEntry& entry) {
     if (!mFolders.contains(entry.name)) {
         mBank.DetachTableBank(entry.name);
@@ -154,7 +155,8 @@ void TableRecoveryActionHandler::HandleRecoveryActions(const LoadedTableEntry& r
         case RecoveryAction::Recreate:
             return HandleRecoveryActionRecreate(row);
         case RecoveryAction::ResolveTemporary:
-            // A live table may have such a name too, but its row has data.
+            // A split writes a row without data for its temporary folder. Any other row belongs to a live table, whose
+            // name may have the same suffix.
             if (!NmCommon::EndsWithNoCase(row.name, SplitSuffix) || !row.data.empty())
                 return exists ? OpenAndExamine(row.name, SmSuspicion::Interrupted) : HandleRecoveryActionRecreate(row);
             return exists ? mSplitFolders.push_back(row.name) : DropRow(row.name);
@@ -197,8 +199,8 @@ void TableRecoveryActionHandler::HandleRecoveryActionResolveTemporary(const std:
     RunStep(archiveName, [&] { OpenAndExamine(archiveName, SmSuspicion::Interrupted); });
 }
 
-// Makes a missing live table again from the settings in a folder that was taken from it. The folder then names it as
-// its archive source, so that a table that is later moved or deleted does not come back.
+// Creates a missing live table again, with the settings from a folder that was taken from it. Then the folder gets the
+// live table as its archive source, so that the live table is not created again after a client has deleted it.
 void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, const std::string& liveName) {
     CheckTableName(liveName);
     SmTableConfiguration configuration = ReadConfiguration(GetFolder(folder), mBank);
@@ -210,7 +212,7 @@ void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, con
 
     if (const auto loaded = mResult.tables.find(liveName); loaded != mResult.tables.end()) {
         CmTable& table = *loaded->second;
-        // A new folder gets its configuration before its columns.
+        // A crash can leave a new folder that has its configuration, but not all of its columns.
         if (table.GetTableBank()->GetColumnBanks().size() < columns.size()) {
             const CmScopedTableOpen open(table);
             table.CreateMissingTableColumns(columns);

@@ -17,7 +17,7 @@ namespace {
 
 enum class SmCondition { Usable, NeedsRepair, Unrepairable };
 
-// Reads the columns' time ranges too, unless the configuration had them.
+// Also reads the columns' time ranges from their files, unless the configuration file has them.
 SmCondition CheckColumns(CmTable& table, const OpenResult& opened, bool isNew) {
     try {
         if (!isNew && table.NeedsRepair()) return SmCondition::NeedsRepair;
@@ -83,8 +83,9 @@ bool TableRecoveryActionHandler::CheckArchiveSource(CmTable& table) {
     return true;
 }
 
-// The marker is written before the move. Where the move has not followed, the marker may even be incomplete, and a live
-// table that was repaired in place would become an archive of whatever it says.
+// Queues the folder for repair if it was moved aside for that, and returns whether it was. The repair marker alone does
+// not prove it, because it is written before the move. A crash in between leaves a live table in its place with a
+// marker that may be incomplete, and a repair would turn that table into an archive.
 bool TableRecoveryActionHandler::QueueIfMovedAside(const CmTable& table) {
     const std::string name = table.GetName();
     const CmDirectory folder = GetFolder(name);
@@ -105,7 +106,7 @@ bool TableRecoveryActionHandler::QueueIfMovedAside(const CmTable& table) {
     return true;
 }
 
-// An archive leaves the bank until it is repaired. A live table goes on with an empty folder.
+// An archive is missing from the bank until it is repaired. A live table continues with an empty folder.
 void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable> table) {
     const std::string name = table->GetName();
     const std::string repairName = TakeFreeName(MakeRepairName(name, CmTimeStamp(SmStampKind::Now)));

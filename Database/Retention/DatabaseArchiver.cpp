@@ -68,7 +68,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     for (const auto& [name, volume] : volumes) {
         const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
-        // One bank makes room in each tick. The next tick goes on if that was not enough.
+        // Free space in one bank only. If that is not enough, the next call continues.
         for (const auto& [earliest, bank] : volume.banksByEarliest) {
             if (volume.available >= wanted || IsStopRequested()) break;
             if (FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available))

@@ -19,7 +19,7 @@ void AddBank(CmXmlNodeWrapper& parent, const char* role, const NmFile::CmDirecto
     if (!alternateId.empty()) element->AddChild("alternate_id")->SetValue(alternateId);
 }
 
-// CmXmlDocumentWrapper::ToString does not indent.
+// Serializes the document with indentation, which CmXmlDocumentWrapper::ToString does not offer.
 std::string ToIndentedUtf16(const NmXerces::CmXmlDocumentWrapper& wrapper) {
     const xercesc::DOMDocument* const document = wrapper.GetDomDocument();
     const auto releaseSerializer = [](xercesc::DOMLSSerializer* serializer) { serializer->release(); };

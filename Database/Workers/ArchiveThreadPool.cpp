@@ -15,7 +15,7 @@ constexpr char WorkerName[] = "Archive task";
 
 class CmArchiveThreadPool::CmArchiveTask final : public NmThread::ImThreadPoolTask, private ImArchiveProgressCallback {
 public:
-    // Registers the task. Whatever may throw comes before the first change of the pool.
+    // Registers the task. Everything that can throw comes before the first change of the pool.
     CmArchiveTask(CmArchiveThreadPool& pool, ImTableArchiving& database, const SmArchiveRequest& request)
         : mOwner(pool), mDatabase(database), mRequest(request) {
         CmQueuedNames name{request.name};
@@ -68,7 +68,7 @@ private:
     const SmArchiveRequest mRequest;
     std::atomic<double> mProgress{0};
     bool mFirstOfPair = false;
-    // The task's places in the pool's tables.
+    // The task's entries in the pool's containers, which Unregister removes.
     CmQueuedNames::iterator mName;
     std::map<CmBankPair, SmBankPairTasks>::iterator mPair;
     std::list<const CmArchiveTask*>::iterator mEntry;
@@ -91,7 +91,7 @@ void CmArchiveThreadPool::Stop() {
 }
 
 bool CmArchiveThreadPool::AddTask(const SmArchiveRequest& request) {
-    std::unique_ptr<CmArchiveTask> task;  // If it is not handed over, it is destroyed outside the lock.
+    std::unique_ptr<CmArchiveTask> task;  // Declared here so that a refused task is destroyed without the lock.
     {
         const CmLock lock(mLock);
         if (mDatabase == nullptr || mQueuedNames.contains(request.archiveSource)) return false;

@@ -17,7 +17,7 @@ void CmMonitorThread::Start(CmTimeSpan firstWait, CmTimeSpan waitAfterFailure, C
 }
 
 void CmMonitorThread::Stop() {
-    // A trigger that came before the first Start is kept for it.
+    // Leave mWake alone if the thread was never started. It may hold a trigger that came before the first Start.
     if (!IsRunning(/*startedOnly=*/true)) return;
     mStopping = true;
     mWake.Set();

@@ -21,7 +21,7 @@ CmRepairThread::~CmRepairThread() {
 
 void CmRepairThread::Start(ImBackgroundRepair& database, SmQueuedRepairs queued) {
     if (queued == SmQueuedRepairs::Discard) TakeAll();
-    const CmLock lock(mLock);  // The new thread waits for it.
+    const CmLock lock(mLock);  // The new thread waits for it before it reads the members.
     Run(nullptr);
     mDatabase = &database;
     mRunning = true;
@@ -44,7 +44,7 @@ void CmRepairThread::Stop() {
     database->PostponeRepairs(waiting);
 }
 
-// The counts go with the directories. Otherwise IsRepairing would stay true after a restart, with nothing to repair.
+// Also resets the counts. Otherwise IsRepairing would stay true after a restart, although nothing is left to repair.
 std::deque<CmDirectory> CmRepairThread::TakeAll() {
     const CmLock lock(mLock);
     mQueuedCount = mRepairedCount = 0;

@@ -35,7 +35,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
         if (!preparation.isEmpty) CopyAndHandOver(preparation, scope, request.link, progress);
         RemoveSource(preparation);
     } catch (const CmError& error) {
-        // The names are free again. Taking a bank out of use waits for them.
+        // `scope` has released the table names by now. Removing an unavailable bank waits for the names of its tables.
         if (checkBanksOnFailure) mBanks.CheckBankAvailability();
         return PostFailure(request.failed, error);
     }
@@ -86,7 +86,7 @@ CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const Sm
     return preparation;
 }
 
-// The table is closed in between, which stores its indexes.
+// Ending the first lease closes the table, which stores its indexes. Only then is the table opened again.
 void CmTableArchiver::DiscardBufferedRecords(const SmArchivePreparation& preparation, SmDropBuffered drop) {
     const std::string name = preparation.source->GetName();
     {
@@ -161,7 +161,7 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         const CmTableLease source = mLifeCycle.OpenTableAlreadyReserved(preparation.source->GetName());
         const CmTableLease target = mLifeCycle.OpenTableAlreadyReserved(archive.GetName());
         CmThinningCopy(*source, *target, link, progress).Run();
-        // A deactivated table has no columns and saves nothing, so the copy would have ended without an error.
+        // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
     }
     archive.SetArchiveSource(preparation.liveTableName);
@@ -179,12 +179,12 @@ void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, c
     archive->SaveStatus();
     archive->ThrowIfNotActive();
     {
-        // Removing a bank takes this lock too, so it either stops the hand-over or finds the copy with its sticker
-        // lock.
+        // Removing a bank takes this lock too. If it comes first, the checks below fail. Otherwise it finds the copy in
+        // the archive map, and does not delete the files of a bank with an archive that a sticker locks.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.CheckBankIsInUse(*archive);
         mContext.CheckBankIsInUse(source);
-        // Thinning loses records, so it counts only if the source leaves the map before a sticker locks it.
+        // A thinned copy lacks records, so it must not replace a source that a sticker has locked meanwhile.
         if (copy == SmCopy::WholeTable)
             map.RemoveArchiveTable(preparation.liveTableName, source.GetName());
         else if (!map.RemoveArchiveTableUnlessLocked(preparation.liveTableName, source.GetName()))

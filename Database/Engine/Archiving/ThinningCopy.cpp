@@ -34,7 +34,8 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
                                                                            closeWriter);
         CopyRecords(*source, *reader, *writer);
     }
-    // Closing the cursor stores the indexes and throws nothing, but the source is deleted on the strength of it.
+    // Closing the cursor stores the indexes, but does not throw if that fails. The source is deleted after the copy, so
+    // the failure must be noticed here.
     if (const auto error = target->GetFatalError()) NM_THROW(CmError, "Error storing the archived column!", *error);
     target->UpdateCachedRecordValues();
 }
@@ -64,7 +65,7 @@ void CmThinningCopy::KeepOnlyFirstSubRecord() {
     mRecord.Swap(first);
 }
 
-// One record is kept for each step of a grid that starts at the column's first record.
+// Divides the time since the column's first record into steps of equal length, and keeps the first record of each step.
 bool CmThinningCopy::SkipRecords(CmReadCursor& reader, CmTimeStamp& nextAllowed) {
     const std::int64_t step = mLink.minimumTimeBetweenRecords.GetTicks();
     const std::int64_t steps =
