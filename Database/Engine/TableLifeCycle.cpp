@@ -172,8 +172,10 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
         if (!table) continue;
         mContext.offlineConfigurations.RemoveTableConfiguration(update.name);
         table->EnsureNotArchivingOrDumping();
-        if (ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this))
-            mContext.catalogue.UpdateTableDatabaseData(*table);
+        if (!ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this)) continue;
+        // A split of the table writes the same row.
+        const CmScopedCriticalSectionLock lock(table->GetLock());
+        mContext.catalogue.UpdateTableDatabaseData(*table);
     }
 }
 
