@@ -119,10 +119,9 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
-        if (result == SmRunResult::Failed) break;
+        if (result != SmRunResult::Overshot) break;
         // The first pictures of an open group refer to the previous group, so the next attempt begins there.
-        if (result == SmRunResult::Overshot)
-            start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
+        start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
     }
     return SmPictureSearch::DecodingFailed;
 }
@@ -135,13 +134,16 @@ bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const Cm
 
 CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time,
                                                                           DxSurfacePtr& output) {
-    for (;;) {
+    // More than any decoder holds back. Without a limit, a damaged picture would cost a pass through all later data.
+    constexpr int mostReadAhead = 64;
+    for (int readAhead = 0;;) {
         if (!mPacketPending) ReadPacket();
         DxSurfacePtr surface;
         bool taken;
         if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) return SmRunResult::Failed;
         if (!taken && mEndOfData) return SmRunResult::EndOfData;
         if (!mPacketPending) Advance();
+        if (!mPacketPending && mReadTime > time && ++readAhead > mostReadAhead) EndData();
         if (!taken) continue;
         mCache.Insert(surface);
         if (surface->GetTimeStamp() > time) return SmRunResult::Overshot;
