@@ -76,21 +76,28 @@ void CmZKRSourceToolkit::Break() {
     if (mSource != nullptr) mSource->Break();
 }
 
+template <class Work>
+auto CmZKRSourceToolkit::ClearingBreak(Work work) {
+    try {
+        return work();
+    } catch (const ImBreakError&) {
+        mBreak.Reset();
+        throw;
+    }
+}
+
 void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout) {
     mBreak.Reset();
     if (mSource == nullptr) {
         std::unique_ptr<ImToolkitError> cause(mBuildError ? mBuildError->Clone() : nullptr);
         throw CmConfigurationError<ImConfigurationError::Invalid>("", std::move(cause));
     }
-    try {
+    ClearingBreak([&] {
         const CmPropertyNames hidden = PrepareConnect(requested);
         CmPropertyNames all = requested;
         all.insert(hidden.begin(), hidden.end());
         ConnectSource(all, hidden, provided, timeout);
-    } catch (const ImBreakError&) {
-        mBreak.Reset();
-        throw;
-    }
+    });
 }
 
 void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, const CmPropertyNames& hidden,
@@ -158,7 +165,7 @@ void CmZKRSourceToolkit::RequirePlayback(const char* operation) const {
 
 std::uint32_t CmZKRSourceToolkit::CheckAndMove(const char* operation, const SmMove& move) {
     RequirePlayback(operation);
-    return mPlayback != nullptr ? Move(move) : StatusNone;
+    return mPlayback != nullptr ? ClearingBreak([&] { return Move(move); }) : StatusNone;
 }
 
 std::uint32_t CmZKRSourceToolkit::GetData(ImData*& data) {
@@ -166,7 +173,7 @@ std::uint32_t CmZKRSourceToolkit::GetData(ImData*& data) {
     RequirePlayback("GetData");
     if (mPlayback == nullptr) return StatusNone;
     CmDataPtr item;
-    const std::uint32_t status = Fetch(item);
+    const std::uint32_t status = ClearingBreak([&] { return Fetch(item); });
     if (status == StatusSuccess) data = item.release();
     return status;
 }

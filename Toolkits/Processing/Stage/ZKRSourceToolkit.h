@@ -125,6 +125,7 @@ protected:
             if (timeout.IsOver()) return StatusNone;
         }
     }
+    void ThrowIfBroken();
     // Throws ImBreakError as soon as Break is called.
     void SleepUntil(const NmThread::CmDeadline& deadline);
     bool IsBreakPending() { return mBreak.IsSet(); }
@@ -139,7 +140,9 @@ private:
     void Reconfigure(const std::string& key, const std::string& value);
     void RequireConnection() const;
     void RequirePlayback(const char* operation) const;
-    void ThrowIfBroken();
+    // Runs the work. A break that it throws has been reported, and is no longer pending.
+    template <class Work>
+    auto ClearingBreak(Work work);
     std::uint32_t CheckAndMove(const char* operation, const SmMove& move);
 
     CmStageSettings mSettings;

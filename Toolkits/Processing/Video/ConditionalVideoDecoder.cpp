@@ -71,7 +71,7 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
         // A record that spans the time has been searched above.
         if (forward && begin > time && ShowImageIn(*record, begin, MoveToMode::TimeOrAfter)) return true;
         if (backward && end < time && ShowImageIn(*record, end + 1, MoveToMode::TimeBefore)) return true;
-        OnUndecodable(begin);
+        if (!Skip(begin, mode)) break;
         record = ReadRecord(begin, forward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
         if (record && (forward ? record->GetBeginTimeStamp() <= begin : record->GetBeginTimeStamp() >= begin)) break;
     }

@@ -32,6 +32,11 @@ CmPropertyNames CmVideoDecoder::PrepareConnect(const CmPropertyNames& requested)
     return CmVideoDecoderBase::PrepareConnect(requested);
 }
 
+void CmVideoDecoder::Configure() {
+    mSearchEnd = Settings().GetTimeValue("search_end_time", std::numeric_limits<std::int64_t>::max());
+    CmVideoDecoderBase::Configure();
+}
+
 void CmVideoDecoder::PrepareUpdate() {
     if (mAdapter) mAdapter->Reset();
     // An inner stage may have drawn a mask into what it encoded, which is always JPEG. Other pictures cannot change.
@@ -84,11 +89,18 @@ bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTim
         const std::optional<std::int64_t> found = FindPictureTime(time, mode);
         if (!found || *found < range.begin || *found > range.end) return false;
         if (DecodePicture(*found)) return true;
-        OnUndecodable(*found);
-        if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
+        if (!Skip(*found, mode)) return false;
         if (mode == MoveToMode::TimeOrAfter) mode = MoveToMode::TimeAfter;
         time = *found;
     }
+}
+
+bool CmVideoDecoder::Skip(std::int64_t time, MoveToMode mode) {
+    OnUndecodable(time);
+    if (mode == MoveToMode::Time || mode == MoveToMode::TimeOrBefore) return false;
+    if (mode != MoveToMode::TimeBefore && time >= mSearchEnd) return false;
+    ThrowIfBroken();
+    return true;
 }
 
 // TimeBefore and TimeOrAfter are expressed through the other modes, on which all sources agree.

@@ -32,6 +32,7 @@ protected:
     };
 
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void Configure() override;
     std::uint32_t Move(const SmMove& move) final;
     std::uint32_t Fetch(CmDataPtr& item) override;
     void ResetLive() override;
@@ -47,6 +48,9 @@ protected:
     // Makes the picture that the mode selects the current one, if it lies in the range. Modes that have a direction
     // continue past pictures that cannot be decoded.
     bool ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range);
+    // Gives up on the data at that time. Returns true if the move may continue with the data behind it. Throws
+    // ImBreakError if a break is pending, because the search could go through a whole recording.
+    [[nodiscard]] bool Skip(std::int64_t time, MoveToMode mode);
 
 private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override;
@@ -67,7 +71,8 @@ private:
                                                 std::int64_t packetTime);
     void FinishPacket();
 
-    std::optional<CmVideoDataAccessAdapter> mAdapter;  // Exists if the source supports playback.
+    std::int64_t mSearchEnd = std::numeric_limits<std::int64_t>::max();  // Forward moves skip nothing from here on.
+    std::optional<CmVideoDataAccessAdapter> mAdapter;                    // Exists if the source supports playback.
     NmMediaProcessing::CmRandomAccessVideoDecoder mPlaybackDecoder;
     std::optional<std::int64_t> mPictureTime;
     std::int64_t mPicturePacketTime = 0;
