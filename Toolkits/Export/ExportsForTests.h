@@ -7,7 +7,9 @@
 #include <cstdio>
 #include <ctime>
 #include <string>
+#include <vector>
 
+#include "Testing/ClipTimes.h"
 #include "Testing/Clips.h"
 
 namespace NmTesting {
@@ -24,6 +26,15 @@ inline std::string DescribeSpan(std::int64_t begin, std::int64_t end) {
         return std::string(text);
     };
     return "<span begin='" + format(begin) + "' end='" + format(end) + "'/>";
+}
+
+// Returns key frames that cannot be decoded. The time is in milliseconds from ClipBeginTime.
+inline CmClip MakeDamagedPictures(std::int64_t begin, int count) {
+    CmClip clip;
+    for (std::int64_t time = ClipBeginTime + begin; count-- > 0; time += PictureInterval)
+        clip.push_back(
+            MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, std::vector<std::uint8_t>(50, 0x55), time, time));
+    return clip;
 }
 
 inline std::string DescribeTrack(const std::string& source, const std::string& type = "video") {

@@ -27,6 +27,7 @@ auto CmMKVExportToolkit::ClearingBreak(Work work) {
 std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     result = nullptr;
     if (text != nullptr) text->clear();
+    BeginRun(mStopRequested);
     ClearingBreak([&] { Prepare(); });
 
     CmOutputFile file(mOutputPath);
@@ -48,6 +49,7 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
 }
 
 std::uint32_t CmMKVExportToolkit::Estimate(std::uint64_t& size) {
+    BeginRun(mAbortRequested);
     const std::optional<std::uint64_t> estimate = ClearingBreak([&] {
         Prepare();
         CmMatroskaEmitter counter(nullptr);
@@ -70,11 +72,7 @@ void CmMKVExportToolkit::Prepare() {
 }
 
 std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter, SmMode mode) {
-    const std::atomic<bool>& isStopped = mode == SmMode::Export ? mStopRequested : mAbortRequested;
-    const auto shouldContinue = [&] {
-        ReportPendingBreak();
-        return !isStopped && !emitter.HasFailed();
-    };
+    const auto shouldContinue = [&] { return !mBreakRequested && !IsRunEnded() && !emitter.HasFailed(); };
     CmExportRun run(emitter, mVideoTrack, mAudioSources, mSpan, mode, shouldContinue);
     if (!run.OpenSources(mVideoOptions)) {
         // The probes have found nothing either. Keeping their defaults would shrink a later export to 1 x 1 pixels.
@@ -84,13 +82,17 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
 
     while (shouldContinue()) {
         if (mConfigurationChanged.exchange(false)) run.UpdateSources(GetPendingConfiguration());
-        if (!run.WriteNext()) break;
+        try {
+            if (!run.WriteNext()) break;
+        } catch (const ImBreakError&) {
+            if (!IsRunEnded()) throw;
+        }
         mProgress = run.GetProgress();
     }
     ReportPendingBreak();
     run.EndClusters();
     mProgress = 100;
-    if (!run.HasClusters() && !isStopped) return std::nullopt;
+    if (!run.HasClusters() && !IsRunEnded()) return std::nullopt;
     run.Finish();
     return run.EstimateSize();
 }
@@ -104,6 +106,7 @@ void CmMKVExportToolkit::ReadConfiguration() {
     const NmTimeStamp::CmTimeSlice span = ReadExportSpan(description);
     mSpan = {span.GetBegin().GetAsMilliseconds(), span.GetEnd().GetAsMilliseconds()};
     mFirstTime.reset();
+    mVideoOptions.spanEnd = mSpan.end;
     mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
     mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
     ReadTracks(*description);
@@ -145,11 +148,15 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMa
     if (mask == SmMask::Requested) requested.insert(PropertyKeys::PrivacyMask);
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
+    if (IsRunEnded()) open.source->GetToolkit().Break();  // Connect has discarded the one from EndRuns.
     const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
-    FindItem(open, open.source->MoveTo(mSpan.begin), range, [this] {
-        ReportPendingBreak();
-        return !mStopRequested;
-    });
+    try {
+        FindItem(open, open.source->MoveTo(mSpan.begin), range, [this] { return !mBreakRequested && !IsRunEnded(); });
+    } catch (const ImBreakError&) {
+        if (!IsRunEnded()) throw;
+        open = {};
+    }
+    ReportPendingBreak();
     if (open.item && !mFirstTime) mFirstTime = open.item->GetBeginTimeStamp();
     return open;
 }
@@ -165,7 +172,23 @@ void CmMKVExportToolkit::ReportPendingBreak() {
 
 void CmMKVExportToolkit::Stop(bool keep) {
     mKeepOnStop = keep;
-    mStopRequested = true;
+    EndRuns(mStopRequested);
+}
+
+void CmMKVExportToolkit::EndRuns(std::atomic<bool>& request) {
+    if (request.exchange(true)) return;
+    const NmThread::CmScopedCriticalSectionLock lock(mRunSection);
+    if (mEndRequest == &request) mSources.BreakAll();
+}
+
+void CmMKVExportToolkit::BeginRun(const std::atomic<bool>& endRequest) {
+    const NmThread::CmScopedCriticalSectionLock lock(mRunSection);
+    mEndRequest = &endRequest;
+}
+
+bool CmMKVExportToolkit::IsRunEnded() {
+    const NmThread::CmScopedCriticalSectionLock lock(mRunSection);
+    return *mEndRequest;
 }
 
 std::uint64_t CmMKVExportToolkit::GetProgress(std::string* text) {

@@ -34,7 +34,7 @@ public:
     std::uint32_t Export(ImData*& result, std::string* text) override;
     void Stop(bool keep) override;
     std::uint32_t Estimate(std::uint64_t& size) override;
-    void Abort() override { mAbortRequested = true; }
+    void Abort() override { EndRuns(mAbortRequested); }
     std::uint64_t GetProgress(std::string* text) override;
     void UpdateConfigurationList(const ConfigurationList& settings) override;
     void UpdateConfiguration(const std::string& name, const std::string& value) override {
@@ -51,6 +51,10 @@ private:
     std::optional<std::uint64_t> Run(CmMatroskaEmitter& emitter, CmExportRun::SmMode mode);
     ConfigurationList GetPendingConfiguration();
     void ReportPendingBreak();
+    // Sets mStopRequested or mAbortRequested. If that ends the current run, it also interrupts the run's sources.
+    void EndRuns(std::atomic<bool>& request);
+    void BeginRun(const std::atomic<bool>& endRequest);
+    bool IsRunEnded();
     // Runs the work, and makes sure that a break which a source reports counts as reported.
     template <class Work>
     auto ClearingBreak(Work work);
@@ -72,6 +76,10 @@ private:
     std::atomic<bool> mKeepOnStop = true;
     std::atomic<bool> mBreakRequested = false;  // Cleared when the break is reported.
     std::atomic<std::uint64_t> mProgress = 0;
+
+    NmThread::CmCriticalSection mRunSection{"CmMKVExportToolkit run"};
+    // The request that ends the current run. The other one must not disturb it.
+    const std::atomic<bool>* mEndRequest NM_GUARDED_BY(mRunSection) = &mStopRequested;
 
     NmThread::CmCriticalSection mConfigurationSection{"CmMKVExportToolkit"};
     ConfigurationList mPendingConfiguration NM_GUARDED_BY(mConfigurationSection);  // All updates so far.

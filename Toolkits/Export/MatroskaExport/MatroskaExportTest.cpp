@@ -351,6 +351,27 @@ TEST_F(MatroskaExport, StepsOverDamagedRecords) {
 
 // Privacy
 
+TEST_F(MatroskaExport, SearchesOnlyTheSpanForPicturesThatItCanDecode) {
+    camera.AddRecords(WithGap(GetClip(), 200, 2000));
+    camera.AddRecords(MakeDamagedPictures(200, 20));
+    camera.AddRecords(MakeVideoClip({.width = Width, .height = Height, .pictures = 5, .beginTime = Begin + 1000}));
+    camera.AddRecords(MakeDamagedPictures(1200, 1000));
+    ASSERT_EQ(Export(0, 1199, "<force_transcoding/>"), StatusSuccess);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video").size(), 10u);
+    EXPECT_LT(camera.CountCalls(SmCall::GetData), 5000);
+}
+
+TEST_F(MatroskaExport, StopEndsASearchForPicturesThatItCanDecode) {
+    camera.AddRecords(WithGap(GetClip(), 200, 2000));
+    camera.AddRecords(MakeDamagedPictures(200, 1000));
+    camera.OnCall([&](SmCall) {
+        if (camera.CountCalls(SmCall::GetData) == 100) toolkit->Stop(true);
+    });
+    ASSERT_EQ(Export(0, 99'999, "<force_transcoding/>"), StatusSuccess);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video").size(), 5u);
+    EXPECT_LT(camera.CountCalls(SmCall::GetData), 300);
+}
+
 TEST_F(MatroskaExport, DrawsMasksAndCopiesNoMaskedGroup) {
     const CmClip clip = MakeVideoClip({.width = Width,
                                        .height = Height,

@@ -21,10 +21,11 @@ void CmBMPHelper::OutputDataToFile(ImData& data) {
     NmMediaProcessing::CmImageFileHelpers::SaveAsWindowsBitmap(AddFile(data.GetBeginTimeStamp()).GetPath(), image);
 }
 
-std::string CmBMPHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted) const {
+std::string CmBMPHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
+                                                   std::int64_t endTime) const {
     return BuildChain(
         {{"image_color_format_convert", {{"format", "RGB24"}, {"row_alignment", "4"}}}, {"video_decoder", {}}}, source,
-        removableMasksLifted);
+        removableMasksLifted, endTime);
 }
 
 }  // namespace NmToolkit

@@ -58,7 +58,7 @@ void CmCodecHelperBase::DeleteOutputDirectory() {
 }
 
 std::string CmCodecHelperBase::BuildChain(const std::vector<SmStage>& stages, const std::string& source,
-                                          bool removableMasksLifted) {
+                                          bool removableMasksLifted, std::int64_t endTime) {
     try {
         const auto document = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
         auto node = document->GetDocumentElement();
@@ -71,6 +71,7 @@ std::string CmCodecHelperBase::BuildChain(const std::vector<SmStage>& stages, co
         }
         node->SetAttributeValue("number_of_threads", "-1");
         node->SetAttributeValue("removable_masks_lifted", removableMasksLifted ? "true" : "false");
+        node->SetAttributeValue("search_end_time", NmTimeStamp::CmTimeStamp(endTime).GetAsRFC3339String(true));
         node->AddChild(NmXerces::CmXmlWrapper::LoadXml(source)->GetDocumentElement());
         return document->ToString("UTF-8");
     } catch (const NmXerces::CmXmlError& error) {

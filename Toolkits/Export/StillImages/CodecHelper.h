@@ -26,9 +26,11 @@ public:
     virtual void OutputDataToFile(ImData& data) = 0;
     // Deletes the files that this object wrote, and the directories that it created if they are then empty.
     virtual void DeleteOutputDirectory() = 0;
-    // Returns the description of the chain that delivers the data for the methods above. Throws
-    // ImInvalidArgumentError::InvalidType if the description of the source is malformed.
-    virtual std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted) const = 0;
+    // Returns the description of the chain that delivers the data for the methods above. Up to the end time, it skips
+    // pictures that cannot be decoded. Throws ImInvalidArgumentError::InvalidType if the description of the source is
+    // malformed.
+    virtual std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
+                                                  std::int64_t endTime) const = 0;
 };
 
 // The time is in milliseconds since 1970. The extension includes its dot.
@@ -52,7 +54,7 @@ protected:
     NmFile::CmFile AddFile(std::int64_t time);
     // Nests the stages, the outermost first, around the source. The innermost one must be a video decoder.
     static std::string BuildChain(const std::vector<SmStage>& stages, const std::string& source,
-                                  bool removableMasksLifted);
+                                  bool removableMasksLifted, std::int64_t endTime);
 
 private:
     NmFile::CmFile GetFile(std::int64_t time) const;
@@ -69,7 +71,8 @@ public:
         : CmCodecHelperBase(directory, timeZone, ".jpg") {}
     std::uint64_t GetSizeOfEncodedData(const ImData& data) const override;
     void OutputDataToFile(ImData& data) override;
-    std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted) const override;
+    std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
+                                          std::int64_t endTime) const override;
 };
 
 class CmBMPHelper final : public CmCodecHelperBase {
@@ -78,7 +81,8 @@ public:
         : CmCodecHelperBase(directory, timeZone, ".bmp") {}
     std::uint64_t GetSizeOfEncodedData(const ImData& data) const override;
     void OutputDataToFile(ImData& data) override;
-    std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted) const override;
+    std::string CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
+                                          std::int64_t endTime) const override;
 };
 
 // The name is "JPEG" or "bitmap", in any case. Returns null for other names.

@@ -31,10 +31,11 @@ void CmJPEGHelper::OutputDataToFile(ImData& data) {
     file->Close();
 }
 
-std::string CmJPEGHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted) const {
+std::string CmJPEGHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
+                                                    std::int64_t endTime) const {
     return BuildChain({{"jpeg_encoder", {{"non_bitmap_pass_through", "true"}}},
                        {"conditional_video_decoder", {{"pass_format", "jpeg"}}}},
-                      source, removableMasksLifted);
+                      source, removableMasksLifted, endTime);
 }
 
 }  // namespace NmToolkit

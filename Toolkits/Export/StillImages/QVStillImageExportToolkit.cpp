@@ -13,7 +13,8 @@ namespace NmToolkit {
 
 struct CmQVStillImageExportToolkit::SmJob {
     std::unique_ptr<ImCodecHelper> codec;
-    std::string chain;
+    std::string source;
+    bool removableMasksLifted;
     std::int64_t begin, end;
 };
 
@@ -50,9 +51,8 @@ CmQVStillImageExportToolkit::SmJob CmQVStillImageExportToolkit::BeginJob() {
     auto codec = CreateCodecHelper(configuration.codecName, configuration.directory, configuration.timeZone);
     if (!codec)
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(CodecNamePath, configuration.codecName);
-    std::string chain = codec->CreateSourceConfiguration(configuration.source, configuration.removableMasksLifted);
-    return {std::move(codec), std::move(chain), configuration.span.GetBegin().GetAsMilliseconds(),
-            configuration.span.GetEnd().GetAsMilliseconds()};
+    return {std::move(codec), configuration.source, configuration.removableMasksLifted,
+            configuration.span.GetBegin().GetAsMilliseconds(), configuration.span.GetEnd().GetAsMilliseconds()};
 }
 
 void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work) {
@@ -66,10 +66,10 @@ void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work
     mProgress = 100;
 }
 
-void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin,
+void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end,
                                                const std::function<bool()>& isCancelled,
                                                const std::function<bool(ImData&)>& handle) {
-    CmExportSource source(mSources, job.chain);
+    CmExportSource source(mSources, job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end));
     if (!source.IsOpen())
         throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
     if (!source.Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return;
@@ -84,7 +84,7 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
 bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
     bool hasWritten = false;
     const auto isStopped = [this] { return mState != SmState::Running; };
-    ReadPictures(job, job.begin, isStopped, [&](ImData& picture) {
+    ReadPictures(job, job.begin, job.end, isStopped, [&](ImData& picture) {
         const std::int64_t time = picture.GetBeginTimeStamp();
         if (time > job.end) return false;
         RequireExportAllowed(picture);
@@ -106,7 +106,7 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
     std::int64_t sampled = 0;
     for (std::int64_t i = 0; i < windows && !isStopped(); ++i) {
         const std::int64_t begin = job.begin + i * step, end = std::min(begin + sampleLength, job.end);
-        ReadPictures(job, begin, isStopped, [&](const ImData& picture) {
+        ReadPictures(job, begin, end, isStopped, [&](const ImData& picture) {
             const std::int64_t time = picture.GetBeginTimeStamp();
             if (time < job.end) bytes = bytes.value_or(0) + (time < end ? job.codec->GetSizeOfEncodedData(picture) : 0);
             return time < end;

@@ -46,8 +46,9 @@ private:
     SmJob BeginJob();
     // Runs the work, and keeps the progress at 100 after it returns or throws a toolkit error.
     void WithProgress(const std::function<void()>& work);
-    // Reads the pictures from that time on through a new source, until `handle` returns false or the run is cancelled.
-    void ReadPictures(const SmJob& job, std::int64_t begin, const std::function<bool()>& isCancelled,
+    // Reads the pictures from `begin` on through a new source, until `handle` returns false or the run is cancelled.
+    // Pictures after `end` may follow, but are not searched for.
+    void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
                       const std::function<bool(ImData&)>& handle);
     // Returns whether a file was written.
     bool ExportImages(const SmJob& job);

@@ -139,6 +139,24 @@ TEST_F(StillImages, StepsOverADamagedGroup) {
     EXPECT_EQ(ListFiles().size(), 20u);
 }
 
+TEST_F(StillImages, SearchesForPicturesOnlyInTheSpanAndUntilAStop) {
+    camera.AddRecords(GetWhiteClip());
+    camera.AddRecords(MakeDamagedPictures(600, 1000));
+    for (const char* codec : {"JPEG", "bitmap"}) {
+        const int before = camera.CountCalls(SmCall::GetData);
+        EXPECT_EQ(RunExport(Create(0, 1000, codec)), StatusSuccess);
+        EXPECT_LT(camera.CountCalls(SmCall::GetData), before + 3000);
+    }
+    const int stopAt = camera.CountCalls(SmCall::GetData) + 100;
+    camera.OnCall([&](SmCall call) {
+        if (call != SmCall::GetData || camera.CountCalls(call) != stopAt) return;
+        toolkit->Stop(true);
+        camera.AwaitCalls(SmCall::Break, camera.CountCalls(SmCall::Break) + 1);
+    });
+    EXPECT_EQ(RunExport(Create(0, 99'000)), StatusEnded);
+    EXPECT_LT(camera.CountCalls(SmCall::GetData), stopAt + 200);
+}
+
 TEST_F(StillImages, CreatesNothingWithoutDataInTheSpan) {
     camera.AddRecords(GetJPEGClip());
     for (const std::int64_t begin : {-2000, 5000}) {
