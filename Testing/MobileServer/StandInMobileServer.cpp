@@ -1,9 +1,11 @@
 #include "Testing/MobileServer/StandInMobileServer.h"
 
 #include <expat.h>
+#include <linux/sockios.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -43,6 +45,14 @@ public:
     void Reset() override {
         const linger abort{1, 0};
         setsockopt(mSocket, SOL_SOCKET, SO_LINGER, &abort, sizeof abort);
+        Close();
+    }
+    void Vanish() override {
+        // A late acknowledgement from the client would be answered with a reset.
+        for (int unacknowledged = 1; unacknowledged != 0; std::this_thread::yield())
+            Checked(ioctl(mSocket, SIOCOUTQ, &unacknowledged));
+        const int on = 1;  // Closing a socket in repair mode sends nothing.
+        Checked(setsockopt(mSocket, IPPROTO_TCP, TCP_REPAIR, &on, sizeof on));
         Close();
     }
     void Stall() override {

@@ -38,6 +38,8 @@ public:
     // These take effect when the script returns.
     virtual void Close() = 0;
     virtual void Reset() = 0;
+    // Drops the connection without telling the client, as a power failure does. Works only in a network namespace.
+    virtual void Vanish() = 0;
     // Ignores all input until the client closes the connection.
     virtual void Stall() = 0;
 

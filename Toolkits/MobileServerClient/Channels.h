@@ -89,8 +89,10 @@ public:
 
 class CmChannelFactory {
 public:
-    // The channel is not open yet.
-    static std::unique_ptr<ImBaseCommunicationChannel> CreateSocketChannel(const std::string& host, std::uint16_t port);
+    // The channel is not open yet. If nothing arrives for the time `probe`, TCP checks whether the server is still
+    // there, and ends the connection if it gets no answer for about as long again.
+    static std::unique_ptr<ImBaseCommunicationChannel> CreateSocketChannel(const std::string& host, std::uint16_t port,
+                                                                           NmTimeStamp::CmTimeSpan probe);
     // `idle` is how long an answer may pause once it has begun.
     static std::unique_ptr<ImCommandChannel> CreateCommandChannel(ImBaseCommunicationChannel& socket,
                                                                   NmTimeStamp::CmTimeSpan idle);

@@ -6,6 +6,7 @@
 #include "Testing/Errors.h"
 #include "Testing/ManualClock.h"
 #include "Testing/MobileServer/StandInMobileServer.h"
+#include "Testing/Namespace.h"
 #include "Toolkits/MobileServerClient/MobileServerClientConnection.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
 
@@ -140,6 +141,26 @@ TEST(KeepAlive, ASilentServerBlocksNeitherTheNextOneNorDisconnect) {
     server.AwaitRequest("LiveMessage", 2);
     connection.Disconnect();  // The clock stands still, so no time-out helps.
     EXPECT_FALSE(server.AwaitRequest("Disconnect").wasRefused);
+}
+
+TEST(LivePush, EndsWhenTheServerHasVanished) {
+    if (!IsInNamespace("-rn", "ip link set lo up")) return;
+    struct SmHandler : ImResponseHandler {
+        void HandleResponse(std::unique_ptr<CmMediaResponse>) override {}
+        void HandleChannelClosed() override { closed.set_value(); }
+        std::promise<void> closed;
+    } handler;
+    CmStandInMobileServer server;
+    server.On("GET", [](auto&, auto&, ImMobilePeer& peer) {
+        peer.Send(WritePushAnswer({}, {.isChunked = true}));
+        peer.Vanish();
+    });
+    Connection connection(AddressOf(server), {.timeouts = {.probe = Seconds(1)}});
+    connection.UseExistingConnection(server.AddSession(), SmKeepAlive::No, Seconds(300));
+    SmStreamRequestResult result;
+    connection.OpenClientNativeStream("camera-1")->StartLivePush(result, handler);
+    EXPECT_EQ(handler.closed.get_future().wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    connection.Disconnect();
 }
 
 NmNetworkAdapter::SmAdapterAddress MakeLocal(const char* text, int family, unsigned prefix) {
