@@ -1,5 +1,7 @@
 // Feeds the recording buffer with any sequence of packets, times and motion flags. Nothing may be written twice or out
 // of order, the video of each sequence must begin with a key frame, and always mode must write all that it accepts.
+#include <Ostrakit/Ostrakit.h>
+
 #include <map>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -9,6 +11,10 @@
 
 using namespace NmTesting;
 using namespace NmToolkit;
+
+// The linker may take parts of the recorder that create nested toolkits.
+ImToolkit* CreateInstance(const char*) { return nullptr; }
+void DeleteInstance(ImToolkit*) {}
 
 namespace {
 
