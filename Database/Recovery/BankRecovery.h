@@ -56,7 +56,7 @@ private:
         NewAndEmpty,  // Recovery has just made the folder.
     };
 
-    // BankRecovery.cpp
+    // --- BankRecovery.cpp ---
     void ReadRows(LoadResult& loaded);
     void ListFolders();
     // Returns false if the step failed, in which case the named folder is reported and left out.
@@ -69,7 +69,7 @@ private:
     void HandleRecoveryActionRestoreConfiguration(const LoadedTableEntry& row);
     void RestoreLiveTable(const std::string& folder, const std::string& liveName);
 
-    // TableExamination.cpp
+    // --- TableExamination.cpp ---
     void OpenAndExamine(const std::string& name, SmSuspicion suspicion);
     void Examine(const LoadedTableEntry& entry, SmSuspicion suspicion);
     bool CheckArchiveSource(CmTable& table);

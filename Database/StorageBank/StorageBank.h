@@ -34,7 +34,7 @@ public:
     // Returns false for a wrong password and for a directory without a configuration. Other failures throw.
     static bool CheckMasterPassword(const std::string& masterPassword, const CmDirectory& bankDirectory);
 
-    // StorageBank.cpp
+    // --- StorageBank.cpp ---
     std::string GetName() const override { return mShared->name; }
     const CmDirectory& GetDirectory() const override { return mShared->directory; }
     bool RefersToSameLocation(const CmDirectory& directory, const char* probeName) const override;
@@ -53,7 +53,7 @@ public:
     std::uint64_t GetAvailableDiskSpace() const override;
     std::uint64_t GetFreeSpace() const override;
 
-    // StorageBankTables.cpp
+    // --- StorageBankTables.cpp ---
     void EnableCacheFile(SmWriteCacheFile writeNow) override;
     void BeginChange() override { mShared->cache.BeginChange(); }
     std::shared_ptr<CmTableBank> CreateTableBank(const std::string& name, const std::string& description,
@@ -66,7 +66,7 @@ public:
     void RemoveTableBank(const std::string& name) override;
     bool AreAllTableBanksEmpty() const override;
 
-    // StorageBankSettings.cpp
+    // --- StorageBankSettings.cpp ---
     std::string GetMasterPassword() const override;
     void ChangeMasterPassword(const std::string& password) override;
     std::uint32_t AddPassword(const std::string& password) override;
@@ -78,7 +78,7 @@ public:
     SmBankSettings GetSettings() const override;
 
 private:
-    // IStorageBankLoaderSink
+    // --- IStorageBankLoaderSink ---
     std::shared_ptr<CmTableBank> AddTableBank(SmTableBankCacheInformation information) override;
     void ClearTableBanks() override;
     void CacheFileRead() override { mShared->cache.MarkRead(); }

@@ -47,7 +47,7 @@ public:
     CmDxSurface& operator=(const CmDxSurface&) = delete;
     virtual ~CmDxSurface();
 
-    // ---- Pixels ----
+    // --- Pixels ---
 
     // Scales the image to the texture size, converts it to the texture format and takes its attributes. The picture
     // size becomes the texture size.
@@ -67,7 +67,7 @@ public:
     // Copies a BGRA picture and its attributes to a surface of another device, which must be at least as large.
     void CopyDevice2Device(const DxSurfacePtr& target);
 
-    // ---- The texture ----
+    // --- The texture ---
 
     // Returns null for a surface that has only a size.
     virtual NmPlatform::TexturePtr GetTexture() { return mTexture; }
@@ -92,14 +92,14 @@ public:
     bool IsOnSameAdapter(const CmDxSurface& other) const { return IsOnSameAdapter(other.mDevice); }
     bool IsOnSameDevice(const CmDxSurface& other) const;
 
-    // ---- For the pool ----
+    // --- For the pool ---
 
     // Whether the surface may be destroyed on a worker thread.
     virtual bool CanReleaseAsynchronously() const { return true; }
     // Forgets everything that belongs to the last picture. The key-frame flag becomes false.
     virtual void ResetPicture() noexcept;
 
-    // ---- Attributes ----
+    // --- Attributes ---
 
     // Copies all attributes below.
     void CopyAttributes(const CmDxSurface& source) { mPicture = source.mPicture; }

@@ -27,7 +27,7 @@ std::string LayoutOf(const ImImageMemoryAllocation& allocator) {
     return text;
 }
 
-// ---- Reference-counted planes ----
+// --- Reference-counted planes ---
 
 TEST(ReferenceCountingImageAllocator, LaysOutEveryFormat) {
     const struct {
@@ -190,7 +190,7 @@ TEST(ReferenceCountingImageAllocator, APlaneTakesNoDimensionsThatDontFit) {
     EXPECT_EQ(plane.width, 8);
 }
 
-// ---- Memory of a caller ----
+// --- Memory of a caller ---
 
 struct SmFrame {
     std::vector<std::uint8_t> bytes = std::vector<std::uint8_t>(100000);
@@ -323,7 +323,7 @@ TEST(StaticImageAllocator, OddNV12CanBeCroppedAndCopied) {
     EXPECT_EQ(BytesOf(copy.GetPlane(1)), (std::vector<std::uint8_t>{a, b, c, d, c, d, a, b, c, d, c, d}));
 }
 
-// ---- Canvas ----
+// --- Canvas ---
 
 TEST(WindowsGDIAllocator, TakesWhatA32BitDisplayTakes) {
     CmWindowsGDIAllocator allocator;
@@ -364,7 +364,7 @@ TEST(WindowsGDIAllocator, TheCanvasCountsRowsFromTheTop) {
     EXPECT_EQ(allocator.GetHandle().height, 1);
 }
 
-// ---- All allocators ----
+// --- All allocators ---
 
 TEST(Allocators, SwapAcrossKinds) {
     const auto fill = [](ImImageMemoryAllocation& allocator, unsigned first) {

@@ -35,7 +35,7 @@ public:
 
     CmImageBufferHelpers() = delete;
 
-    // ---- Copies, fills and channels ----
+    // --- Copies, fills and channels ---
 
     static void CopyPlaneContents(const CmPlane& source, const CmWriteablePlane& destination);
     static void CopyAllocatorContents(const ImImageMemoryAllocation& source, ImImageMemoryAllocation& destination);
@@ -64,7 +64,7 @@ public:
         return {static_cast<std::int32_t>(plane.width), static_cast<std::int32_t>(plane.height)};
     }
 
-    // ---- Blending, masking and comparison ----
+    // --- Blending, masking and comparison ---
 
     // Composites the first plane with the second. Both must have four-byte pixels with alpha.
     static void AlphaBlend(NmPixels::SmComposition composition, const CmPlane& first, const CmPlane& second,
@@ -87,7 +87,7 @@ public:
     static void CopyAllocatorMasked(const ImImageMemoryAllocation& source, const ImImageMemoryAllocation& mask,
                                     ImImageMemoryAllocation& destination);
 
-    // ---- Resizing and filters ----
+    // --- Resizing and filters ---
 
     // Returns the scratch memory that Resize needs for these arguments. The channel factor is 1.
     static std::uint64_t GetResizeBufferSize(const CmPlane& source, const CmPlane& destination,
@@ -101,7 +101,7 @@ public:
     static void MedianFilter(const CmPlane& source, const CmWriteablePlane& destination);
     static void WienerFilter(const CmPlane& source, const CmWriteablePlane& destination);
 
-    // ---- Geometry ----
+    // --- Geometry ---
 
     static void FlipPlaneContents(const CmPlane& source, const CmWriteablePlane& destination, NmPixels::SmAxis axis);
     static void FlipPlaneContents(const CmWriteablePlane& plane, NmPixels::SmAxis axis);

@@ -162,7 +162,7 @@ bool CmStreamMotionDetection::IsFarEnough(CmTimeStamp time) const {
     return GetAdvance(time) >= (IsReverse() ? CmTimeSpan() - mParameters.minimumInterval : mParameters.minimumInterval);
 }
 
-// ---- From packets to pictures ----
+// --- From packets to pictures ---
 
 void CmStreamMotionDetection::CheckMotionLevel(const CmGenericByteData& packet) {
     const CmRawVideoByteDataAccess video(packet, false, nullptr);
@@ -261,7 +261,7 @@ void CmStreamMotionDetection::FeedDecoders(const CmGenericByteData& packet) {
     }
 }
 
-// ---- From pictures to results ----
+// --- From pictures to results ---
 
 void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
     if (!mIsDecoding)

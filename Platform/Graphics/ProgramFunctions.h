@@ -8,7 +8,7 @@
 
 namespace NmPlatform {
 
-// ---- PicturePrograms.cpp ----
+// --- PicturePrograms.cpp ---
 
 void DrawScaled(const NmPixels::SmSource& input, CmCanvas& canvas);
 // The input is NV12. A gray canvas gets the red component.
@@ -27,7 +27,7 @@ void DrawChosenRows(const NmPixels::SmSource& input, RowChoice choose, CmCanvas&
 void DrawAdaptiveFilter(const NmPixels::SmSource& input, CmCanvas& canvas);
 void DrawThreeRowBlur(const NmPixels::SmSource& input, CmCanvas& canvas);
 
-// ---- MaskPrograms.cpp ----
+// --- MaskPrograms.cpp ---
 
 void DrawHorizontalBlur(const NmPixels::SmSource& input, float kernelSize, CmCanvas& canvas);
 void DrawVerticalBlur(const NmPixels::SmSource& input, float kernelSize, CmCanvas& canvas);

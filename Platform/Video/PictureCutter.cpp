@@ -61,7 +61,7 @@ void NoteFormat(SmCodedPicture& picture, const std::optional<SmStreamFormat>& fo
         picture.format = format;
 }
 
-// ---- H.264 ----
+// --- H.264 ---
 
 // Table 7-1.
 enum SmH264Unit { Slice = 1, IdrSlice = 5, Sei = 6, SequenceSet = 7, PictureSet = 8, Delimiter = 9, Prefix = 14 };
@@ -95,7 +95,7 @@ void SkipPictureOrderFields(CmHeaderBits& bits) {
     for (std::uint32_t left = bits.Unsigned(); left > 0 && !bits.IsOverrun(); --left) bits.Signed();
 }
 
-// ---- H.265 ----
+// --- H.265 ---
 
 // Table 7-1.
 enum SmH265Unit {
@@ -143,7 +143,7 @@ SmCodedPicture CutH265(Bytes bytes) {
     return picture;
 }
 
-// ---- H.263 and MPEG-4 ----
+// --- H.263 and MPEG-4 ---
 
 // H.263 5.1.3 to 5.1.7. Returns whether it is an intra picture, or nothing for a damaged header.
 std::optional<bool> ReadH263PictureType(Bytes header) {
@@ -232,7 +232,7 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
     return picture;
 }
 
-// ---- MxPEG ----
+// --- MxPEG ---
 
 // The decoder reports the sampling itself.
 std::optional<SmStreamFormat> ReadJpegFormat(Bytes frameHeader) {

@@ -31,7 +31,7 @@ HWY_INLINE void StoreQuads(hn::Vec<QuadsTag> quads, Byte* to) {
 // Returns a mask of the bytes of a four-byte pixel that are used.
 std::uint32_t GetBits(SmPixel pixel) { return pixel == SmPixel::ThreeOfFour ? 0x00FFFFFF : 0xFFFFFFFF; }
 
-// ---- Comparing ----
+// --- Comparing ---
 //
 // Every comparison with a constant is a test for a range, which is given by its lowest value and its length.
 
@@ -70,7 +70,7 @@ void Compare(const SmSource& source, SmPixel pixel, const SmColor& constant, SmC
     for (std::uint32_t y = 0; y < mask.height; ++y) compare(mask.width, source.Row(y), least, length, mask.Row(y));
 }
 
-// ---- Selecting ----
+// --- Selecting ---
 
 template <int PixelBytes>
 void RowColorKey(std::size_t width, const Byte* first, const SmColor& key, const Byte* second, Byte* target,
@@ -149,7 +149,7 @@ void CopyWhere(const SmSource& source, const SmSource& mask, const SmTarget& tar
         copy(target.width, source.Row(y), mask.Row(y), target.Row(y), GetBits(pixel));
 }
 
-// ---- Blending ----
+// --- Blending ---
 
 // Divides sums of products of bytes by 255 and rounds to the nearest integer: x / 255 = (x + x / 256) / 256, after
 // adding 128 to x. The results are in the upper bytes.

@@ -60,7 +60,7 @@ void PickBytes(const SmPicks& picks, const std::uint8_t* row, std::uint8_t* targ
 
 #else
 
-// ---- Means. `bytes` is the length of the target. ----
+// --- Means. `bytes` is the length of the target. ---
 
 // For blocks of 2x2.
 template <std::uint32_t PixelBytes>
@@ -175,7 +175,7 @@ void Means(const SmBlocks& blocks, Byte* target, std::size_t pixels) {
     means(blocks, target, blocks.CountBytes(pixels));
 }
 
-// ---- Picking ----
+// --- Picking ---
 
 void PickAny(const SmPicks& given, const Byte* row, Byte* target, std::size_t bytes) {
     const SmPicks picks = given;  // A local copy, which writes to the target cannot change.

@@ -120,7 +120,7 @@ void FillFourth(const SmTarget& target, Byte value) {
         RowFourToFour<false>(target.width, target.Row(y), target.Row(y), false, 0x00FFFFFF, std::uint32_t{value} << 24);
 }
 
-// ---- Chroma ----
+// --- Chroma ---
 
 // Computes one target row from two source rows. If there is no second row, the first is passed twice.
 void RowMeans(std::size_t width, const Byte* upper, const Byte* lower, Byte* target) {
@@ -222,7 +222,7 @@ void JoinPairs(const SmSource& first, const SmSource& second, const SmTarget& pa
     }
 }
 
-// ---- Ranges ----
+// --- Ranges ---
 
 // Computes (v - 16) * factor / 128 for ToFull, and v * factor / 256 + 16 otherwise. Divisions round to the nearest
 // integer, and ties to even.

@@ -28,7 +28,7 @@ using NmPlain::ToPlanar;
 
 enum SmChroma { None, Full, Half, Quarter };  // The number of chroma samples for each pixel.
 
-// ---- To planes. Factors are scaled by 65536, and chroma factors are absolute values. ----
+// --- To planes. Factors are scaled by 65536, and chroma factors are absolute values. ---
 
 struct SmPlanarFactors {
     std::uint16_t luma[3], first[3], last[3];  // For the three bytes of a pixel.
@@ -161,7 +161,7 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
     convert(factors, source, planes, GetChromaKind(target));
 }
 
-// ---- To packed pixels. Results are scaled by 64 until they are packed. ----
+// --- To packed pixels. Results are scaled by 64 until they are packed. ---
 
 struct SmPackedFactors {
     std::uint16_t luma, offset;                         // luma is scaled by 16384.

@@ -46,7 +46,7 @@ void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     std::memcpy(target.Row(target.height - 1), source.Row(target.height - 1), rowBytes);
 }
 
-// ---- Wiener ----
+// --- Wiener ---
 
 using FloatsTag = hn::Repartition<float, BytesTag>;
 using Floats = hn::Vec<FloatsTag>;
@@ -182,7 +182,7 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) {
     (bytes == 1 ? FilterWiener<1> : bytes == 3 ? FilterWiener<3> : FilterWiener<4>)(source, target);
 }
 
-// ---- Deinterlacing ----
+// --- Deinterlacing ---
 
 // Filters one row of the bottom field, given the two rows before it and the two after it. A sample counts as motion if
 // it is brighter than both adjacent rows of the top field, and if one of the nearest rows of its own field is also

@@ -23,7 +23,7 @@ Rows BottomUp(Rows rows) {
     return rows;
 }
 
-// ---- Mirror ----
+// --- Mirror ---
 
 // Loads the pixels that are mirrored at once, in reverse order.
 template <int PixelBytes>
@@ -109,7 +109,7 @@ void Mirror(const SmSource& source, const SmTarget& target, SmPixel pixel, SmAxi
             ExchangeRows(rowBytes, target.Row(y), target.Row(height - 1 - y), bits);
 }
 
-// ---- Transpose ----
+// --- Transpose ---
 //
 // Works on square blocks with sides of 16 bytes, and on as many next to each other as fit into a vector.
 

@@ -24,7 +24,7 @@ namespace {
 
 using Byte = std::uint8_t;
 
-// ---- A reference for resizing, which sums up all source samples with their weights ----
+// --- A reference for resizing, which sums up all source samples with their weights ---
 
 double Sinc(double x) { return x == 0 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x); }
 
@@ -74,7 +74,7 @@ void ResizePlainly(const SmSource& source, const SmTarget& target, SmPixel pixel
     }
 }
 
-// ---- Equal random pictures for the plain and the vectorized version ----
+// --- Equal random pictures for the plain and the vectorized version ---
 
 class CmScene {
 public:
@@ -440,7 +440,7 @@ TEST_P(CmKernel, EqualsItsPlainVersionOnEveryProcessor) {
 INSTANTIATE_TEST_SUITE_P(, CmKernel, testing::ValuesIn(KernelCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
-// ---- Tests of the plain versions ----
+// --- Tests of the plain versions ---
 
 // A row of pixels or samples.
 SmTarget Row(std::vector<Byte>& bytes, std::uint32_t bytesPerPixel = 1) {

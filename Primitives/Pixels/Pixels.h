@@ -56,7 +56,7 @@ std::int32_t Check(const SmSource& rows, SmPixel pixel) noexcept;
 // The bytes of a pixel in memory order. A kernel reads only as many as its pixels have.
 using SmColor = std::array<std::uint8_t, 4>;
 
-// ---- Byte operations. Here the width of a rectangle is in bytes rather than pixels. ----
+// --- Byte operations. Here the width of a rectangle is in bytes rather than pixels. ---
 
 void Copy(const SmSource& source, const SmTarget& target) noexcept;
 void Fill(const SmTarget& target, std::uint8_t value) noexcept;
@@ -64,7 +64,7 @@ void And(const SmSource& first, const SmSource& second, const SmTarget& target) 
 void Or(const SmSource& first, const SmSource& second, const SmTarget& target) noexcept;
 void Not(const SmSource& source, const SmTarget& target) noexcept;
 
-// ---- Channels ----
+// --- Channels ---
 
 enum class SmFourth { Keep, Copy, Opaque };  // The target's fourth byte: unchanged, copied, or 255.
 
@@ -75,7 +75,7 @@ void Shuffle(const SmSource& source, SmPixel from, const SmTarget& target, SmPix
 // Sets the fourth byte of every four-byte pixel.
 void FillFourth(const SmTarget& target, std::uint8_t value) noexcept;
 
-// ---- Masks, keys and blending ----
+// --- Masks, keys and blending ---
 
 enum class SmComparison { Less = 0, LessOrEqual = 1, Equal = 2, GreaterOrEqual = 3, Greater = 4 };
 
@@ -120,7 +120,7 @@ struct SmTint {
 void Tint(const SmSource& source, const SmSource& mask, const SmTarget& target, SmPixel pixel,
           const SmTint& tint) noexcept;
 
-// ---- Geometry ----
+// --- Geometry ---
 
 enum class SmAxis { Horizontal = 0, Vertical = 1, Both = 2 };  // Horizontal flips top and bottom.
 
@@ -146,7 +146,7 @@ std::size_t ResizeScratch(SmSize from, SmSize to, SmPixel pixel, SmFilter filter
 void Resize(const SmSource& source, const SmTarget& target, SmPixel pixel, SmFilter filter, std::uint8_t* scratch,
             const SmPart& part = {}) noexcept;
 
-// ---- Filters. They copy the border pixels, and any picture smaller than 3x3. They do not work in place. ----
+// --- Filters. They copy the border pixels, and any picture smaller than 3x3. They do not work in place. ---
 
 // Takes the median of each sample and its four direct neighbours. A fourth byte is copied.
 void Median(const SmSource& source, const SmTarget& target, SmPixel pixel) noexcept;
@@ -156,7 +156,7 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel) noexc
 // exceeds the threshold, a bottom field sample is replaced by the mean of the samples above and below it.
 void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold) noexcept;
 
-// ---- Colour ----
+// --- Colour ---
 
 enum class SmMatrix { JFIF = 1, BT601 = 2, FullRange = 3 };  // The values are those of the sub colour formats.
 

@@ -36,7 +36,7 @@ SmRowSum GetSum(const CmResizeSide& side, std::uint32_t index, const std::uint8_
             side.GetTaps(), side.GetShift()};
 }
 
-// ---- Columns that are picked from 16-byte loads ----
+// --- Columns that are picked from 16-byte loads ---
 
 // Returns the largest distance from the first source byte that 8 adjacent target bytes can need.
 std::uint64_t GetReach(std::uint32_t from, std::uint32_t to, std::uint32_t bytes) {
@@ -103,7 +103,7 @@ private:
     std::uint8_t* mRow;  // Already scaled vertically, but not yet horizontally.
 };
 
-// ---- Columns that are summed in transposed tiles ----
+// --- Columns that are summed in transposed tiles ---
 
 class CmTiles {
 public:
@@ -168,7 +168,7 @@ private:
     std::uint8_t *mTile, *mTurned, *mResized;
 };
 
-// ---- Means of blocks, and single pixels ----
+// --- Means of blocks, and single pixels ---
 
 // Returns whether CmMeans can be used. Its sums have 16 bits, and it needs whole vectors.
 bool AreMeans(const SmSides& sides, SmSize to, SmPixel pixel) {

@@ -70,18 +70,18 @@ private:
     static NmThread::CmDeadline GetDeadline(std::int64_t milliseconds);
     bool IsConnected() const NM_REQUIRES(mLock) { return mState == SmState::Playback || mState == SmState::Live; }
 
-    // ImageServerSourceToolkit.cpp
+    // --- ImageServerSourceToolkit.cpp ---
     std::unique_ptr<Connection> OpenConnection() NM_REQUIRES(mLock);
     NmImageServer::CmConnectParams GetAuthorizedParams() const NM_REQUIRES(mLock);
     [[noreturn]] void ThrowConnectFailed(const char* details) const NM_REQUIRES(mLock);
     void UpdateToken(const std::string& token) NM_REQUIRES(mLock);
     void UpdateCompressionRate(const std::string& text) NM_REQUIRES(mLock);
 
-    // Live.cpp
+    // --- Live.cpp ---
     void RequestLiveStream() NM_REQUIRES(mLock);
     std::unique_ptr<ImData> BuildLiveData(const NmImageServer::CmResponseBase& response) NM_REQUIRES(mLock);
 
-    // Playback.cpp
+    // --- Playback.cpp ---
     void CheckPlayback(const char* operation) const NM_REQUIRES(mLock);
     std::uint32_t Move(const SmMove& move);
     std::unique_ptr<MediaResponse> ReceiveMoveResponse() NM_REQUIRES(mLock);

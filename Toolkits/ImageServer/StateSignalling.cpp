@@ -23,7 +23,7 @@ bool CmImageServerStateSignalling::Awaits(SmMode mode, std::uint32_t requestId) 
     return mMode == mode && mRequestId == requestId;
 }
 
-// The toolkit's side
+// --- The toolkit's side ---
 
 void CmImageServerStateSignalling::Break() {
     const Lock lock(mMutex);
@@ -101,7 +101,7 @@ SmWait CmImageServerStateSignalling::WaitForMoveResponse(const Deadline& deadlin
     return result;
 }
 
-// The connection's side
+// --- The connection's side ---
 
 void CmImageServerStateSignalling::OnPlaybackRequest(SmPlaybackRequest kind, std::uint32_t requestId) {
     const Lock lock(mMutex);

@@ -41,7 +41,7 @@ void CmImageServerConnection::SetSignalling(CmImageServerSignalling* signalling)
     if (mSignalling) mSignalling->OnConnectionReset();
 }
 
-// Connecting and disconnecting
+// --- Connecting and disconnecting ---
 
 bool CmImageServerConnection::Connect(const SmConnectTarget& target) {
     const Lock api(mApiLock);
@@ -151,7 +151,7 @@ void CmImageServerConnection::SetState(State state, SmConnectionError error, con
     mIsMulticastActive = false;
 }
 
-// Multicast
+// --- Multicast ---
 
 void CmImageServerConnection::PrepareMulticast(const std::string& group, std::uint16_t port,
                                                std::optional<std::uint32_t> source, const std::string& configuration,
@@ -202,7 +202,7 @@ bool CmImageServerConnection::StartMulticast() {
     return false;
 }
 
-// Requests
+// --- Requests ---
 
 std::uint32_t CmImageServerConnection::GetNextRequestId() {
     mRequestCounter = (mRequestCounter + 1) % RequestIdCount;
@@ -223,7 +223,7 @@ void CmImageServerConnection::SignalPlaybackRequest(SmPlaybackRequest kind, std:
     if (mSignalling) mSignalling->OnPlaybackRequest(kind, requestId);
 }
 
-// Responses
+// --- Responses ---
 
 void CmImageServerConnection::EndHold(std::uint32_t requestId) {
     const Lock lock(mStateLock);
@@ -293,7 +293,7 @@ void CmImageServerConnection::OnConnectionLost() {
     if (mSignalling) mSignalling->OnDisconnected();
 }
 
-// Configuration and settings
+// --- Configuration and settings ---
 
 CmImageServerConnection::Document CmImageServerConnection::TryLoadXml(const std::string& text) {
     try {

@@ -66,7 +66,7 @@ void CmMobileServerSourceToolkit::CheckConnected() const {
     if (mState == SmState::Disconnected) throw CmNotConnected();
 }
 
-// Connecting
+// --- Connecting ---
 
 void CmMobileServerSourceToolkit::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
                                           std::uint64_t timeout) {
@@ -182,7 +182,7 @@ void CmMobileServerSourceToolkit::Disconnect() {
     mRequestedProperties = 0;
 }
 
-// Live
+// --- Live ---
 
 CmLiveMediaResponseHandler& CmMobileServerSourceToolkit::GetHandler() {
     const Lock lock(mLock);
@@ -255,7 +255,7 @@ std::unique_ptr<ImData> CmMobileServerSourceToolkit::HandleLiveMediadata(const R
                                                      events->Flags1);
 }
 
-// Playback
+// --- Playback ---
 
 void CmMobileServerSourceToolkit::CheckPlayback(const char* operation) const {
     CheckConnected();

@@ -32,7 +32,7 @@ struct SmPlane {
     }
 };
 
-// ---- A logo of 200x100 ----
+// --- A logo of 200x100 ---
 
 constexpr int LogoWidth = 200, LogoHeight = 100;
 
@@ -65,7 +65,7 @@ void MeasureLogos() {
         });
 }
 
-// ---- What covers the whole frame ----
+// --- What covers the whole frame ---
 
 void MeasureWholeFrames(int width, int height) {
     const std::string size = ", " + std::to_string(width) + "x" + std::to_string(height);
@@ -111,7 +111,7 @@ void MeasureTint(int width, int height, int cellSize) {
         });
 }
 
-// ---- Text ----
+// --- Text ---
 
 void MeasureText() {
     CmImage frame = MakeNoise(1920, 1080, YCbCr420_Planar);

@@ -38,7 +38,7 @@ CmImage MakeRows(const Bytes& values, SmInterlacing interlacing) {
     return image;
 }
 
-// ---- Orientation ----
+// --- Orientation ---
 
 // Returns the pixels of the upright picture. The quarter turns come before the flips.
 std::vector<std::vector<Bytes>> Show(const CmImage& image) {
@@ -202,7 +202,7 @@ TEST(ImageFlip, LeavesEachLineTheChromaOfItsField) {
         }
 }
 
-// ---- Fields ----
+// --- Fields ---
 
 TEST(ImageDeinterlace, PutsLinesWhereTheyBelong) {
     const struct {
@@ -269,7 +269,7 @@ TEST(ImageDeinterlaceCAVT, RemovesCombsAndKeepsStillPictures) {
     }
 }
 
-// ---- Crops and filters ----
+// --- Crops and filters ---
 
 TEST(ImageCrop, CutsChromaWithLuma) {
     const struct {
@@ -350,7 +350,7 @@ TEST(ImageFilters, WorkOnWholePixels) {
     EXPECT_FALSE(output.IsValid());
 }
 
-// ---- Files ----
+// --- Files ---
 
 TEST(ImageFileHelpers, SavesABitmap) {
     const NmTesting::CmTemporaryFolder folder;

@@ -16,7 +16,7 @@ using enum SmInterlacing;
 
 namespace {
 
-// ---- A reference that converts pixel by pixel, following the definition of the sub colour formats ----
+// --- A reference that converts pixel by pixel, following the definition of the sub colour formats ---
 
 using Triple = std::array<double, 3>;  // R, G, B or Y, Cb, Cr
 using Matrix = std::array<Triple, 3>;

@@ -74,7 +74,7 @@ MATCHER_P2(IsNear, expected, tolerance, "") {
                                                        [&](int a, int b) { return std::abs(a - b) <= tolerance; });
 }
 
-// ---- Alpha blending ----
+// --- Alpha blending ---
 
 class CmAlphaBlend : public testing::TestWithParam<SmColorFormat> {};
 
@@ -167,7 +167,7 @@ TEST(AlphaBlend, RefusesWhatItCannotDrawAndLeavesItAlone) {
     EXPECT_EQ(PlanesOf(output), beforeOutput);
 }
 
-// ---- Tint ----
+// --- Tint ---
 
 struct SmTintCase {
     const char* name;
@@ -252,7 +252,7 @@ TEST(SemitransparentMask, RefusesBeforeItWrites) {
     EXPECT_EQ(failureOf(CmImage(), MakePatternImage(8, 8, Gray)), "1 No valid image data");
 }
 
-// ---- Colour key ----
+// --- Colour key ---
 
 // Draws white pictures whose right half has the key colour on frames of all formats.
 class CmColorKey : public testing::TestWithParam<std::tuple<SmColorFormat, SmColorFormat>> {};

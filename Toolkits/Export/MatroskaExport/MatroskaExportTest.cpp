@@ -204,7 +204,7 @@ std::string Join(const std::vector<CmBytes>& pictures, std::size_t first = 0) {
     return all;
 }
 
-// Video
+// --- Video ---
 
 struct SmCopyCase {
     const char* name;
@@ -349,7 +349,7 @@ TEST_F(MatroskaExport, StepsOverDamagedRecords) {
     }
 }
 
-// Privacy
+// --- Privacy ---
 
 TEST_F(MatroskaExport, SearchesOnlyTheSpanForPicturesThatItCanDecode) {
     camera.AddRecords(WithGap(GetClip(), 200, 2000));
@@ -427,7 +427,7 @@ TEST_F(MatroskaExport, RefusesAForbiddenPacketOfAnyTrack) {
     }
 }
 
-// Sound
+// --- Sound ---
 
 TEST_F(MatroskaExport, KeepsSoundInStepOnAllTracks) {
     // There is a click in every fourth second. The AAC encoder delays the sound by one frame of 23 ms.
@@ -530,7 +530,7 @@ TEST_F(MatroskaExport, SearchesOnlyTheSpanForSoundThatItCanDecode) {
     EXPECT_LT(secondMicrophone.CountCalls(SmCall::Move), 200);
 }
 
-// Estimates
+// --- Estimates ---
 
 TEST_F(MatroskaExport, EstimatesSteadyRecordings) {
     microphone.AddRecords(Restamp(CmClip(1500, GetSound()[0]), 40), 25);
@@ -561,7 +561,7 @@ TEST_F(MatroskaExport, EstimatesSteadyRecordings) {
     }
 }
 
-// Failures and requests
+// --- Failures and requests ---
 
 TEST_F(MatroskaExport, ReportsInvalidDescriptions) {
     const std::string start = "<file>a</file>" + DescribeSpan(0, 1);

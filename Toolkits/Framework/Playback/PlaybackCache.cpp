@@ -53,7 +53,7 @@ CmPlaybackCache::CmPlaybackCache(ImSourceToolkit* source)
 
 CmPlaybackCache::~CmPlaybackCache() { SetPlaybackRate(0); }
 
-// ---- The source's operations ----
+// --- The source's operations ---
 
 void CmPlaybackCache::Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
                               std::uint64_t timeout) {
@@ -121,7 +121,7 @@ std::uint32_t CmPlaybackCache::GetLiveData(ImData*& data, std::int64_t timeout) 
     return Live().GetLiveData(data, timeout);
 }
 
-// ---- Moves ----
+// --- Moves ---
 
 std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
                                           std::int64_t* storedKey) {
@@ -280,7 +280,7 @@ std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
     return StatusSuccess;
 }
 
-// ---- What the cache holds ----
+// --- What the cache holds ---
 
 // Keeps the position, so that the next step continues from the record that was shown.
 void CmPlaybackCache::ClearEntries() {
@@ -404,7 +404,7 @@ NmTimeStamp::CmTimeSpan CmPlaybackCache::GetFrameInterval(const NmTimeStamp::CmT
     return NmTimeStamp::CmTimeSpan::FromMilliseconds(interval);
 }
 
-// ---- Fetching ahead ----
+// --- Fetching ahead ---
 
 double CmPlaybackCache::GetPlaybackRate() const {
     const CmScopedCriticalSectionLock lock(mLock);

@@ -46,7 +46,7 @@ void CmVideoDecoder::PrepareUpdate() {
     }
 }
 
-// Playback
+// --- Playback ---
 
 std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
     const auto seek = [this](std::int64_t time, MoveToMode mode) {
@@ -152,7 +152,7 @@ std::uint32_t CmVideoDecoder::Fetch(CmDataPtr& item) {
     return StatusSuccess;
 }
 
-// Live
+// --- Live ---
 
 void CmVideoDecoder::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
     if (GetLiveSource() == nullptr) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();

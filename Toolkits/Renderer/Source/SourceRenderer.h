@@ -82,7 +82,7 @@ private:
         CmCommandBuffer::SmWakeOn wakeOn = CmCommandBuffer::SmWakeOn::AnyCommand;
     };
 
-    // ---- Any thread ----
+    // --- Any thread ---
     void SetActivity(SmSourceActivity activity);
     void PostModeCommand(SmCommandType type, SmSourceActivity activity, std::function<void()> action);
     void PostMove(SmCommandType type, std::function<void(CmImageQueuePause&)> move);
@@ -94,7 +94,7 @@ private:
     bool SetFlag(std::uint32_t flag, bool isSet);
     void NotifyState();
 
-    // ---- The renderer's thread ----
+    // --- The renderer's thread ---
     bool ThreadFunction(void*) override;
     void Tick();
     SmWait ExecuteState();
