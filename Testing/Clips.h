@@ -54,7 +54,7 @@ struct SmAudioClipOptions {
     int milliseconds = 1000;
     int samplesPerPacket = 320;  // AAC always has 1024.
     std::int64_t beginTime = ClipBeginTime;
-    std::string source = "sine=frequency=440";  // A source filter with any filters behind it.
+    std::string source = "sine=frequency=440";  // A source filter, which further filters may follow.
 };
 CmClip MakeAudioClip(const SmAudioClipOptions& options = {});
 

@@ -1,7 +1,7 @@
 // Replaces the library's clock (Primitives/Clock) for as long as the object lives. Time then stands still until the
 // test advances it: deadlines, timed waits, sleeps, stopwatches and current time stamps all follow.
 //
-// The time-outs of the test's own library calls stand still too; use the standard library's waits for those. A test
+// The timeouts of the test's own library calls stand still too; use the standard library's waits for those. A test
 // program that loads the shared library does not reach the clock inside it.
 //
 // Only one may exist at a time. Thread-safe.

@@ -57,7 +57,7 @@ LoadResult TableDatabaseScope::OpenStorageBank(ImStorageBank& bank, const std::s
                                                ITableDatabase& catalogue, SmRepairInfo* repairInfo) {
     LoadResult result =
         bank.HasBankContents() ? bank.OpenExisting(password, catalogue, repairInfo) : bank.OpenNew(password);
-    // A catalogue that passed the check but could not be read was created anew during the load.
+    // A catalogue that passed the check but could not be read was recreated during the load.
     if (mWrapper.IsConfigured() && result.source == SmLoadSource::Listing) mPopulateNeeded = true;
     return result;
 }

@@ -98,7 +98,7 @@ void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, c
 }  // namespace
 
 void CmBlock::Open(std::uint32_t validDataSize) try {
-    // Old bytes behind the last record could otherwise pass for a header after a crash.
+    // Old bytes after the last record could otherwise be taken for a header after a crash.
     if (!IsOpenForWriting() && mStorage.BlockFileExists(GetNumber()) &&
         mStorage.GetBlockFileSize(GetNumber()) > validDataSize)
         mStorage.TruncateBlockFile(GetNumber(), validDataSize, mAllocator);

@@ -60,7 +60,7 @@ public:
 
     // Appends the records in the area to `records`. It stops silently at the first one that is damaged or out of order.
     void Scan(SmByteRange area, std::vector<SmScannedRecord>& records) const;
-    // Removes the ranges, which are ascending and disjoint, and returns the new valid size. The records behind a range
+    // Removes the ranges, which are ascending and disjoint, and returns the new valid size. The records after a range
     // move down. The file is deleted if nothing remains. The block must be closed.
     std::uint32_t RemoveRecords(std::uint32_t validDataSize, std::span<const SmByteRange> ranges);
     // The block must be closed. A missing file is not an error.

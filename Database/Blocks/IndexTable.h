@@ -1,7 +1,7 @@
 // What the three index tables share: the entries in memory, the counted opens, and the search by time.
 //
 // The first open reads the whole file. The first writer marks it "OPEN", all changes are made in memory, and the last
-// writer's Close writes it anew with "CLOS". Every entry that is added or removed is reported to the allocator.
+// writer's Close rewrites it with "CLOS". Every entry that is added or removed is reported to the allocator.
 //
 // Not thread-safe. A failure throws the table's own error class, except that Close throws NmFile::CmFileError.
 #pragma once

@@ -213,7 +213,7 @@ TEST_F(Catalogue, ADamagedPageIsNotTheEndOfTheRows) {
     AddAll(*mCatalogue, "A", ManyRows(200, 200));
     DamageLastPage();
     EXPECT_THROW(ListAll(*mCatalogue, "A"), TableDatabaseException);
-    // Truncating would fail too, so an outdated catalogue has to be created anew.
+    // Truncating would fail too, so an outdated catalogue has to be recreated.
     EXPECT_EQ(mCatalogue->Verify(true, "A", "other"), Result::TablesMissing);
 }
 

@@ -20,8 +20,8 @@ public:
         NoteNamesChanged();
     }
     void NoteNamesChanged() { mNamesChanged = true; }
-    // Any file may be unsynced, for example because a process that was killed wrote it. The column is being indexed
-    // anew from what its files hold, so a write that was lost earlier no longer matters.
+    // Any file may be unsynced, for example because a process that was killed wrote it. The column's indexes are being
+    // rebuilt from its files, so a write that was lost earlier no longer matters.
     void NoteEverything() {
         mEverything = true;
         mLostWrite = false;

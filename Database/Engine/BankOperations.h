@@ -45,7 +45,7 @@ public:
     void RemoveBank(const CmDirectory& directory, SmBankFiles files);
     // Hands the banks that cannot be reached to the availability monitor. Never throws NmError::CmError.
     void CheckBankAvailability();
-    // For closing the database: afterwards every bank may be made anew.
+    // For closing the database: afterwards every bank may be created again.
     void ForgetOpenedBanks();
 
 private:
@@ -65,7 +65,7 @@ private:
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
-    // Where these banks have no files, their disk is missing, so they must not be made anew.
+    // Where these banks have no files, their disk is missing, so they must not be created again.
     std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
     // These are hidden from the bank manager, but their tables may still write.
     std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);

@@ -162,7 +162,7 @@ protected:
             EXPECT_TRUE(name == "Gate" || name == "Door" || name == "Copy" || emptyLeftover) << name;
         }
     }
-    // Also shows that recording goes on, and that the key in use is the stored one.
+    // Also checks that recording continues, and that the key in use is the stored one.
     void ExpectRecovered() {
         Start();
         ExpectNothingLost();
@@ -237,7 +237,8 @@ TEST_P(Interrupted, ByADeadDiskLosesNothing) {
             cut.Cut();
             mDatabase.Stop();
         } else {
-            // The power cut cannot follow SQLite's writes, so here the banks' disk dies while the catalogue's goes on.
+            // The power cut cannot follow SQLite's writes, so here the banks' disk fails while the catalogue's disk
+            // keeps working.
             CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
             Attempt([&] { Run([&] { files.FailAt(change); }); });
             struck = files.HasStruck();

@@ -1,7 +1,7 @@
 // Imports a sequence of hostile chunks, commits it and reads it. Nothing outside the table's folder may change, and the
 // table beside it must keep its records, also after a restart.
 //
-// The input is a sequence of chunks, each behind its 16-bit big-endian length. The kept inputs are real dumps.
+// The input is a sequence of chunks, each preceded by its 16-bit big-endian length. The kept inputs are real dumps.
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/DatabaseForTests.h"

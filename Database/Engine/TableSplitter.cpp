@@ -64,8 +64,8 @@ std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name,
     }
 }
 
-// Finds a name that neither a table nor a folder of the bank has. It stays free, because whoever creates a table must
-// have reserved its name.
+// Finds a name that neither a table nor a folder of the bank has. Nobody else can take it meanwhile, because a table's
+// name must be reserved before the table is created.
 std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::string& stem, std::string_view suffix,
                                              TableReservationsScope& scope) {
     const NmFile::CmDirectory bank(live.GetParentPath());

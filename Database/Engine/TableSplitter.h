@@ -1,7 +1,7 @@
-// Splits a live table: what it has stored becomes a local archive, and the table goes on with an empty folder.
+// Splits a live table: its stored records become a local archive, and the table continues with an empty folder.
 //
 // Nothing is copied. The folders of the table and of a new, empty archive change places while the locks of both are
-// held, so readers and writers of this table wait and their cursors stay valid. Other tables go on undisturbed.
+// held, so readers and writers of this table wait and their cursors stay valid. Other tables are not affected.
 // doc/database-recovery.md follows a split step by step.
 //
 // Thread-safe. Failures throw CmTableError (CreateLocalArchive); whichever step fails, no record is lost.

@@ -65,7 +65,7 @@ private:
     bool IsCoveredByLaterMedia(std::size_t table, const CmTimeSlice& sequence);
 
     // These cut a candidate where another table takes precedence, and make it invalid if nothing remains. If a later
-    // table hides the media, `resumeAt` receives the time at which the search goes on.
+    // table hides the media, `resumeAt` receives the time at which the search continues.
     void ClipMediaSlice(std::size_t table, SmCandidate& candidate, SmMoveMode direction, CmTimeStamp& resumeAt);
     void ClipSequenceSlice(std::size_t table, CmTimeSlice& sequence, CmTimeStamp time, SmMoveMode direction);
     void ClipFirstTablesSequence(CmTimeSlice& sequence);

@@ -5,7 +5,7 @@
 // grace period Stop takes the lock, closes the sessions, stops the workers and returns to Created. A session never
 // takes the session lock, so Stop can wait for a call while it holds it.
 //
-// The log and the event queue live as long as the object. Everything else is made anew for each run.
+// The log and the event queue live as long as the object. Everything else is created for each run.
 #pragma once
 
 #include <atomic>

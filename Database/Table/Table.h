@@ -190,7 +190,7 @@ public:
     bool CommitRecords2(ImTableArchives& archives, CmTimeStamp from);
     // Breaks the running sequence: the next one begins with the next record.
     bool BeginBufferingAndCommitRecords(ImTableArchives& archives, CmTimeStamp from);
-    // Drops buffered records, here and in the archives. Buffering goes on.
+    // Drops buffered records, here and in the archives. Buffering continues.
     void ClearBuffer2(ImTableArchives& archives, SmClearBuffer clear);
 
     // These work on the buffered records in this table's columns only. The pre-buffers and the archive map use them.

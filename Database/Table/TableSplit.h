@@ -23,7 +23,7 @@
 
 namespace NmDatabase {
 
-// Whether a sequence that was running goes on in the live table, with the same meta data.
+// Whether a running sequence continues in the live table, with the same meta data.
 enum class SmContinuity { EndSequences, ContinueSequences };
 
 class CmTableSplit {

@@ -319,7 +319,7 @@ TEST_F(TimeLine, FindsItsWayWhenArchivesAreDeletedOrMoved) {
     ASSERT_TRUE(reader->MoveNext(media));
     EXPECT_EQ(reader->GetCurrentTimeStamp(), At(50));
 
-    // A table that the map goes on naming is an error, not an endless search.
+    // If the map still names a table that no longer exists, that is an error and not an endless search.
     manager.RemoveTable(tables[3]->GetName());
     EXPECT_EQ(CodeOf<CmTableReadCursorError>([&] { reader->MoveTo(media, At(70), SmMoveMode::Nearest); }),
               CmTableReadCursorError::MoveNext);

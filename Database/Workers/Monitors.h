@@ -1,7 +1,8 @@
 // The three threads that wake up now and then and let the database look after itself.
 //
-// A pass that throws is logged, and the monitor goes on. Any thread may call TriggerCheck; only the owner calls Start
-// and Stop, which waits for a running pass. A monitor can be started again. Failures: NmThread::CmThreadError.
+// If a pass throws, the error is logged and the monitor continues. Any thread may call TriggerCheck; only the owner
+// calls Start and Stop, which waits for a running pass. A monitor can be started again. Failures:
+// NmThread::CmThreadError.
 #pragma once
 
 #include <atomic>

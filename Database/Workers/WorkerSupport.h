@@ -10,7 +10,8 @@
 
 namespace NmDatabase {
 
-// Runs one piece of a worker's work. An exception is logged and gives false, so that the worker can go on.
+// Runs one piece of a worker's work. If it throws, this logs the exception and returns false, so that the worker can
+// continue.
 bool RunAndLogFailure(ILogger& logger, const char* worker, const std::function<void()>& work);
 
 // The names of the tables whose tasks wait or run in a pool. The pool's lock guards it.

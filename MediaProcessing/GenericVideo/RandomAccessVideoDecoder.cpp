@@ -109,7 +109,7 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         mGopStartTime = *keyTime;
         mTargetTime = time;
         SetSeekTarget(forward ? time : CmTimeStamp());
-        // Cleared while RunTo works, so that the next call starts afresh if it throws.
+        // Cleared while RunTo works, so that the next call starts from scratch if it throws.
         mRunActive = false;
         const SmRunResult result = RunTo(time, output);
         if (result == SmRunResult::Found) {

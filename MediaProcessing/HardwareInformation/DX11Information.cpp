@@ -16,7 +16,7 @@ using NmThread::CmScopedCriticalSectionLock;
 
 namespace {
 
-// Returns null behind the last output.
+// Returns null if the number is past the last output.
 std::shared_ptr<NmPlatform::ImOutput> EnumerateOutput(NmPlatform::ImAdapter& adapter, std::uint32_t number) {
     std::shared_ptr<NmPlatform::ImOutput> output;
     const SmGraphicsStatus status = adapter.GetOutput(number, output);

@@ -49,7 +49,7 @@ public:
 
     // Of several adapters with equally many outputs, the first is chosen.
     std::int32_t GetDeviceIndexWithMostDisplaysAttached() const;
-    // The argument is a position in the list, which differs from Index behind a gap.
+    // The argument is a position in the list, which differs from Index after a gap.
     std::string GetDeviceFirstOutputNameByIndex(std::int32_t position) const;
 
     std::string GetReport() const;

@@ -304,7 +304,7 @@ TEST(StaticImageAllocator, ReinterpretsOnlyPackedFormats) {
     EXPECT_EQ(FailureOf([&] { allocator.ReinterpretFormat(NV12); }), "2 Unknown color format");
 }
 
-// The chroma size is rounded down, and nothing behind the chroma plane may be read.
+// The chroma size is rounded down, and nothing past the chroma plane may be read.
 TEST(StaticImageAllocator, OddNV12CanBeCroppedAndCopied) {
     std::uint8_t luma[15], chroma[4] = {1, 2, 3, 4};
     CmStaticImageAllocator allocator(5, 3, NV12, {{5, luma}, {4, chroma}});

@@ -27,7 +27,7 @@ class CmSimpleJPEGEncoder : public ImSimpleJPEGEncoder {
 public:
     [[nodiscard]] bool Encode(const CmImage& image, std::uint64_t quality, std::uint8_t*& data, std::uint64_t& size,
                               bool usePixelAspectRatio) override;
-    // Every Encode starts afresh, so there is nothing to forget.
+    // Nothing is kept between calls of Encode, so there is nothing to reset.
     void Reset() override {}
 
     // Throws NmError::CmIntegrityError for a quality above MaximumQuality.

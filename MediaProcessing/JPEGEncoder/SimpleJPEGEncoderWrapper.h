@@ -1,6 +1,6 @@
 // Turns an image into a JPEG video stream packet.
 //
-// Unless normalisation is skipped, the picture is first made progressive and upright, and its pixels are made square
+// Unless normalization is skipped, the picture is first made progressive and upright, and its pixels are made square
 // unless their aspect ratio is to be kept. If it is skipped, the packet's header tells the orientation and interlacing.
 //
 // Not thread-safe. Failures: as CmSimpleJPEGEncoder, and CmMediaProcessingError if the packet cannot be filled.

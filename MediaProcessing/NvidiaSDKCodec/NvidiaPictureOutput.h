@@ -30,7 +30,7 @@ using NvidiaSurfacePtr = std::shared_ptr<CmNvidiaDxSurface>;
 
 class CmNvidiaPictureOutput {
 public:
-    // The configuration is read anew by every call, so it must outlive this object. The adapter may be NoAdapter.
+    // Every call reads the configuration, so it must outlive this object. The adapter may be NoAdapter.
     CmNvidiaPictureOutput(const SmVideoDecoderConfiguration& configuration, std::int32_t adapterIndex,
                           SmSubColorFormat range);
 

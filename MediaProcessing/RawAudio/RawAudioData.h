@@ -52,7 +52,7 @@ public:
     std::uint64_t GetCapacity() const { return mCapacity; }
     std::uint64_t GetFreeSpace() const { return mCapacity - mOffset - mSize; }
     bool IsEmpty() const { return mSize == 0; }
-    // The size is limited to the room behind the data pointer.
+    // The size is limited to the room after the data pointer.
     void SetSize(std::uint64_t size);
 
     // These truncate, count in whole milliseconds, and return 0 if any value of the format is 0.

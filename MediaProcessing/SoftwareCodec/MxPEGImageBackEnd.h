@@ -1,7 +1,7 @@
 // Assembles the tiles of an MxPEG stream into a picture, which lives on from frame to frame.
 //
 // A new frame size, divisor or colour takes effect at the next key frame. Until then, tiles outside the picture are
-// dropped. An image that has been handed out keeps its pixels, since each frame asks for the writeable planes anew.
+// dropped. An image that has been handed out keeps its pixels, since each frame requests the writeable planes again.
 //
 // Not thread-safe. BeginFrame throws NmError::CmIntegrityError for frames that are not 4:2:0.
 #pragma once

@@ -88,7 +88,7 @@ struct SmVideoStreamAttributesAnalysisResult : SmVideoStreamAttributes {
     SmAttributesState state = SmAttributesState::Unchanged;
 };
 
-// Returns false, and starts afresh, for an invalid video header and for a non-key frame that is out of order.
+// Returns false, and resets itself, for an invalid video header and for a non-key frame that is out of order.
 class CmVideoStreamAttributesSpecificAnalyzer {
 public:
     bool Analyze(const CmGenericByteData& item, SmVideoStreamAttributesAnalysisResult& result);

@@ -20,7 +20,7 @@ using NmTimeStamp::CmTimeStamp;
 // The longest minimum intervals for which the automatic scope decodes all frames, and all reference frames.
 constexpr CmTimeSpan LongestForAllFrames = CmTimeSpan::FromMilliseconds(200);
 constexpr CmTimeSpan LongestForReferenceFrames = CmTimeSpan::FromMilliseconds(700);
-// A picture that lies further behind the previous one than this means that the camera's clock was set.
+// If a picture is earlier than the previous one by more than this, the camera's clock was set.
 constexpr CmTimeSpan LargestStepBack = CmTimeSpan::FromMilliseconds(-1000);
 constexpr std::uint64_t SmallestReducedSide = 50;
 

@@ -29,7 +29,7 @@ using Scope = SmDetectionScope;
 constexpr std::int64_t MotionBegin = ClipBeginTime + 1600, MotionEnd = ClipBeginTime + 3600;
 constexpr std::int64_t GroupDuration = 400;
 
-// A white square in the top left quarter stands, moves diagonally and stands again.
+// A white square in the top left quarter stands still, moves diagonally and stands still again.
 const CmClip& GetClip(std::uint32_t codec = SmVideoCodec::H264, int bPictures = 0, int width = 320) {
     static std::map<std::tuple<std::uint32_t, int, int>, CmClip> clips;
     CmClip& clip = clips[{codec, bPictures, width}];
@@ -209,7 +209,7 @@ TEST(StreamMotion, ComparesKeyFramesBackwards) {
     watcher.Feed({clip.rbegin(), clip.rend()});
     EXPECT_THAT(watcher.moving.starts, ElementsAre(AllOf(Le(MotionEnd), Ge(MotionEnd - 400))));
     EXPECT_THAT(watcher.moving.ends, ElementsAre(AllOf(Le(MotionBegin), Ge(MotionBegin - 400))));
-    // A jump forwards starts afresh.
+    // A jump forwards restarts the detection.
     watcher.Feed({clip.rbegin(), clip.rend()});
     EXPECT_EQ(watcher.moving.starts.size(), 2u);
 

@@ -1,4 +1,4 @@
-// The three transformations that make a decoded surface ready to show. Each chooses its program anew for every input.
+// The three transformations that make a decoded surface ready to show. Each chooses its program for every input.
 //
 // Threads and failures: as CmDxTransformation.
 #pragma once

@@ -1,6 +1,6 @@
 // Cuts an H.264 Annex B buffer into access units. The first must hold an IDR picture and no other may.
 //
-// An access unit ends only when the next one is recognised, which can take until that one's first slice. The splitter
+// An access unit ends only when the next one is recognized, which can take until that one's first slice. The splitter
 // therefore parses ahead and carries what it has learned over to the next call, so that each unit is parsed once.
 //
 // Threads and failures: see ImVideoSequenceSplitter. Split returns false at a slice or parameter set that the parser

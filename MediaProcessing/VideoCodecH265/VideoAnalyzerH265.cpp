@@ -24,7 +24,7 @@ bool CmVideoAnalyzerH265::Analyze(const std::uint8_t* data, std::uint64_t size, 
                 found = {parsed->GetWidth(), parsed->GetHeight()};
         }
     } catch (const CmVideoParserError&) {
-        // A damaged unit ends the search. Decoding must go on, so that the stream recovers.
+        // A damaged unit ends the search. Decoding must continue, so that the stream recovers.
     }
     if (hasKeyPicture && found) mCachedSize = found->HasValidSize() ? *found : SmVideoAnalysisResult();
     result = mCachedSize;

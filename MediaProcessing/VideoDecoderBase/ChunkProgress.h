@@ -13,7 +13,8 @@ namespace NmMediaProcessing {
 
 class CmChunkProgress {
 public:
-    // Returns the part of the chunk that has not been taken. Unless Finish follows, the next call starts afresh.
+    // Returns the part of the chunk that has not been taken. Unless Finish is called, the next call starts at the
+    // beginning of its chunk.
     std::span<const std::uint8_t> Begin(const std::uint8_t* data, std::uint64_t size) {
         const std::uint64_t left = std::exchange(mLeft, 0);
         mOffered = left != 0 && size == mSize ? left : size;

@@ -178,7 +178,7 @@ bool CmAudioDecodingEngine::Open(const SmAudioFrameHeader& header) {
 bool CmAudioDecodingEngine::Decode(const SmAudioFrameHeader& header, const std::uint8_t* bytes,
                                    SmDecodedAudio& decoded) {
     if (Open(header) && DecodeWithOpenContext(bytes, header.size, decoded)) return true;
-    mContext.reset();  // A damaged frame can leave a configuration behind that a flush would keep.
+    mContext.reset();  // A flush would keep the configuration that a damaged frame may have set.
     return false;
 }
 

@@ -29,7 +29,7 @@ public:
     ~CmAudioDecodingEngine();
 
     // Decodes the frame at the start of the bytes, which must be whole. Returns false if it is damaged. The engine
-    // starts anew after a damaged frame and when the headers change their format.
+    // resets itself after a damaged frame and when the headers change their format.
     [[nodiscard]] bool Decode(const SmAudioFrameHeader& header, const std::uint8_t* bytes, SmDecodedAudio& decoded);
     // Forgets the preceding frames.
     void Reset();

@@ -53,7 +53,7 @@ class ImAdapter {
 public:
     virtual ~ImAdapter() = default;
     [[nodiscard]] virtual SmGraphicsStatus GetDescription(SmAdapterDescription& description) = 0;
-    // Returns NotFound behind the last output.
+    // Returns NotFound if the number is past the last output.
     [[nodiscard]] virtual SmGraphicsStatus GetOutput(std::uint32_t number, std::shared_ptr<ImOutput>& output) = 0;
     [[nodiscard]] virtual SmGraphicsStatus CreateDevice(GraphicsDevicePtr& device) = 0;
 };

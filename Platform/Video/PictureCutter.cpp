@@ -241,7 +241,8 @@ std::optional<SmStreamFormat> ReadJpegFormat(Bytes frameHeader) {
     return SmStreamFormat{frame->size.width, frame->size.height, SmChroma::Planar420, frame->bitsPerSample == 8};
 }
 
-// Returns whether libavcodec continues behind this segment. It searches the content of all others for markers.
+// Returns whether libavcodec skips this segment and continues after it. It searches the content of all others for
+// markers.
 bool IsSkippedWhole(SmJpegMarker marker, Bytes content) {
     constexpr std::size_t tableSize = 1 + 64;  // With 8-bit values, as in baseline JPEG.
     if (marker != SmJpegMarker::QuantizationTables)

@@ -1,4 +1,4 @@
-// The start-code search that all codecs share. It is vectorised, and the only work that splitters do per byte.
+// The start-code search that all codecs share. It is vectorized, and the only work that splitters do per byte.
 //
 // Thread-safe. Nothing throws.
 #pragma once

@@ -13,8 +13,8 @@ struct SmPictureSize {
     std::uint32_t width = 0, height = 0;
 };
 
-// Reads an MPEG-4 video object layer (ISO/IEC 14496-2 section 6.2.3) from behind its start code. Only rectangular
-// layers are supported.
+// Reads an MPEG-4 video object layer (ISO/IEC 14496-2 section 6.2.3). The bytes begin after its start code. Only
+// rectangular layers are supported.
 std::optional<SmPictureSize> ReadMPEG4Layer(std::span<const std::uint8_t> bytes);
 
 struct SmJpegFrame {

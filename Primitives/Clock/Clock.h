@@ -1,7 +1,7 @@
 // The one clock behind every deadline, sleep, stopwatch and current time stamp of the library.
 //
 // Normally this is the system's clock. A test can replace it (see Testing/ManualClock.h); timed waits then end when
-// the test advances the time. Product code rarely needs this header: it uses CmDeadline for time-outs and pacing,
+// the test advances the time. Product code rarely needs this header: it uses CmDeadline for timeouts and pacing,
 // CmThread::Sleep or CmClock::Sleep for pauses, CmStopwatch for durations and CmTimeStamp for the time of day.
 //
 // Thread-safe. Nothing throws.

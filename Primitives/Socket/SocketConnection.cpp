@@ -185,7 +185,7 @@ bool CmStreamSocketConnection::Wait(bool& read, bool& write, bool& exception, co
                      NmError::CmIntegrityErrorCode::OutOfRange);
 
         // With TLS, the session may have buffered a whole record although the socket is not readable. The socket may
-        // also be readable although only a part of a record has arrived, in which case the wait goes on.
+        // also be readable although only a part of a record has arrived, in which case the wait continues.
         const bool secure = read && mSession != nullptr;
         bool readable = secure && mSession->HasBufferedData();
         short activity = 0;

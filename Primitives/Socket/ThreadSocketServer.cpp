@@ -145,7 +145,7 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
         CmStreamSocketConnection* const connection = mListener.Listen(ListenTimeout, activity);
         return connection == nullptr || serving.Start(*connection, *mPrototype);
     } catch (const CmSocketError& error) {
-        // After a failed handshake, go on with the next peer without a pause.
+        // After a failed handshake, continue with the next peer without a pause.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
         return cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls;
     }

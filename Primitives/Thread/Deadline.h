@@ -30,7 +30,7 @@ public:
     bool IsOver() const;
     // Returns zero once the deadline has passed, and the longest possible span for Never.
     NmTimeStamp::CmTimeSpan GetRemaining() const;
-    // The time-out for one call of poll: whole milliseconds, rounded up so that the caller does not spin, or -1 for
+    // The timeout for one call of poll: whole milliseconds, rounded up so that the caller does not spin, or -1 for
     // never. The call may return before the deadline, so repeat it until IsOver.
     int GetPollTimeout() const;
     // The absolute end, on CLOCK_MONOTONIC, for one system call. Repeat that call too until IsOver.

@@ -39,7 +39,7 @@ struct SmLiveFeed {
     std::function<ServedPacket(std::int64_t time)> makePacket = {};  // Runs on the connection's thread.
 };
 
-// The live stream of a device consists of the packets of its records. It goes on when records are added.
+// The live stream of a device consists of the packets of its records. It continues when records are added.
 struct SmServedDevice {
     std::string id = "00112233-4455-6677-8899-aabbccddeeff";
     SmServedMedia media = SmServedMedia::Video;

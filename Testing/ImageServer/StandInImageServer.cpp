@@ -352,7 +352,7 @@ private:
         return 0;
     }
 
-    // Sends the next live packet if it is due. Returns the poll time-out until the one after it.
+    // Sends the next live packet if it is due. Returns the poll timeout until the one after it.
     int SendLivePacket() {
         if (!mLive) return -1;
         if (mDevice->feed) return SendFromFeed(*mDevice->feed, *mLive);

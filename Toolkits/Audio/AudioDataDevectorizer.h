@@ -23,8 +23,8 @@ public:
     explicit CmAudioDataDevectorizer(CmSourceToolkitWrapper& source) : mSource(source) {}
 
     // Moves to the package that covers the time, or else to the first one after it. The source is moved only if the
-    // time is not in the records at hand. Returns false if the source has lost its connection or cannot read; finding
-    // no package is not a failure.
+    // time is neither in the current record nor in the next one. Returns false if the source has lost its connection or
+    // cannot read; finding no package is not a failure.
     [[nodiscard]] bool MoveTo(NmTimeStamp::CmTimeStamp time);
     // Asks the source again after FetchNext has returned null, in case the recording has grown. No package is skipped
     // or repeated. Returns false like MoveTo.

@@ -169,7 +169,7 @@ TEST_F(AudioPlayback, RepositionsOnlyWhenTheRequestDiffers) {
     EXPECT_TRUE(mode.Move(Start, 1));
     clock.Advance(CmTimeSpan::FromMilliseconds(100));
     EXPECT_FALSE(mode.Move(Start + 300, 2));
-    script.Fail(SmCall::Move);  // The next position is in the records at hand.
+    script.Fail(SmCall::Move);  // The next position must not need a move of the source.
     EXPECT_TRUE(mode.Move(Start + 301, 1));
     Play(0);
     EXPECT_EQ(Identify(listener->GetPackages(), clip), Times{300});

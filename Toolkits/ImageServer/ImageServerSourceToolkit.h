@@ -66,7 +66,7 @@ private:
         bool isBuilt = false;
     };
 
-    // A negative time-out has no limit.
+    // A negative timeout has no limit.
     static NmThread::CmDeadline GetDeadline(std::int64_t milliseconds);
     bool IsConnected() const NM_REQUIRES(mLock) { return mState == SmState::Playback || mState == SmState::Live; }
 

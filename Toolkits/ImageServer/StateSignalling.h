@@ -1,4 +1,4 @@
-// Turns the events of an image-server connection into blocking calls with time-outs.
+// Turns the events of an image-server connection into blocking calls with timeouts.
 //
 // One mutex guards the mode, the id of the request that is awaited, its answer and the break request. The connection
 // sets the mode and the id through OnPlaybackRequest before it queues a request. So an answer that arrives at once
@@ -47,7 +47,7 @@ public:
     SmWait WaitForConnect(const Deadline& deadline);
     // The response is a CmMediaResponse or a CmLiveStatusInfoResponse.
     SmWait WaitForLiveData(const Deadline& deadline, std::unique_ptr<Response>& response);
-    // Does not wait if Break was called since the last live item. After a time-out the connection counts as lost.
+    // Does not wait if Break was called since the last live item. After a timeout the connection counts as lost.
     SmWait WaitForLiveStop(const Deadline& deadline);
     // Leaves live mode without an answer from the server.
     void EndLive();

@@ -1,5 +1,5 @@
 // Reads the messages of a TCP connection and hands each one to the connection. While the server is silent, the thread
-// sleeps without a time-out.
+// sleeps without a timeout.
 #pragma once
 
 #include <atomic>

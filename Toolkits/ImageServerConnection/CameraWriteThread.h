@@ -1,6 +1,6 @@
 // Writes the queued requests to the socket, in order and one at a time.
 //
-// A request can hold back all later ones until the response with its id has arrived. The hold has no time-out.
+// A request can hold back all later ones until the response with its id has arrived. The hold has no timeout.
 // All public methods are thread-safe. A failed write is reported as a lost connection.
 #pragma once
 

@@ -1,4 +1,4 @@
-// Where a manual clock stands still, no time-out can end a call, so a call that returns has not waited for one.
+// Where a manual clock stands still, no timeout can end a call, so a call that returns has not waited for one.
 #include <random>
 
 #include "Testing/ManualClock.h"
@@ -20,7 +20,7 @@ struct SmExchange {
     const char* name;
     const char* request;
     SmCall call;
-    int seconds;  // The call's time-out.
+    int seconds;  // The call's timeout.
     const char* error;
 };
 void PrintTo(const SmExchange& exchange, std::ostream* out) { *out << exchange.name; }
@@ -52,7 +52,7 @@ protected:
         const bool hasMore = struck->get_future().get();
         if (fault == SmFault::Break) source.Break();
         if (fault == SmFault::Silence) {
-            // The time for a pulled body starts anew with each byte, which the client may not have read yet.
+            // The timeout of a pulled body restarts with each byte, which the client may not have read yet.
             const bool isPull = exchange.call == SmCall::Move && exchange.request == std::string("GET");
             do clock.Advance(CmTimeSpan::FromSeconds(exchange.seconds));
             while (isPull && error.wait_for(milliseconds(20)) != std::future_status::ready);

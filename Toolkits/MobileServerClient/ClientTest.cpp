@@ -139,7 +139,7 @@ TEST(KeepAlive, ASilentServerBlocksNeitherTheNextOneNorDisconnect) {
     EXPECT_EQ(clock.AdvanceToNextDeadline(), Seconds(30));
     EXPECT_EQ(clock.AdvanceToNextDeadline(), Seconds(200));
     server.AwaitRequest("LiveMessage", 2);
-    connection.Disconnect();  // The clock stands still, so no time-out helps.
+    connection.Disconnect();  // The clock stands still, so no timeout helps.
     EXPECT_FALSE(server.AwaitRequest("Disconnect").wasRefused);
 }
 

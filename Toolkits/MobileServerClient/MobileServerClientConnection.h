@@ -5,7 +5,7 @@
 // Login and Disconnect first end it through mKeepAliveCanceller instead of waiting for the lock. Cancel uses the other
 // canceller and never disturbs a keep-alive, whose loss could end the session. Streams have links of their own.
 //
-// A time-out covers the whole call. Threads: one at a time, except for Cancel.
+// A timeout covers the whole call. Threads: one at a time, except for Cancel.
 // Failures: CmMobileServerConnectionError, and CmMobileServerChannelError from UseExistingConnection.
 #pragma once
 
@@ -30,7 +30,7 @@ struct SmLoginResult {
 
 enum class SmKeepAlive { No, Yes };
 
-// Returns two thirds of the session's time-out, but at least one second.
+// Returns two thirds of the session's timeout, but at least one second.
 NmTimeStamp::CmTimeSpan GetKeepAliveInterval(NmTimeStamp::CmTimeSpan sessionTimeout);
 
 class CmMobileServerClientConnection {

@@ -20,7 +20,7 @@ void CmServerLink::SayFarewell(const CmCommandRequest& request) noexcept {
         mSocket->ClearCancel();
         mCommands->SendCommandRequest(request, NmThread::CmDeadline::After(mFarewellTimeout));
     } catch (const std::exception&) {
-        // The server's own time-out will end the stream or the session.
+        // The server's own timeout will end the stream or the session.
     }
 }
 

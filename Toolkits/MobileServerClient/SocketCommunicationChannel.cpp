@@ -27,7 +27,7 @@ constexpr std::size_t SmallestDirectRead = 4 << 10;
 // A TLS write blocks until it is complete. A socket that is reported writable has room for this much.
 constexpr std::size_t LargestWrite = 8 << 10;
 
-// A live stream only reads, so without probes it would wait for ever for a server that lost its power.
+// A live stream only reads, so without probes it would wait forever for a server that has lost power.
 void EnableProbes(int socket, CmTimeSpan silence) {
     constexpr int Probes = 3;
     const int on = 1, seconds = std::max(static_cast<int>(silence.GetSeconds()), 1);

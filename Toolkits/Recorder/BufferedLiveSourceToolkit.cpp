@@ -55,7 +55,7 @@ void CmBufferedLiveSourceToolkit::Disconnect() {
     try {
         CmBufferedLiveSourceToolkit::StopLiveStream();
     } catch (...) {
-        // Disconnecting ends the source's stream as well. Leaving it out would keep a dead connection for ever.
+        // Disconnecting also ends the source's stream. Without it, a dead connection would be kept forever.
         mIsStarted = false;
     }
     mSource.Disconnect();

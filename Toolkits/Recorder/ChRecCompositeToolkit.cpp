@@ -112,7 +112,7 @@ bool CmChRecCompositeToolkit::ThreadFunction(void*) {
 void CmChRecCompositeToolkit::ConnectSink() {
     mSink->Connect(NoLimit);
     mSinkNeedsConnection = false;
-    WriteBufferedData();  // What a write fault has left behind need not wait for the source.
+    WriteBufferedData();  // Entries that remain after a write fault need not wait for the source.
 }
 
 bool CmChRecCompositeToolkit::Connect() {

@@ -111,7 +111,7 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
 bool CmRecordingBuffer::JoinGroup(const ImData& picture) {
     auto result = Collect(picture);
     if (!result.accepted) {
-        // A key frame is also refused after the camera's clock was set back. A collector that starts afresh accepts it.
+        // A key frame is also refused after the camera's clock was set back. After CloseGroup the collector accepts it.
         CloseGroup();
         result = Collect(picture);
     }

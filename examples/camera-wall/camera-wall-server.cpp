@@ -1,4 +1,4 @@
-// Sixteen made-up cameras on the stand-in image server. Each has a minute of recording, and goes on recording in real
+// Sixteen made-up cameras on the stand-in image server. Each has a minute of recording, and continues recording in real
 // time for half an hour.
 //
 //     camera-wall-server FOLDER

@@ -209,8 +209,8 @@ public:
     using SourceList = std::vector<std::pair<std::string, std::shared_ptr<ImRenderingParameters>>>;
     using DiagnosticsKeyInfos = std::map<std::string, const ImDiagnosticsKeyInfo*>;
 
-    // Starts the render thread. A second call starts afresh, without the earlier sources and the handlers of that
-    // thread.
+    // Starts the render thread. A second call replaces it with a new one, which does not draw the earlier sources and
+    // has no handlers.
     virtual void Start() = 0;
     // Returns one id for each source. If it throws, no source was added.
     virtual std::vector<int> AddSources(const SourceList& sources) = 0;

@@ -1,7 +1,7 @@
 // Copies a table record by record, leaving out what an archive link asks to leave out.
 //
-// The master column is copied first. The slices that it drops are remembered, and each signature is then made anew over
-// the remaining hashes, with the old signature as its source. All other columns are copied unchanged.
+// The master column is copied first. The slices that it drops are remembered, and each signature is then recomputed
+// over the remaining hashes, with the old signature as its source. All other columns are copied unchanged.
 //
 // One object serves one copy on one thread. Failures throw NmError::CmError.
 #pragma once

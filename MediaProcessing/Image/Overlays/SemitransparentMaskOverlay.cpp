@@ -180,7 +180,7 @@ private:
     const CmPlane& mMask;
     const std::uint32_t mWidth, mCells;
     std::vector<SmRun> mRuns;          // Empty if a kernel expands the rows.
-    std::vector<std::uint8_t> mMarks;  // Has room behind the row for writes past its end, and for a second row.
+    std::vector<std::uint8_t> mMarks;  // Has room after the row for writes past its end, and for a second row.
 };
 
 void TintPlane(const CmPlane& mask, const CmPlane& source, const CmWriteablePlane& target, SmPixel pixel,

@@ -31,7 +31,7 @@ std::uint64_t CmVideoParserH264Implementation::ReadSEINumber() {
 
 auto CmVideoParserH264Implementation::ParseSEIPayload(std::uint32_t type, std::uint64_t size, Result& result)
     -> std::unique_ptr<Message> {
-    // A payload may go on behind the fields that this parser knows. A size beyond the unit is ignored.
+    // A payload may continue after the fields that this parser knows. A size beyond the unit is ignored.
     const auto skipRest = [this, size, start = CmReaderUtility(*this)](std::unique_ptr<Message> message) {
         CmReaderUtility end = start;
         if (end.GetBitsBeforeLimit() < static_cast<std::int64_t>(8 * size)) return message;

@@ -204,7 +204,7 @@ bool CmWinSSLBase::Encrypt(const void* data, int size) {
 bool CmWinSSLBase::EncryptNow(const void* data, int size) {
     const CmScopedCriticalSectionLock turn(mTurnstile);
     const CmScopedCriticalSectionLock lock(mSection);
-    // Read the rest of a message byte by byte. Otherwise the session could buffer the data behind it, and a reader that
+    // Read the rest of a message byte by byte. Otherwise the session could buffer the data after it, and a reader that
     // waits for the socket would not notice.
     if (!BeginStep(1)) return false;
     // After a failed send, a record is missing in the stream, so no further write can succeed.

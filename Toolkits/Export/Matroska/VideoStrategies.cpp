@@ -132,7 +132,7 @@ struct SmMPEG4Picture {
     bool hasShortHeader;
 };
 
-// Finds the first vop_start_code or short_video_start_marker that has at least one more byte behind it.
+// Finds the first vop_start_code or short_video_start_marker that is followed by at least one more byte.
 std::optional<SmMPEG4Picture> FindMPEG4Picture(CmByteSpan payload) {
     for (std::size_t from = 0;;) {
         const std::size_t offset = FindStartCode(payload, from, SmStartCode::Either);

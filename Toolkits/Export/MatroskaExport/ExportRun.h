@@ -23,9 +23,9 @@ struct SmExportSpan {
     std::int64_t begin = 0, end = 0;
 };
 
-// Advances until the source has an item with media, or has ended. `isAtItem` is the result of the preceding move.
-// Items that a stage could not produce are skipped, and keepSearching is asked after each of them. They have no times,
-// so if there are very many, the search goes on in steps of a second from the begin of `range` to its end.
+// Advances until the source has an item with media, or has ended. `isAtItem` is the result of the preceding move. Items
+// that a stage could not produce are skipped, and keepSearching is asked after each of them. They have no times, so if
+// there are very many, the search continues in steps of a second from the begin of `range` to its end.
 void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching);
 
 class CmExportRun {

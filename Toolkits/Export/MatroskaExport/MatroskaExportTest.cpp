@@ -476,7 +476,7 @@ TEST_F(MatroskaExport, MixFollowsThePacketTimesOfDriftingClocks) {
 }
 
 TEST_F(MatroskaExport, KeepsTheLevelOfEverySampleSize) {
-    // Every sample stands at half of the full scale. Each packet lasts 40 ms.
+    // Every sample has half of the full scale. Each packet lasts 40 ms.
     const CmBytes samples[] = {{0xC0}, {0, 0x40}, {0, 0, 0x40}};
     const CmClip clip = MakeAudioClip({.codec = SmAudioCodec::PCM, .milliseconds = 400});
     camera.AddRecords(GetClip());

@@ -19,7 +19,7 @@ public:
     struct SmOptions {
         bool forceTranscoding = false;
         bool removableMasksLifted = false;
-        std::int64_t spanEnd = 0;  // Pictures behind it are not searched for.
+        std::int64_t spanEnd = 0;  // Later pictures are not searched for.
     };
 
     explicit CmVideoTrack(ImSourceConsumer& consumer) : mConsumer(consumer) {}

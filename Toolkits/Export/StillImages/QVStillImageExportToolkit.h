@@ -24,7 +24,7 @@ class CmToolkitPrefetchThread;
 
 class CmQVStillImageExportToolkit final : public ImExportToolkit {
 public:
-    // Each Export and Estimate reads the description anew.
+    // Each Export and Estimate reads the description again.
     explicit CmQVStillImageExportToolkit(std::string description) : mDescription(std::move(description)) {}
 
     void Break() override {}

@@ -175,8 +175,9 @@ bool CmPlaybackCache::Reposition(SmDirection direction) {
         if (mPositioned || mPosition == 0) return false;
         position = mPosition;
     }
-    // Both modes find the current record. If it was deleted, the first mode finds the record behind it, and the step
-    // continues from there. If there is none, the second mode finds the record ahead, which is the result of the step.
+    // Both modes find the current record. If it was deleted, `behind` finds the record before it, as seen in the
+    // direction of the step, and the step continues from there. If there is none, `ahead` finds the record after it,
+    // which is already the result of the step.
     const bool isForward = direction == SmDirection::Forward;
     const MoveToMode behind = isForward ? MoveToMode::TimeOrBefore : MoveToMode::TimeOrAfter;
     const MoveToMode ahead = isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore;

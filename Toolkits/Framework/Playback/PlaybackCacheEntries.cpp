@@ -230,7 +230,7 @@ std::optional<std::int64_t> FindCachedItem(const CmPlaybackCacheEntries& entries
 SmMoveTarget AdjustMoveTarget(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode) {
     for (const auto& [key, entry] : entries) {
         if (mode == MoveToMode::TimeBefore) {
-            // A time inside the record is before its end, not behind it.
+            // A record that covers the time does not count as before it.
             if (entry.previous < time && time <= std::max(key, entry.data->GetEndTimeStamp()))
                 return {entry.previous, MoveToMode::TimeOrBefore};
             if (key < time && time <= entry.next) return {key, MoveToMode::TimeOrBefore};

@@ -233,7 +233,7 @@ bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMat
 std::shared_ptr<const ImPrivacyMaskProperty> CmVideoDataAccessAdapter::SelectPrivacyMask(const CmTimeStamp& time) {
     const std::int64_t milliseconds = time.GetAsMilliseconds();
     if (const auto mask = FindRememberedMask(milliseconds)) return *mask;
-    // In a gap behind the record, the mask of its last picture applies.
+    // In a gap after the record, the mask of its last picture applies.
     if (const CmMedia record = FetchMediaData(milliseconds, TimeMatch::AtOrBefore))
         if (const auto mask = FindRememberedMask(std::min(milliseconds, record->GetEndTimeStamp()))) return *mask;
     throw CmStreamError<ImStreamError::Read>("The privacy mask of the picture at " + std::to_string(milliseconds) +

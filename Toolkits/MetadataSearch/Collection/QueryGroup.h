@@ -27,7 +27,7 @@ public:
 
     // If this yields results, it waits until the queue has room.
     void EnqueueData(std::size_t member, SmObjectSpan span);
-    // The error overtakes the pending spans. The other members go on.
+    // The error overtakes the pending spans. The other members continue.
     void EnqueueError(const std::string& description);
     void LeaveGroup(std::size_t member);
 

@@ -45,7 +45,7 @@ public:
     void End() noexcept;
     // Like End, but the client receives the queued results and then the error. Does nothing to a complete search.
     void Fail(const std::string& description);
-    // Puts the end mark behind the queued results. The caller must stop the queries itself.
+    // Appends the end mark to the queued results. The caller must stop the queries itself.
     void Close();
 
     // Waits until no thread is calling a query on behalf of this search. The search must be over.

@@ -1,7 +1,7 @@
 // The stages "audio_decoder" and "conditional_audio_decoder", which turn coded audio into PCM of one format.
 //
 // Decoders and resamplers carry state from one packet to the next. It is kept only while the audio is continuous: live,
-// and in playback from a record that was delivered to the one after it. Any other move starts afresh.
+// and in playback from a record that was delivered to the one after it. Any other move discards that state.
 #pragma once
 
 #include <cstdint>

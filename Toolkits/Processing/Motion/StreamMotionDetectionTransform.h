@@ -1,8 +1,8 @@
 // The stages "stream_motion_detection" and "stream_motion_overlay", which look for motion in live coded video.
 //
 // The first delivers each item with the state of the motion as properties. The second delivers each examined picture,
-// with the changed pixels tinted green and its own privacy mask drawn. Every update of their settings starts the
-// detection anew, but keeps the state of the motion until the first comparison. In playback both leave the items alone.
+// with the changed pixels tinted green and its own privacy mask drawn. Every update of their settings restarts the
+// detection, but keeps the state of the motion until the first comparison. In playback neither changes the items.
 #pragma once
 
 #include <cstdint>

@@ -48,7 +48,7 @@ protected:
     // Makes the picture that the mode selects the current one, if it lies in the range. Modes that have a direction
     // continue past pictures that cannot be decoded.
     bool ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range);
-    // Gives up on the data at that time. Returns true if the move may continue with the data behind it. Throws
+    // Gives up on the data at that time. Returns true if the move may continue with the data after it. Throws
     // ImBreakError if a break is pending, because the search could go through a whole recording.
     [[nodiscard]] bool Skip(std::int64_t time, MoveToMode mode);
 

@@ -2,7 +2,7 @@
 //
 // Each source holds one area, which includes a border of one pixel, and no two areas overlap. Blanks, which have one
 // pixel, all share one cell. A picture that outgrows its area takes a free one; if there is none, the caller lays
-// everything out anew.
+// everything out again.
 //
 // Not thread-safe. Methods that take an id require a source that was added.
 #pragma once

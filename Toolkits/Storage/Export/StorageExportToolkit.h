@@ -1,8 +1,8 @@
 // Exports a span of a playback source into a new database table. See doc/toolkits/storage-export.md.
 //
-// Export and Estimate run on the caller's thread, and each run makes its source, server and writer anew. Stop and Abort
-// set a flag and break the source. The run tests the flag before every call into the source, and a Break stays pending,
-// so a run cannot miss both. No lock is held while the source or the database works.
+// Export and Estimate run on the caller's thread, and each run creates its own source, server and writer. Stop and
+// Abort set a flag and break the source. The run tests the flag before every call into the source, and a Break stays
+// pending, so a run cannot miss both. No lock is held while the source or the database works.
 //
 // Threads: one Export or Estimate at a time; any thread may call the other methods meanwhile.
 // Failures: toolkit errors, and NmError::CmError for a bad certificate or for DES in FIPS mode.

@@ -36,7 +36,7 @@ public:
     // Call one of these three for every record.
     void Verify(CmHashedRecord& record, std::span<const std::uint8_t> signatureBytes);
     void PassUnsigned(NmTimeStamp::CmTimeStamp time);
-    // A transcoded record stands for an unknown number of signed ones, so the chain starts anew after it.
+    // A transcoded record stands for an unknown number of signed ones, so a new chain starts after it.
     void PassTranscoded() { mFollowsVerifiedRecord = false; }
 
     // Returns true once a provisional signature has been met. Nothing is verified from there on.

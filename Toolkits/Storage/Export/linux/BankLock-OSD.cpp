@@ -67,7 +67,7 @@ bool CmBankLock::TryLock() {
 void CmBankLock::RemoveCreatedFolders() {
     if (mCreatedFolders.empty()) return;
     CmDirectory::RemoveTree(mPath);
-    // A parent that has got other content meanwhile stays.
+    // A parent folder that is no longer empty stays.
     for (std::size_t i = 1; i < mCreatedFolders.size(); ++i) ::rmdir(mCreatedFolders[i].c_str());
     mCreatedFolders.clear();
 }
