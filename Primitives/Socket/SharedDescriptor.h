@@ -1,4 +1,4 @@
-// A connected descriptor that the copies of a connection share, and functions that wait on a single descriptor.
+// A connected descriptor that the copies of a connection share, and functions for a single descriptor.
 //
 // Each call holds a CmUse while it uses the descriptor. Close wakes those calls and waits for them to return before it
 // closes, so the descriptor number cannot be reused while a call is still using it.
@@ -69,5 +69,8 @@ short WaitForDescriptor(int descriptor, short activity, const NmThread::CmDeadli
 NmTimeStamp::CmTimeSpan GetSendTimeout(int descriptor);
 // Waits until the socket accepts more data. Returns false if the peer reads nothing for the whole timeout.
 bool WaitForProgress(int descriptor, NmTimeStamp::CmTimeSpan timeout);
+// See CmStreamSocketConnection::SetPeerTimeout. The connections that a listening socket accepts inherit its setting.
+// Returns false on failure.
+bool SetPeerTimeout(int descriptor, NmTimeStamp::CmTimeSpan timeout, SmPeerMust must);
 
 }  // namespace NmSocket

@@ -12,6 +12,12 @@ namespace NmSocket {
 
 constexpr int InvalidDescriptor = -1;
 
+// What a peer must do to keep its connection (see CmStreamSocketConnection::SetPeerTimeout).
+enum class SmPeerMust {
+    Answer,  // Its system must acknowledge packets. The program may leave data unread for any time.
+    Read,    // It must also read what it is sent.
+};
+
 class ImSocket {
 public:
     virtual ~ImSocket() = default;
@@ -40,7 +46,7 @@ public:
         Write = 13,
         GetAddressName = 14,
         JoinMulticastGroup = 17,
-        SetReceiveTimeout = 20,
+        SetReceiveTimeout = 20,  // Also setting the peer timeout.
         SetSendTimeout = 21,
         Tls = 22,
         SetNoDelay = 23,

@@ -228,6 +228,12 @@ void CmStreamSocketConnection::SetTimeout(CmTimeSpan timeout) {
         NM_THROW(CmSocketError, "Error in setting Timeout for send!", CmSocketError::SetSendTimeout);
 }
 
+void CmStreamSocketConnection::SetPeerTimeout(CmTimeSpan timeout, SmPeerMust must) {
+    const SmUse use(*mSocket);
+    if (!NmSocket::SetPeerTimeout(use.Get(), timeout, must))
+        NM_THROW(CmSocketError, "Error setting the peer timeout!", CmSocketError::SetReceiveTimeout);
+}
+
 void CmStreamSocketConnection::SetLingerValue(bool on, CmTimeSpan span) {
     const linger value{on, static_cast<std::uint16_t>(span.GetSeconds())};
     if (!SetOption(*mSocket, SOL_SOCKET, SO_LINGER, value))

@@ -55,6 +55,13 @@ public:
     void SetMode(int mode);
     // Sets the timeout of blocking reads and writes. Zero or a negative value means no limit.
     void SetTimeout(NmTimeStamp::CmTimeSpan timeout);
+    // Ends the connection if the peer vanishes without closing it, as in a power failure. All calls then fail. Without
+    // this, a read that has no timeout would wait forever. TCP notices a vanished peer by asking a silent one whether
+    // it is still there, which costs the program nothing.
+    //
+    // If the peer must only answer, one that vanishes with data under way is noticed after about 15 minutes, whatever
+    // the timeout. Timeouts of less than two seconds are rounded up.
+    void SetPeerTimeout(NmTimeStamp::CmTimeSpan timeout, SmPeerMust must);
     void SetLingerValue(bool on, NmTimeStamp::CmTimeSpan linger);
     void SetReceiveBufferSize(std::uint32_t bytes);
     void SetSendBufferSize(std::uint32_t bytes);

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "Primitives/Socket/ConnectedPairForTests.h"
+#include "Testing/Namespace.h"
 #include "Testing/Threads.h"
 
 using namespace NmSocket;
@@ -221,6 +222,17 @@ TEST(SocketConnection, BrokenConnectionIsAnException) {
     bool read = false, write = false, exception = true;
     EXPECT_TRUE(pair.near->Wait(read, write, exception, CmTimeSpan::FromSeconds(20)));
     EXPECT_TRUE(exception);
+}
+
+TEST(SocketConnection, EndsWhenThePeerHasVanished) {
+    if (!NmTesting::IsInNamespace("-rn", "ip link set lo up")) return;
+    CmConnectedPair silent(SmLink::Plain), asking(SmLink::Plain);
+    for (const CmConnectedPair* each : {&silent, &asking})
+        each->near->SetPeerTimeout(CmTimeSpan::FromSeconds(2), SmPeerMust::Read);
+    ASSERT_EQ(std::system("ip link set lo down"), 0);
+    WriteText(*asking.near, "still there?");
+    for (const CmConnectedPair* each : {&silent, &asking})
+        EXPECT_EQ(CodesOf([&] { ReadByte(*each->near, Blocking); }), SmCodes{CmSocketError::Read});
 }
 
 TEST(SocketConnection, OptionsReachTheSocket) {

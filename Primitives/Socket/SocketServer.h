@@ -1,7 +1,7 @@
 // Accepts TCP connections on one port over IPv4 and IPv6. It uses TLS if it is opened with a certificate.
 //
 // Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections;
-// further peers wait until one is released.
+// further peers wait until one is released. The connection of a silent peer ends about two minutes after it vanished.
 //
 // Threads: not thread-safe, except that any thread may call Cancel at any time. Failures: CmSocketError, after which
 // the server remains usable. If a peer's handshake failed, the cause has the code Tls.

@@ -53,6 +53,19 @@ TEST(SocketServer, ListensOnOnePortForAllFamilies) {
     EXPECT_EQ(server.GetDescriptor(), InvalidDescriptor);
 }
 
+TEST(SocketServer, ChecksWhetherASilentPeerIsStillThere) {
+    CmStreamSocketServer server;
+    const CmDescriptor client = ConnectTo(server.Open(0, AF_INET, "", false));
+    CmStreamSocketServer::SmActivity activity;
+    const int accepted = server.Listen(NoLimit, activity)->GetDescriptor();
+    int isOn = 0, idleSeconds = 0;
+    socklen_t size = sizeof isOn;
+    getsockopt(accepted, SOL_SOCKET, SO_KEEPALIVE, &isOn, &size);
+    getsockopt(accepted, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, &size);
+    EXPECT_TRUE(isOn);
+    EXPECT_LE(idleSeconds, 60);
+}
+
 TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {
     CmStreamSocketServer first, second, third;
     const std::uint16_t port = first.Open(0, AF_INET, "", false);

@@ -82,6 +82,9 @@ public:
     virtual void WaitForActivity(bool& read, bool& write, bool& exception, NmTimeStamp::CmTimeSpan timeout);
 
     void SetMode(int mode) { mConnection->SetMode(mode); }
+    void SetPeerTimeout(NmTimeStamp::CmTimeSpan timeout, SmPeerMust must) {
+        mConnection->SetPeerTimeout(timeout, must);
+    }
     void SetReceiveBufferSize(std::uint32_t bytes) { mConnection->SetReceiveBufferSize(bytes); }
     void SetSendBufferSize(std::uint32_t bytes) { mConnection->SetSendBufferSize(bytes); }
     void SetTCPNoDelay(bool on) { mConnection->SetTCPNoDelay(on); }

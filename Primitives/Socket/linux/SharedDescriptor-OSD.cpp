@@ -1,11 +1,14 @@
 #include "Primitives/Socket/SharedDescriptor.h"
 
 #include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 using NmThread::CmDeadline;
@@ -99,6 +102,21 @@ bool WaitForProgress(int descriptor, CmTimeSpan timeout) {
         before = now;
     }
     return true;
+}
+
+bool SetPeerTimeout(int descriptor, CmTimeSpan timeout, SmPeerMust must) {
+    // The probes start after a quarter of the time. Several of them must get lost before the connection ends.
+    const int total = static_cast<int>(std::clamp<std::int64_t>(timeout.GetSeconds(), 2, 24 * 60 * 60));
+    const int idle = std::max(total / 4, 1), interval = std::max(total / 8, 1), probes = (total - idle) / interval;
+    // No probe is sent while data is unacknowledged, so that case needs a limit of its own. The system also applies it
+    // to a peer that has no room for more data.
+    const int unacknowledged = must == SmPeerMust::Read ? total * 1000 : 0, on = 1;
+    const auto set = [&](int level, int option, const int& value) {
+        return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
+    };
+    return set(IPPROTO_TCP, TCP_KEEPIDLE, idle) && set(IPPROTO_TCP, TCP_KEEPINTVL, interval) &&
+           set(IPPROTO_TCP, TCP_KEEPCNT, probes) && set(IPPROTO_TCP, TCP_USER_TIMEOUT, unacknowledged) &&
+           set(SOL_SOCKET, SO_KEEPALIVE, on);
 }
 
 }  // namespace NmSocket
