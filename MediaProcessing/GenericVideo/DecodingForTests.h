@@ -37,6 +37,13 @@ inline int GetLargestDifference(const Bytes& a, const Bytes& b) {
     return largest;
 }
 
+inline double GetMeanDifference(const Bytes& a, const Bytes& b) {
+    if (a.size() != b.size()) return 256;
+    double sum = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) sum += std::abs(a[i] - b[i]);
+    return sum / static_cast<double>(a.size());
+}
+
 inline std::ptrdiff_t Find(const Bytes& bytes, const Bytes& pattern) {
     return std::search(bytes.begin(), bytes.end(), pattern.begin(), pattern.end()) - bytes.begin();
 }

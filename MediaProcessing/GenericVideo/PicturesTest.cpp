@@ -160,6 +160,32 @@ TEST(Surfaces, HoldThePictureInATextureThatOnlyShrinks) {
     }
 }
 
+Bytes ToBGR(CmImage image) {
+    CmImageColorFormatConvert(SmColorFormat::BGR24, 0).Execute(image);
+    return GetPixels(image);
+}
+
+TEST(FullRange, ShowsTheColoursOfTheLimitedRange) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
+        SCOPED_TRACE(codec);
+        SmVideoClipOptions options{.codec = codec, .pictures = 1, .filters = "gblur=sigma=2"};
+        options.arguments = {"-crf", "4", "-pix_fmt", "yuv420p"};
+        const CmClip limited = MakeVideoClip(options);
+        options.arguments.back() = "yuvj420p";
+        const CmClip full = MakeVideoClip(options);
+
+        const Bytes expected = ToBGR(DecodeAll(limited).at(0));
+        EXPECT_LT(GetMeanDifference(ToBGR(DecodeAll(full).at(0)), expected), 1.5);
+        const DxSurfacePtr surface = DecodeFirstSurface(full, {});
+        surface->GetTexture();
+        CmImage texture;
+        surface->GetImage(texture, false);
+        EXPECT_LT(GetMeanDifference(ToBGR(texture), expected), 1.5);
+        // A camera can be switched over while it streams.
+        EXPECT_LT(GetMeanDifference(ToBGR(DecodeAll({limited[0], full[0]}).at(1)), expected), 1.5);
+    }
+}
+
 // Compresses a picture of 40 x 24 pixels of the value 200.
 Bytes MakeJpeg(std::vector<std::string> options) {
     const NmTesting::CmTemporaryFolder folder;

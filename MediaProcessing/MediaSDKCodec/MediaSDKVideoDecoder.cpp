@@ -54,12 +54,14 @@ CmMediaSDKVideoDecoder::CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration
     : mConfiguration(configuration),
       mImplementation(implementation),
       mCodec(codec),
-      mStream(SmDecoderKind::Intel, codec) {}
+      mStream(SmDecoderKind::Intel, codec),
+      mSubColorFormat(CmResolutionChecker::ReadSubColorFormat(codec, {})) {}
 
 void CmMediaSDKVideoDecoder::CreateMFXVideoDecoder(const std::uint8_t* data, std::uint64_t size,
                                                    SmFallbackPolicy& fallbackPolicy) {
     if (data == nullptr) NM_THROW(NmError::CmSystemError, "Error creating Intel MFX decoder with null frame passed!");
     mDeviceText = mStream.Register(mConfiguration, {data, size}, fallbackPolicy);
+    mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size});
     CreateMFXVideoDecoderInternal();
 }
 
@@ -80,7 +82,9 @@ void CmMediaSDKVideoDecoder::CreateMFXVideoDecoderInternal() {
     const bool lowDelay = mCodec == SmDecodingCodec::JPEG || mConfiguration.lowDelay ||
                           mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
     mVideoParams.AsyncDepth = lowDelay ? 1 : picturesInFlight;
+    // The graphics programs take all NV12 textures for BT601.
     const bool inVideoMemory = mConfiguration.surfaceOutput && mSession->CanDecodeIntoTextures() &&
+                               mSubColorFormat == SmSubColorFormat::BT601 &&
                                GetRequestedKind(mImplementation) != SmDecoderImplementation::SoftwareIntel;
     mVideoParams.IOPattern = inVideoMemory ? MFX_IOPATTERN_OUT_VIDEO_MEMORY : MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
     mVideoParams.mfx.CodecId = ToCodecId(mCodec);
@@ -143,7 +147,9 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
         status = {.frameTag = input.frameTag};
         return true;
     }
-    if (input.keyFrame && mResolutionChecker.HasPictureSizeChanged(mCodec, data, size)) {
+    if (input.keyFrame &&
+        (mResolutionChecker.HasPictureSizeChanged(mCodec, data, size) ||
+         CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size}, mSubColorFormat) != mSubColorFormat)) {
         status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
         return false;
     }
@@ -280,8 +286,7 @@ std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverImage(const mfxFrame
         CopyFrame(frame, format, whole);
         mScaler.ToImage(GetWriteablePlanes(whole), format, mConfiguration.GetScaleDivisor(), image);
     }
-    image.GetAttributes().subColorFormat =
-        mCodec == SmDecodingCodec::JPEG ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
+    image.GetAttributes().subColorFormat = mSubColorFormat;
     return mSurfaces.MakeSurface(image, mConfiguration);
 }
 

@@ -83,6 +83,7 @@ private:
     bool mInitialised = false;
     bool mKeyFrameSeen = false;
     CmResolutionChecker mResolutionChecker;
+    SmSubColorFormat mSubColorFormat;
     CmChunkProgress mProgress;
     NmPlatform::CmPictureTimes mTimes;
     NmTimeStamp::CmTimeStamp mSeekTarget;

@@ -2,7 +2,7 @@
 // is the library's only decoder for H.265. Only 8-bit 4:2:0 is supported.
 //
 // The session is opened by the first chunk, and again after a change of the configuration other than the target size. A
-// new picture size makes Decode fail with the policy RetrySameDecoder.
+// new picture size or range of values makes Decode fail with the policy RetrySameDecoder.
 //
 // Not thread-safe. Failures: as ImVideoDecoder. If no session can be opened, Decode returns false.
 #pragma once

@@ -1,8 +1,8 @@
 // Decodes H.264, H.265 and JPEG on an NVIDIA card, into surfaces.
 //
 // The card is chosen at the first chunk, and again after a change of the configuration other than the target size. A
-// new picture size or a failure of the card makes Decode fail with the policy RetrySameDecoder. On a machine without a
-// suitable card the policy is Fallthrough.
+// new picture size or range of values, or a failure of the card, makes Decode fail with the policy RetrySameDecoder. On
+// a machine without a suitable card the policy is Fallthrough.
 //
 // Not thread-safe. Failures: as ImVideoDecoder; Decode and Reset also throw NmError::CmError if a driver call fails
 // outside the decoding itself.

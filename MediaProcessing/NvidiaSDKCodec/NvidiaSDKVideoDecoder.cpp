@@ -45,8 +45,8 @@ void CmNvidiaSDKVideoDecoder::CreateNvidiaDecoder(SmFallbackPolicy& fallbackPoli
     if (adapterIndex == NmHardwareInformation::NoAdapter)
         WriteDebugLine("Non DX compliant Nvidia GPU detected: " + GetDeviceId() + " DX sharing will not be used.");
     const CmNvidiaContextChecker context(GetDeviceId());
-    mOutput.emplace(mConfiguration, adapterIndex,
-                    mCodec == SmDecodingCodec::JPEG ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601);
+    mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size});
+    mOutput.emplace(mConfiguration, adapterIndex, mSubColorFormat);
 }
 
 bool CmNvidiaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size, const SmFrameInfo& input,
@@ -94,9 +94,11 @@ bool CmNvidiaSDKVideoDecoder::Drain(DxSurfacePtr& output, SmVideoDecodingResult&
     return true;
 }
 
-// Returns false if the stream has changed its size, or needs more decode surfaces than the parser has.
+// Returns false if the stream has changed its size or its range, or needs more decode surfaces than the parser has.
 bool CmNvidiaSDKVideoDecoder::FitsParser(Bytes keyFrame) {
-    if (mResolutionChecker.HasPictureSizeChanged(mCodec, keyFrame.data(), keyFrame.size())) return false;
+    if (mResolutionChecker.HasPictureSizeChanged(mCodec, keyFrame.data(), keyFrame.size()) ||
+        CmResolutionChecker::ReadSubColorFormat(mCodec, keyFrame, mSubColorFormat) != mSubColorFormat)
+        return false;
     const auto needed = mKeyFramesOnly ? LeastDecodeSurfaces : GetDecodeSurfaceCount(mCodec, keyFrame);
     if (mDecodeSurfaces == 0) mDecodeSurfaces = needed.value_or(DefaultDecodeSurfaces);
     return needed.value_or(0) <= mDecodeSurfaces;

@@ -87,6 +87,7 @@ private:
     bool mKeyFrameSeen = false, mResetPending = false;
     bool mParserHoldsPictures = false;
     CmResolutionChecker mResolutionChecker;
+    SmSubColorFormat mSubColorFormat = SmSubColorFormat::BT601;
     NmPlatform::CmPictureCutter mCutter;
     CmChunkProgress mProgress;
     NmPlatform::CmPictureTimes mTimes;

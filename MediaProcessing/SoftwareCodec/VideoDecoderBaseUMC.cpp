@@ -81,7 +81,7 @@ void CmVideoDecoderBaseUMC::WriteImage(const NmPlatform::SmPicture& picture, CmI
     attributes.timeStamp = NmTimeStamp::CmTimeStamp::FromTicks(picture.label.time);
     attributes.isKeyFrame = picture.intra;
     attributes.interlacing = ToInterlacing(picture.fieldOrder);
-    attributes.subColorFormat = SmSubColorFormat::BT601;
+    attributes.subColorFormat = picture.fullRange ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
     attributes.pixelAspectRatio = static_cast<double>(picture.aspectWidth) / picture.aspectHeight;
     attributes.secondScaleFactor = attributes.pixelAspectRatio;
     attributes.skip = picture.damaged;

@@ -5,6 +5,7 @@
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
+#include "Platform/Video/PictureCutter.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -38,6 +39,16 @@ bool CmResolutionChecker::HasPictureSizeChanged(SmDecodingCodec codec, const std
     if (result.height == 0) return false;
     const SmVideoAnalysisResult previous = std::exchange(mLastAnalysis, result);
     return previous.height != 0 && previous != result;
+}
+
+SmSubColorFormat CmResolutionChecker::ReadSubColorFormat(SmDecodingCodec codec, std::span<const std::uint8_t> data,
+                                                         SmSubColorFormat previous) {
+    if (codec == SmDecodingCodec::JPEG) return SmSubColorFormat::JFIF;
+    using NmPlatform::SmCodec;
+    const auto format =
+        NmPlatform::CmPictureCutter(codec == SmDecodingCodec::H265 ? SmCodec::H265 : SmCodec::H264).Cut(data).format;
+    if (!format) return previous;
+    return format->fullRange ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
 }
 
 SmResolution CmResolutionChecker::ComputeOutputResolution(const SmVideoDecoderConfiguration& configuration,

@@ -1,5 +1,5 @@
-// Reads the picture size of coded units, notices when it changes, and computes the size of the output from the target
-// size or the scale divisor of a configuration.
+// Reads the picture size and the range of values from coded units, notices when the size changes, and computes the size
+// of the output from the target size or the scale divisor of a configuration.
 //
 // Not thread-safe. Errors of the analyzers pass through.
 #pragma once
@@ -7,8 +7,10 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "MediaProcessing/HardwareInformation/DecodingCodec.h"
+#include "MediaProcessing/Image/ColorFormat.h"
 #include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
 #include "MediaProcessing/VideoCodecCommon/VideoDecoderConfiguration.h"
 
@@ -30,6 +32,11 @@ public:
                         std::uint64_t& height);
     // Compares with the last size that this function found. The first size is no change.
     bool HasPictureSizeChanged(SmDecodingCodec codec, const std::uint8_t* data, std::uint64_t size);
+
+    // Returns JFIF for JPEG and for video whose sequence header announces the full range, and BT601 for other video.
+    // Data without a sequence header has the previous format.
+    static SmSubColorFormat ReadSubColorFormat(SmDecodingCodec codec, std::span<const std::uint8_t> data,
+                                               SmSubColorFormat previous = SmSubColorFormat::BT601);
 
     // Shrinks the size to fit the target box, or without one by the scale divisor, and keeps its aspect ratio. It never
     // enlarges, except that odd sides are rounded up to even.

@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "Primitives/BitStream/HeaderBits.h"
-
 namespace NmPlatform {
 namespace {
 
@@ -101,16 +99,10 @@ bool SkipReferencePictureSets(CmHeaderBits& bits, std::uint32_t orderCountBits) 
     return true;
 }
 
-// E.2.1. Some encoders follow a draft without the default display window. libavcodec reads the rest again in that form
-// if the bits run out, and so does this function.
-bool IsSoundVui(CmHeaderBits bits, std::uint32_t subLayers) {
-    constexpr std::uint32_t extendedAspect = 255, timingBits = 66, draftTimingStart = 0x100000;
-    if (bits.Flag() && bits.Bits(8) == extendedAspect) bits.Skip(16 + 16);
-    if (bits.Flag()) bits.Flag();  // Overscan.
-    if (bits.Flag()) {             // The video signal type.
-        bits.Skip(3 + 1);
-        if (bits.Flag()) bits.Skip(8 + 8 + 8);
-    }
+// The part of E.2.1 that follows the video signal type. Some encoders follow a draft without the default display
+// window. libavcodec reads the rest again in that form if the bits run out, and so does this function.
+bool IsSoundRestOfVui(CmHeaderBits& bits, std::uint32_t subLayers) {
+    constexpr std::uint32_t timingBits = 66, draftTimingStart = 0x100000;
     if (bits.Flag()) SkipCodes(bits, 2);  // The chroma sample locations.
     bits.Skip(3);                         // Neutral chroma and the two field flags.
 
@@ -135,7 +127,7 @@ bool IsSoundVui(CmHeaderBits bits, std::uint32_t subLayers) {
 }
 
 // The part of 7.3.2.2.1 that follows the bit depths.
-bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers) {
+bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, bool& fullRange) {
     const std::uint32_t extraOrderCountBits = bits.Unsigned();
     if (extraOrderCountBits > 12) return false;
     SkipSubLayerOrdering(bits, subLayers);
@@ -151,10 +143,24 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers) {
     if (!SkipReferencePictureSets(bits, 4 + extraOrderCountBits)) return false;
     bits.Skip(2);  // sps_temporal_mvp_enabled_flag and strong_intra_smoothing_enabled_flag
     const bool hasVui = bits.Flag();
-    return !bits.IsOverrun() && (!hasVui || IsSoundVui(bits, subLayers));
+    if (bits.IsOverrun() || !hasVui) return !bits.IsOverrun();
+    fullRange = ReadVuiRange(bits);
+    return IsSoundRestOfVui(bits, subLayers);
 }
 
 }  // namespace
+
+// E.2.1
+bool ReadVuiRange(CmHeaderBits& bits) {
+    constexpr std::uint32_t extendedAspect = 255;
+    if (bits.Flag() && bits.Bits(8) == extendedAspect) bits.Skip(16 + 16);
+    if (bits.Flag()) bits.Flag();    // Overscan.
+    if (!bits.Flag()) return false;  // There is no video signal type.
+    bits.Skip(3);
+    const bool fullRange = bits.Flag();
+    if (bits.Flag()) bits.Skip(8 + 8 + 8);
+    return fullRange;
+}
 
 // 7.3.2.1
 bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
@@ -198,7 +204,7 @@ std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> 
     if (bits.Flag()) SkipCodes(bits, 4);  // The conformance window.
     const std::uint32_t extraLumaBits = bits.Unsigned();
     format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
-    if (!IsSoundRestOfSequenceSet(bits, subLayers)) return std::nullopt;
+    if (!IsSoundRestOfSequenceSet(bits, subLayers, format.fullRange)) return std::nullopt;
     return format;
 }
 

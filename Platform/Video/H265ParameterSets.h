@@ -11,8 +11,13 @@
 #include <span>
 
 #include "Platform/Video/PictureCutter.h"
+#include "Primitives/BitStream/HeaderBits.h"
 
 namespace NmPlatform {
+
+// Reads the start of the VUI parameters, which H.264 has too, up to the video signal type. Returns whether the pictures
+// use the full range of values.
+bool ReadVuiRange(NmBitStream::CmHeaderBits& bits);
 
 bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload);
 

@@ -386,6 +386,10 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     layout.mayHaveFields = !bits.Flag();
     if (layout.mayHaveFields) format.height *= 2;
     if (bits.IsOverrun() || id >= mSequenceSets.size() || extraFrameNumberBits > 12) return std::nullopt;
+    if (layout.mayHaveFields) bits.Flag();  // mb_adaptive_frame_field_flag
+    bits.Flag();                            // direct_8x8_inference_flag
+    for (int side = bits.Flag() ? 4 : 0; side > 0; --side) bits.Unsigned();
+    format.fullRange = bits.Flag() && ReadVuiRange(bits);
     layout.frameNumberBits = 4 + extraFrameNumberBits;
     mSequenceSets[id] = layout;
     return format;

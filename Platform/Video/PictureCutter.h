@@ -27,6 +27,7 @@ struct SmStreamFormat {
     std::uint64_t width = 0, height = 0;  // Before cropping.
     SmChroma chroma = SmChroma::Planar420;
     bool eightBits = true;
+    bool fullRange = false;  // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
 
     bool IsSupported() const { return eightBits && IsSupportedPictureSize(width, height); }
     bool operator==(const SmStreamFormat&) const = default;

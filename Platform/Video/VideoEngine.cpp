@@ -238,8 +238,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
 
     label.key = coded.key || (label.key && (mCodec == SmCodec::H264 || mCodec == SmCodec::H265));
     // Some decoders drop the pictures that they hold when the size changes.
-    const bool newFormat = coded.format && std::exchange(mFormat, coded.format) != coded.format;
+    const bool newFormat = coded.format && mFormat != coded.format;
     if (newFormat && (label.key || !coded.hasPicture)) Drain();
+    if (newFormat) mFormat = coded.format;
     // If the picture of a key unit was lost, the decoder would sort the pictures that follow between those it holds.
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
     if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
@@ -342,7 +343,9 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
         mLost.push_back({label->tag, SmLoss::Leading});
         return;
     }
-    const SmPicture picture = Describe(*frame, *chroma, *label);
+    SmPicture picture = Describe(*frame, *chroma, *label);
+    // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
+    picture.fullRange = mFormat && mFormat->fullRange;
     mReady.push_back({std::move(frame), picture});
 }
 

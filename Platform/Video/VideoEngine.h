@@ -40,6 +40,7 @@ enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
 struct SmPicture {
     NmPixels::SmSourcePlanes planes;  // Cropped. Valid until the next call of the engine. Gray has only y.
     SmChroma chroma = SmChroma::Planar420;
+    bool fullRange = false;                           // Black is 0 and white 255, not 16 and 235.
     std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
     SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
     bool intra = false;

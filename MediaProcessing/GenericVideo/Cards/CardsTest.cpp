@@ -98,13 +98,6 @@ Bytes GetPixelsLike(CmDxSurface& surface, const CmImage& reference, SmSurfaceSiz
     return pixels;
 }
 
-double GetMeanDifference(const Bytes& a, const Bytes& b) {
-    if (a.size() != b.size()) return 256;
-    double sum = 0;
-    for (std::size_t i = 0; i < a.size(); ++i) sum += std::abs(a[i] - b[i]);
-    return sum / static_cast<double>(a.size());
-}
-
 // The software decoder's picture in the colour format that the card has delivered.
 void ExpectSamePicture(CmDxSurface& actual, CmDxSurface& expected, double tolerance) {
     EXPECT_EQ(actual.GetTimeStamp(), expected.GetTimeStamp());
@@ -130,7 +123,7 @@ void ExpectSameSurfaces(const CmViewer& actual, const CmViewer& expected, double
     }
 }
 
-CmClip MakeClip(std::uint32_t codec, int width = 96, int height = 64) {
+CmClip MakeClip(std::uint32_t codec, int width = 96, int height = 64, const char* pixelFormat = "yuv420p") {
     return MakeVideoClip({.codec = codec,
                           .width = width + width % 2,
                           .height = height + height % 2,
@@ -139,13 +132,18 @@ CmClip MakeClip(std::uint32_t codec, int width = 96, int height = 64) {
                           .bPictures = codec == Codec::JPEG ? 0 : 3,
                           .filters = "gblur=sigma=2,scale=" + std::to_string(width) + ":" + std::to_string(height) +
                                      ",setsar=" + (codec == Codec::JPEG ? "1" : "4/3"),
-                          .arguments = {"-pix_fmt", codec == Codec::JPEG ? "yuvj420p" : "yuv420p"}});
+                          .arguments = {"-pix_fmt", codec == Codec::JPEG ? "yuvj420p" : pixelFormat}});
 }
 
-CmClip MakeClipThatChangesSize(std::uint32_t codec) {
+CmClip MakeClipThatChangesItsFormat(std::uint32_t codec) {
     CmClip clip = MakeClip(codec);
-    for (const auto& packet : codec == Codec::JPEG ? MakeClip(codec, 45, 33) : MakeClip(codec, 128, 72))
-        clip.push_back(packet);
+    const auto append = [&clip](const CmClip& more) { clip.insert(clip.end(), more.begin(), more.end()); };
+    if (codec == Codec::JPEG) {
+        append(MakeClip(codec, 45, 33));
+    } else {
+        append(MakeClip(codec, 96, 64, "yuvj420p"));
+        append(MakeClip(codec, 128, 72));
+    }
     return StampInCodingOrder(clip, codec);
 }
 
@@ -157,7 +155,7 @@ class CmCards : public testing::TestWithParam<SmCodecCase> {};
 
 TEST_P(CmCards, GiveThePicturesOfTheSoftwareDecoders) {
     const std::uint32_t codec = GetParam().codec;
-    std::vector<CmClip> clips{MakeClipThatChangesSize(codec)};
+    std::vector<CmClip> clips{MakeClipThatChangesItsFormat(codec)};
     if (codec != Codec::JPEG) clips.push_back(JoinIntoBlocks(clips.front(), codec));
     InOwnProcess([&] {
         SmMachine machine({CardA});
@@ -400,7 +398,7 @@ TEST(Cards, WhicheverCallFailsNoWrongPictureComesAndNothingStaysAlive) {
 }
 
 TEST(Cards, StreamsRunSideBySideOnTwoCards) {
-    const CmClip clip = MakeClipThatChangesSize(Codec::H264);
+    const CmClip clip = MakeClipThatChangesItsFormat(Codec::H264);
     InOwnProcess([&] {
         SmMachine machine({CardA, CardB});
         {
