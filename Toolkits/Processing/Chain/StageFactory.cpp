@@ -33,7 +33,7 @@ CmSourcePtr Make(const CmStageElement& element) {
 
 CmSourcePtr MakeNestedToolkit(const CmStageElement& element) {
     auto source = std::dynamic_pointer_cast<ImSourceToolkit>(CreateNestedToolkit(element));
-    if (!source) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    if (!source) throw CmConfigurationError<ImConfigurationError::Invalid>("The toolkit in the chain is not a source.");
     return source;
 }
 

@@ -28,6 +28,8 @@ std::uint64_t ToCount(double number);
 
 class CmStageSettings {
 public:
+    using CmUpdates = std::map<std::string, std::string>;
+
     explicit CmStageSettings(CmStageElement element) : mElement(std::move(element)) {}
 
     std::string GetElementName() const;
@@ -50,10 +52,13 @@ public:
 
     // Stores an update. Returns true if its value is new and a lookup has come across its key.
     [[nodiscard]] bool Update(const std::string& key, const std::string& value);
+    // For taking back updates that the stage refuses.
+    const CmUpdates& GetUpdates() const { return mUpdates; }
+    void RestoreUpdates(CmUpdates updates) { mUpdates = std::move(updates); }
 
 private:
     const CmStageElement mElement;
-    std::map<std::string, std::string> mUpdates;
+    CmUpdates mUpdates;
     std::set<std::string> mUsedKeys;
 };
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <utility>
 
 #include "Testing/Errors.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -39,14 +40,20 @@ INSTANTIATE_TEST_SUITE_P(
                     SmBrokenChain{"UnknownToolkit", "<toolkit type='source'><provider>none</provider></toolkit>"}),
     NameOfRow);
 
-TEST(Stage, TellsWhichElementBrokeTheChain) {
+TEST(Stage, TellsWhatIsWrongWithTheChain) {
     CmSourceScript camera;
-    CmTestChain chain(camera, "<image_resize><video_decodr>@</video_decodr></image_resize>");
-    try {
-        chain.Connect();
-        FAIL();
-    } catch (const ImConfigurationError& error) {
-        EXPECT_NE(error.GetDescription().find("'video_decodr'"), std::string::npos) << error.GetDescription();
+    const std::pair<const char*, const char*> cases[] = {
+        {"<image_resize><video_decodr>@</video_decodr></image_resize>", "'video_decodr'"},
+        {"<image_resize><video_decoder/></image_resize>", "'video_decoder' has no source"},
+        {"@@", "exactly one element"}};
+    for (const auto& [stages, reason] : cases) {
+        CmTestChain chain(camera, stages);
+        try {
+            chain.Connect();
+            ADD_FAILURE() << stages;
+        } catch (const ImConfigurationError& error) {
+            EXPECT_NE(error.GetDescription().find(reason), std::string::npos) << error.GetDescription();
+        }
     }
 }
 
@@ -106,10 +113,20 @@ TEST(Stage, TakesUpdatesAndKeepsItsOperationIfOneIsRefused) {
     for (const char* hostile : {"-1", "nan", "1e300", "0"}) {
         EXPECT_EQ(CodeOf<ImInvalidArgumentError>([&] { chain->UpdateConfiguration("w", hostile); }),
                   ImInvalidArgumentError::InvalidValue);
-        EXPECT_NO_THROW(chain->UpdateConfiguration("w", hostile)) << "the same value again";
         EXPECT_EQ(size(), "30x480");
     }
-    EXPECT_EQ(camera.GetConfigurationUpdates().size(), 10u);
+    EXPECT_EQ(camera.GetConfigurationUpdates().size(), 6u);
+    chain->Disconnect();
+    chain.Connect();
+    chain.Start();
+    EXPECT_EQ(size(), "30x480") << "after a reconnection";
+}
+
+TEST(Stage, LeavesNoConnectionBehindIfItsSettingsAreRefused) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({"image_resize width='0'"}));
+    EXPECT_THROW(chain.Connect(), std::exception);
+    EXPECT_EQ(camera.CountCalls(SmCall::Disconnect), 1);
 }
 
 class CmCacheTest : public testing::Test {

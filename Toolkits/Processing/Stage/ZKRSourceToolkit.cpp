@@ -89,8 +89,11 @@ auto CmZKRSourceToolkit::ClearingBreak(Work work) {
 void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout) {
     mBreak.Reset();
     if (mSource == nullptr) {
-        std::unique_ptr<ImToolkitError> cause(mBuildError ? mBuildError->Clone() : nullptr);
-        throw CmConfigurationError<ImConfigurationError::Invalid>("", std::move(cause));
+        using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
+        if (mBuildError) throw CmInvalidConfiguration("", *mBuildError);
+        const std::string stage = mSettings.GetElementName();
+        throw CmInvalidConfiguration(stage.empty() ? "The <config> of a chain must have exactly one element."
+                                                   : "The stage '" + stage + "' has no source.");
     }
     ClearingBreak([&] {
         const CmPropertyNames hidden = PrepareConnect(requested);
@@ -113,7 +116,16 @@ void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, const C
             if (requested.contains(name) && !hidden.contains(name)) delivered.insert(name);
     }
     provided = mDelivered = std::move(delivered);
-    Configure();
+    try {
+        Configure();
+    } catch (...) {
+        // Disconnect would do nothing, and the source would stay connected.
+        try {
+            mSource->Disconnect();
+        } catch (const std::exception&) {  // The setting is what the host must learn about.
+        }
+        throw;
+    }
     mConnected = true;
 }
 
@@ -132,21 +144,30 @@ void CmZKRSourceToolkit::Disconnect() {
 void CmZKRSourceToolkit::UpdateConfiguration(const std::string& key, const std::string& value) {
     PrepareUpdate();
     if (mSource != nullptr) mSource->UpdateConfiguration(key, value);
-    if (mSettings.Update(key, value)) Reconfigure(key, value);
+    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
+    if (mSettings.Update(key, value)) Reconfigure(key, value, before);
 }
 
 void CmZKRSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
     PrepareUpdate();
     if (mSource != nullptr) mSource->UpdateConfigurationList(settings);
+    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
     bool changed = false;
     for (const auto& [key, value] : settings) changed |= mSettings.Update(key, value);
-    if (changed) Reconfigure("Unknown", "Unknown");
+    if (changed) Reconfigure("Unknown", "Unknown", before);
 }
 
-void CmZKRSourceToolkit::Reconfigure(const std::string& key, const std::string& value) {
+void CmZKRSourceToolkit::Reconfigure(const std::string& key, const std::string& value,
+                                     const CmStageSettings::CmUpdates& before) {
     using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
     try {
-        Configure();
+        try {
+            Configure();
+        } catch (...) {
+            // Otherwise all later updates would be refused too, and the stage could never connect again.
+            mSettings.RestoreUpdates(before);
+            throw;
+        }
     } catch (const NmError::CmError&) {
         throw CmInvalidValue(key, value);
     } catch (const std::invalid_argument&) {  // The text of a mask.

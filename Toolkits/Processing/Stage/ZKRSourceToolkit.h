@@ -137,7 +137,8 @@ private:
 
     void ConnectSource(const CmPropertyNames& requested, const CmPropertyNames& hidden, CmPropertyNames& provided,
                        std::uint64_t timeout);
-    void Reconfigure(const std::string& key, const std::string& value);
+    // Applies the updates. If the stage refuses them, returns to those from before and throws.
+    void Reconfigure(const std::string& key, const std::string& value, const CmStageSettings::CmUpdates& before);
     void RequireConnection() const;
     void RequirePlayback(const char* operation) const;
     // Runs the work. A break that it throws has been reported, and is no longer pending.
