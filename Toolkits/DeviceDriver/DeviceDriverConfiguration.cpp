@@ -10,6 +10,7 @@ namespace {
 
 using NmDeviceInterface::SmMediaType;
 using NmXerces::CmXmlDocumentWrapper;
+using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
 using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
 
 // Unlike ReadSetting, this keeps the default for an element without text. Returns whether the element exists.
@@ -18,7 +19,11 @@ bool ReadOptional(CmXmlDocumentWrapper& document, const std::string& name, Value
                   std::string* updateKey = nullptr) {
     const auto node = document.SelectSingleNode(GetSettingPath(name));
     if (!node) return false;
-    if (Value read{}; node->GetValue(read)) value = read;
+    try {
+        if (Value read{}; node->GetValue(read)) value = read;
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmInvalidConfiguration("The value of <" + name + "> is not a number in its range.");
+    }
     if (updateKey != nullptr) node->GetAttributeValue("update_key", *updateKey);
     return true;
 }
@@ -57,7 +62,7 @@ SmDeviceDriverConfiguration SmDeviceDriverConfiguration::Read(const std::string&
         ReadOptional(*document, "invalidate_configuration", read.invalidationValue, &read.invalidationUpdateKey);
         return read;
     } catch (const NmError::CmError&) {
-        throw CmConfigurationError<ImConfigurationError::Invalid>();
+        throw CmInvalidConfiguration();
     }
 }
 

@@ -91,7 +91,7 @@ TEST(Fork, RefusesDescriptionsThatLeadNowhere) {
         {"<pipe/>" + source,
          "Configuration error: When <pipe> is specified no <toolkit> node should be provided in config."},
         {playback.GetDescription(), "Configuration error: Failed to create live source toolkit."},
-        {"<pipe/><max_queue_length>many</max_queue_length>", ""},
+        {"<pipe/><max_queue_length>many</max_queue_length>", "The value of <max_queue_length> is not a whole number."},
         {branch(pipe + pipe), "Did not find /toolkit/config/get_branch/toolkit node in xml."},
         {branch(source), "Did not find configuration for composite toolkit."},
         {branch(DescribeLookup("plain")), "Composite toolkit does not contain an input source toolkit."},

@@ -16,8 +16,12 @@ using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invali
 
 CmForkQueue::SmSettings ReadQueueSettings(const NmXerces::CmXmlNodeWrapper& configuration) {
     CmForkQueue::SmSettings settings;
-    if (const auto length = configuration.SelectSingleNode("max_queue_length"))
-        length->GetValue(settings.maximumLength);
+    try {
+        if (const auto length = configuration.SelectSingleNode("max_queue_length"))
+            length->GetValue(settings.maximumLength);
+    } catch (const NmXerces::CmXmlError&) {
+        throw CmInvalidConfiguration("The value of <max_queue_length> is not a whole number.");
+    }
     settings.bufferCurrentGOP = configuration.SelectSingleNode("buffer_current_gop") != nullptr;
     return settings;
 }

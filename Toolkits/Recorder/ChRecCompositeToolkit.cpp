@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <memory>
 #include <set>
 #include <utility>
 
@@ -62,12 +63,16 @@ ImToolkit* CreateChRecCompositeToolkit(const std::string& description) {
 CmChRecCompositeToolkit::CmChRecCompositeToolkit(const CmNode& configuration)
     : mEarliestRetry(CmDeadline::After(RetryPause)) {
     if (!configuration) return;
+    std::unique_ptr<ImToolkitError> cause;
     try {
         ReadConfiguration(configuration);
-    } catch (const NmError::CmError&) {  // Only the queue comes after the source and the sink, and it is optional.
+    } catch (const NmError::CmError& error) {
+        // Only the queue comes after the source and the sink, and it is optional.
+        cause = std::make_unique<CmInvalidConfiguration>(error.GetDescription());
     }
     if (!mSource || !mSink)
-        throw CmInvalidConfiguration("Error reading configuration for <source> and/or <sink> toolkit.");
+        throw CmInvalidConfiguration("Error reading configuration for <source> and/or <sink> toolkit.",
+                                     std::move(cause));
     mBuffer.emplace(mRules);
     Run(nullptr);
 }
