@@ -30,7 +30,7 @@ protected:
                "</folder><frames_per_second>" + rate + "</frames_per_second><frames_to_read_ahead>" + ahead +
                "</frames_to_read_ahead></config></toolkit>";
     }
-    // What connecting says against it.
+    // Returns the description of the error that Connect throws, or an empty string.
     static std::string WhyNot(const std::string& description) {
         CmImageFolderSourceToolkit toolkit(description);
         try {
@@ -101,7 +101,7 @@ TEST_F(CmFolderSource, MetadataCarriesTheTimeOfItsFrame) {
     EXPECT_THAT(metadata->GetValue(), HasSubstr("UtcTime=\"" + time + "\""));
 }
 
-TEST_F(CmFolderSource, APipeIsNoMetadata) {
+TEST_F(CmFolderSource, IgnoresAPipeInPlaceOfMetadata) {
     Write("a.jpg", "a");
     ASSERT_EQ(::mkfifo((mFolder / "a.xml").c_str(), 0600), 0);
     CmImageFolderSourceToolkit toolkit(Describe());
@@ -112,7 +112,7 @@ TEST_F(CmFolderSource, APipeIsNoMetadata) {
     EXPECT_EQ(data->GetProperty("Metadata"), nullptr);
 }
 
-TEST_F(CmFolderSource, SaysWhyItCannotConnect) {
+TEST_F(CmFolderSource, ErrorsTellWhyItCannotConnect) {
     Write("a.jpg", "a");
     EXPECT_EQ(WhyNot(Describe()), "");
     EXPECT_THAT(WhyNot("<toolkit/>"), HasSubstr("Configuration XML did not contain a <folder> node!"));
@@ -125,7 +125,7 @@ TEST_F(CmFolderSource, SaysWhyItCannotConnect) {
     EXPECT_THAT(WhyNot(Describe()), HasSubstr("Unable to connect to toolkit!"));
 }
 
-TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
+TEST_F(CmFolderSource, ADeletedFileEndsTheStreamUntilTheNextStart) {
     Write("a.jpg", "a");
     CmImageFolderSourceToolkit toolkit(Describe("1000", "1"));
     toolkit.ConnectSimple(0);
@@ -145,7 +145,7 @@ TEST_F(CmFolderSource, AFileThatIsGoneEndsTheStreamUntilTheNextStart) {
     EXPECT_NE(Next(toolkit), nullptr);
 }
 
-TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
+TEST_F(CmFolderSource, TheErrorNamesAnEmptyFile) {
     Write("a.jpg", "");
     CmImageFolderSourceToolkit toolkit(Describe());
     toolkit.ConnectSimple(0);
@@ -159,15 +159,16 @@ TEST_F(CmFolderSource, AnEmptyFileIsNamed) {
     }
 }
 
-TEST_F(CmFolderSource, WaitsWithoutLimitEndWhenAskedTo) {
-    CmImageFolderSourceToolkit toolkit(Describe());  // without pictures nothing else ends them
+TEST_F(CmFolderSource, StopAndBreakEndAWaitWithoutLimit) {
+    CmImageFolderSourceToolkit toolkit(
+        Describe());  // The folder has no pictures, so only a stop or a break ends a wait.
     toolkit.ConnectSimple(0);
     for (const std::int64_t timeout : {std::int64_t{-1}, INT64_MIN}) {
         toolkit.StartLiveStream({});
         NmTesting::CmWaitingThread waiter([&] { EXPECT_EQ(Next(toolkit, timeout), nullptr); });
         waiter.AwaitSleep();
         EXPECT_FALSE(waiter.IsDone());
-        // It may have slept on its way in, and a stop ends only the waits that have begun.
+        // A stop ends only a wait that has begun, and the thread may have slept before that. So stop repeatedly.
         for (; !waiter.IsDone(); std::this_thread::yield()) toolkit.StopLiveStream();
     }
     toolkit.StartLiveStream({});
@@ -190,11 +191,11 @@ TEST_F(CmFolderSource, ABreakLosesNoFrame) {
     toolkit.Break();
     EXPECT_THROW(Next(toolkit), CmBreakError<ImBreakError::Requested>);
     EXPECT_EQ(BodyOf(*Next(toolkit)), "b");
-    toolkit.Disconnect();  // with frames that nobody took
+    toolkit.Disconnect();  // Frames that were read ahead are dropped.
     EXPECT_EQ(Next(toolkit, 0), nullptr);
 }
 
-TEST_F(CmFolderSource, FramesMayGoWhileOneIsWaitedFor) {
+TEST_F(CmFolderSource, CanBeRestartedWhileAThreadWaitsForAFrame) {
     for (const char* name : {"a.jpg", "b.jpg"}) Write(name, name);
     CmImageFolderSourceToolkit toolkit(Describe("1000"));
     toolkit.ConnectSimple(0);
@@ -209,7 +210,7 @@ TEST_F(CmFolderSource, FramesMayGoWhileOneIsWaitedFor) {
     toolkit.Disconnect();
 }
 
-TEST_F(CmFolderSource, EndsWhileItPlays) {
+TEST_F(CmFolderSource, CanBeDestroyedWhileItPlays) {
     Write("a.jpg", "a");
     CmImageFolderSourceToolkit playing(Describe("100000", "1"));
     playing.ConnectSimple(0);

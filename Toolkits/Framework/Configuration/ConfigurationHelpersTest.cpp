@@ -9,7 +9,7 @@
 
 using namespace NmToolkit;
 
-// The error's number and arguments, "0 /authorization/password".
+// Returns the error's code and arguments, such as "0 /authorization/password".
 template <class Work>
 static std::string ErrorOf(Work&& work) {
     try {
@@ -63,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(
                             Method::Token, false, "tk"}),
     [](const auto& info) { return std::string(info.param.name); });
 
-TEST(Authorization, NamesWhatIsWrong) {
+TEST(Authorization, ErrorsNameTheInvalidElement) {
     const auto errorOf = [](const std::string& text) { return ErrorOf([&] { ReadAuthorizationConfiguration(text); }); };
     EXPECT_EQ(errorOf("no xml"), "2 /authorization");
     EXPECT_EQ(errorOf("<other/>"), "2 authorization");
@@ -110,7 +110,7 @@ struct SmMaskTextCase {
 };
 class CmMaskText : public testing::TestWithParam<SmMaskTextCase> {};
 
-TEST_P(CmMaskText, NamesItsFault) {
+TEST_P(CmMaskText, ErrorsDescribeTheFault) {
     std::string error;
     try {
         PrivacyMaskFromString(GetParam().text);
@@ -133,7 +133,7 @@ INSTANTIATE_TEST_SUITE_P(, CmMaskText,
                                          SmMaskTextCase{"OddCell", "3x1;012;", "A cell contains an invalid value."}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(MaskText, CellsAreWhereTheyWereWritten) {
+TEST(MaskText, ReadsTheCellsRowByRow) {
     const auto grid = PrivacyMaskFromString("3x2;010;000;ignored");
     EXPECT_EQ(grid.GetSize(), (std::pair<std::uint64_t, std::uint64_t>(3, 2)));
     EXPECT_TRUE(grid.IsCellMasked(0, 1));

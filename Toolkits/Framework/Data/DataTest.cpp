@@ -44,7 +44,7 @@ TEST(ImageData, ShowsThePlanesOfItsImage) {
     EXPECT_EQ(dynamic_cast<const ImImage&>(*clone).GetPlaneData(0), data.GetPlaneData(0));
 }
 
-TEST(ImageData, SaysWhatItCannotShow) {
+TEST(ImageData, RefusesFormatsThatThePublicInterfaceLacks) {
     const CmImageData empty(CmImage(), {});
     EXPECT_EQ(empty.GetPlaneData(0), nullptr);
     EXPECT_THROW((void)empty.GetColorFormat(), NmError::CmIntegrityError);
@@ -70,14 +70,14 @@ TEST(LiveStatusData, ReadsTheDocument) {
     EXPECT_TRUE(status.GetStatusItem100(on) && on);
 }
 
-TEST(LiveStatusData, TellsBadDocumentsApart) {
+TEST(LiveStatusData, DistinguishesInvalidDocuments) {
     EXPECT_THROW(CmLiveStatusData("<livepackage/>"), CmConfigurationError<ImConfigurationError::Invalid>);
     EXPECT_THROW(CmLiveStatusData("<livepackage>"), NmXerces::CmXmlError);
     EXPECT_THROW(CmLiveStatusData("<livepackage><status><statustime>soon</statustime></status></livepackage>"),
                  NmXerces::CmXmlError);
 }
 
-TEST(EventData, TurnsIntoItsOtherForm) {
+TEST(EventData, ConvertsBetweenTextAndPacket) {
     const CmEventData fromText("abc", At(5), nullptr);
     EXPECT_EQ(fromText.GetDataSize(), 35u);
     const CmGenericMetaDataStreamPacket packet(fromText.GetDataPointer(), fromText.GetDataSize());
@@ -89,7 +89,7 @@ TEST(EventData, TurnsIntoItsOtherForm) {
     EXPECT_THROW((void)CmEventData("", At(5), nullptr).GetDataSize(), std::bad_alloc);
 }
 
-TEST(EventData, MakesEachFormOnceForAllThreads) {
+TEST(EventData, ThreadsShareOneSerializedForm) {
     const CmEventData event("text", At(1), nullptr);
     const std::uint8_t* pointers[4];
     std::vector<std::thread> threads;
@@ -109,7 +109,7 @@ TEST(SearchData, ClonesItsBytes) {
     EXPECT_EQ(CmSearchData(At(1), At(2), "", nullptr, nullptr).GetDataPointer(), nullptr);
 }
 
-TEST(RawDataFactory, GridsReadTheirOwnCopy) {
+TEST(RawDataFactory, CopiesTheBytesOfAGrid) {
     std::vector<std::uint8_t> grid{0x30, 0x75, 0x6C, 0x6D, 2, 0, 0, 0, 1, 0, 0, 0, 64, 0, 0,
                                    0,    32,   0,    0,    0, 0, 0, 0, 0, 1, 0, 0, 0,  5, 9};
     const auto data = CmRawDataFactory().CreateMotionLevelGridData(grid.data(), grid.size(), At(1), At(2), nullptr);
@@ -118,7 +118,7 @@ TEST(RawDataFactory, GridsReadTheirOwnCopy) {
     EXPECT_THAT(dynamic_cast<const ImMotionLevelGridData&>(*clone).GetMotionLevels(), testing::ElementsAre(5, 9));
 }
 
-TEST(SharedData, KeepsKindAnswersAndLife) {
+TEST(SharedData, HasTheSameInterfacesAndKeepsTheOriginalAlive) {
     CmImage image;
     image.Allocate(8, 8, SmColorFormat::Gray);
     auto original = std::make_shared<CmImageData>(image, With("own"));
@@ -132,7 +132,7 @@ TEST(SharedData, KeepsKindAnswersAndLife) {
     EXPECT_EQ(ShareData(nullptr), nullptr);
 }
 
-TEST(SharedData, AddedPropertiesAnswerAlone) {
+TEST(SharedData, AddedPropertiesReplaceTheOriginalOnes) {
     const auto event = std::make_shared<CmEventData>("text", At(1), std::make_unique<CmPropertySet>(With("own")));
     const auto data = AddPropertiesToData(event, std::make_shared<CmPropertySet>(With("added")));
     EXPECT_NE(data->GetProperty("added"), nullptr);
@@ -146,7 +146,7 @@ TEST(SharedData, AddedPropertiesAnswerAlone) {
     EXPECT_NE(layered->GetProperty("added"), nullptr);
 }
 
-TEST(SharedData, KindsWithoutAWrapperKeepTheCommonAnswers) {
+TEST(SharedData, ASharedSequenceKeepsOnlyTheCommonInterface) {
     const auto sequence =
         std::make_shared<CmSequenceInfoData>(At(3), At(4), NmTimeStamp::CmTimeSlice(At(1), At(9)), nullptr);
     EXPECT_EQ(sequence->GetSequenceEndTimeStamp(), 9);

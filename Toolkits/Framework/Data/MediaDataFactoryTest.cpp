@@ -96,7 +96,7 @@ std::string TextOf(Work&& work) {
 
 }  // namespace
 
-TEST(MediaDataFactory, HandsABufferOnWithoutCopyingIt) {
+TEST(MediaDataFactory, MovesABufferWithoutCopyingIt) {
     const CmSharedPacket packet = MakeAudio(1234, true);
     const auto buffer = CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(packet->GetData(), packet->GetLength());
     const std::uint8_t* bytes = buffer->GetData();
@@ -117,7 +117,7 @@ TEST(MediaDataFactory, AnItemWithoutBytesHasOnlyProperties) {
     EXPECT_EQ(NumberIn(*data, "own"), 1);
 }
 
-TEST(MediaDataFactory, AListWithoutBytesIsAnEmptyVector) {
+TEST(MediaDataFactory, AListWithoutBytesGivesAnEmptyVector) {
     using Buffers = std::vector<CmSharedByteBuffer>;
     const auto emptied = CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(8);
     emptied->Release();
@@ -140,7 +140,7 @@ TEST(MediaDataFactory, ChoosesTheVideoOfAMultiPacket) {
     EXPECT_EQ(data->GetDataSize(), video->GetLength());
 }
 
-TEST(MediaDataFactory, SkipsWhatDoesNotBeginLaterAndItsProperties) {
+TEST(MediaDataFactory, SkipsAPacketThatIsNotLaterAndItsProperties) {
     const auto data =
         CmMediaDataFactory().CreateMediaData({MakeAudio(10, true), MakeAudio(10, true), MakeAudio(20, true)},
                                              CmTimeStamp(), Each({1, 2, 3}), With("whole", 7));
@@ -151,7 +151,7 @@ TEST(MediaDataFactory, SkipsWhatDoesNotBeginLaterAndItsProperties) {
     EXPECT_EQ(data->GetEndTimeStamp(), 20);
 }
 
-TEST(MediaDataFactory, AVectorOfOneAnswersWithTheProperties) {
+TEST(MediaDataFactory, AVectorOfOneItemHasTheItemsProperties) {
     const auto one = CmMediaDataFactory().CreateMediaData({MakeVideo(5, true)}, CmTimeStamp(), Each({9}), nullptr);
     EXPECT_THAT(TimesOf(*one), ElementsAre(5));
     EXPECT_EQ(NumberIn(*one, "own"), 9);
@@ -173,7 +173,7 @@ TEST(MediaDataFactory, SplitsABlockAndKeepsItForSigning) {
               "Properties already contain given property");
 }
 
-TEST(MediaDataFactory, WhatIsNoUsablePacketGivesNull) {
+TEST(MediaDataFactory, ReturnsNullForAnUnusablePacket) {
     CmMediaDataFactory factory;
     const std::uint8_t bytes[5] = {};
     EXPECT_EQ(factory.CreateSingleMediaData(bytes, 5, CmTimeStamp(), With("a", 1)), nullptr);
@@ -188,7 +188,7 @@ TEST(MediaDataFactory, WhatIsNoUsablePacketGivesNull) {
         nullptr);
 }
 
-TEST(MediaDataFactory, ArgumentsThatContradictEachOtherThrow) {
+TEST(MediaDataFactory, ThrowsForContradictoryArguments) {
     CmMediaDataFactory factory;
     using Packets = std::vector<CmSharedPacket>;
     using Buffers = std::vector<CmSharedByteBuffer>;
@@ -226,7 +226,7 @@ TEST(MediaDataVector, ClonesShareTheBlockOnceItIsJoined) {
     EXPECT_NE(early->GetDataPointer(), block);
 }
 
-TEST(MediaDataVector, WhatCannotBeJoinedHasNoBytes) {
+TEST(MediaDataVector, HasNoBytesIfItCannotBeJoined) {
     for (const auto& data : {MakeGroup({7}), MakeGroup({7}, SmVideoCodec::MPEG2),
                              CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr)}) {
         EXPECT_EQ(data->GetDataSize(), 0u);
@@ -234,13 +234,13 @@ TEST(MediaDataVector, WhatCannotBeJoinedHasNoBytes) {
     }
 }
 
-TEST(MediaDataVector, AllThreadsGetOneBlock) {
+TEST(MediaDataVector, ThreadsShareOneBlock) {
     const auto data = MakeGroup(KeyPicture());
     const std::uint8_t* blocks[4];
     std::vector<std::thread> threads;
     for (auto& block : blocks)
         threads.emplace_back([&] {
-            const std::unique_ptr<ImData> clone(data->Clone());  // beside another thread's join
+            const std::unique_ptr<ImData> clone(data->Clone());  // Another thread may be joining the elements.
             block = data->GetDataPointer();
         });
     for (std::thread& thread : threads) thread.join();

@@ -1,4 +1,4 @@
-// Records come over the network from search servers and indexers. What was read is used as a receiver would use it.
+// Reads records, which come over the network from search servers and indexers, and uses the results as a receiver does.
 #include <memory>
 #include <vector>
 
@@ -35,14 +35,14 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
     std::unique_ptr<ImData> data;
     try {
         data = Read(bytes, size);
-    } catch (const ImToolkitError&) {    // an error record, or live status without a status
-    } catch (const NmError::CmError&) {  // a time out of range, live status that is no XML
+    } catch (const ImToolkitError&) {    // An error record, or a live status without a status.
+    } catch (const NmError::CmError&) {  // A time out of range, or a live status that is not XML.
     }
     if (!data) return 0;
     if (const auto* event = dynamic_cast<const ImEventData*>(data.get())) (void)event->GetEventText();
     if (const auto* media = dynamic_cast<const ImMediaData*>(data.get()); media && !BodyLiesInside(*media))
         __builtin_trap();
-    // Sent on, it arrives the same.
+    // Writing the data and reading it again must give the same record.
     const Bytes record = Write(*data);
     const auto again = Read(record.data(), record.size());
     if (!again || Write(*again) != record) __builtin_trap();

@@ -64,7 +64,7 @@ std::unique_ptr<ImData> MakeMedia(std::unique_ptr<CmPropertySet> properties) {
 
 }  // namespace
 
-TEST(ToolkitDataSerializer, WritesTheBytesThatPeersExpect) {
+TEST(ToolkitDataSerializer, WritesTheDocumentedBytes) {
     EXPECT_EQ(Write("On", CmBooleanProperty(true)), (Bytes{0, 0, 2, 'O', 'n', 1}));
     EXPECT_EQ(Write("", CmDoubleProperty(1.0)), (Bytes{2, 0, 0, 4, 0, 0, 0, 1, 0x40, 0, 0, 0, 0, 0, 0, 0}));
     EXPECT_EQ(Write("", CmDoubleProperty(-INFINITY)), (Bytes{2, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
@@ -76,12 +76,12 @@ TEST(ToolkitDataSerializer, WritesTheBytesThatPeersExpect) {
 
     const CmSearchData found(CmTimeStamp(std::int64_t{5}), CmTimeStamp(std::int64_t{6}), "t",
                              std::make_unique<Bytes>(1, 9), EveryProperty());
-    EXPECT_EQ(Write(found, {"bool"}), (Bytes{2, 0, 1,                               // kind, one property
-                                             0, 0, 4, 'b', 'o', 'o', 'l', 1,        // the property
-                                             0, 0, 0, 0,   0,   0,   0,   5,        // begin
-                                             0, 0, 0, 0,   0,   0,   0,   6,        // end
-                                             0, 0, 0, 1,   't',                     // text
-                                             0, 0, 0, 0,   0,   0,   0,   1, 9}));  // bytes
+    EXPECT_EQ(Write(found, {"bool"}), (Bytes{2, 0, 1,                               // Kind, number of properties.
+                                             0, 0, 4, 'b', 'o', 'o', 'l', 1,        // The property.
+                                             0, 0, 0, 0,   0,   0,   0,   5,        // Begin.
+                                             0, 0, 0, 0,   0,   0,   0,   6,        // End.
+                                             0, 0, 0, 1,   't',                     // Text.
+                                             0, 0, 0, 0,   0,   0,   0,   1, 9}));  // Bytes.
     EXPECT_EQ(Write(CmEventData("e", CmTimeStamp(), nullptr), {}).front(), 1);
     EXPECT_EQ(Write(CmLiveStatusData("<livepackage><status/></livepackage>"), {}).front(), 4);
 
@@ -97,11 +97,12 @@ TEST(ToolkitDataSerializer, WritesTheBytesThatPeersExpect) {
     EXPECT_EQ(chunk, expected);
 }
 
-TEST(ToolkitDataSerializer, EveryKindAndPropertyComesBack) {
+TEST(ToolkitDataSerializer, ReadsBackEveryKindAndProperty) {
     const Serializer::Names names{"bool", "bytes", "double", "int32", "int64", "string", "time"};
     std::vector<std::unique_ptr<ImData>> all;
     all.push_back(MakeMedia(EveryProperty()));
-    all.push_back(CmMediaDataFactory().CreateMediaDataFromPacket({}, CmTimeStamp(), EveryProperty()));  // no bytes
+    all.push_back(
+        CmMediaDataFactory().CreateMediaDataFromPacket({}, CmTimeStamp(), EveryProperty()));  // Without bytes.
     all.push_back(std::make_unique<CmEventData>("event", CmTimeStamp(std::int64_t{7}), EveryProperty()));
     all.push_back(std::make_unique<CmSearchData>(CmTimeStamp(std::int64_t{-5}), CmTimeStamp(std::int64_t{9}), "found",
                                                  std::make_unique<Bytes>(3, 4), EveryProperty()));
@@ -113,7 +114,7 @@ TEST(ToolkitDataSerializer, EveryKindAndPropertyComesBack) {
         EXPECT_EQ(Bytes(read->GetDataPointer(), read->GetDataPointer() + read->GetDataSize()),
                   Bytes(data->GetDataPointer(), data->GetDataPointer() + data->GetDataSize()));
         EXPECT_EQ(Write(*read, names), record);
-        // Cut anywhere, the record is refused and nothing beyond it is read.
+        // A record that is cut short is refused, wherever the cut is, and nothing beyond its end is read.
         for (std::size_t size = 0; size < record.size(); ++size)
             EXPECT_FALSE(Read(Bytes(record.begin(), record.begin() + static_cast<std::ptrdiff_t>(size)), read));
     }
@@ -123,18 +124,18 @@ TEST(ToolkitDataSerializer, EveryKindAndPropertyComesBack) {
     EXPECT_NE(dynamic_cast<const ImLiveStatusData*>(read.get()), nullptr);
 }
 
-TEST(ToolkitDataSerializer, LengthsFromOutsideAreNotBelieved) {
+TEST(ToolkitDataSerializer, ChecksEveryLength) {
     std::unique_ptr<ImData> data;
     EXPECT_FALSE(Read({3, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 1}, data));
     EXPECT_FALSE(Read({3, 0, 1, 1, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 1}, data));
     EXPECT_FALSE(Read({9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, data));
-    EXPECT_TRUE(Read({3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 1, 2, 3, 4, 5}, data));  // five bytes are no packet
+    EXPECT_TRUE(Read({3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 1, 2, 3, 4, 5}, data));  // Too short for a packet.
     EXPECT_EQ(data, nullptr);
-    EXPECT_TRUE(Read({1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7, 0, 0x40, 0, 0, 0, 7, 'e'}, data));  // no metadata packet
+    EXPECT_TRUE(Read({1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7, 0, 0x40, 0, 0, 0, 7, 'e'}, data));  // Not a metadata packet.
     EXPECT_EQ(data, nullptr);
 }
 
-TEST(ToolkitDataSerializer, RefusesWhatTheFormatCannotSay) {
+TEST(ToolkitDataSerializer, RefusesWhatTheFormatCannotHold) {
     const CmBooleanProperty property(true);
     EXPECT_EQ(Serializer::GetSerializedPropertySize(std::string(65536, 'n'), property), 0u);
     EXPECT_EQ(Serializer::GetSerializedPropertySize("data", CmDataProperty(nullptr)), 0u);
@@ -142,7 +143,7 @@ TEST(ToolkitDataSerializer, RefusesWhatTheFormatCannotSay) {
     EXPECT_EQ(Serializer::GetSerializedToolkitDataSize(*vector, {}), 0u);
 }
 
-TEST(ToolkitDataSerializer, ErrorsArriveAsErrors) {
+TEST(ToolkitDataSerializer, ThrowsTheErrorThatItReads) {
     const CmStreamError<ImStreamError::Position> error("details");
     Bytes chunk(Serializer::GetErrorChunkSize("QueryError", error));
     std::uint8_t* end = chunk.data();
@@ -158,7 +159,7 @@ TEST(ToolkitDataSerializer, ErrorsArriveAsErrors) {
     }
 }
 
-TEST(ToolkitDataSerializer, PropertyNamesAreOneText) {
+TEST(ToolkitDataSerializer, JoinsAndSplitsPropertyNames) {
     EXPECT_EQ(Serializer::JoinPropertyNames({"b", "a"}), "a;b;");
     EXPECT_EQ(Serializer::JoinPropertyNames({}), ".");
     Serializer::Names names;

@@ -34,13 +34,13 @@ private:
 
 }  // namespace
 
-// The entry points of this program.
+// The factory calls these two functions, which the library normally exports.
 ImToolkit* CreateInstance(const char* description) {
     return std::strcmp(description, "none") == 0 ? nullptr : new CmProbeToolkit;
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
 
-TEST(ToolkitFactory, DeletesOnlyItsOwnAndOnlyOnce) {
+TEST(ToolkitFactory, DeletesOnlyItsOwnToolkits) {
     CmToolkitFactory one, other;
     ImToolkit* toolkit = one.CreateToolkit("x");
     EXPECT_FALSE(other.DeleteToolkit(toolkit));
@@ -50,7 +50,7 @@ TEST(ToolkitFactory, DeletesOnlyItsOwnAndOnlyOnce) {
     EXPECT_EQ(alive, 0);
 }
 
-TEST(ToolkitFactory, ADescriptionWithoutToolkitIsAFileError) {
+TEST(ToolkitFactory, ThrowsAFileErrorIfThereIsNoSuchToolkit) {
     try {
         CmToolkitFactory().CreateToolkit("none");
         FAIL();
@@ -60,7 +60,7 @@ TEST(ToolkitFactory, ADescriptionWithoutToolkitIsAFileError) {
     }
 }
 
-TEST(ToolkitFactory, DeletesWhatIsLeftAlsoWhenToolkitsUseIt) {
+TEST(ToolkitFactory, DeletesTheRemainingToolkitsEvenIfTheyUseIt) {
     {
         CmToolkitFactory factory;
         std::vector<std::thread> threads;

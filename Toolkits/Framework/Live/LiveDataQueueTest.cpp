@@ -26,15 +26,15 @@ CmSharedPacket MakeVideo(std::int64_t time, bool keyFrame) {
     return CmSharedPacket(packet.release());
 }
 
-// Bytes as a server sent them, before a factory has looked at them.
+// Wraps bytes as a server sends them, without passing them through the media data factory.
 SharedData MakeRaw(const std::vector<std::uint8_t>& bytes, std::int64_t time) {
     const NmMediaProcessing::CmGenericByteData packet(bytes.data(), bytes.size());
     return SharedData(
         new CmMediaData_NEW(CmSharedPacket::Make(packet), nullptr, 0, {}, CmTimeStamp(time), CmTimeStamp(time)));
 }
 
-// K a key frame, v another picture, V a vector that begins with a key frame, B a block, J a bare JPEG image, a audio,
-// e an event, m media without bytes. The time is the place in the text.
+// K is a key frame, v another picture, V a vector that begins with a key frame, B a block, J a bare JPEG image, a
+// audio, e an event and m media without bytes. The time is the position in the string.
 SharedData Make(char kind, std::int64_t time) {
     CmMediaDataFactory factory;
     if (kind == 'J') return MakeRaw({0xFF, 0xD8, 0xFF, 0xE0, 0, 16, 'J', 'F', 'I', 'F'}, time);
@@ -70,7 +70,7 @@ struct SmQueueCase {
 void PrintTo(const SmQueueCase& c, std::ostream* out) { *out << c.pushed; }
 class CmLiveQueue : public testing::TestWithParam<SmQueueCase> {};
 
-TEST_P(CmLiveQueue, KeepsWhatCanStillBeShown) {
+TEST_P(CmLiveQueue, KeepsTheVideoThatCanStillBeDecoded) {
     const SmQueueCase& c = GetParam();
     CmLiveDataQueue queue(c.limit);
     for (std::size_t i = 0; i < c.pushed.size(); ++i) queue.Push(Make(c.pushed[i], static_cast<std::int64_t>(i)));
@@ -81,19 +81,19 @@ TEST_P(CmLiveQueue, KeepsWhatCanStillBeShown) {
 }
 INSTANTIATE_TEST_SUITE_P(, CmLiveQueue,
                          testing::Values(SmQueueCase{"KeyFrameReplacesKeyFrame", 1, "KK", "K"},
-                                         SmQueueCase{"SideInformationSurvives", 1, "KeK", "eK"},
-                                         SmQueueCase{"NothingGoesBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
-                                         SmQueueCase{"KeyFrameMakesOlderVideoWorthless", 2, "KvavvK", "aK"},
+                                         SmQueueCase{"EventsAreKept", 1, "KeK", "eK"},
+                                         SmQueueCase{"NothingIsDroppedBetweenKeyFrames", 1, "Kvvvv", "Kvvvv"},
+                                         SmQueueCase{"AKeyFrameDropsAllOlderVideo", 2, "KvavvK", "aK"},
                                          SmQueueCase{"VectorsCountAsTheirFirstElement", 1, "KvV", "V"},
                                          SmQueueCase{"BlocksBeginWithAKeyFrame", 1, "KvBB", "B"},
                                          SmQueueCase{"BareImagesAreKeyFrames", 1, "JeJJ", "eJ"},
-                                         SmQueueCase{"TooMuchSideInformationGoesToo", 1, "KeeeK", "K"},
-                                         SmQueueCase{"WithinTheLimitNothingGoes", 3, "KvK", "KvK"},
-                                         SmQueueCase{"BeforeMediaTheOldestGo", 2, "mee", "ee"},
+                                         SmQueueCase{"TooManyEventsAreDroppedToo", 1, "KeeeK", "K"},
+                                         SmQueueCase{"NothingIsDroppedWithinTheLimit", 3, "KvK", "KvK"},
+                                         SmQueueCase{"TheOldestAreDroppedBeforeMediaArrives", 2, "mee", "ee"},
                                          SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(LiveDataQueue, HandsOverTheObjectItself) {
+TEST(LiveDataQueue, DeliversThePushedObjectWithoutACopy) {
     CmLiveDataQueue queue(1);
     const SharedData pushed = Make('K', 0);
     queue.Push(pushed);
@@ -102,18 +102,19 @@ TEST(LiveDataQueue, HandsOverTheObjectItself) {
     EXPECT_EQ(taken.Get(), pushed.Get());
 }
 
-TEST(LiveDataQueue, NobodyWaitsForTheEndOfData) {
-    // While it ends, another thread uses the queue.
-    struct SmSlowToEnd : CmEventData {
-        explicit SmSlowToEnd(CmLiveDataQueue& used) : CmEventData("event", CmTimeStamp(), nullptr), queue(used) {}
-        ~SmSlowToEnd() override {
+TEST(LiveDataQueue, DestroysDataOutsideItsLock) {
+    // Its destructor waits for another thread that uses the queue.
+    struct SmUsesQueueAtItsEnd : CmEventData {
+        explicit SmUsesQueueAtItsEnd(CmLiveDataQueue& used)
+            : CmEventData("event", CmTimeStamp(), nullptr), queue(used) {}
+        ~SmUsesQueueAtItsEnd() override {
             std::thread([this] { queue.Push(Make('e', 0)); }).join();
         }
         CmLiveDataQueue& queue;
     };
     CmLiveDataQueue queue(5);
-    SharedData data(new SmSlowToEnd(queue));
-    queue.Push(SharedData(new SmSlowToEnd(queue)));
+    SharedData data(new SmUsesQueueAtItsEnd(queue));
+    queue.Push(SharedData(new SmUsesQueueAtItsEnd(queue)));
     EXPECT_TRUE(queue.WaitForData(data, CmTimeSpan()));
     queue.Push(std::move(data));
     queue.Clear();
@@ -141,10 +142,10 @@ TEST(LiveDataQueue, ShortWaitsSleep) {
     SharedData data;
     const std::clock_t before = std::clock();
     for (int i = 0; i < 100; ++i) EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromMilliseconds(1)));
-    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);  // the processor's time, half of what passed
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);  // Half of the time that has passed, as processor time.
 }
 
-TEST(LiveDataQueue, SideInformationMayComeFromAnotherThread) {
+TEST(LiveDataQueue, TwoThreadsMayPush) {
     CmLiveDataQueue queue(1000);
     const auto push = [&](char kind) {
         for (int i = 0; i < 500; ++i) queue.Push(Make(kind, i));
@@ -152,13 +153,13 @@ TEST(LiveDataQueue, SideInformationMayComeFromAnotherThread) {
     std::thread other(push, 'e');
     push('K');
     other.join();
-    queue.Push(Make('K', 0));  // one too many: all older video goes
+    queue.Push(Make('K', 0));  // This exceeds the limit, so all older video is dropped.
     int left = 0;
     for (SharedData data; queue.WaitForData(data, CmTimeSpan());) ++left;
     EXPECT_EQ(left, 501);
 }
 
-TEST(LiveDataQueue, EveryWaiterGetsItsShare) {
+TEST(LiveDataQueue, DeliversEachItemOnceToSeveralWaiters) {
     constexpr int count = 3000;
     CmLiveDataQueue queue(count);
     std::atomic<int> taken{0}, ended{0};
@@ -171,7 +172,7 @@ TEST(LiveDataQueue, EveryWaiterGetsItsShare) {
     const SharedData event = Make('e', 0);
     for (int i = 0; i < count; ++i) {
         queue.Push(event);
-        while (i - taken > 900) std::this_thread::yield();  // below the hard limit nothing may be lost
+        while (i - taken > 900) std::this_thread::yield();  // Stays below the hard limit, so nothing may be lost.
     }
     while (taken < count) std::this_thread::yield();
     while (ended < 3) queue.Break();

@@ -22,7 +22,7 @@ public:
     void Break() override {}
 };
 
-// Keeps what it is given, or fails at everything.
+// Stores the events that it receives, or fails in every call.
 class CmRecordingSink : public ImSinkToolkit {
 public:
     explicit CmRecordingSink(bool fails) : mFails(fails) { ++alive; }
@@ -59,7 +59,7 @@ void Read(CmLogEventWriter& writer, const std::string& configuration) {
 
 }  // namespace
 
-// The toolkits of this program.
+// Creates the sinks of these tests.
 ImToolkit* CreateInstance(const char* description) {
     if (std::strstr(description, "<toolkit type=\"sink\"><fails/></toolkit>")) return new CmRecordingSink(true);
     if (std::strstr(description, "<toolkit type=\"sink\"")) return new CmRecordingSink(false);
@@ -96,7 +96,7 @@ TEST(LogEventWriter, EverySinkGetsAnEntryOfItsOwn) {
     EXPECT_EQ(ValueOf(entries[2], "message_variables"), "missing");
 }
 
-TEST(LogEventWriter, ASinkThatCannotBeMadeIsAnError) {
+TEST(LogEventWriter, ThrowsIfASinkCannotBeCreated) {
     {
         CmLogEventWriter writer("chrec");
         EXPECT_THROW(Read(writer, "<log_sink><toolkit type='sink'/></log_sink><log_sink/>"),

@@ -48,14 +48,14 @@ TEST(VideoDataAccessAdapter, FindsTheFrameForEveryTimeAndMatch) {
     }
 }
 
-TEST(VideoDataAccessAdapter, AnswersFromTheHeldGroup) {
+TEST(VideoDataAccessAdapter, UsesTheGroupThatWasFetchedLast) {
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
     CmVideoDataAccessAdapter adapter(&source);
     EXPECT_EQ(FrameFor(adapter, 105, TimeMatch::AtOrAfter), 110);
     const int moves = source.moves;
     EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter), 120);
     EXPECT_EQ(source.moves, moves);
-    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter, true), 0);  // no sequence begins in there
+    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter, true), 0);  // No sequence begins within the group.
     EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrBefore, true), 100);
 }
 
@@ -76,7 +76,7 @@ TEST(VideoDataAccessAdapter, AsksACacheForTimesFirst) {
 }
 
 TEST(VideoDataAccessAdapter, SelectsTheMaskOfEachPictureAfterReadingAhead) {
-    using CmIds = std::vector<std::uint64_t>;  // One for each picture; 0 is no mask.
+    using CmIds = std::vector<std::uint64_t>;  // One for each picture. 0 means no mask.
     for (const CmIds& ids : {CmIds{7, 7, 0}, CmIds{7, 0, 0}, CmIds{7, 8, 9}, CmIds{0, 7, 7, 8, 8, 9}}) {
         SCOPED_TRACE(testing::PrintToString(ids));
         const auto timeOf = [](std::size_t picture) { return static_cast<std::int64_t>(picture + 1) * 100; };

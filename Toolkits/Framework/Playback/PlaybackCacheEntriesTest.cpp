@@ -14,7 +14,7 @@ namespace {
 constexpr MoveToMode modes[] = {MoveToMode::Time, MoveToMode::TimeBefore, MoveToMode::TimeOrBefore,
                                 MoveToMode::TimeAfter, MoveToMode::TimeOrAfter};
 
-// The records of a recording whose place is in the mask.
+// Caches the records whose bit is set in the mask.
 CmPlaybackCacheEntries Cache(const std::vector<CmFrames>& records, unsigned mask) {
     CmPlaybackCacheEntries entries;
     for (std::size_t i = 0; i < records.size(); ++i) {
@@ -34,7 +34,7 @@ std::int64_t IntervalAt(const std::vector<CmFrames>& records, std::int64_t at) {
 
 }  // namespace
 
-TEST(PlaybackCacheEntries, AnswersAreThoseOfTheWholeRecording) {
+TEST(PlaybackCacheEntries, FindTheSameRecordsAsTheWholeRecording) {
     std::mt19937 random(1);
     int answered = 0;
     for (int round = 0; round < 300; ++round) {
@@ -59,7 +59,7 @@ TEST(PlaybackCacheEntries, AnswersAreThoseOfTheWholeRecording) {
                 } else {
                     const SmMoveTarget target = AdjustMoveTarget(entries, at, mode);
                     const int found = source.Find(target.time, target.mode);
-                    // How far a record reaches that is not held nobody knows: it counts as before the time then.
+                    // The end of a record that is not cached is unknown, so the record may count as before the time.
                     const int beginsBefore = source.Find(at - 1, MoveToMode::TimeOrBefore);
                     ASSERT_TRUE(found == expected || (mode == MoveToMode::TimeBefore && found == beginsBefore));
                 }
@@ -69,8 +69,8 @@ TEST(PlaybackCacheEntries, AnswersAreThoseOfTheWholeRecording) {
     EXPECT_GT(answered, 10000);
 }
 
-TEST(PlaybackCacheEntries, ItemAnswersAreThoseOfTheWholeRecording) {
-    // All groups are held, so that each of these times can be answered but the newest ones beyond the recording.
+TEST(PlaybackCacheEntries, FindTheSameItemsAsTheWholeRecording) {
+    // All groups are cached, so an item is found for every time within the recording.
     const std::vector<CmFrames> records{{10, 12, 14}, {20, 22}, {30, 33, 36}};
     const auto entries = Cache(records, All);
     CmFrames frames;
@@ -88,7 +88,7 @@ TEST(PlaybackCacheEntries, ItemAnswersAreThoseOfTheWholeRecording) {
         expect(MoveToMode::TimeAfter, after != frames.end(), after);
         expect(MoveToMode::TimeOrAfter, atOrAfter != frames.end(), atOrAfter);
         expect(MoveToMode::TimeBefore, atOrAfter != frames.begin(), std::prev(atOrAfter));
-        // Only the newest group answers this one; the others leave it to the source.
+        // This mode is resolved only within the newest group. The source must be asked for all others.
         const auto atOrBefore = FindCachedItem(entries, at, MoveToMode::TimeOrBefore);
         EXPECT_EQ(atOrBefore, at >= 30 ? std::optional(*std::prev(after)) : std::nullopt);
         EXPECT_FALSE(FindCachedItem(entries, at, MoveToMode::Time));
@@ -102,9 +102,9 @@ TEST(FrameInterval, IsThatOfTheFrameOrTheTypicalOne) {
     EXPECT_EQ(IntervalAt(even, 1050), 40);
     EXPECT_EQ(IntervalAt({{1000}}, 1000), 0);
     EXPECT_EQ(IntervalAt({}, 1000), 0);
-    // Within a group of pictures each frame has its own.
+    // Each frame of a group has its own interval.
     EXPECT_EQ(IntervalAt({{1000, 1010, 1040}, {1050, 1060}}, 1015), 30);
-    // Nothing was recorded for a while: that is no frame.
+    // A gap in the recording is not the interval of a frame.
     const std::vector<CmFrames> gap{{1000}, {1040}, {1080}, {1480}, {1520}, {1560}};
     EXPECT_EQ(IntervalAt(gap, 1200), 40);
     EXPECT_FALSE(FindFrameInterval(Cache(even, All), 1050).isTypical);

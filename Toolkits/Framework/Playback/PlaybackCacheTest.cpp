@@ -33,15 +33,15 @@ std::vector<NmTesting::CmFrames> Singles(int count) {
     return records;
 }
 
-// Waits until the cache has fetched ahead as far as it goes.
+// Waits until the source has been moved that many times.
 void AwaitMoves(const CmRecordedSource& source, int moves) {
     while (source.moves < moves) std::this_thread::yield();
 }
 
 }  // namespace
 
-TEST(PlaybackCache, StepsThroughHeldRecordsWithoutTheSource) {
-    CmRecordedSource source(Singles(7));  // both ends stay out: those are read again as time passes
+TEST(PlaybackCache, StepsThroughCachedRecordsWithoutTheSource) {
+    CmRecordedSource source(Singles(7));  // The outermost records are not used: they are read again from time to time.
     CmPlaybackCache cache(&source);
     EXPECT_EQ(Current(cache), 0);
     for (std::int64_t expected = 200; expected <= 600; expected += 100) {
@@ -58,12 +58,12 @@ TEST(PlaybackCache, StepsThroughHeldRecordsWithoutTheSource) {
     EXPECT_EQ(source.moves, moves);
 }
 
-TEST(PlaybackCache, FetchesAheadUntilItHoldsEnough) {
+TEST(PlaybackCache, PrefetchesUntilEnoughRecordsAreCached) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
     cache.MoveTo(1000, MoveToMode::Time);
     cache.SetPlaybackRate(2.0);
-    AwaitMoves(source, 17);  // the user's own, then 16 ahead
+    AwaitMoves(source, 17);  // The user's move, and 16 records ahead.
     std::uint32_t status;
     std::int64_t key = 0;
     while (!cache.FindCachedTime(2600, MoveToMode::TimeOrBefore, status, key)) std::this_thread::yield();
@@ -76,10 +76,10 @@ TEST(PlaybackCache, FetchesAheadUntilItHoldsEnough) {
     while (!cache.FindCachedTime(150, MoveToMode::TimeOrBefore, status, key)) std::this_thread::yield();
 }
 
-TEST(PlaybackCache, TheUsersNextStepIsFromTheUsersRecord) {
+TEST(PlaybackCache, StepsFromTheUsersRecordAfterPrefetching) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
-    cache.MoveTo(1050, MoveToMode::TimeBefore);  // a mode that would not lead back here
+    cache.MoveTo(1050, MoveToMode::TimeBefore);  // Repeating this mode for the time 1000 would find another record.
     EXPECT_EQ(Current(cache), 1000);
     cache.SetPlaybackRate(1.0);
     AwaitMoves(source, 10);
@@ -88,7 +88,7 @@ TEST(PlaybackCache, TheUsersNextStepIsFromTheUsersRecord) {
     EXPECT_EQ(Current(cache), 900);
 }
 
-TEST(PlaybackCache, AnswersWhileTheSourceIsSlow) {
+TEST(PlaybackCache, DoesNotWaitForAPrefetch) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
     for (int i = 0; i < 5; ++i) i == 0 ? cache.MoveFirst() : cache.MoveNext();
@@ -99,7 +99,7 @@ TEST(PlaybackCache, AnswersWhileTheSourceIsSlow) {
     };
     cache.SetPlaybackRate(1.0);
     while (!inside) std::this_thread::yield();
-    // The thread waits in the source; these must not.
+    // The fill thread is blocked in the source. These calls must not wait for it.
     EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
     EXPECT_EQ(Current(cache), 400);
     cache.Clear();
@@ -108,10 +108,11 @@ TEST(PlaybackCache, AnswersWhileTheSourceIsSlow) {
     cache.SetPlaybackRate(0);
     std::uint32_t status;
     std::int64_t key;
-    EXPECT_FALSE(cache.FindCachedTime(600, MoveToMode::Time, status, key));  // fetched for what was cleared
+    // The record was requested before Clear, so it must not be stored.
+    EXPECT_FALSE(cache.FindCachedTime(600, MoveToMode::Time, status, key));
 }
 
-TEST(PlaybackCache, ASeekWaitsOnlyForTheFetchUnderWay) {
+TEST(PlaybackCache, ASeekWaitsOnlyForTheFetchInProgress) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
     cache.MoveTo(200, MoveToMode::Time);
@@ -138,10 +139,10 @@ TEST(PlaybackCache, SeesAGrowingRecording) {
     EXPECT_EQ(Current(cache), 200);
     EXPECT_EQ(cache.MoveNext(), StatusNone);
     source.records.push_back({300});
-    // The cache denies this one by itself until it has read its last record again.
+    // The cache finds nothing here until it reads its last record again.
     while (cache.MoveTo(200, MoveToMode::TimeAfter) == StatusNone) std::this_thread::yield();
     EXPECT_EQ(Current(cache), 300);
-    // The record that was the last one still stands before it.
+    // The former last record is still the one before it.
     EXPECT_EQ(cache.MovePrevious(), StatusSuccess);
     EXPECT_EQ(Current(cache), 200);
 }
@@ -157,6 +158,7 @@ TEST(PlaybackCache, AFailedRefreshKeepsThePicture) {
 }
 
 TEST(PlaybackCache, AFailedRefreshDoesNotFailEveryMove) {
+    NmTesting::CmManualClock clock;
     CmRecordedSource source(Singles(3));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
@@ -166,10 +168,11 @@ TEST(PlaybackCache, AFailedRefreshDoesNotFailEveryMove) {
     const auto fails = [&] {
         return NmTesting::CodeOf<ImStreamError>([&] { cache.MoveTo(100, MoveToMode::Time); }).has_value();
     };
-    while (!fails()) std::this_thread::yield();
-    int failures = 0;
-    for (int i = 0; i < 100; ++i) failures += fails();
-    EXPECT_LT(failures, 50);  // once in 100 ms
+    for (int refresh = 0; refresh < 2; ++refresh) {
+        EXPECT_FALSE(fails());
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(101));  // The first record is due to be read again.
+        EXPECT_TRUE(fails());
+    }
     EXPECT_EQ(Current(cache), 100);
 }
 
@@ -195,11 +198,11 @@ TEST(PlaybackCache, StepsOverARecordWithoutData) {
     EXPECT_EQ(Current(cache), 300);
 }
 
-TEST(PlaybackCache, ARecordThatIsGoneIsNotAskedForWithoutEnd) {
+TEST(PlaybackCache, DoesNotRequestADeletedRecordForever) {
     CmRecordedSource source(Singles(3));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
-    source.records.erase(source.records.begin() + 1);  // the first one still names it
+    source.records.erase(source.records.begin() + 1);  // The first record still names it as its neighbour.
     cache.SetPlaybackRate(1.0);
     AwaitMoves(source, 2);
     for (int i = 0; i < 10000 && source.moves < 100; ++i) std::this_thread::yield();
@@ -209,13 +212,14 @@ TEST(PlaybackCache, ARecordThatIsGoneIsNotAskedForWithoutEnd) {
     EXPECT_EQ(Current(cache), 300);
 }
 
-TEST(PlaybackCache, GoesOnFromARecordThatIsGone) {
+TEST(PlaybackCache, ContinuesFromADeletedRecord) {
     for (const bool isForward : {true, false}) {
         CmRecordedSource source(Singles(3));
         CmPlaybackCache cache(&source);
         cache.MoveTo(200, MoveToMode::Time);
         isForward ? cache.MovePrevious() : cache.MoveNext();
-        isForward ? cache.MoveNext() : cache.MovePrevious();  // from the cache: the source stands elsewhere
+        // This step is served from the cache, so the source's cursor stays on the other record.
+        isForward ? cache.MoveNext() : cache.MovePrevious();
         EXPECT_EQ(Current(cache), 200);
         source.records = {{isForward ? 300 : 100}};
         EXPECT_EQ(isForward ? cache.MoveNext() : cache.MovePrevious(), StatusSuccess);
@@ -223,7 +227,7 @@ TEST(PlaybackCache, GoesOnFromARecordThatIsGone) {
     }
 }
 
-TEST(PlaybackCache, PassesRecordsOfOneTime) {
+TEST(PlaybackCache, StepsPastRecordsWithTheSameTime) {
     CmRecordedSource source({{100}, {100}, {200}});
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
@@ -231,19 +235,19 @@ TEST(PlaybackCache, PassesRecordsOfOneTime) {
     EXPECT_EQ(Current(cache), 200);
 }
 
-TEST(PlaybackCache, TheCurrentRecordStaysHoweverOftenItsEndIsTried) {
+TEST(PlaybackCache, KeepsTheCurrentRecordWhenThereIsNoNextOne) {
     CmRecordedSource source(Singles(1));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
     EXPECT_EQ(Current(cache), 100);
-    // Now and then the record is read again, to see whether it has a neighbour now.
+    // The record is read again from time to time, to see whether it has gained a neighbour.
     std::uint32_t status;
     std::int64_t key;
     while (source.reads < 3 && cache.FindCachedTime(100, MoveToMode::Time, status, key)) cache.MoveNext();
     EXPECT_EQ(Current(cache), 100);
 }
 
-TEST(PlaybackCache, AFailedMoveDoesNotMisplaceTheNextStep) {
+TEST(PlaybackCache, AFailedMoveDoesNotAffectTheNextStep) {
     CmRecordedSource source(Singles(9));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
@@ -255,19 +259,19 @@ TEST(PlaybackCache, AFailedMoveDoesNotMisplaceTheNextStep) {
     EXPECT_EQ(Current(cache), 200);
 }
 
-TEST(PlaybackCache, GoesOnFromTheUsersRecordAfterClearing) {
+TEST(PlaybackCache, ContinuesFromTheUsersRecordAfterInvalidation) {
     CmRecordedSource source(Singles(9));
     CmPlaybackCache cache(&source);
     cache.MoveTo(500, MoveToMode::Time);
     cache.MoveNext();
-    cache.MovePrevious();  // from the cache: the source stands elsewhere
+    cache.MovePrevious();  // Served from the cache, so the source's cursor stays on the record at 600.
     cache.InvalidateTimeRange(500, 500);
     EXPECT_EQ(Current(cache), 0);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
     EXPECT_EQ(Current(cache), 600);
 }
 
-TEST(PlaybackCache, ARecordThatCameWhileItsNeighbourWasReadIsNotPassedOver) {
+TEST(PlaybackCache, FindsARecordThatWasAddedWhileItsNeighbourWasRead) {
     struct SmChangingSource : CmRecordedSource {
         using CmRecordedSource::CmRecordedSource;
         std::uint32_t GetData(ImData*& data) override {
@@ -290,7 +294,7 @@ TEST(PlaybackCache, ARecordThatCameWhileItsNeighbourWasReadIsNotPassedOver) {
     EXPECT_EQ(Current(cache), 200);
 }
 
-TEST(PlaybackCache, ABreakThatMeetsTheCachesOwnCallReachesTheUser) {
+TEST(PlaybackCache, ABreakThatEndsAPrefetchAlsoReachesTheUser) {
     CmRecordedSource source(Singles(100));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
@@ -305,7 +309,7 @@ TEST(PlaybackCache, ABreakThatMeetsTheCachesOwnCallReachesTheUser) {
     std::thread breaker([&] { cache.Break(); });
     EXPECT_THROW(cache.MoveTo(5000, MoveToMode::Time), CmBreakError<ImBreakError::Requested>);
     breaker.join();
-    cache.Break();  // the cache's own thread may have gone in again
+    cache.Break();  // The fill thread may have called the source again.
     cache.SetPlaybackRate(0);
 }
 
@@ -321,7 +325,7 @@ TEST(PlaybackCache, KeepsFewRecordsAroundThePosition) {
     EXPECT_FALSE(cache.FindCachedTime(1000, MoveToMode::TimeOrBefore, status, key));
 }
 
-TEST(PlaybackCache, InvalidatesWhatOverlaps) {
+TEST(PlaybackCache, InvalidatesOverlappingRecords) {
     CmRecordedSource source(Singles(9));
     CmPlaybackCache cache(&source);
     const auto survives = [&](std::int64_t a, std::int64_t b) {
@@ -335,7 +339,7 @@ TEST(PlaybackCache, InvalidatesWhatOverlaps) {
     EXPECT_FALSE(survives(600, 900));
 }
 
-TEST(PlaybackCache, NeedsTheNeighboursTimes) {
+TEST(PlaybackCache, RequiresTheNeighbourTimes) {
     struct SmBreakableSource : CmRecordedSource {
         using CmRecordedSource::CmRecordedSource;
         void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
@@ -352,7 +356,7 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
         provided.clear();
         cache.Break();
         EXPECT_THROW(cache.Connect({}, provided, 0), ImBreakError);
-        cache.Connect({}, provided, 0);  // the source reports nothing while it is connected
+        cache.Connect({}, provided, 0);  // A connected source reports no properties.
         EXPECT_THAT(provided, testing::SizeIs(2));
         cache.Disconnect();
     }
@@ -370,7 +374,7 @@ TEST(PlaybackCache, NeedsTheNeighboursTimes) {
     EXPECT_THROW(CmPlaybackCache(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
-TEST(PlaybackCache, PassesASourceWithoutPlaybackThrough) {
+TEST(PlaybackCache, ForwardsASourceWithoutPlayback) {
     struct SmCamera : NmTesting::CmIdleLiveSource {
         void Connect(const std::set<std::string>& names, std::set<std::string>&, std::uint64_t) override {
             requested = names;
@@ -394,7 +398,7 @@ TEST(PlaybackCache, PassesASourceWithoutPlaybackThrough) {
         EXPECT_EQ(status, StatusNone);
 }
 
-TEST(PlaybackCache, HandsOutTheSourcesBytesWithoutCopying) {
+TEST(PlaybackCache, DoesNotCopyThePayload) {
     struct SmWatchedSource : CmRecordedSource {
         using CmRecordedSource::CmRecordedSource;
         std::uint32_t GetData(ImData*& data) override {
@@ -412,7 +416,7 @@ TEST(PlaybackCache, HandsOutTheSourcesBytesWithoutCopying) {
     EXPECT_EQ(std::unique_ptr<ImData>(data)->GetDataPointer(), source.bytes);
 }
 
-TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
+TEST(PlaybackCache, MovesLikeTheSourceDespiteDelaysFailuresAndBreaks) {
     CmRecordedSource bare(Singles(60)), source(Singles(60));
     std::mt19937 random(1), mood(2);
     source.duringMove = [&] {
@@ -425,7 +429,7 @@ TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
         if (random() % 30 == 0) cache.SetPlaybackRate(static_cast<int>(random() % 3) - 1);
         if (random() % 30 == 0) cache.Break();
         const auto kind = i == 0 ? 0 : random() % 8;
-        const auto time = static_cast<std::int64_t>(101 + random() % 5899);  // every mode finds a record
+        const auto time = static_cast<std::int64_t>(101 + random() % 5899);  // Every mode finds a record.
         const auto mode = static_cast<MoveToMode>(random() % 5);
         const auto move = [&](ImPlaybackSourceToolkit& toolkit) {
             return kind == 0 ? toolkit.MoveTo(time, mode) : kind < 5 ? toolkit.MoveNext() : toolkit.MovePrevious();
@@ -438,7 +442,7 @@ TEST(PlaybackCache, MovesLikeTheBareSourceWhenThatIsSlowFailsAndIsBrokenOff) {
     }
 }
 
-TEST(PlaybackCache, UserAndThreadsMayMeetAnywhere) {
+TEST(PlaybackCache, IsThreadSafe) {
     CmRecordedSource source(Singles(400));
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
@@ -454,7 +458,7 @@ TEST(PlaybackCache, UserAndThreadsMayMeetAnywhere) {
         const std::int64_t time = 100 * (1 + i % 400);
         cache.MoveTo(time, MoveToMode::Time);
         const std::int64_t current = Current(cache);
-        EXPECT_TRUE(current == time || current == 0) << current;  // 0 when it was invalidated meanwhile
+        EXPECT_TRUE(current == time || current == 0) << current;  // 0 if the other thread has invalidated the record.
     }
     stop = true;
     other.join();

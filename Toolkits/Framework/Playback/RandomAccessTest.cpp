@@ -74,7 +74,7 @@ protected:
 TEST_P(CmRandomAccess, GivesThePictureThatDecodingInOrderGives) {
     std::mt19937 random(1);
     for (int request = 0; request < 150 && !HasFailure(); ++request) {
-        // On a picture, or nearer to the one before or the one after.
+        // The time is that of a picture, or slightly before or after it.
         const auto index = static_cast<std::int64_t>(random() % Length);
         const std::int64_t offset = std::array{0, 10, -10}[random() % 3];
         const auto match = static_cast<TimeMatch>(random() % 6);

@@ -1,4 +1,4 @@
-// Records that consist of times alone, for the tests of the playback cache. Their source has no lock and checks
+// Records that have only times, for the tests of the playback cache. Their source has no lock and checks
 // nothing, so a test can give it duplicate times or override a single call. All other tests use
 // Testing/RecordedSource.h.
 #pragma once
@@ -22,7 +22,7 @@
 
 namespace NmTesting {
 
-// A record with its frames' begin times: one for a single picture, several for a group.
+// The begin times of a record's frames. A group of pictures has several.
 using CmFrames = std::vector<std::int64_t>;
 
 inline std::unique_ptr<NmToolkit::ImPropertySet> Neighbours(std::int64_t previous, std::int64_t next) {
@@ -56,11 +56,11 @@ class CmRecordedSource : public NmToolkit::ImPlaybackSourceToolkit {
 public:
     explicit CmRecordedSource(std::vector<CmFrames> recording) : records(std::move(recording)) {}
 
-    std::vector<CmFrames> records;  // in order, apart from each other
+    std::vector<CmFrames> records;  // In order, without overlaps.
     std::set<std::string> provides{NmToolkit::PropertyKeys::NextBeginTime, NmToolkit::PropertyKeys::PreviousBeginTime};
-    std::function<void()> duringMove;  // called inside each move
-    bool failsToRead = false;          // moves still work
-    std::atomic<bool> breaks{false};   // asked to, and nobody has answered yet
+    std::function<void()> duringMove;  // Called within each move.
+    bool failsToRead = false;          // Affects GetData, but not the moves.
+    std::atomic<bool> breaks{false};   // A Break is pending.
     std::atomic<int> moves{0}, reads{0};
     std::atomic<int> disconnects{0};
 
@@ -96,7 +96,7 @@ public:
         return NmToolkit::StatusSuccess;
     }
 
-    // The index that a move by time reaches, by looking at every record; -1 for none.
+    // Returns the index of the record that MoveTo must find, or -1 if there is none. It compares all records.
     int Find(std::int64_t time, NmToolkit::MoveToMode mode) const {
         using NmToolkit::MoveToMode;
         int found = -1;

@@ -16,7 +16,7 @@ namespace {
 
 int aliveData = 0;
 
-// Data with the properties of a set, counted while it lives.
+// A data object with the properties of a set. aliveData counts the existing ones.
 class CmPropertyData : public ImData {
 public:
     explicit CmPropertyData(CmPropertySet properties) : mProperties(std::move(properties)) { ++aliveData; }
@@ -69,7 +69,7 @@ TEST(Properties, DataPropertyOwnsAndClonesItsData) {
     EXPECT_EQ(aliveData, 0);
 }
 
-TEST(PropertySets, LayersAskWhatLiesBelowFirst) {
+TEST(PropertySets, LayeredSetsLookInTheInnerOneFirst) {
     CmPropertySet below = With("a", new CmInt64Property(1));
     CmPropertySetFromData fromData(new CmPropertyData(below));
     CmPropertySetWrapper wrapper(below.Clone());
@@ -96,7 +96,7 @@ TEST(PropertySets, HoldAnyNumber) {
     for (int i = 0; i < 10; ++i) EXPECT_EQ(NumberIn(copy, std::to_string(i)), 10 + i);
 }
 
-TEST(PropertySets, ANullEntryIsAnEntry) {
+TEST(PropertySets, ANullEntryCounts) {
     CmExtendedPropertySet set;
     EXPECT_TRUE(set.IsEmpty());
     set.SetProperty("null", nullptr);
@@ -119,7 +119,7 @@ TEST(PropertySets, ReplaceHideAndKeepNull) {
     EXPECT_FALSE(CmPropertySetHidingProperties(nullptr).HasProperty("a"));
 }
 
-// Any host's own mask: cells by a function of their place.
+// A mask of a host's own class. A function computes the method of each cell.
 class CmForeignMask : public ImPrivacyMaskProperty {
 public:
     using Method = SmPrivacyMaskCellMethod (*)(int row, int column);
@@ -139,10 +139,11 @@ private:
     Method mMethod;
 };
 
-TEST(PrivacyMaskProperty, AnyMaskBecomesAGrid) {
+TEST(PrivacyMaskProperty, AForeignMaskIsConvertedToAGrid) {
     const CmForeignMask mask(16, [](int row, int column) -> SmPrivacyMaskCellMethod {
         if (row == 0) return {0, 9, 9, 9, 9};
-        if (column < 8) return {2, 1, 70, static_cast<std::uint8_t>(row), 0};  // blurring has one parameter
+        if (column < 8)
+            return {2, 1, 70, static_cast<std::uint8_t>(row), 0};  // Blurring uses only the first parameter.
         return {1, 0, 1, 2, 3};
     });
     const auto grid = GetPrivacyMaskGridDefinition(&mask);
@@ -160,7 +161,7 @@ TEST(PrivacyMaskProperty, AnyMaskBecomesAGrid) {
     EXPECT_TRUE(CmPrivacyMaskProperty().IsEmpty(false));
 }
 
-TEST(PrivacyMaskProperty, NoCellStaysBareForLackOfSelectors) {
+TEST(PrivacyMaskProperty, MasksEveryCellEvenIfSelectorsRunOut) {
     const auto colours = [](int row, int column) -> SmPrivacyMaskCellMethod {
         const int number = row * 16 + column;
         return {1, 0, static_cast<std::uint8_t>(number < 255 ? number : 0), 0, 0};
@@ -176,7 +177,7 @@ TEST(PrivacyMaskProperty, NoCellStaysBareForLackOfSelectors) {
     EXPECT_THROW(BuildPrivacyMaskGridDefinition(&tooMany), std::logic_error);
 }
 
-TEST(PrivacyMaskProperty, AnotherTypeUnderItsNameIsRefused) {
+TEST(PrivacyMaskProperty, RefusesAPropertyOfAnotherType) {
     const CmPropertyData data(With(PropertyKeys::PrivacyMask, new CmStringProperty("old")));
     EXPECT_THROW(GetPrivacyMaskProperty(data), CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>);
     EXPECT_EQ(GetPrivacyMaskProperty(CmPropertySet()), nullptr);
