@@ -1,5 +1,5 @@
-// What a processing chain costs beside the libraries that one would otherwise call directly. Video is 1080p H.264 on
-// one thread. The time of the scripted source, which copies every packet, counts against the chain.
+// Compares processing chains with calling the underlying libraries directly. Video is 1080p H.264 on one thread. The
+// time of the scripted source, which copies every packet, counts against the chain.
 #include <gst/gst.h>
 
 #include <xercesc/framework/MemBufInputSource.hpp>

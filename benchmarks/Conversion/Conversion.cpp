@@ -1,5 +1,6 @@
-// Whole operations on images, each into a new image as a decoder's consumer has it for every frame. Beside them stand
-// the bare kernel, which writes the same kept memory again and again, and libyuv or libswscale, which do so too.
+// Compares whole operations on images with the kernel alone, and with libyuv or libswscale. Our operations create a new
+// image each time, as they do for every frame in a decoder's consumer. The others write to the same memory again and
+// again.
 #include <libyuv.h>
 extern "C" {
 #include <libswscale/swscale.h>
@@ -24,7 +25,7 @@ using NmPixels::SmPixel;
 
 namespace {
 
-// A picture as the peers and the bare kernels take it.
+// A picture in the form that the peers and the kernels take.
 struct SmPeer {
     std::uint8_t* data[4] = {};
     int steps[4] = {};

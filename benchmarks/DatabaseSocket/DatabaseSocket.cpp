@@ -1,5 +1,5 @@
-// The database's TCP port beside plain servers that move the same bytes. The clients of both sides send prepared bytes
-// and do not parse the answers.
+// Compares the database's TCP port with plain servers that transfer the same bytes. The clients of both sides send
+// prepared bytes and do not parse the answers.
 #include <fcntl.h>
 
 #include <fstream>

@@ -1,5 +1,5 @@
-// What the way from a packet to an image costs beside the codec library that does the decoding, and the same for
-// encoding JPEG. All pictures are 1080p.
+// Compares decoding packets to images, and encoding images as JPEG, with calling the codec libraries directly. All
+// pictures are 1080p.
 #include <turbojpeg.h>
 
 #include <string>

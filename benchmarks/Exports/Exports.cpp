@@ -1,5 +1,5 @@
-// Whole exports of 1080p video, from a source in memory through the real chain, beside the libraries that one would
-// otherwise call directly. The exporter's time includes creating its sources and probing them.
+// Compares whole exports of 1080p video, from a source in memory through the real chain, with calling the underlying
+// libraries directly. The exporter's time includes creating its sources and probing them.
 #include <Ostrakit/Ostrakit.h>
 #include <Ostrakit/PropertyKeys.h>
 #include <turbojpeg.h>

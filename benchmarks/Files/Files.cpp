@@ -1,5 +1,5 @@
-// File streams, copies, listings and the text log beside the system's own calls and the standard library. All of it
-// works in the temporary directory: set TMPDIR to measure another file system.
+// Compares file streams, copies, listings and the text log with system calls and the standard library. All files are in
+// the temporary directory, so set TMPDIR to measure another file system.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -27,7 +27,7 @@ constexpr std::size_t Block = 64 << 10, Blocks = 256;
 
 void MeasureStreams(const std::string& folder) {
     std::vector<char> block(Block, 'x');
-    // Both on one file, so that it lies equally well in the system's cache.
+    // Both sides use the same file, so that neither has an advantage from the page cache.
     const CmFile file(folder, "stream");
     const auto ours = file.OpenFileStream(SmOpenMode::CreateNew, {1, SmAccess::ReadWrite});
     const int peer = ::open(file.GetPath().c_str(), O_RDWR);

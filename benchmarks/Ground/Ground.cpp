@@ -1,4 +1,4 @@
-// Errors, locks, counted pointers and text encodings beside the standard library and ICU.
+// Compares errors, locks, counted pointers and text encodings with the standard library and ICU.
 #include <strings.h>
 #include <unicode/ustring.h>
 

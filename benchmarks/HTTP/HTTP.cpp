@@ -1,4 +1,4 @@
-// Reading requests beside a callback parser, and large bodies beside the system call alone.
+// Compares reading requests with a callback parser, and reading large bodies with the system call alone.
 #include <http_parser.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -60,7 +60,7 @@ private:
     int mDescriptor;
 };
 
-// What a user of the callback parser keeps of a request.
+// The parts of a request that a user of the callback parser would store.
 struct SmPeerRequest {
     std::string target;
     std::vector<std::pair<std::string, std::string>> headers;

@@ -1,5 +1,5 @@
-// The image-server source beside a bare receiver: a thread that reads the same messages from the same kind of socket,
-// each into a fresh buffer, and hands them to a second thread under a mutex.
+// Compares the image-server source with a minimal receiver: a thread that reads the same messages from the same kind of
+// socket, each into a fresh buffer, and hands them to a second thread under a mutex.
 //
 // The servers run in a child process, so that their time and memory do not count, and send prepared bytes. A client
 // orders a batch of live pictures with a stream selection, whose two hints are the picture size and the count.

@@ -1,5 +1,5 @@
-// What handling an image costs beside its pixels: copying and cropping it against the frames of libavutil, and writing
-// a new image for each frame against writing the same memory again and again.
+// Measures the cost of handling images, apart from processing their pixels. Copying and cropping are compared with the
+// frames of libavutil, and writing a new image for each frame with writing to the same memory again and again.
 #include "MediaProcessing/Image/Image.h"
 
 #include <cstring>

@@ -1,5 +1,5 @@
-// The way of one live packet to the host beside GStreamer's: a received buffer is wrapped, handed over, read and
-// released, on one thread and from one to another. 64 KiB cost what 4 KiB cost: no payload is copied.
+// Compares the path of a live packet to the host with GStreamer: a received buffer is wrapped, passed on, read and
+// released, first on one thread and then across two. No payload is copied, so 64 KiB must take no longer than 4 KiB.
 #include <gst/app/gstappsink.h>
 #include <gst/app/gstappsrc.h>
 #include <gst/gst.h>
@@ -29,7 +29,7 @@ void WriteHeader(std::uint8_t* bytes, std::uint64_t size) {
     bytes[1] = 0x10;
     for (int i = 0; i < 4; ++i) bytes[5 - i] = static_cast<std::uint8_t>(size >> (8 * i));
     bytes[7] = NmMediaProcessing::SmVideoCodec::H264;
-    bytes[11] = 1;  // a key frame
+    bytes[11] = 1;  // The key frame flag.
 }
 
 CmLiveDataQueue::CmSharedData Receive(CmMediaDataFactory& factory, std::uint64_t size, int properties) {
@@ -43,7 +43,7 @@ CmLiveDataQueue::CmSharedData Receive(CmMediaDataFactory& factory, std::uint64_t
         factory.CreateSingleMediaData(std::move(bytes), size, {}, std::move(set)).release());
 }
 
-// The host's side: an object of its own, its first byte of payload, its end.
+// Does what a host does: gets a clone, reads the first byte of its payload, and deletes it.
 void Read(const CmLiveDataQueue::CmSharedData& data) {
     const std::unique_ptr<ImData> own(data->Clone());
     Keep(static_cast<const ImMediaData&>(*own).GetMediaBodyPointer()[0]);
@@ -72,7 +72,8 @@ void OursOnTwoThreads(std::uint64_t size) {
     });
     CmMediaDataFactory factory;
     for (int i = 0; i < Packets; ++i) {
-        for (int done = taken; i - done >= InFlight; done = taken) taken.wait(done);  // the queue itself never waits
+        // Push never waits for the reader, so this loop limits the number of packets in the queue.
+        for (int done = taken; i - done >= InFlight; done = taken) taken.wait(done);
         queue.Push(Receive(factory, size, 0));
     }
     host.join();

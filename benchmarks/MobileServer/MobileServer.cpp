@@ -1,5 +1,5 @@
-// The mobile-server source beside libcurl, which receives the same prepared bytes. For live video, libcurl's callback
-// fills a fresh buffer for each response and hands it to a second thread under a mutex.
+// Compares the mobile-server source with libcurl, which receives the same prepared bytes. For live video, libcurl's
+// callback fills a fresh buffer for each response and hands it to a second thread under a mutex.
 //
 // The servers run in a child process, so that their time and memory do not count. The path of a media request selects a
 // pipe, through which the benchmark orders batches of pictures for that stream.

@@ -1,5 +1,5 @@
-// Motion detection and blurring masks beside OpenCV, and motion detection in streams beside bare decoding. All pictures
-// are 1080p, and everything runs on one thread.
+// Compares motion detection and blurring masks with OpenCV, and motion detection in streams with decoding alone. All
+// pictures are 1080p, and everything runs on one thread.
 #include <turbojpeg.h>
 
 #include <opencv2/core.hpp>

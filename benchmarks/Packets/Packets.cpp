@@ -1,5 +1,5 @@
-// The life of one packet beside a GStreamer buffer: its bytes arrive in a block of their own, are wrapped without
-// copying, read, and released. Then what reading alone costs.
+// Compares the life of a packet with that of a GStreamer buffer: a new block of bytes is wrapped without copying it,
+// read, and released. Reading is then also measured alone.
 #include <gst/gst.h>
 
 #include <cstdlib>
@@ -53,7 +53,7 @@ void BufferLife(std::uint64_t size) {
 
 int main(int count, char** arguments) {
     gst_init(&count, &arguments);
-    std::thread([] {}).join();  // From here on the allocator and the locks reckon with threads.
+    std::thread([] {}).join();  // The C library omits some locking until the process has had a second thread.
     Compare("packet of 4 KiB: wrap, read, release", Times, Repeat([] { PacketLife(4096); }), "GstBuffer",
             Repeat([] { BufferLife(4096); }));
     Compare("packet of 64 KiB", Times, Repeat([] { PacketLife(65536); }), "GstBuffer",

@@ -1,5 +1,5 @@
-// The pixel kernels beside libyuv, libswscale and memcpy, on one thread. A unit is a whole picture. What this processor
-// shows for itself comes first, then what it does as an older one.
+// Compares the pixel kernels with libyuv, libswscale and memcpy on one thread. One unit is a whole picture. The first
+// run uses all instructions of this processor, and the later ones only those of older processors.
 #include <hwy/targets.h>
 #include <libyuv.h>
 extern "C" {
@@ -19,7 +19,7 @@ using namespace NmPixels;
 
 namespace {
 
-// A picture of up to three planes, rows without padding; aligned as those of images are.
+// A picture with up to three planes. Its rows have no padding, and the first is aligned like that of an image.
 struct SmPicture {
     std::vector<std::uint8_t> memory;
     SmTargetPlanes planes;
@@ -136,7 +136,7 @@ void Geometry(const SmMeasured& measure) {
     const int w = measure.width, h = measure.height;
     SmPicture one(w, h, 1), otherOne(w, h, 1), turnedOne(h, w, 1), four(w, h, 4), otherFour(w, h, 4),
         turnedFour(h, w, 4);
-    const auto turned = [](SmTarget rows) {  // a quarter turn clockwise: the source is read bottom-up
+    const auto turned = [](SmTarget rows) {  // A quarter turn clockwise reads the source bottom-up.
         rows.data = rows.Row(rows.height - 1);
         rows.step = -rows.step;
         return rows;
@@ -197,7 +197,7 @@ void Sizes(const SmMeasured& measure) {
             yuv(smaller, libyuv::kFilterNone));
 }
 
-// By whole numbers, which both sides have kernels for.
+// Reduces by integer factors, for which both sides have special kernels.
 void Reductions(const SmMeasured& measure) {
     const auto reduce = [&](SmPixel pixel, int divisor, SmFilter filter, const char* name, libyuv::FilterMode mode) {
         const int bytes = static_cast<int>(BytesPerPixel(pixel));
@@ -228,8 +228,8 @@ void Reductions(const SmMeasured& measure) {
     reduce(SmPixel::Four, 4, SmFilter::Area, "area", libyuv::kFilterBox);
 }
 
-// Has both sides do as on an older processor; only memcpy keeps all that this one has.
-void Play(std::int64_t target, int yuvFlags, int avFlags) {
+// Makes both sides use only the instructions of an older processor, except for memcpy.
+void LimitInstructions(std::int64_t target, int yuvFlags, int avFlags) {
     hwy::SetSupportedTargetsForTest(target);
     hwy::GetChosenTarget().DeInit();
     libyuv::MaskCpuFlags(yuvFlags);
@@ -250,9 +250,10 @@ int main() {
     const int yuvOld = libyuv::kCpuInitialized | libyuv::kCpuHasX86 | libyuv::kCpuHasSSE2 | libyuv::kCpuHasSSSE3;
     const int avOld = AV_CPU_FLAG_MMX | AV_CPU_FLAG_MMXEXT | AV_CPU_FLAG_SSE | AV_CPU_FLAG_SSE2 | AV_CPU_FLAG_SSE3 |
                       AV_CPU_FLAG_SSSE3;
-    Play(HWY_AVX2, yuvOld | libyuv::kCpuHasSSE41 | libyuv::kCpuHasAVX | libyuv::kCpuHasAVX2 | libyuv::kCpuHasERMS,
-         avOld | AV_CPU_FLAG_SSE4 | AV_CPU_FLAG_SSE42 | AV_CPU_FLAG_AVX | AV_CPU_FLAG_AVX2);
+    LimitInstructions(HWY_AVX2,
+                      yuvOld | libyuv::kCpuHasSSE41 | libyuv::kCpuHasAVX | libyuv::kCpuHasAVX2 | libyuv::kCpuHasERMS,
+                      avOld | AV_CPU_FLAG_SSE4 | AV_CPU_FLAG_SSE42 | AV_CPU_FLAG_AVX | AV_CPU_FLAG_AVX2);
     measureAll({1920, 1080, ", AVX2"});
-    Play(HWY_SSSE3, yuvOld, avOld);
+    LimitInstructions(HWY_SSSE3, yuvOld, avOld);
     measureAll({1920, 1080, ", SSSE3"});
 }

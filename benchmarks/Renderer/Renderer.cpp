@@ -1,4 +1,4 @@
-// What a wall of cameras costs beside decoding alone, and beside libavfilter's scale and xstack. A wall runs at the
+// Compares showing a wall of cameras with decoding alone, and with libavfilter's scale and xstack. A wall runs at the
 // cameras' pace, so this compares processor time. The peers are paced too, because a core that has slept is slower.
 #include <Ostrakit/Ostrakit.h>
 

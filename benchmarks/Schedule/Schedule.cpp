@@ -1,4 +1,4 @@
-// The next occurrence of an old schedule beside stepping from one to the next.
+// Compares finding the next occurrence of an old schedule with stepping through all earlier ones.
 #include "Primitives/Schedule/Schedule.h"
 
 #include "Primitives/Xerces/Xerces.h"

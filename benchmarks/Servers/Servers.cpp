@@ -1,5 +1,5 @@
-// Servers and datagram sockets of ours beside the plain calls of the system and of the TLS library. The clients are
-// the same for both sides.
+// Compares our servers and datagram sockets with direct calls of the system and of the TLS library. Both sides have the
+// same clients.
 #include <netinet/udp.h>
 #include <openssl/ssl.h>
 
@@ -23,7 +23,7 @@ namespace {
 
 constexpr std::size_t Request = 100, Answer = 1000;
 
-// Reads until so many bytes have come; false when the peer closes before.
+// Reads that many bytes. Returns false if the peer closes the connection first.
 template <class Read>
 bool Take(std::size_t count, Read&& read) {
     char buffer[Answer];
@@ -53,7 +53,7 @@ private:
     std::size_t mReceived = 0;
 };
 
-// A thread for each connection, and nothing that would ever join it.
+// Starts a detached thread for each connection.
 class CmPlainServer {
 public:
     ~CmPlainServer() {
@@ -65,7 +65,7 @@ public:
 private:
     void Run() try {
         for (;;) std::thread(Serve, mListener.Accept()).detach();
-    } catch (const std::system_error&) {  // stopped
+    } catch (const std::system_error&) {  // The listener was stopped.
     }
     static void Serve(CmDescriptor peer) {
         const char answer[Answer] = {};
@@ -79,7 +79,7 @@ private:
 
 constexpr int Clients = 4, RequestsPerClient = 16;
 
-// Each connection asks once and waits until the server has closed it.
+// Each connection sends one request and waits until the server has closed it.
 void Load(std::uint16_t port) {
     std::vector<std::thread> clients;
     for (int i = 0; i < Clients; ++i)
@@ -111,7 +111,7 @@ SSL_CTX* MakeContext(const SSL_METHOD* method) {
     return context;
 }
 
-// One handshake as a client, and the end of the connection.
+// Makes one TLS handshake as a client, and closes the connection.
 void ShakeHands(std::uint16_t port) {
     static SSL_CTX* const context = MakeContext(TLS_client_method());
     const CmDescriptor server = ConnectTo(port);
@@ -142,7 +142,7 @@ void MeasureHandshakes() {
                 SSL_accept(session);
                 SSL_free(session);
             }
-        } catch (const std::system_error&) {  // stopped
+        } catch (const std::system_error&) {  // The listener was stopped.
         }
         SSL_CTX_free(context);
     });
@@ -164,7 +164,7 @@ void MeasureDatagrams() {
     const CmDescriptor sender(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     const int size = Size;
     setsockopt(sender.Get(), IPPROTO_UDP, UDP_SEGMENT, &size, sizeof size);
-    // All of them with one call: what is measured is how they are received.
+    // Sends all datagrams with one call, because only receiving them is measured.
     const auto send = [&, data = std::vector<char>(Size * Count)] {
         sendto(sender.Get(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
     };

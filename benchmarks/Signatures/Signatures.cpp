@@ -1,4 +1,4 @@
-// What an export does for every record, beside the bare SHA-256 and DSA of OpenSSL with the same key.
+// Compares signing and verifying a record, as exports do, with SHA-256 and DSA of OpenSSL. Both use the same key.
 #include <openssl/evp.h>
 #include <openssl/x509.h>
 

@@ -1,4 +1,5 @@
-// Connections of ours at both ends beside the same exchange in plain calls of the system and of the TLS library.
+// Compares our connections with direct calls of the system and of the TLS library. Each side has its own class at both
+// ends, and exchanges the same data.
 #include <openssl/ssl.h>
 
 #include <cstring>
@@ -24,7 +25,7 @@ constexpr std::size_t Message = 64, Block = 64 * 1024, BlocksPerCall = 64;
 const NmTesting::CmTestAuthority& authority = NmTesting::TrustedAuthority();
 const SmCertificatePtr certificate = CmCertificate::FromPEM(authority.Issue({.names = {"localhost"}}));
 
-// One end of a link. Both kinds make, use and close it in the same way.
+// One end of a link. The peer's class below has the same methods.
 class CmOurs {
 public:
     CmOurs(const CmListener& listener, bool secure) : mConnection(listener.Accept().Release(), {}) {
@@ -107,7 +108,7 @@ private:
     SSL* mSession = nullptr;
 };
 
-// Reads so many bytes; false when the peer closed.
+// Reads that many bytes. Returns false if the peer has closed the connection.
 template <class End>
 bool Take(End& from, std::vector<char>& buffer, std::size_t total) {
     for (std::size_t count; total > 0; total -= count)
@@ -115,7 +116,7 @@ bool Take(End& from, std::vector<char>& buffer, std::size_t total) {
     return true;
 }
 
-// A link whose far end answers each `request` bytes with `answer` bytes.
+// A link whose other end answers every `request` bytes with `answer` bytes.
 template <class End>
 class CmLink {
 public:
@@ -154,7 +155,7 @@ auto Bulk(CmLink<End>& link) {
     };
 }
 
-// Each call makes a connection, asks for one byte and closes.
+// Each call connects, requests one byte and closes the connection.
 template <class End>
 class CmHandshakes {
 public:
@@ -175,7 +176,7 @@ private:
             End end(mListener, true);
             if (Take(end, buffer, 1)) end.Write(buffer.data(), 1);
         }
-    } catch (const std::system_error&) {  // stopped
+    } catch (const std::system_error&) {  // The listener was stopped.
     }
 
     CmListener mListener;

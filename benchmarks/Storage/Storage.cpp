@@ -1,4 +1,5 @@
-// Playing and exporting 1 GiB in groups of 25 pictures of 20 KB, beside plain reads and writes of the same bytes.
+// Compares playing and exporting 1 GiB, in groups of 25 pictures of 20 KB, with plain reads and writes of the same
+// bytes.
 #include <cryptopp/aes.h>
 #include <cryptopp/dsa.h>
 #include <cryptopp/modes.h>

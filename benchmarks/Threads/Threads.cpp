@@ -1,4 +1,4 @@
-// Waits, queues, the thread pool and the message pump beside the standard library and boost asio.
+// Compares waits, queues, the thread pool and the message pump with the standard library and boost asio.
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/thread_pool.hpp>
@@ -20,7 +20,7 @@ using NmMeasure::Keep;
 
 namespace {
 
-// An event as the standard library offers it, with automatic reset.
+// An event with automatic reset, made from a standard mutex and condition variable.
 class CmStandardEvent {
 public:
     void Set() {
@@ -110,7 +110,7 @@ public:
     void Execute() override {}
 };
 
-// Four threads hand calls to one.
+// Four threads post calls to one.
 template <class Post>
 void PostFromFour(Post post) {
     std::vector<std::jthread> threads;

@@ -1,4 +1,4 @@
-// Time stamps, number texts, Base64, MD5 and bit fields beside the C library, boost and OpenSSL.
+// Compares time stamps, the conversion of numbers, Base64, MD5 and bit fields with the C library, boost and OpenSSL.
 #include <openssl/evp.h>
 #include <time.h>
 

@@ -1,4 +1,4 @@
-// XML documents beside the parser library used directly.
+// Compares reading XML documents with using the parser library directly.
 #include <xercesc/dom/DOM.hpp>
 #include <xercesc/framework/MemBufInputSource.hpp>
 #include <xercesc/framework/Wrapper4InputSource.hpp>
@@ -75,7 +75,7 @@ std::size_t ReadDevicesDirectly(const std::string& text) {
     return bytes;
 }
 
-// The same walk by hand, names converted on the way.
+// Reads the same elements with the parser library's own interface, and converts their names.
 std::string ReadDirectly(const xercesc::DOMDocument* document) {
     const xercesc::DOMNode* node = document->getDocumentElement();
     for (const char* name : {"config", "devices", "device", "rate"}) {
