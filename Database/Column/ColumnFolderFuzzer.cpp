@@ -3,7 +3,6 @@
 // has succeeded, every record must be readable.
 //
 // The first byte selects the kind of column. Each file follows as a 16-bit length and its bytes; length 0 omits it.
-#include <algorithm>
 #include <cstdlib>
 #include <functional>
 

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <openssl/evp.h>
 
-#include <algorithm>
 #include <cstdlib>
 #include <memory>
 #include <stdexcept>

@@ -3,9 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <fstream>
 #include <future>
-#include <sstream>
 
 #include "Database/Operations/ClientErrors.h"
 #include "Database/Operations/DirectRequestHandler.h"

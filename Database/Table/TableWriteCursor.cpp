@@ -1,7 +1,5 @@
 #include "Database/Table/TableWriteCursor.h"
 
-#include <utility>
-
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/CursorSupport.h"
 #include "Database/Table/HashSigning.h"

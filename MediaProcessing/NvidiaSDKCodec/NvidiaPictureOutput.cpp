@@ -1,7 +1,5 @@
 #include "MediaProcessing/NvidiaSDKCodec/NvidiaPictureOutput.h"
 
-#include <utility>
-
 #include "MediaProcessing/HardwareInformation/DecodingDevice.h"
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Operations/ImageCrop.h"

@@ -1,8 +1,6 @@
 // The parts below the decoder. Decoding on cards is tested in GenericVideo/Cards.
 #include <gmock/gmock.h>
 
-#include <filesystem>
-
 #include "MediaProcessing/NvidiaSDKCodec/NvidiaContextManager.h"
 #include "MediaProcessing/NvidiaSDKCodec/NvidiaDecoderPool.h"
 #include "MediaProcessing/NvidiaSDKCodec/NvidiaImageTransformer.h"

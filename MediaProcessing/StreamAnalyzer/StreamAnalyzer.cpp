@@ -1,7 +1,6 @@
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 
 #include <initializer_list>
-#include <span>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"

@@ -1,6 +1,5 @@
 #include "Platform/Graphics/Drawing.h"
 
-#include <cmath>
 #include <cstring>
 
 #include "Platform/Graphics/SoftwareTexture.h"

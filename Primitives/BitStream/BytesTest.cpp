@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <array>
 #include <limits>
 
 #include "Primitives/BitStream/ByteReader.h"

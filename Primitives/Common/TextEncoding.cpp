@@ -5,7 +5,6 @@
 #include <emmintrin.h>
 #endif
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <string_view>

@@ -4,7 +4,6 @@
 #include <iostream>
 #include <map>
 #include <memory>
-#include <utility>
 
 #include "Primitives/Thread/Deadline.h"
 

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <future>
 
 #include "Primitives/Thread/ConditionVariable.h"

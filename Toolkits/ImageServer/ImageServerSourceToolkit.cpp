@@ -8,8 +8,8 @@
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Properties/SourcePropertySet.h"
 #include "Toolkits/ImageServer/ErrorNames.h"
-#include "Toolkits/ImageServer/PropertySets.h"
 #include "Toolkits/ImageServerConnection/VideoDatabaseConnection.h"
 #include "Toolkits/ToolkitCreators.h"
 

@@ -7,7 +7,6 @@
 
 #include "MediaProcessing/LensConfiguration/LensConfiguration.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Testing/ImageServer/Messages.h"
 #include "Testing/ImageServer/StandInImageServer.h"
 #include "Toolkits/ImageServerConnection/ServerAddress.h"
 #include "Toolkits/ImageServerConnection/VideoDatabaseConnection.h"

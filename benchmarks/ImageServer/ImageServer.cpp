@@ -13,8 +13,6 @@
 #include <condition_variable>
 #include <ctime>
 #include <deque>
-#include <filesystem>
-#include <fstream>
 #include <list>
 #include <map>
 #include <mutex>

@@ -3,7 +3,6 @@
 #include <sys/mman.h>
 
 #include <atomic>
-#include <fstream>
 #include <iostream>
 #include <stdexcept>
 

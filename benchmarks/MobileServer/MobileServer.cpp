@@ -11,7 +11,6 @@
 
 #include <array>
 #include <condition_variable>
-#include <cstring>
 #include <deque>
 #include <list>
 #include <mutex>

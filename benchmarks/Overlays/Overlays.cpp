@@ -3,7 +3,6 @@
 #include <libyuv.h>
 #include <pango/pangoft2.h>
 
-#include <memory>
 #include <string>
 #include <vector>
 

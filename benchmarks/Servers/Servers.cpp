@@ -3,7 +3,6 @@
 #include <netinet/udp.h>
 #include <openssl/ssl.h>
 
-#include <cstring>
 #include <string>
 #include <thread>
 #include <vector>

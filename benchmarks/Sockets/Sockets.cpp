@@ -2,8 +2,6 @@
 // ends, and exchanges the same data.
 #include <openssl/ssl.h>
 
-#include <cstring>
-#include <string>
 #include <thread>
 #include <vector>
 

@@ -8,8 +8,6 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <stdexcept>
-
 #include "Primitives/File/FileHelpersOS.h"
 #include "Testing/Require.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"

@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
-#include <vector>
 
 #include "DatabaseRecorder.h"
 #include "Host.h"

@@ -1,7 +1,6 @@
 #include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "MediaProcessing/Image/ImageBufferHelpers.h"
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"

@@ -1,7 +1,6 @@
 // The files are read back with the programs of FFmpeg and MKVToolNix.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <cstring>
 #include <future>
 #include <sstream>

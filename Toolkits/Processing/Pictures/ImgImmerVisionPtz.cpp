@@ -1,7 +1,5 @@
 #include "Toolkits/Processing/Pictures/ImgImmerVisionPtz.h"
 
-#include <utility>
-
 namespace NmToolkit {
 namespace {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <random>
 
-#include "Testing/Errors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Processing/Stage/Move.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
