@@ -218,12 +218,14 @@ private:
         const auto count =
             mTls ? SSL_read(mTls.get(), buffer, sizeof buffer) : recv(mSocket.Get(), buffer, sizeof buffer, 0);
         if (count <= 0) return Close();
+        std::size_t searchFrom = mInput.size() - std::min(mInput.size(), Terminator.size() - 1);
         mInput.append(buffer, static_cast<std::size_t>(count));
         {
             const std::lock_guard lock(mState.mutex);
             mState.receivedBytes += static_cast<std::uint64_t>(count);
         }
-        for (std::size_t end; mIsOpen && (end = mInput.find(Terminator)) != std::string::npos;) {
+        for (std::size_t end; mIsOpen && (end = mInput.find(Terminator, searchFrom)) != std::string::npos;
+             searchFrom = 0) {
             auto request = ParseServerRequest(mInput.substr(0, end));
             mInput.erase(0, end + Terminator.size());
             if (!request) return Close();

@@ -189,6 +189,22 @@ TEST_F(Connection, HoldsLaterRequestsAndDropsStaleImages) {
                 testing::ElementsAre(testing::ResultOf(Describe, testing::EndsWith("=new"))));
 }
 
+TEST_F(Connection, WritesWholeRequestsWhenTheServerReadsLate) {
+    Connect();
+    StallBeforeAnswering("getpresetlist");
+    ASSERT_TRUE(camera.CallMethod("getpresetlist"));
+    server.WaitForRequest("getpresetlist");
+    std::vector<std::string> values;  // Together they exceed the socket's buffers.
+    for (char fill = 'a'; fill < 'g'; ++fill) {
+        values.emplace_back(1 << 20, fill);
+        ASSERT_TRUE(camera.CallMethod("output", {{"outputname", values.back()}}));
+    }
+    server.Resume();
+    for (std::size_t i = 0; i <= values.size(); ++i) ASSERT_EQ(events.Next(), "response " + std::to_string(i + 1));
+    const auto requests = server.GetRequests("output");
+    for (std::size_t i = 0; i < values.size(); ++i) EXPECT_TRUE(requests[i].Find("outputname") == values[i]) << i;
+}
+
 TEST_F(Connection, RequestIdsWrap) {
     Connect();
     // A request that cannot be written also uses up its id.

@@ -1,9 +1,9 @@
 // The client side of one connection to an image server, for one device. It connects, queues requests, and passes every
 // response and change of state to a signalling object. It never waits for a response itself.
 //
-// How a request travels: the owner's thread takes the API lock, builds the text and queues it under the state lock.
-// The write thread writes it and, if the request holds, writes nothing more. The read thread parses the answer, ends
-// the hold under the state lock, and calls the signalling.
+// How a request travels: the owner's thread takes the API lock, builds the text, and passes it to CmCameraWriteThread
+// under the state lock. Unless earlier requests wait there, it is written at once. If the request holds, later ones
+// wait. The read thread parses the answer, ends the hold under the state lock, and calls the signalling.
 //
 // The API lock serializes the owner's calls and is taken before the state lock. The connection's own threads only take
 // the state lock, which is why a disconnect can join them while it holds the API lock.
