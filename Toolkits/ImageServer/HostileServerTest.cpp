@@ -2,6 +2,7 @@
 #include <random>
 #include <thread>
 
+#include "Testing/Namespace.h"
 #include "Testing/Network.h"
 #include "Testing/Resources.h"
 #include "Testing/TestAuthority.h"
@@ -173,6 +174,29 @@ TEST(SilentPort, ATlsHandshakeCanBeAbandoned) {
     const CmDescriptor client = listener.Accept();
     source.Break();
     EXPECT_THAT(error.get(), StartsWith("Break 0"));
+}
+
+TEST(UnpluggedNetwork, EndsTheConnectionSoThatTheHostCanConnectAgain) {
+    if (!IsInNamespace("-rn", "ip link set lo up")) return;
+    CmStandInImageServer server;
+    Source source(server.GetDescription(server.AddDevice(MakeDevice())), {.peer = CmTimeSpan::FromSeconds(2)});
+    const auto readLive = [&] {
+        while (TakeLiveData(source)) continue;
+    };
+    const auto move = [&] { source.MoveFirst(); };  // Here a request is under way.
+    for (const bool isLive : {true, false}) {
+        source.ConnectSimple(Patience);
+        if (isLive) {
+            source.StartLiveStream(nullptr);
+            EXPECT_EQ(TimeOf(TakeLiveData(source)), 1000);
+        }
+        ASSERT_EQ(std::system("ip link set lo down"), 0);
+        EXPECT_THAT(isLive ? ErrorOf(readLive) : ErrorOf(move), StartsWith(isLive ? "NotConnected" : MoveLost));
+        ASSERT_EQ(std::system("ip link set lo up"), 0);
+        source.Disconnect();
+    }
+    source.ConnectSimple(Patience);
+    EXPECT_EQ(TimeAfter(source.MoveFirst(), source), 1000);
 }
 
 TEST(RandomBreaks, NeverMixUpAnswers) {

@@ -5,11 +5,14 @@
 namespace NmImageServer {
 
 void CmCameraConnectThread::Work() {
-    constexpr auto NoLimit = NmTimeStamp::CmTimeSpan::FromSeconds(-1);
+    // For each address of the host, and for the TLS handshake. After a restart, a server may have to shake hands with
+    // hundreds of clients. If the host's own timeout is shorter, Stop ends the attempt.
+    constexpr auto Limit = NmTimeStamp::CmTimeSpan::FromMinutes(1);
     NmSocket::CmStreamSocketConnection* socket = nullptr;
     try {
-        socket = mClient.Connect(mPort, mHost, NoLimit, &mCancel);
+        socket = mClient.Connect(mPort, mHost, Limit, &mCancel);
         if (socket != nullptr) {
+            socket->SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
             socket->SetLingerValue(false, {});
             socket->SetTCPNoDelay(true);
         }

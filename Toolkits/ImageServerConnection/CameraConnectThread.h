@@ -13,9 +13,13 @@ namespace NmImageServer {
 
 class CmCameraConnectThread final : public CmStopableThread {
 public:
-    CmCameraConnectThread(std::uint16_t port, std::string host, NmSocket::CmStreamSocketClient& client,
-                          CmImageServerConnection& connection)
-        : CmStopableThread(connection, "is connect"), mPort(port), mHost(std::move(host)), mClient(client) {}
+    CmCameraConnectThread(std::uint16_t port, std::string host, NmTimeStamp::CmTimeSpan peerTimeout,
+                          NmSocket::CmStreamSocketClient& client, CmImageServerConnection& connection)
+        : CmStopableThread(connection, "is connect"),
+          mPort(port),
+          mHost(std::move(host)),
+          mPeerTimeout(peerTimeout),
+          mClient(client) {}
 
     void Stop() override { mCancel.Cancel(/*throwOnCancel=*/false); }
 
@@ -24,6 +28,7 @@ private:
 
     const std::uint16_t mPort;
     const std::string mHost;
+    const NmTimeStamp::CmTimeSpan mPeerTimeout;
     NmSocket::CmStreamSocketClient& mClient;
     NmSocket::CmSocketCancelObject mCancel;
 };

@@ -66,7 +66,8 @@ bool CmImageServerConnection::DoConnect(SmConnectTarget target, bool transcode) 
                                                        mCapabilities, mOptions);
     if (request.empty()) return false;
     if (mTarget.useTls) mSocketClient->EnableWinSSL();
-    mConnectThread = std::make_unique<CmCameraConnectThread>(mTarget.port, mTarget.host, *mSocketClient, *this);
+    mConnectThread =
+        std::make_unique<CmCameraConnectThread>(mTarget.port, mTarget.host, mTimeouts.peer, *mSocketClient, *this);
 
     const Lock lock(mStateLock);
     mConfiguration = mTarget.configuration;

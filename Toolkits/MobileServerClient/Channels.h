@@ -89,10 +89,9 @@ public:
 
 class CmChannelFactory {
 public:
-    // The channel is not open yet. If nothing arrives for the time `probe`, TCP checks whether the server is still
-    // there, and ends the connection if it gets no answer for about as long again.
+    // The channel is not open yet. `peerTimeout` is how long its connection outlives a server that has vanished.
     static std::unique_ptr<ImBaseCommunicationChannel> CreateSocketChannel(const std::string& host, std::uint16_t port,
-                                                                           NmTimeStamp::CmTimeSpan probe);
+                                                                           NmTimeStamp::CmTimeSpan peerTimeout);
     // `idle` is how long an answer may pause once it has begun.
     static std::unique_ptr<ImCommandChannel> CreateCommandChannel(ImBaseCommunicationChannel& socket,
                                                                   NmTimeStamp::CmTimeSpan idle);

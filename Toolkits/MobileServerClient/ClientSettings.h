@@ -26,7 +26,7 @@ struct SmTimeouts {
     Span seek = Span::FromSeconds(30);       // For the answer to a move, and for the headers of the record after it.
     Span keepAlive = Span::FromSeconds(30);  // For the answer to a keep-alive.
     Span idle = Span::FromSeconds(30);       // For the next byte of an answer that has begun.
-    Span probe = Span::FromSeconds(30);      // For any byte, before TCP asks if the server is still there.
+    Span peer = Span::FromMinutes(1);        // For any sign of life, even if no data is due.
     Span farewell = Span::FromSeconds(1);    // For sending CloseStream or Disconnect.
 };
 

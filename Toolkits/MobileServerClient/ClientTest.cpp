@@ -155,7 +155,7 @@ TEST(LivePush, EndsWhenTheServerHasVanished) {
         peer.Send(WritePushAnswer({}, {.isChunked = true}));
         peer.Vanish();
     });
-    Connection connection(AddressOf(server), {.timeouts = {.probe = Seconds(1)}});
+    Connection connection(AddressOf(server), {.timeouts = {.peer = Seconds(2)}});
     connection.UseExistingConnection(server.AddSession(), SmKeepAlive::No, Seconds(300));
     SmStreamRequestResult result;
     connection.OpenClientNativeStream("camera-1")->StartLivePush(result, handler);

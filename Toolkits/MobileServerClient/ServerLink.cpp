@@ -5,7 +5,7 @@ namespace NmMobileServerCommunication {
 CmServerLink::CmServerLink(const SmServerAddress& address, const std::string& communicationUri,
                            const SmTimeouts& timeouts, CmCanceller& canceller, const NmThread::CmDeadline& deadline)
     : mFarewellTimeout(timeouts.farewell),
-      mSocket(CmChannelFactory::CreateSocketChannel(address.host, address.port, timeouts.probe)),
+      mSocket(CmChannelFactory::CreateSocketChannel(address.host, address.port, timeouts.peer)),
       mCommands(CmChannelFactory::CreateCommandChannel(*mSocket, timeouts.idle)) {
     mCommands->SetRequestUri(communicationUri);
     const CmCanceller::CmRegistration registration(canceller, *mSocket);

@@ -1,7 +1,3 @@
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -27,23 +23,12 @@ constexpr std::size_t SmallestDirectRead = 4 << 10;
 // A TLS write blocks until it is complete. A socket that is reported writable has room for this much.
 constexpr std::size_t LargestWrite = 8 << 10;
 
-// A live stream only reads, so without probes it would wait forever for a server that has lost power.
-void EnableProbes(int socket, CmTimeSpan silence) {
-    constexpr int Probes = 3;
-    const int on = 1, seconds = std::max(static_cast<int>(silence.GetSeconds()), 1);
-    const int interval = std::max(seconds / Probes, 1);
-    setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof seconds);
-    setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &interval, sizeof interval);
-    setsockopt(socket, IPPROTO_TCP, TCP_KEEPCNT, &Probes, sizeof Probes);
-    setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-}
-
 // The only receive buffer of a connection is here, because the command and media channels share the connection and
 // would swallow each other's bytes if they read ahead themselves.
 class CmSocketCommunicationChannel final : public ImBaseCommunicationChannel {
 public:
-    CmSocketCommunicationChannel(const std::string& host, std::uint16_t port, CmTimeSpan probe)
-        : mHost(host), mPort(port), mProbe(probe) {}
+    CmSocketCommunicationChannel(const std::string& host, std::uint16_t port, CmTimeSpan peerTimeout)
+        : mHost(host), mPort(port), mPeerTimeout(peerTimeout) {}
     ~CmSocketCommunicationChannel() override { CloseConnection(); }
 
     void Open(const CmDeadline& deadline) override {
@@ -81,7 +66,7 @@ private:
 
     const std::string mHost;
     const std::uint16_t mPort;
-    const CmTimeSpan mProbe;
+    const CmTimeSpan mPeerTimeout;
     NmSocket::CmStreamSocketClient mClient;
     NmSocket::CmStreamSocketConnection* mConnection = nullptr;  // Owned by mClient.
     CmDeadline mDeadline = CmDeadline::Never();
@@ -128,7 +113,7 @@ void CmSocketCommunicationChannel::ConnectAndSetupSocket(const CmDeadline& deadl
                  CmSocketError::Connect);
     mConnection->SetLingerValue(false, CmTimeSpan::FromSeconds(1));
     mConnection->SetTCPNoDelay(true);
-    EnableProbes(mConnection->GetDescriptor(), mProbe);
+    mConnection->SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
 }
 
 void CmSocketCommunicationChannel::CloseConnection() noexcept {
@@ -224,8 +209,8 @@ std::size_t CmSocketCommunicationChannel::Read(void* buffer, std::size_t count, 
 
 std::unique_ptr<ImBaseCommunicationChannel> CmChannelFactory::CreateSocketChannel(const std::string& host,
                                                                                   std::uint16_t port,
-                                                                                  CmTimeSpan probe) {
-    return std::make_unique<CmSocketCommunicationChannel>(host, port, probe);
+                                                                                  CmTimeSpan peerTimeout) {
+    return std::make_unique<CmSocketCommunicationChannel>(host, port, peerTimeout);
 }
 
 }  // namespace NmMobileServerCommunication
