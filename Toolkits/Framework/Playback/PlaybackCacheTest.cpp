@@ -1,6 +1,7 @@
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <functional>
 #include <random>
@@ -203,9 +204,12 @@ TEST(PlaybackCache, DoesNotRequestADeletedRecordForever) {
     CmPlaybackCache cache(&source);
     cache.MoveFirst();
     source.records.erase(source.records.begin() + 1);  // The first record still names it as its neighbour.
+    std::atomic<pid_t> fillThread{0};
+    source.duringMove = [&] { fillThread = gettid(); };
     cache.SetPlaybackRate(1.0);
     AwaitMoves(source, 2);
-    for (int i = 0; i < 10000 && source.moves < 100; ++i) std::this_thread::yield();
+    // The fill thread must go to sleep and not move the source again and again.
+    while (!NmTesting::IsAsleep(fillThread) && source.moves < 100) std::this_thread::yield();
     cache.SetPlaybackRate(0);
     EXPECT_LT(source.moves, 5);
     EXPECT_EQ(cache.MoveNext(), StatusSuccess);
