@@ -22,7 +22,7 @@ struct SmLoggingSettings {
     std::string path;
     std::string prefix;
     std::int64_t daysToKeep = 30;
-    std::int64_t maxSize = 10485760;  // bytes in one file
+    std::int64_t maxSize = 10 << 20;  // Of one file, in bytes.
 };
 
 struct SmTableDatabaseSettings {
@@ -32,8 +32,8 @@ struct SmTableDatabaseSettings {
 
 struct SmSocketCommunicationSettings {
     std::optional<std::uint16_t> port;  // The server refuses a section without one.
-    std::uint64_t readCacheSize = 1048576;
-    std::uint64_t writeCacheSize = 1048576;
+    std::uint64_t readCacheSize = 1 << 20;
+    std::uint64_t writeCacheSize = 1 << 20;
     bool anonymousEnabled = true;
     bool tokenEnabled = false;
     std::string serverCertificateHash;
@@ -41,12 +41,12 @@ struct SmSocketCommunicationSettings {
 
 struct SmTableSplitSettings {
     NmTimeStamp::CmTimeSpan maxTime;
-    std::uint64_t maxSize = 0;  // bytes
+    std::uint64_t maxSize = 0;  // In bytes.
     NmTimeStamp::CmTimeSpan checkInterval;
     bool serialize = true;
     NmTimeStamp::CmTimeSpan warningThreshold = NmTimeStamp::CmTimeSpan::FromSeconds(10);
     NmTimeStamp::CmTimeSpan periodicCheckInterval = NmTimeStamp::CmTimeSpan::FromSeconds(10);
-    std::uint64_t minimumFreeDisk = 262144000;  // bytes
+    std::uint64_t minimumFreeDisk = 250 << 20;  // In bytes.
 };
 
 // The sizes are not checked here. A negative number arrives as its two's complement.
@@ -58,8 +58,8 @@ struct SmThreadPoolSettings {
 
 struct SmDiskUsageMonitorSettings {
     NmTimeStamp::CmTimeSpan checkInterval = NmTimeStamp::CmTimeSpan::FromSeconds(10);
-    std::uint64_t forceDeleteLimit = 1073741824;   // bytes
-    std::uint64_t forceArchiveLimit = 5368709120;  // bytes
+    std::uint64_t forceDeleteLimit = std::uint64_t{1} << 30;   // In bytes.
+    std::uint64_t forceArchiveLimit = std::uint64_t{5} << 30;  // In bytes.
 };
 
 struct SmServerSettings {
