@@ -69,6 +69,9 @@ short WaitForDescriptor(int descriptor, short activity, const NmThread::CmDeadli
 NmTimeStamp::CmTimeSpan GetSendTimeout(int descriptor);
 // Waits until the socket accepts more data. Returns false if the peer reads nothing for the whole timeout.
 bool WaitForProgress(int descriptor, NmTimeStamp::CmTimeSpan timeout);
+// Applies to all TCP connections that set no other. A peer that vanished must not hold what it has locked for long, but
+// a short interruption of the network is no reason to end a session.
+constexpr NmTimeStamp::CmTimeSpan DefaultPeerTimeout = NmTimeStamp::CmTimeSpan::FromMinutes(2);
 // See CmStreamSocketConnection::SetPeerTimeout. The connections that a listening socket accepts inherit its setting.
 // Returns false on failure.
 bool SetPeerTimeout(int descriptor, NmTimeStamp::CmTimeSpan timeout, SmPeerMust must);

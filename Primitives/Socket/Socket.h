@@ -5,6 +5,7 @@
 #pragma once
 
 #include <list>
+#include <string>
 
 #include "Primitives/Error/Error.h"
 
@@ -53,6 +54,9 @@ public:
     };
     using CmCodedError::CmCodedError;
 };
+
+// Returns one line for people: the error's message, and that of its innermost cause.
+std::string GetSummary(const CmSocketError& error);
 
 // These calls are counted. Every socket object calls the first when it opens and the second when it closes.
 void InitializeSockets();

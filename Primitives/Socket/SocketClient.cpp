@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Thread/MultiWait.h"
 
@@ -137,6 +138,7 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& 
     std::memcpy(&peer, address.ai_addr, std::min<std::size_t>(address.ai_addrlen, sizeof peer));
     connection = CmStreamSocketConnection(descriptor, peer);
     connection.SetMode(CmStreamSocketConnection::NonBlocking);
+    connection.SetPeerTimeout(DefaultPeerTimeout, SmPeerMust::Answer);  // Also covers the TLS handshake.
 
     if (connect(descriptor, address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) {
         const CmSystemError cause(NM_LOCATION, "");
@@ -165,7 +167,9 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketC
         if (attempt == SmAttempt::Cancelled) return attempt;
         if (attempt == SmAttempt::TimedOut) break;
     }
-    NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls);
+    const std::string failure = connection.GetSSLHandshakeFailure();
+    const CmError cause(NM_LOCATION, failure.empty() ? "The server did not answer the TLS handshake." : failure);
+    NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls, cause);
 }
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descriptor, short activity,

@@ -302,6 +302,8 @@ void CmStreamSocketConnection::StartSSLServerSide(const SmCertificatePtr& certif
 
 SmHandshake CmStreamSocketConnection::ContinueSSLHandshake() { return mSession->ContinueHandshake(); }
 
+std::string CmStreamSocketConnection::GetSSLHandshakeFailure() const { return mSession->GetHandshakeFailure(); }
+
 bool CmStreamSocketConnection::IsSSLEstablished() const { return mSession != nullptr && mSession->IsEstablished(); }
 
 void CmStreamSocketConnection::Shutdown() {

@@ -55,9 +55,9 @@ public:
     void SetMode(int mode);
     // Sets the timeout of blocking reads and writes. Zero or a negative value means no limit.
     void SetTimeout(NmTimeStamp::CmTimeSpan timeout);
-    // Ends the connection if the peer vanishes without closing it, as in a power failure. All calls then fail. Without
-    // this, a read that has no timeout would wait forever. TCP notices a vanished peer by asking a silent one whether
-    // it is still there, which costs the program nothing.
+    // Sets how long the connection outlives a peer that vanishes without closing it, as in a power failure. Then all
+    // calls fail, even a read that has no timeout. TCP notices a vanished peer by asking a silent one whether it is
+    // still there. By default, a peer must answer within two minutes.
     //
     // If the peer must only answer, one that vanishes with data under way is noticed after about 15 minutes, whatever
     // the timeout. Timeouts of less than two seconds are rounded up.
@@ -88,6 +88,7 @@ public:
     void StartSSLClientSide(const std::string& serverName, bool verifyChain, bool verifyHostName,
                             std::int64_t timeoutMilliseconds);
     SmHandshake ContinueSSLHandshake();
+    std::string GetSSLHandshakeFailure() const;
     bool IsSSLEstablished() const;
 
     // Signals the end of the stream to the peer and ends the calls in progress. Only Close releases the descriptor; it

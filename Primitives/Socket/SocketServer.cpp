@@ -25,9 +25,6 @@ namespace {
 
 constexpr std::size_t MostConnections = 512;
 constexpr int Backlog = 1000;
-// A peer that vanished must not keep its place and what it has locked. A short interruption of the network is no reason
-// to end a session.
-constexpr CmTimeSpan PeerTimeout = CmTimeSpan::FromMinutes(2);
 
 void SetPortReusing(const CmNewSocket& made, bool reusePort) {
     // Allows a restarted server to use its port at once. A second server is still refused.
@@ -41,7 +38,7 @@ int DoOpen(const addrinfo& address, bool reusePort) {
     CmNewSocket made(address);
     if (made.Get() == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket!");
     SetPortReusing(made, reusePort);
-    SetPeerTimeout(made.Get(), PeerTimeout, SmPeerMust::Answer);  // Accepted sockets inherit it.
+    SetPeerTimeout(made.Get(), DefaultPeerTimeout, SmPeerMust::Answer);  // Accepted sockets inherit it.
     // A peer may disconnect between poll() and accept(), which must not block then.
     fcntl(made.Get(), F_SETFL, O_NONBLOCK);
     if (bind(made.Get(), address.ai_addr, address.ai_addrlen) != 0)

@@ -53,17 +53,19 @@ TEST(SocketServer, ListensOnOnePortForAllFamilies) {
     EXPECT_EQ(server.GetDescriptor(), InvalidDescriptor);
 }
 
-TEST(SocketServer, ChecksWhetherASilentPeerIsStillThere) {
+TEST(SocketServer, BothEndsCheckWhetherASilentPeerIsStillThere) {
     CmStreamSocketServer server;
-    const CmDescriptor client = ConnectTo(server.Open(0, AF_INET, "", false));
+    CmStreamSocketClient client;
     CmStreamSocketServer::SmActivity activity;
-    const int accepted = server.Listen(NoLimit, activity)->GetDescriptor();
-    int isOn = 0, idleSeconds = 0;
-    socklen_t size = sizeof isOn;
-    getsockopt(accepted, SOL_SOCKET, SO_KEEPALIVE, &isOn, &size);
-    getsockopt(accepted, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, &size);
-    EXPECT_TRUE(isOn);
-    EXPECT_LE(idleSeconds, 60);
+    CmStreamSocketConnection* const near = client.Connect(server.Open(0, AF_INET, "", false), "127.0.0.1", NoLimit);
+    for (const CmStreamSocketConnection* each : {near, server.Listen(NoLimit, activity)}) {
+        int isOn = 0, idleSeconds = 0;
+        socklen_t size = sizeof isOn;
+        getsockopt(each->GetDescriptor(), SOL_SOCKET, SO_KEEPALIVE, &isOn, &size);
+        getsockopt(each->GetDescriptor(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, &size);
+        EXPECT_TRUE(isOn);
+        EXPECT_LE(idleSeconds, 60);
+    }
 }
 
 TEST(SocketServer, SharesItsPortOnlyWhenAllAgree) {

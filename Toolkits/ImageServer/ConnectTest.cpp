@@ -111,6 +111,32 @@ TEST_F(Connecting, RefusesAuthorizationThatItCannotUse) {
     EXPECT_THAT(server.GetRequests().back().text, Not(testing::ContainsRegex("guard|hunter2")));
 }
 
+// Returns the details of the inner error.
+std::string ReasonOfFailedConnect(Source& source) {
+    try {
+        source.ConnectSimple(Patience);
+    } catch (const ImNotConnectedError& error) {
+        EXPECT_THAT(error.GetDetails(), StartsWith("Connection to image server could not be established."));
+        if (error.GetInnerError() != nullptr) return error.GetInnerError()->GetDetails();
+    }
+    return "none";
+}
+
+TEST_F(Connecting, AFailureSaysWhy) {
+    const CmReservedPort unused;
+    const std::string port = std::to_string(unused.Get());
+    source.emplace(server.GetDescription(device, {}, unused.Get()));
+    EXPECT_EQ(ReasonOfFailedConnect(*source),
+              "Error connecting to port " + port + " on server 127.0.0.1! Connection refused");
+    source.emplace(server.GetDescription(device));
+    server.SetToken("other");
+    EXPECT_EQ(ReasonOfFailedConnect(*source), "Token unknown");
+
+    CmStandInImageServer secure({.certificate = TrustedAuthority().Issue({.names = {"localhost"}})});
+    source.emplace(Replace(secure.GetDescription(secure.AddDevice({})), "localhost", "127.0.0.1"));
+    EXPECT_THAT(ReasonOfFailedConnect(*source), HasSubstr("hostname mismatch"));
+}
+
 TEST_F(Connecting, AFailedConnectClosesItsConnection) {
     On("connect", [](auto&...) {});
     source.emplace(server.GetDescription(device));

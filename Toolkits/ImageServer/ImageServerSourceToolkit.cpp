@@ -93,7 +93,8 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     ThrowConnectFailed(result == SmWait::TimedOut
                            ? "Connect timeout before a response was received from image server!"
                            : "Connection to image server could not be established. Check whether the correct "
-                             "credentials where supplied!");
+                             "credentials where supplied!",
+                       connection->GetErrorText());
 }
 
 std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection() {
@@ -144,8 +145,9 @@ CmConnectParams CmImageServerSourceToolkit::GetAuthorizedParams() const {
     }
 }
 
-void CmImageServerSourceToolkit::ThrowConnectFailed(const char* details) const {
-    throw mSettings.error ? ConnectFailed(details, *mSettings.error) : ConnectFailed(details);
+void CmImageServerSourceToolkit::ThrowConnectFailed(const char* details, const std::string& reason) const {
+    if (mSettings.error) throw ConnectFailed(details, *mSettings.error);
+    throw reason.empty() ? ConnectFailed(details) : ConnectFailed(details, ConnectFailed(reason));
 }
 
 void CmImageServerSourceToolkit::Disconnect() {

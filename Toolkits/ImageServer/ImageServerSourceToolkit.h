@@ -73,7 +73,8 @@ private:
     // --- ImageServerSourceToolkit.cpp ---
     std::unique_ptr<Connection> OpenConnection() NM_REQUIRES(mLock);
     NmImageServer::CmConnectParams GetAuthorizedParams() const NM_REQUIRES(mLock);
-    [[noreturn]] void ThrowConnectFailed(const char* details) const NM_REQUIRES(mLock);
+    // The inner error is the first bad setting, or else the reason unless it is empty.
+    [[noreturn]] void ThrowConnectFailed(const char* details, const std::string& reason = {}) const NM_REQUIRES(mLock);
     void UpdateToken(const std::string& token) NM_REQUIRES(mLock);
     void UpdateCompressionRate(const std::string& text) NM_REQUIRES(mLock);
 

@@ -9,6 +9,7 @@ void CmCameraConnectThread::Work() {
     // hundreds of clients. If the host's own timeout is shorter, Stop ends the attempt.
     constexpr auto Limit = NmTimeStamp::CmTimeSpan::FromMinutes(1);
     NmSocket::CmStreamSocketConnection* socket = nullptr;
+    std::string failure = "The server did not answer.";
     try {
         socket = mClient.Connect(mPort, mHost, Limit, &mCancel);
         if (socket != nullptr) {
@@ -16,10 +17,11 @@ void CmCameraConnectThread::Work() {
             socket->SetLingerValue(false, {});
             socket->SetTCPNoDelay(true);
         }
-    } catch (const NmSocket::CmSocketError&) {
+    } catch (const NmSocket::CmSocketError& error) {
+        failure = NmSocket::GetSummary(error);
         // A socket that is open is handed over even if an option failed.
     }
-    mConnection.OnSocketConnected(socket);
+    mConnection.OnSocketConnected(socket, failure);
 }
 
 }  // namespace NmImageServer

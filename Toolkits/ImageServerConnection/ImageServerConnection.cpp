@@ -78,7 +78,8 @@ bool CmImageServerConnection::DoConnect(SmConnectTarget target, bool transcode) 
     return true;
 }
 
-void CmImageServerConnection::OnSocketConnected(NmSocket::CmStreamSocketConnection* socket) {
+void CmImageServerConnection::OnSocketConnected(NmSocket::CmStreamSocketConnection* socket,
+                                                const std::string& failure) {
     {
         const Lock lock(mStateLock);
         mSocket = socket;
@@ -92,7 +93,7 @@ void CmImageServerConnection::OnSocketConnected(NmSocket::CmStreamSocketConnecti
             mReader->Run(nullptr);
             return;
         }
-        SetState(State::Disconnected, SmConnectionError::NotSetUp);
+        SetState(State::Disconnected, SmConnectionError::NotSetUp, failure);
     }
     if (mSignalling) mSignalling->OnConnectRejected();
 }

@@ -81,7 +81,8 @@ public:
 
     SmConnectionState GetState() const;
     bool IsConnected() const { return GetState() == SmConnectionState::Connected; }
-    // The error is only visible in the state Disconnected. The text is the server's reason for a refusal.
+    // The error is only visible in the state Disconnected. The text says why, for example with the
+    // server's reason for a refusal.
     SmConnectionError GetErrorCode() const;
     std::string GetErrorText() const;
     bool SupportsConnectUpdate() const { return mSupportsConnectUpdate; }
@@ -138,7 +139,8 @@ private:
     friend class CmCameraReadThread;
     friend class CmMulticastCameraReadThread;
     friend class CmStopableThread;
-    void OnSocketConnected(NmSocket::CmStreamSocketConnection* socket);
+    // The failure says why there is no socket.
+    void OnSocketConnected(NmSocket::CmStreamSocketConnection* socket, const std::string& failure);
     void OnMethodResponse(std::unique_ptr<CmResponseBase> response);
     void OnMediaResponse(std::unique_ptr<CmMediaResponse> response);
     void OnResponseIgnored(std::uint32_t requestId);

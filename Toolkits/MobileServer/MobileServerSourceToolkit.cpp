@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Primitives/Socket/Socket.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/SourcePropertySet.h"
 #include "Toolkits/MobileServer/LiveInfoStatusPackage.h"
@@ -31,8 +32,12 @@ CmTimeSpan ToSpan(std::uint64_t milliseconds) {
 [[noreturn]] void ThrowConnectError(const CmError& error) {
     const auto* connectionError = dynamic_cast<const CmMobileServerConnectionError*>(&error);
     if (connectionError == nullptr) throw CmUnexpected(error.GetDescription());
-    if (connectionError->GetErrorCode() != CmMobileServerConnectionError::Login)
-        throw CmConnectFailed("Failed to connect: " + error.GetMessage());
+    if (connectionError->GetErrorCode() != CmMobileServerConnectionError::Login) {
+        const std::string details = "Failed to connect: " + error.GetMessage();
+        if (const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error))
+            throw CmConnectFailed(details, CmConnectFailed(NmSocket::GetSummary(*socketError)));
+        throw CmConnectFailed(details);
+    }
     // The message of a failed log-in contains the user name, so these have no details.
     if (NmError::FindCause<CmLoginRefusedError>(error))
         throw CmAuthorizationError<ImAuthorizationError::InvalidCredentials>();

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <utility>
 
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Thread/DebugLine.h"
@@ -86,6 +87,7 @@ void CmWinSSLBase::ReportFailedHandshake() {
     std::string line = std::string("TLS handshake failed: ") + (reason != nullptr ? reason : "connection lost");
     if (verdict != X509_V_OK) line += std::string(": ") + X509_verify_cert_error_string(verdict);
     NmThread::WriteDebugLine(line);
+    mHandshakeFailure = std::move(line);
 }
 
 bool CmWinSSLBase::FinishHandshake() {

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "Primitives/Lock/CriticalSection.h"
@@ -60,6 +61,11 @@ public:
     // Sends the close notification, if that is possible without blocking.
     void Shutdown();
 
+    // Returns why the last handshake failed, or an empty string.
+    std::string GetHandshakeFailure() const {
+        const NmThread::CmScopedCriticalSectionLock lock(mSection);
+        return mHandshakeFailure;
+    }
     bool IsEstablished() const { return mEstablished; }
     // Returns whether Receive would return immediately, with data, the end of the stream or an error. It processes any
     // input that has arrived.
@@ -112,8 +118,9 @@ private:
     NmThread::CmCriticalSection mTurnstile{"TLS turn"};
 
     // Held only during one step of the session, and never while waiting.
-    NmThread::CmCriticalSection mSection{"TLS session"};
+    mutable NmThread::CmCriticalSection mSection{"TLS session"};
     SSL* mSession NM_GUARDED_BY(mSection) = nullptr;
+    std::string mHandshakeFailure NM_GUARDED_BY(mSection);
     CmExpandingBuffer mOutput NM_GUARDED_BY(mSection);  // Encrypted, but not yet moved to mSending.
     // Each step reads the socket only once, so a peer that floods it with non-data records cannot keep the lock held.
     std::size_t mReceiveLimit NM_GUARDED_BY(mSection) = 0;
