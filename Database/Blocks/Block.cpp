@@ -13,7 +13,6 @@ using NmError::CmIntegrityErrorCode;
 using NmFile::CmFileError;
 using NmFile::CmRandomAccessFile;
 using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {

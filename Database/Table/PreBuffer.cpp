@@ -6,7 +6,6 @@
 
 #include "Database/Table/Table.h"
 
-using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 

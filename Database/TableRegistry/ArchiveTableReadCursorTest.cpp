@@ -19,7 +19,6 @@
 
 using namespace NmDatabase;
 using namespace NmTesting;
-using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;

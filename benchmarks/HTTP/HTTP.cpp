@@ -17,7 +17,6 @@
 
 using namespace NmHTTP;
 using NmMeasure::Compare;
-using NmMeasure::Keep;
 
 namespace {
 
