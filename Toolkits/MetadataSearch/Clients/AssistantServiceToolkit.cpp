@@ -27,7 +27,8 @@ void CmAssistantServiceToolkit::Connect() {
                              ->CreateAssistant(client.deviceId, client.objectsTracked, propertyName, configuration);
             return;
         }
-        mConnection = std::make_unique<CmClientConnection>(settings.server, settings.connectionTimeout, mNoBreak);
+        mConnection = std::make_unique<CmClientConnection>(settings.server, settings.connectionTimeout, mNoBreak,
+                                                           NmSocket::SmPeerMust::Read);
         AttachParser(mParser, *mConnection);
         mConnection->Send(CmMessage(AssistantConfig)
                               .Device(client.deviceId, client.objectsTracked)

@@ -43,7 +43,8 @@ void CmBreakSignal::ThrowIfSet() {
     if (IsSet()) throw CmBreakError<ImBreakError::Requested>();
 }
 
-CmClientConnection::CmClientConnection(const SmServerAddress& server, std::int64_t timeout, CmBreakSignal& breakSignal)
+CmClientConnection::CmClientConnection(const SmServerAddress& server, std::int64_t timeout, CmBreakSignal& breakSignal,
+                                       NmSocket::SmPeerMust serverMust)
     : mBreak(breakSignal) {
     mBreak.ThrowIfSet();
     mClient.Open();
@@ -55,6 +56,7 @@ CmClientConnection::CmClientConnection(const SmServerAddress& server, std::int64
     mSocket->SetSendBufferSize(NmSearchWire::ClientSendBufferSize);
     mSocket->SetReceiveBufferSize(NmSearchWire::BufferSize);
     mSocket->SetTCPNoDelay(true);
+    mSocket->SetPeerTimeout(CmTimeSpan::FromMinutes(1), serverMust);
     // Closing must not wait for a server that has stopped reading. The system still sends what is buffered.
     mSocket->SetLingerValue(false, {});
 }

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "Primitives/Common/Streams.h"
+#include "Primitives/Socket/Socket.h"
 #include "Primitives/Socket/SocketCancelObject.h"
 #include "Primitives/Socket/SocketClient.h"
 #include "Primitives/Thread/Condition.h"
@@ -48,8 +49,10 @@ public:
 
 class CmClientConnection : public ImClientConnection {
 public:
-    // Connects within the timeout, which is in milliseconds. The signal must outlive the connection.
-    CmClientConnection(const SmServerAddress& server, std::int64_t timeout, CmBreakSignal& breakSignal);
+    // Connects within the timeout, which is in milliseconds. The signal must outlive the connection. All calls fail
+    // once the server has not done for a minute what it must.
+    CmClientConnection(const SmServerAddress& server, std::int64_t timeout, CmBreakSignal& breakSignal,
+                       NmSocket::SmPeerMust serverMust);
 
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode = OwnMode) override;
     void Send(std::string_view bytes) override;

@@ -58,7 +58,8 @@ void CmIndexSourceToolkit::Connect(const std::set<std::string>& requested, std::
         if (mSettings.server.isDirect)
             mCollection = mRegistry.GetCollection(mSettings.server.host);
         else
-            mConnection = std::make_unique<CmClientConnection>(mSettings.server, mConnectTimeout, mBreak);
+            mConnection = std::make_unique<CmClientConnection>(mSettings.server, mConnectTimeout, mBreak,
+                                                               NmSocket::SmPeerMust::Answer);
         mConnectionIsUsed = false;
 
         CreateInnerSource();
@@ -163,7 +164,8 @@ std::unique_ptr<ImIndexTarget> CmIndexSourceToolkit::InitializeConnectionConfigu
         if (mCollection) return std::make_unique<CmDirectIndexTarget>(*mCollection, mSettings.declarations);
         if (std::exchange(mConnectionIsUsed, true)) {
             mConnection.reset();
-            mConnection = std::make_unique<CmClientConnection>(mSettings.server, mConnectTimeout, mBreak);
+            mConnection = std::make_unique<CmClientConnection>(mSettings.server, mConnectTimeout, mBreak,
+                                                               NmSocket::SmPeerMust::Answer);
         }
         return std::make_unique<CmRemoteIndexTarget>(*mConnection, mSettings.declarations);
     } catch (const NmError::CmError& error) {

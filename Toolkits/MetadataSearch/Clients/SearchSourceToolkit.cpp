@@ -45,7 +45,8 @@ std::unique_ptr<ImSearchSession> CmSearchSourceToolkit::CreateSession(const SmCl
         ApplyPendingConfigurationUpdates(*session);
         return session;
     }
-    auto ownedConnection = std::make_unique<CmClientConnection>(settings.server, timeout, mBreak);
+    auto ownedConnection =
+        std::make_unique<CmClientConnection>(settings.server, timeout, mBreak, NmSocket::SmPeerMust::Read);
     CmClientConnection& connection = *ownedConnection;
     if (timeout > 0) connection.SetDeadline(CmDeadline::After(ToTimeout(timeout)));
     auto session =
