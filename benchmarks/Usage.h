@@ -4,9 +4,11 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <fstream>
+#include <system_error>
 
 namespace NmMeasure {
 
@@ -31,6 +33,14 @@ inline double CountEntries(const char* folder) {
 }
 
 inline double CountDescriptors() { return CountEntries("/proc/self/fd"); }
+// How many of the descriptors are open files, not sockets, events, pipes or devices.
+inline double CountOpenFiles() {
+    const std::filesystem::directory_iterator descriptors("/proc/self/fd");
+    return static_cast<double>(std::count_if(begin(descriptors), end(descriptors), [](const auto& descriptor) {
+        std::error_code closedMeanwhile;
+        return descriptor.is_regular_file(closedMeanwhile);
+    }));
+}
 inline double CountThreads() { return CountEntries("/proc/self/task"); }
 
 }  // namespace NmMeasure

@@ -28,6 +28,10 @@ constexpr int SecondsLostInOutage = 8;
 constexpr int ShortestRun = 4 * OutageSeconds, SplitsInRun = 12;
 constexpr int SecondsBetweenTrims = 10;
 constexpr int SettlingMinutes = 2, FewCameras = 16;
+// The ledger and the block files of the media, sequences, motion and signatures. The last is open only between the
+// first signature and the next split, so the number of open files rises and falls with the age of the tables.
+constexpr int FilesOfCamera = 5;
+constexpr int OtherFiles = 30;  // Those of logs, exports, seeks and archivers.
 
 std::int64_t GetWallTime() {
     return std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
@@ -65,7 +69,7 @@ private:
 
 // The resources in use, as the medians of a period's samples. An outage or an export does not move those.
 struct SmUsage {
-    double processorSeconds, mebibytes, heapMebibytes, threads, descriptors;
+    double processorSeconds, mebibytes, heapMebibytes, threads, files, otherDescriptors;
 };
 
 class CmMeter {
@@ -75,22 +79,29 @@ public:
         const struct mallinfo2 heap = mallinfo2();
         mHeapMebibytes.push_back(static_cast<double>(heap.uordblks + heap.hblkhd) / 1024 / 1024);
         mThreads.push_back(CountThreads());
-        mDescriptors.push_back(CountDescriptors());
+        mFiles.push_back(CountOpenFiles());
+        mOtherDescriptors.push_back(CountDescriptors() - mFiles.back());
     }
     SmUsage GetUsage() const {
-        return {GetProcessorSeconds() - mStart, Median(mMebibytes), Median(mHeapMebibytes), Median(mThreads),
-                Median(mDescriptors)};
+        return {GetProcessorSeconds() - mStart,
+                Median(mMebibytes),
+                Median(mHeapMebibytes),
+                Median(mThreads),
+                Median(mFiles),
+                Median(mOtherDescriptors)};
     }
 
 private:
     double mStart = GetProcessorSeconds();
-    std::vector<double> mMebibytes, mHeapMebibytes, mThreads, mDescriptors;
+    std::vector<double> mMebibytes, mHeapMebibytes, mThreads, mFiles, mOtherDescriptors;
 };
 
 void Print(const std::string& label, const SmUsage& usage) {
-    std::printf("%-12s processor %6.1f s   memory %6.0f MiB (heap in use %5.0f)   threads %4.0f   descriptors %4.0f\n",
-                label.c_str(), usage.processorSeconds, usage.mebibytes, usage.heapMebibytes, usage.threads,
-                usage.descriptors);
+    std::printf(
+        "%-12s processor %6.1f s   memory %6.0f MiB (heap in use %5.0f)   threads %4.0f   open files %4.0f   "
+        "other descriptors %4.0f\n",
+        label.c_str(), usage.processorSeconds, usage.mebibytes, usage.heapMebibytes, usage.threads, usage.files,
+        usage.otherDescriptors);
 }
 
 void Print(const SmReadBack& pictures) {
@@ -99,18 +110,22 @@ void Print(const SmReadBack& pictures) {
 }
 
 // Holds each later minute against the first one after settling.
-void JudgeLevels(const std::vector<SmUsage>& minutes, CmVerdict& verdict) {
+void JudgeLevels(const std::vector<SmUsage>& minutes, int cameras, CmVerdict& verdict) {
     if (minutes.size() < SettlingMinutes + 2) return;
-    const auto getGrowth = [&](double SmUsage::*figure) {
+    const auto getHighest = [&](double SmUsage::*figure) {
         double highest = 0;
         for (std::size_t i = SettlingMinutes + 1; i < minutes.size(); ++i)
             highest = std::max(highest, minutes[i].*figure);
-        return highest / minutes[SettlingMinutes].*figure;
+        return highest;
+    };
+    const auto getGrowth = [&](double SmUsage::*figure) {
+        return getHighest(figure) / minutes[SettlingMinutes].*figure;
     };
     verdict.AtMost("Highest memory against the third minute's", getGrowth(&SmUsage::mebibytes), 1.15);
     verdict.AtMost("Highest heap in use against the third minute's", getGrowth(&SmUsage::heapMebibytes), 1.05);
     verdict.AtMost("Most threads against the third minute's", getGrowth(&SmUsage::threads), 1.02);
-    verdict.AtMost("Most descriptors against the third minute's", getGrowth(&SmUsage::descriptors), 1.02);
+    verdict.AtMost("Most descriptors of other kinds than files, likewise", getGrowth(&SmUsage::otherDescriptors), 1.02);
+    verdict.AtMost("Most open files", getHighest(&SmUsage::files), cameras * FilesOfCamera + OtherFiles);
 }
 
 // All toolkits of the main trial.
@@ -223,7 +238,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
     verdict.AtLeast("Share of the time between outages that was stored",
                     static_cast<double>(pictures.stored) / setup.cameras / pictureCount, 1);
     verdict.AtLeast("Share of it that the slowest tile has shown", shown / pictureCount, 0.9);
-    JudgeLevels(minutes, verdict);
+    JudgeLevels(minutes, setup.cameras, verdict);
     verdict.AtMost("Seconds to delete all toolkits", deletionSeconds, 5);
     return verdict.HasPassed();
 }
