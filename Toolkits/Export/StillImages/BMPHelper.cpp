@@ -18,7 +18,9 @@ void CmBMPHelper::OutputDataToFile(ImData& data) {
     CmImageAdapter adapter(&data);
     const NmMediaProcessing::CmImage& image = *adapter.GetImage();
     if (!image.IsValid()) throw CmReadError(NM_LOCATION + ": Image is invalid");
-    NmMediaProcessing::CmImageFileHelpers::SaveAsWindowsBitmap(AddFile(data.GetBeginTimeStamp()).GetPath(), image);
+    WriteFile(data.GetBeginTimeStamp(), [&image](const NmFile::CmFile& file) {
+        NmMediaProcessing::CmImageFileHelpers::SaveAsWindowsBitmap(file.GetPath(), image);
+    });
 }
 
 std::string CmBMPHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,

@@ -34,15 +34,30 @@ CmFile CmCodecHelperBase::GetFile(std::int64_t time) const {
     return CmFile(mDirectory.GetPath(), MakeImageFileName(time, mTimeZone, mExtension));
 }
 
-CmFile CmCodecHelperBase::AddFile(std::int64_t time) {
-    if (mDirectory.GetState() != SmDirectoryState::Directory) {
-        for (CmDirectory each = mDirectory; !each.GetPath().empty() && each.GetState() == SmDirectoryState::Missing;
-             each = each.GetParentPath())
-            mCreatedDirectories.push_back(each);
-        CmFileHelpersOS::EnsureFolder(mDirectory.GetPath());
-    }
+void CmCodecHelperBase::MakeOutputDirectory() {
+    if (mDirectory.GetState() == SmDirectoryState::Directory) return;
+    for (CmDirectory each = mDirectory; !each.GetPath().empty() && each.GetState() == SmDirectoryState::Missing;
+         each = each.GetParentPath())
+        mCreatedDirectories.push_back(each);
+    CmFileHelpersOS::EnsureFolder(mDirectory.GetPath());
+}
+
+void CmCodecHelperBase::WriteFile(std::int64_t time, const std::function<void(const CmFile&)>& write) {
+    MakeOutputDirectory();
     mFileTimes.push_back(time);
-    return GetFile(time);
+    const CmFile file = GetFile(time);
+    try {
+        write(file);
+    } catch (const NmFile::CmFileError& error) {
+        // After any other error, the file is an earlier one that could not be replaced.
+        if (error.GetErrorCode() == NmFile::CmFileError::WriteFile) {
+            try {
+                file.Delete();
+            } catch (const NmFile::CmFileError&) {  // The first error is the one to report.
+            }
+        }
+        throw;
+    }
 }
 
 void CmCodecHelperBase::DeleteOutputDirectory() {

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -50,14 +51,16 @@ protected:
     CmCodecHelperBase(const NmFile::CmDirectory& directory, std::string timeZone, std::string extension)
         : mDirectory(directory), mTimeZone(std::move(timeZone)), mExtension(std::move(extension)) {}
 
-    // Returns the file for the picture of that time, which the caller then writes.
-    NmFile::CmFile AddFile(std::int64_t time);
+    // Calls the function with the file for the picture of that time. If writing fails, the file is deleted, because
+    // many viewers show a picture that was cut short as if it were whole.
+    void WriteFile(std::int64_t time, const std::function<void(const NmFile::CmFile&)>& write);
     // Nests the stages, the outermost first, around the source. The innermost one must be a video decoder.
     static std::string BuildChain(const std::vector<SmStage>& stages, const std::string& source,
                                   bool removableMasksLifted, std::int64_t endTime);
 
 private:
     NmFile::CmFile GetFile(std::int64_t time) const;
+    void MakeOutputDirectory();
 
     const NmFile::CmDirectory mDirectory;
     const std::string mTimeZone, mExtension;

@@ -26,9 +26,11 @@ std::uint64_t CmJPEGHelper::GetSizeOfEncodedData(const ImData& data) const {
 
 void CmJPEGHelper::OutputDataToFile(ImData& data) {
     const ImMediaData& picture = GetPicture(data, NM_LOCATION);
-    const auto file = AddFile(picture.GetBeginTimeStamp()).OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace);
-    file->Write(picture.GetMediaBodyPointer(), picture.GetMediaBodySize());
-    file->Close();
+    WriteFile(picture.GetBeginTimeStamp(), [&picture](const NmFile::CmFile& file) {
+        const auto stream = file.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace);
+        stream->Write(picture.GetMediaBodyPointer(), picture.GetMediaBodySize());
+        stream->Close();
+    });
 }
 
 std::string CmJPEGHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,

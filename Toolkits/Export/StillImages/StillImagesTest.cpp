@@ -211,7 +211,10 @@ TEST_F(StillImages, ReportsWhicheverChangeOfTheDiskFails) {
             const CmFaultyFiles files(failAt);
             done = !CodeOf<NmFile::CmFileError>([&] { RunExport(Create(0, 40, codec)); });
             EXPECT_EQ(files.HasStruck(), !done) << codec << failAt;
-            EXPECT_TRUE(!done || failAt > 8) << "two directories, and each file is opened, written and closed";
+            // The two directories are made first, and each of the two files is opened, written and closed.
+            EXPECT_TRUE(!done || failAt > 8);
+            const std::size_t wholeFiles = failAt <= 5 ? 0 : failAt <= 8 ? 1 : 2;
+            EXPECT_EQ(ListFiles().size(), wholeFiles) << codec << failAt;
         }
     }
 }
