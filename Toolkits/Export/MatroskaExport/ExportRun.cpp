@@ -56,7 +56,7 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
 bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
     mVideo = mVideoTrack.Open(options);
     if (!mVideo.item) return false;
-    mFile.begin = std::min(mSpan.begin, GetItemTime(mVideo));
+    mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
     AcceptItem(mVideo);
     for (const CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
 
@@ -139,7 +139,8 @@ bool CmExportRun::AddToSample(const ImData& item, SmTrackType type) {
 }
 
 void CmExportRun::Advance(const ImData& item) {
-    mFile.end = std::max(mFile.end, item.GetEndTimeStamp());
+    mWrittenEnd = std::max(mWrittenEnd, item.GetEndTimeStamp());
+    mFile.end = std::max(mFile.end, mWrittenEnd);
     const double passed = static_cast<double>(item.GetEndTimeStamp() + 1 - mFile.begin);
     const double length = static_cast<double>(std::max<std::int64_t>(mFile.end + 1 - mFile.begin, 1));
     mProgress = std::max(mProgress, static_cast<std::uint64_t>(std::clamp(passed * 100 / length, 0.0, 100.0)));

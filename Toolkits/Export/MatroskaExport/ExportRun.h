@@ -43,6 +43,8 @@ public:
     void UpdateSources(const ConfigurationList& settings);
     // Returns false if everything has been written, or if an estimate has seen enough.
     [[nodiscard]] bool WriteNext();
+    // Lets the file end with the items that have been written, although the span goes on.
+    void EndEarly() { mFile.end = mWrittenEnd; }
     // Writes the rest of the mixed track and releases the sources.
     void EndClusters();
     bool HasClusters() const { return mSegment.HasClusters(); }
@@ -79,6 +81,7 @@ private:
     SmSpan mFile;                   // The span, extended to the whole groups that were written.
     std::optional<SmSpan> mSample;  // The time that the written items account for.
     std::int64_t mVideoEnd = 0;     // The time of the latest picture.
+    std::int64_t mWrittenEnd = 0;   // That of the latest item of any track, or else the begin of the file.
     std::uint64_t mProgress = 0;
 };
 

@@ -44,7 +44,10 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
     }
     emitter.Flush();
     if (!file.Close() || emitter.HasFailed()) throw CmStreamError<ImStreamError::Write>();
-    if (mStopRequested && !mKeepOnStop) file.Delete();
+    if (mStopRequested && !mKeepOnStop)
+        file.Delete();
+    else if (!file.Exists())
+        throw CmStreamError<ImStreamError::Write>();
     return hasData ? StatusSuccess : StatusNone;
 }
 
@@ -90,6 +93,7 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
         mProgress = run.GetProgress();
     }
     ReportPendingBreak();
+    if (IsRunEnded()) run.EndEarly();
     run.EndClusters();
     mProgress = 100;
     if (!run.HasClusters() && !IsRunEnded()) return std::nullopt;

@@ -225,15 +225,14 @@ TEST_P(MatroskaCopy, KeepsAllPicturesAndTheirTimes) {
     EXPECT_EQ(info.GetTimes("video"), TimesOf(clip));
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    , MatroskaCopy,
-    testing::Values(SmCopyCase{"H264FullHD",
-                               {.width = 1920, .height = 1080, .pictures = 6, .groupLength = 3},
-                               "V_MPEG4/ISO/AVC\nV_MJPEG\n"},
-                    SmCopyCase{"H265", {.codec = SmVideoCodec::H265}, "V_MPEGH/ISO/HEVC\nV_MJPEG\n"},
-                    SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "V_MPEG4/ISO/ASP\nV_MJPEG\n"},
-                    SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "V_MJPEG\n"}),
-    NameOfRow);
+INSTANTIATE_TEST_SUITE_P(, MatroskaCopy,
+                         testing::Values(SmCopyCase{"H264FullHD",
+                                                    {.width = 1920, .height = 1080, .pictures = 6, .groupLength = 3},
+                                                    "V_MPEG4/ISO/AVC\n"},
+                                         SmCopyCase{"H265", {.codec = SmVideoCodec::H265}, "V_MPEGH/ISO/HEVC\n"},
+                                         SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "V_MPEG4/ISO/ASP\n"},
+                                         SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "V_MJPEG\n"}),
+                         NameOfRow);
 
 TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     const CmArguments tenBits{"-pix_fmt", "yuv420p10le"};
@@ -242,7 +241,7 @@ TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     ASSERT_EQ(Export(0, 999), StatusSuccess);
     const auto pictures = ExpectPlayable({PicturesOf("0:v:0", tenBits[1])});
     EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip, tenBits[1])));
-    EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n176,144\n");
+    EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n");
 }
 
 TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
@@ -328,8 +327,7 @@ TEST_F(MatroskaExport, ProbesAgainAfterARunThatFoundNoVideo) {
     microphone.AddRecords(GetSound());
     ASSERT_EQ(RunExport(*toolkit), StatusSuccess);
     CmMatroskaInfo info(file);
-    EXPECT_EQ(info.Show({"Codec ID", "Pixel width", "Pixel height"}, "video"),
-              "V_MPEG4/ISO/AVC,64,48\nV_MJPEG,64,48\n");
+    EXPECT_EQ(info.Show({"Codec ID", "Pixel width", "Pixel height"}, "video"), "V_MPEG4/ISO/AVC,64,48\n");
     EXPECT_EQ(info.Show({"Codec ID"}, "audio"), "A_PCM/INT/LIT\n");
 }
 
@@ -404,7 +402,7 @@ TEST_F(MatroskaExport, LiftsRemovableMasksOnRequest) {
     ASSERT_EQ(Export(0, 399, "<removable_masks_lifted>true</removable_masks_lifted>"), StatusSuccess);
     CmMatroskaInfo info(file);
     EXPECT_EQ(info.GetTimes("video").size(), 10u);
-    EXPECT_EQ(info.Show({"Codec ID"}), "V_MPEG4/ISO/AVC\nV_MJPEG\n");
+    EXPECT_EQ(info.Show({"Codec ID"}), "V_MPEG4/ISO/AVC\n");
 }
 
 TEST_F(MatroskaExport, RefusesAForbiddenPacketOfAnyTrack) {
@@ -455,7 +453,7 @@ TEST_F(MatroskaExport, KeepsSoundInStepOnAllTracks) {
     for (const std::int64_t time : info.GetTimes("audio"))
         EXPECT_FALSE(time > 7100 && time < 10'900) << "in the common gap";
 
-    RunProgram({"mkvextract", file, "tracks", "4:" + folder / "a.aac"});
+    RunProgram({"mkvextract", file, "tracks", "3:" + folder / "a.aac"});
     EXPECT_EQ(RunFfmpeg({"-i", folder / "a.aac", "-f", "null", "-"}), "");
 }
 
@@ -611,6 +609,14 @@ TEST_F(MatroskaExport, ReportsWhicheverChangeOfTheDiskFails) {
     EXPECT_EQ(brokenDisk.GetChangeCount(), 6);
 }
 
+TEST_F(MatroskaExport, FailsIfTheFileIsDeletedMeanwhile) {
+    camera.AddRecords(GetClip());
+    camera.OnCall([&](SmCall) {
+        if (toolkit->GetProgress(nullptr) >= 40) std::filesystem::remove_all(folder / "new");
+    });
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(0, 1999); }), ImStreamError::Write);
+}
+
 TEST_F(MatroskaExport, DeletesTheFileWhicheverMoveFails) {
     camera.AddRecords(GetClip());
     for (const std::string settings : {"", "<force_transcoding/>"}) {
@@ -636,6 +642,8 @@ TEST_F(MatroskaExport, StopKeepsAPlayableFileOrNothing) {
         ASSERT_EQ(FileExists(), keep);
         if (!keep) continue;
         ExpectPlayable();
+        CmMatroskaInfo info(file);
+        EXPECT_EQ(info.duration, info.GetTimes("video").back());
         const auto pictures = DecodeWithFfmpeg(WithGap(GetClip(), 1200, 2000));
         EXPECT_TRUE(SeekTo({"0.48"})[0] == Join(pictures, 12));
     }

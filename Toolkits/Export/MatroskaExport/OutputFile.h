@@ -16,6 +16,8 @@ public:
     NmFile::ImOutputFileStream* GetStream() const { return mStream.Get(); }
     // Returns false if the system reports a failure.
     [[nodiscard]] bool Close();
+    // Returns false if somebody has deleted the file, which Linux allows while it is written.
+    bool Exists() const { return mFile.GetState() != NmFile::SmFileState::Missing; }
     // Closes and deletes the file. Throws NmFile::CmFileError if it cannot be deleted.
     void Delete();
 

@@ -131,6 +131,7 @@ std::uint64_t CmVideoTrack::WriteTrackEntries(CmMatroskaEmitter& emitter) {
     mMainEntry.end = emitter.GetPosition();
     if (!HasCompanionTrack()) return MainTrack + 1;
 
+    mCompanionEntry.begin = emitter.GetPosition();
     BeginVideoEntry(emitter, CompanionTrack);
     emitter.WriteCodecID(CmJPEGStrategy().GetCodecId());
     mOverlayElement.begin = emitter.GetPosition();
@@ -138,6 +139,7 @@ std::uint64_t CmVideoTrack::WriteTrackEntries(CmMatroskaEmitter& emitter) {
     mOverlayElement.end = emitter.GetPosition();
     WriteVideoElement(emitter);
     emitter.EndElement();
+    mCompanionEntry.end = emitter.GetPosition();
     return CompanionTrack + 1;
 }
 
@@ -187,11 +189,17 @@ void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std
 }
 
 void CmVideoTrack::RemoveUnusedEntry(CmMatroskaEmitter& emitter) const {
-    if (mMainTrackIsUsed || !mCompanionTrackIsUsed) return;
+    if (!HasCompanionTrack() || (mMainTrackIsUsed && mCompanionTrackIsUsed)) return;
     const std::uint64_t end = emitter.GetPosition();
-    for (const SmFileRange& range : {mMainEntry, mOverlayElement}) {
+    const auto remove = [&emitter](const SmFileRange& range) {
         emitter.SetPosition(range.begin);
         emitter.WriteVoid(range.end - range.begin);
+    };
+    if (mCompanionTrackIsUsed) {
+        remove(mMainEntry);
+        remove(mOverlayElement);
+    } else {
+        remove(mCompanionEntry);
     }
     emitter.SetPosition(end);
 }

@@ -33,7 +33,8 @@ public:
     SmOpenSource Open(const SmOptions& options);
     // The item must have a packet. fileBegin is the instant of the file's time 0.
     void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin);
-    // Removes track 1 if only track 2 has blocks, because some players show nothing if the first track is empty.
+    // Removes the track that has no blocks. Some players show nothing if the first track is empty, and ffmpeg refuses
+    // to convert a file with an empty track.
     void RemoveUnusedEntry(CmMatroskaEmitter& emitter) const;
 
 private:
@@ -53,7 +54,7 @@ private:
     double mPixelAspectRatio = 1;
 
     // These describe the current file.
-    SmFileRange mMainEntry, mOverlayElement;
+    SmFileRange mMainEntry, mCompanionEntry, mOverlayElement;
     bool mMainTrackIsUsed = false, mCompanionTrackIsUsed = false;
 };
 
