@@ -55,7 +55,8 @@ SmOpenSource CmAudioSource::Open() const {
 void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const {
     std::vector<SmBlock> blocks;
     for (const ImMediaData* packet : GetMediaPackets(item)) {
-        const std::int64_t time = std::max<std::int64_t>(packet->GetBeginTimeStamp() - fileBegin, 0);
+        const std::int64_t time = packet->GetBeginTimeStamp() - fileBegin;
+        if (time < 0) continue;
         if (IsCopied())
             AppendAACBlocks(GetPayload(*packet), time, blocks);
         else

@@ -98,7 +98,7 @@ bool CmExportRun::WriteVideo() {
 
 bool CmExportRun::WriteAudio(std::size_t index) {
     const ImData& item = *mAudio[index].item;
-    if (item.GetBeginTimeStamp() >= mFile.begin) {
+    if (item.GetEndTimeStamp() >= mFile.begin) {
         if (!AddToSample(item, SmTrackType::Audio)) return false;
         mAudioTracks[index].WriteItem(mSegment, item, mFile.begin);
         Advance(item);

@@ -308,6 +308,10 @@ TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
     EXPECT_EQ(info.GetTimes("video").front(), 0);
     EXPECT_EQ(info.GetTimes("audio").back(), 400);
     EXPECT_EQ(info.duration, 560);
+
+    secondMicrophone.AddRecords(GetSound(), 4);
+    ASSERT_EQ(Export(430, 800, Audio(secondMicrophone)), StatusSuccess);
+    EXPECT_EQ(CmMatroskaInfo(file).GetTimes("audio").front(), 0) << "in a record that begins before the file";
 }
 
 TEST_F(MatroskaExport, ReturnsNoneWithoutDataInTheSpan) {
