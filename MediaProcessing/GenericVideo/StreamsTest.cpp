@@ -197,14 +197,12 @@ INSTANTIATE_TEST_SUITE_P(, CmStream,
                                          SmStreamCase{"MPEG4", Codec::MPEG4, 0}, SmStreamCase{"H263", Codec::H263, 0}),
                          NameOfCase);
 
-TEST(Streams, TenBitsFailCleanly) {
-    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
-        CmRecorder recorder;
-        recorder.DecodeAll(MakeVideoClip({.codec = codec, .pictures = 2, .arguments = {"-pix_fmt", "yuv420p10le"}}));
-        EXPECT_THAT(recorder.images, testing::IsEmpty());
-        EXPECT_GT(recorder.failures, 0);
-        EXPECT_EQ(recorder.DecodeAll(MakeVideoClip({.codec = codec, .pictures = 2})).images.size(), 2u);
-    }
+TEST(Streams, TwelveBitsFailCleanly) {
+    CmRecorder recorder;
+    recorder.DecodeAll(MakeVideoClip({.codec = Codec::H265, .pictures = 2, .arguments = {"-pix_fmt", "yuv420p12le"}}));
+    EXPECT_THAT(recorder.images, testing::IsEmpty());
+    EXPECT_GT(recorder.failures, 0);
+    EXPECT_EQ(recorder.DecodeAll(MakeVideoClip({.codec = Codec::H265, .pictures = 2})).images.size(), 2u);
 }
 
 TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {

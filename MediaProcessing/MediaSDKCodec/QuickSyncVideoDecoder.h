@@ -1,5 +1,5 @@
 // Decodes H.264, H.265 and JPEG with the Media SDK, on Intel graphics or in software, into surfaces. In software this
-// is the library's only decoder for H.265. Only 8-bit 4:2:0 is supported.
+// is the library's only decoder for H.265. Only 4:2:0 is supported, and in hardware only with 8 bits.
 //
 // The session is opened by the first chunk, and again after a change of the configuration other than the target size. A
 // new picture size or range of values makes Decode fail with the policy RetrySameDecoder.

@@ -203,7 +203,7 @@ std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> 
     format.height = bits.Unsigned();
     if (bits.Flag()) SkipCodes(bits, 4);  // The conformance window.
     const std::uint32_t extraLumaBits = bits.Unsigned();
-    format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
+    format.bitsPerSample = bits.Unsigned() == extraLumaBits ? 8 + extraLumaBits : 0;
     if (!IsSoundRestOfSequenceSet(bits, subLayers, format.fullRange)) return std::nullopt;
     return format;
 }

@@ -238,7 +238,9 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
 std::optional<SmStreamFormat> ReadJpegFormat(Bytes frameHeader) {
     const auto frame = NmBitStream::ReadJpegFrame(frameHeader);
     if (!frame) return std::nullopt;
-    return SmStreamFormat{frame->size.width, frame->size.height, SmChroma::Planar420, frame->bitsPerSample == 8};
+    constexpr std::uint8_t baselineBits = 8;
+    return SmStreamFormat{frame->size.width, frame->size.height, SmChroma::Planar420,
+                          frame->bitsPerSample == baselineBits ? baselineBits : 0u};
 }
 
 // Returns whether libavcodec skips this segment and continues after it. It searches the content of all others for
@@ -372,7 +374,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
         format.chroma = static_cast<SmChroma>(chroma);
         layout.separateColourPlanes = format.chroma == SmChroma::Planar444 && bits.Flag();
         const std::uint32_t extraLumaBits = bits.Unsigned();
-        format.eightBits = (extraLumaBits | bits.Unsigned()) == 0;
+        format.bitsPerSample = bits.Unsigned() == extraLumaBits ? 8 + extraLumaBits : 0;
         bits.Flag();  // qpprime_y_zero_transform_bypass_flag
         if (format.chroma == SmChroma::Planar444) layout.largeScalingLists = 6;
         if (bits.Flag() && !SkipScalingLists(bits, 6 + layout.largeScalingLists)) return std::nullopt;

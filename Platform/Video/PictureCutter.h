@@ -26,10 +26,12 @@ enum class SmChroma { Gray = 0, Planar420 = 1, Planar422 = 2, Planar444 = 3 };
 struct SmStreamFormat {
     std::uint64_t width = 0, height = 0;  // Before cropping.
     SmChroma chroma = SmChroma::Planar420;
-    bool eightBits = true;
-    bool fullRange = false;  // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
+    std::uint32_t bitsPerSample = 8;  // 0 if luma and chroma differ.
+    bool fullRange = false;           // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
 
-    bool IsSupported() const { return eightBits && IsSupportedPictureSize(width, height); }
+    bool IsSupported() const {
+        return (bitsPerSample == 8 || bitsPerSample == 10) && IsSupportedPictureSize(width, height);
+    }
     bool operator==(const SmStreamFormat&) const = default;
 };
 

@@ -31,8 +31,7 @@ void Consume(mfxBitstream& stream, std::size_t size) {
 SmCodec ToCodec(mfxU32 codecId) { return codecId == MFX_CODEC_HEVC ? SmCodec::H265 : SmCodec::H264; }
 
 bool Fits(const SmStreamFormat& format, const mfxFrameInfo& frame) {
-    return format.eightBits && format.chroma == SmChroma::Planar420 && format.width <= frame.Width &&
-           format.height <= frame.Height;
+    return format.chroma == SmChroma::Planar420 && format.width <= frame.Width && format.height <= frame.Height;
 }
 
 mfxStatus CheckParameters(const mfxVideoParam& parameters) {
@@ -66,10 +65,10 @@ public:
     mfxStatus DecodeHeader(const mfxBitstream& stream, mfxVideoParam& parameters) {
         const std::optional<SmStreamFormat> format = ReadFormat(parameters.mfx.CodecId, GetBytes(stream));
         if (!format) return MFX_ERR_MORE_DATA;
-        if (!IsSupportedPictureSize(format->width, format->height)) return MFX_ERR_UNSUPPORTED;
+        if (!format->IsSupported()) return MFX_ERR_UNSUPPORTED;
         mfxFrameInfo& info = parameters.mfx.FrameInfo;
         info = {};
-        info.FourCC = format->eightBits ? MFX_FOURCC_NV12 : MFX_FOURCC_P010;
+        info.FourCC = MFX_FOURCC_NV12;
         info.ChromaFormat = static_cast<mfxU16>(format->chroma);
         info.Width = AlignFrameSide(format->width);
         info.Height = AlignFrameSide(format->height);

@@ -58,19 +58,28 @@ AVCodecID ToCodecId(SmCodec codec) {
 std::optional<SmChroma> ToChroma(int format) {
     switch (format) {
         case AV_PIX_FMT_GRAY8:
+        case AV_PIX_FMT_GRAY10:
             return SmChroma::Gray;
         case AV_PIX_FMT_YUV420P:
         case AV_PIX_FMT_YUVJ420P:
+        case AV_PIX_FMT_YUV420P10:
             return SmChroma::Planar420;
         case AV_PIX_FMT_YUV422P:
         case AV_PIX_FMT_YUVJ422P:
+        case AV_PIX_FMT_YUV422P10:
             return SmChroma::Planar422;
         case AV_PIX_FMT_YUV444P:
         case AV_PIX_FMT_YUVJ444P:
+        case AV_PIX_FMT_YUV444P10:
             return SmChroma::Planar444;
         default:
             return std::nullopt;
     }
+}
+
+bool HasTenBits(int format) {
+    return format == AV_PIX_FMT_GRAY10 || format == AV_PIX_FMT_YUV420P10 || format == AV_PIX_FMT_YUV422P10 ||
+           format == AV_PIX_FMT_YUV444P10;
 }
 
 SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& label) {
@@ -94,6 +103,28 @@ SmPicture Describe(const AVFrame& frame, SmChroma chroma, const SmUnitLabel& lab
     picture.damaged = frame.decode_error_flags != 0;
     picture.label = label;
     return picture;
+}
+
+Owned<AVFrame> RoundToEightBits(const AVFrame& frame, SmChroma chroma) {
+    constexpr AVPixelFormat formats[] = {AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P};
+    Owned<AVFrame> rounded = Own(av_frame_alloc());
+    rounded->format = formats[static_cast<int>(chroma)];
+    rounded->width = frame.width;
+    rounded->height = frame.height;
+    if (av_frame_get_buffer(rounded.get(), 0) < 0 || av_frame_copy_props(rounded.get(), &frame) < 0)
+        throw std::bad_alloc();
+    const NmPixels::SmSourcePlanes planes = Describe(frame, chroma, {}).planes;
+    const NmPixels::SmSource sources[] = {planes.y, planes.cb, planes.cr};
+    for (int plane = 0; plane < 3; ++plane) {
+        for (std::uint32_t y = 0; y < sources[plane].height; ++y) {
+            const auto* const source = reinterpret_cast<const std::uint16_t*>(sources[plane].Row(y));
+            std::uint8_t* const target =
+                rounded->data[plane] + static_cast<std::ptrdiff_t>(y) * rounded->linesize[plane];
+            for (std::uint32_t x = 0; x < sources[plane].width; ++x)
+                target[x] = static_cast<std::uint8_t>(std::min((source[x] + 2) >> 2, 255));
+        }
+    }
+    return rounded;
 }
 
 // Otherwise libavcodec 59 makes the sender of each packet wait for a frame thread and allocate the frame for it, and
@@ -343,6 +374,7 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
         mLost.push_back({label->tag, SmLoss::Leading});
         return;
     }
+    if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;

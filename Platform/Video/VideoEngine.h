@@ -38,7 +38,8 @@ struct SmUnit {
 enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
 
 struct SmPicture {
-    NmPixels::SmSourcePlanes planes;  // Cropped. Valid until the next call of the engine. Gray has only y.
+    // Cropped, and rounded to 8 bits. Valid until the next call of the engine. Gray has only y.
+    NmPixels::SmSourcePlanes planes;
     SmChroma chroma = SmChroma::Planar420;
     bool fullRange = false;                           // Black is 0 and white 255, not 16 and 235.
     std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
@@ -52,7 +53,7 @@ enum class SmDecoded {
     Picture,
     NeedMore,  // No picture yet. In a drain: no picture is left.
     Damaged,
-    Unsupported  // More than 8 bits, RGB, or beyond IsSupportedPictureSize.
+    Unsupported  // Neither 8 nor 10 bits, RGB, or beyond IsSupportedPictureSize.
 };
 
 struct SmLostUnit {

@@ -99,7 +99,9 @@ SmCudaStatus CmTestNvdecParser::EndStream() {
 
 bool CmTestNvdecParser::ParseVideo(Bytes bytes, std::int64_t timeStamp) {
     const SmCodedPicture coded = mCutter.Cut(bytes);
-    if (coded.size != bytes.size() || (coded.format && !coded.format->IsSupported())) return false;
+    if (coded.size != bytes.size() ||
+        (coded.format && (!coded.format->IsSupported() || coded.format->bitsPerSample != 8)))
+        return false;
     if (coded.format && std::exchange(mCodedFormat, coded.format) != coded.format) {
         if (EndStream() != SmCudaStatus::Success) return false;
         mAnnounced.reset();
