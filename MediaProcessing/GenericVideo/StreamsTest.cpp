@@ -119,6 +119,16 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
     }
 }
 
+TEST_P(CmStream, PicturesAfterALostPacketStillShowTheScene) {
+    CmClip clip = mClip;
+    clip.erase(clip.begin() + Group + 1);
+    for (const CmImage& image : DecodeAll(clip)) {
+        const auto whole = std::ranges::find(mPictures, GetTime(image), GetTime);
+        ASSERT_NE(whole, mPictures.end());
+        EXPECT_LT(GetMeanDifference(GetPixels(image), GetPixels(*whole)), 25);
+    }
+}
+
 TEST_P(CmStream, DamageInAKeyFrameCostsOnlyItsGroup) {
     constexpr std::size_t headerBytes = 90;
     const auto payload = mClip[Group].GetPayload();

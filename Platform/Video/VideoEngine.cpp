@@ -127,6 +127,14 @@ Owned<AVFrame> RoundToEightBits(const AVFrame& frame, SmChroma chroma) {
     return rounded;
 }
 
+void CopyPicture(const AVFrame& source, const AVFrame& target) {
+    if (source.format != target.format || source.width > target.width || source.height > target.height) return;
+    const NmPixels::SmSourcePlanes planes = Describe(source, *ToChroma(source.format), {}).planes;
+    const NmPixels::SmSource sources[] = {planes.y, planes.cb, planes.cr};
+    for (int i = 0; i < 3; ++i)
+        NmPixels::Copy(sources[i], {target.data[i], target.linesize[i], sources[i].width, sources[i].height});
+}
+
 // Otherwise libavcodec 59 makes the sender of each packet wait for a frame thread and allocate the frame for it, and
 // releases frames late. Later versions have no such switch and always behave this way.
 void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
@@ -164,6 +172,8 @@ private:
     };
 
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
+    static int DecodeSlices(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
+                            int count, int size);
 
     // Both return NeedMore unless they fail; pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
@@ -183,8 +193,11 @@ private:
     Owned<AVCodecContext> mContext;
     Owned<AVPacket> mPacket = Own(av_packet_alloc());
     std::deque<SmReady> mReady;
-    Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last.
+    Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last. H.265 keeps it to conceal losses.
     std::vector<SmLostUnit> mLost;
+
+    decltype(AVCodecContext::execute) mExecute = nullptr;  // What DecodeSlices has replaced.
+    std::vector<Owned<AVFrame>> mMissingReferences;        // Of the H.265 picture that is being decoded.
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
@@ -215,6 +228,11 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    if (mCodec == SmCodec::H265) {
+        constexpr std::size_t mostReferences = 16;
+        mMissingReferences.reserve(mostReferences);
+        mExecute = std::exchange(context->execute, DecodeSlices);
+    }
     mContext = std::move(context);
     return true;
 }
@@ -227,12 +245,28 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
     if (!supported) engine.mRefused = frame->pts;
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
-    if (result >= 0 && sent != engine.mSent.end()) sent->hasFrame = true;
+    if (result < 0 || sent == engine.mSent.end()) return result;
+    // After its own frame, an H.265 picture gets one for each reference that is missing. No exception may pass through
+    // libavcodec, so the list must not grow beyond its capacity.
+    auto& missing = engine.mMissingReferences;
+    if (std::exchange(sent->hasFrame, true) && missing.size() < missing.capacity() && !engine.UsesFrameThreads())
+        missing.emplace_back(av_frame_clone(frame));
     return result;
 }
 
+// libavcodec calls this before it decodes the slices of an H.265 picture. It has then painted the missing references
+// gray, which would spread over all pictures up to the next key picture.
+int CmLibavEngine::DecodeSlices(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments,
+                                int* results, int count, int size) {
+    auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
+    for (const Owned<AVFrame>& reference : engine.mMissingReferences)
+        if (reference && engine.mDelivered) CopyPicture(*engine.mDelivered, *reference);
+    engine.mMissingReferences.clear();
+    return engine.mExecute(context, work, arguments, results, count, size);
+}
+
 SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
-    mDelivered.reset();
+    if (mCodec != SmCodec::H265) mDelivered.reset();
     mLost.clear();
     if (mReady.empty() && unit == nullptr) {
         Drain();
@@ -394,6 +428,7 @@ void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
     mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
+    mMissingReferences.clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();
     mRefused.reset();
