@@ -95,6 +95,15 @@ TEST_F(CmSurfaceTest, ScalesInterleavedFieldsApart) {
     EXPECT_EQ(surface->GetImageSize(), (SmSurfaceSize{1, 3}));
 }
 
+TEST_F(CmSurfaceTest, AShrunkPictureKeepsItsThinLines) {
+    CmImage image = MakePatternImage(8, 8, SmColorFormat::Gray);
+    for (int y = 0; y < 8; ++y)
+        std::memset(image.Allocator().GetWriteablePlane(0).GetPixelAddress(0, y), y % 4 == 0 ? 200 : 0, 8);
+    const DxSurfacePtr surface = Make(2, 2, Format::Gray);
+    surface->SetImage(image);
+    EXPECT_THAT(Pixels(ImageOf(*surface)), testing::Each(50));
+}
+
 TEST_F(CmSurfaceTest, MapsOnceAtATime) {
     const DxSurfacePtr surface = Make(6, 4, Format::NV12);
     EXPECT_EQ(FailureOf([&] { surface->MappingData(); }), "1 Cannot get mapping data for a surface that is not mapped");

@@ -18,10 +18,12 @@ namespace {
 constexpr std::uint64_t AnyAlignment = 0;
 
 void ScaleRows(const SmSource& source, const SmTarget& target, SmPixel pixel) {
-    constexpr auto Filter = NmPixels::SmFilter::Linear;
+    // Linear scaling skips rows and columns when it shrinks a picture, which makes small text unreadable.
+    const bool shrinks = target.width < source.width && target.height < source.height;
+    const auto filter = shrinks ? NmPixels::SmFilter::Area : NmPixels::SmFilter::Linear;
     const NmPixels::CmPixelMemory scratch(
-        NmPixels::ResizeScratch({source.width, source.height}, {target.width, target.height}, pixel, Filter), 64);
-    NmPixels::Resize(source, target, pixel, Filter, scratch.GetData());
+        NmPixels::ResizeScratch({source.width, source.height}, {target.width, target.height}, pixel, filter), 64);
+    NmPixels::Resize(source, target, pixel, filter, scratch.GetData());
 }
 
 template <class Byte>
