@@ -143,7 +143,11 @@ public:
         PlayFault(lock, SmCall::Disconnect);
     }
     void UpdateConfigurationList(const ConfigurationList& settings) override {
-        mScript->Locked([&] { mScript->updates.insert(mScript->updates.end(), settings.begin(), settings.end()); });
+        for (const auto& setting : settings) {
+            if (setting.second == CmSourceScript::RefusedValue)
+                throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(setting.first, setting.second);
+            mScript->Locked([&] { mScript->updates.push_back(setting); });
+        }
     }
     void UpdateConfiguration(const std::string& name, const std::string& value) override {
         UpdateConfigurationList({{name, value}});

@@ -96,6 +96,8 @@ public:
     int CountToolkits() const;                             // Those that exist now.
     std::set<std::string> GetRequestedProperties() const;  // Of the latest Connect.
     NmToolkit::ConfigurationList GetConfigurationUpdates() const;
+    // An update to this value throws, and the rest of its list is not applied.
+    static constexpr char RefusedValue[] = "refused";
     // These throw std::runtime_error after a minute of real time.
     void AwaitCalls(SmCall call, int count) const;
     void AwaitLiveQueueEmpty() const;

@@ -406,6 +406,14 @@ TEST_F(ForkOverASource, ForwardsTheListedSettingsAndUrgentOnesAtOnce) {
     EXPECT_EQ(TryRead(*branch), nullptr);
 }
 
+TEST_F(ForkOverASource, AppliesTheOtherSettingsIfOneIsRefused) {
+    const auto branch =
+        mFork.CreateBranch("<forward_configuration_update key='rate'/><forward_configuration_update key='token'/>");
+    branch->UpdateConfigurationList({{"rate", CmSourceScript::RefusedValue}, {"token", "a"}});
+    branch->ConnectSimple(-1);
+    EXPECT_EQ(mCamera.GetConfigurationUpdates(), (ConfigurationList{{"token", "a"}}));
+}
+
 TEST(Fork, ASelectionReachesTheSourceBetweenTwoReads) {
     const CmNamedFork fork("camera", DescribeFork(Describe("source", "exclusive", "")));
     for (CmExclusiveSource::selections = 0; CmExclusiveSource::selections == 0;) {

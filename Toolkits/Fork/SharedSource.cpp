@@ -215,8 +215,11 @@ void CmSharedSource::ApplyPendingUpdates() {
         selection.swap(mPendingSelection);
         mHasPendingUpdates = false;
     }
-    // The branches that asked have long returned, so there is nobody to report a failure to.
-    if (!settings.empty()) Attempt([&] { mSource->UpdateConfigurationList(settings); });
+    // The branches that asked have long returned, so there is nobody to report a failure to. But a setting that is
+    // refused must not cost the others, which another branch may have asked for.
+    if (!settings.empty() && Attempt([&] { mSource->UpdateConfigurationList(settings); }))
+        for (const auto& setting : settings)
+            Attempt([&] { mSource->UpdateConfiguration(setting.first, setting.second); });
     if (selection) Attempt([&] { mSource->UpdateLiveStreamSelection(*selection); });
 }
 
