@@ -8,7 +8,6 @@ namespace NmDatabase {
 namespace {
 
 using NmError::CmError;
-using NmFile::CmDirectory;
 using NmFile::CmFile;
 using NmFile::CmFileError;
 using NmFile::SmOpenMode;
