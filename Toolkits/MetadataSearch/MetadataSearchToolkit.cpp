@@ -21,7 +21,7 @@ ImToolkit* CreateMetadataSearchToolkit(const std::string& description) {
         if (has("assistant")) return new CmAssistantServiceToolkit(description, registry);
         if (has("server")) return new CmServerServiceToolkit(description, registry);
     } catch (const NmXerces::CmXmlError& error) {
-        throw CmBadConfiguration(error.what());
+        throw CmBadConfiguration(error.GetDescription());
     }
     throw CmBadConfiguration(
         "The metadata search toolkit expects the configuration xml to contain either an 'index', 'search', "

@@ -74,7 +74,7 @@ void CmServerServiceToolkit::StartServer() {
         LoadAndListen();
     } catch (const NmError::CmError& error) {
         StopServer();
-        throw CmCannotStart(error.what());
+        throw CmCannotStart(error.GetDescription());
     } catch (...) {
         StopServer();
         throw;
