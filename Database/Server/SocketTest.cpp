@@ -5,12 +5,15 @@
 #include <future>
 #include <sstream>
 
+#include "Database/Documents/ServerSections.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
+#include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Socket/ServerPeersForTests.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
+#include "Testing/Namespace.h"
 #include "Testing/Program.h"
 #include "Testing/Resources.h"
 #include "Testing/TemporaryFolder.h"
@@ -423,6 +426,34 @@ TEST_F(CmSocketTest, ARecordingThatWasConfirmedIsWholeWhicheverWriteFails) {
 }
 
 // --- Starting and stopping ---
+
+TEST_F(CmSocketTest, AClientThatVanishesReleasesItsTables) {
+    if (!IsInNamespace("-rn", "ip link set lo up")) return;
+    Start();
+    struct SmSessions : ImSessionFactory, ImEventSink {
+        explicit SmSessions(CmServer& of) : session(of.Connect()) {}
+        std::unique_ptr<ImDirectRequestHandler> CreateSession() override { return session->Clone(); }
+        bool IsStopping() const override { return false; }
+        void PostEvent(const CmDatabaseEvent&) override {}
+        void LogInfo(const std::string&) override {}
+        void LogError(const std::string&) override {}
+        void LogFatal(const std::string&) override {}
+        const CmDirectConnection session;
+    } sessions(server);
+    CmSocketServer quickServer(sessions, sessions, NmTimeStamp::CmTimeSpan::FromSeconds(2));
+    SmSocketCommunicationSettings settings;
+    settings.port = 0;
+    quickServer.Start(settings);
+    Client silent(quickServer.GetPort()), reading(quickServer.GetPort());
+    Record(reading, "Gate", 1, LargePicture);
+    BeginImport(silent, "First");
+    BeginImport(reading, "Second");
+    StopReading(reading, "Gate");
+    ASSERT_EQ(std::system("ip link set lo down"), 0);
+    // A discarded import deletes its table.
+    for (const char* table : {"First", "Second"})
+        EXPECT_TRUE(Eventually([&] { return !sessions.session->TableExists(table, SmArchives::Exclude); })) << table;
+}
 
 TEST_F(CmSocketTest, StopEndsWhateverThePeersDo) {
     Start();

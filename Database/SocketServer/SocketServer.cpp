@@ -8,8 +8,11 @@
 
 namespace NmDatabase {
 
-CmSocketServer::CmSocketServer(ImSessionFactory& sessions, ImEventSink& events)
-    : mSessions(sessions), mEvents(events), mListener(std::make_unique<NmSocket::CmThreadSocketServer>()) {}
+CmSocketServer::CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, NmTimeStamp::CmTimeSpan peerTimeout)
+    : mSessions(sessions),
+      mEvents(events),
+      mPeerTimeout(peerTimeout),
+      mListener(std::make_unique<NmSocket::CmThreadSocketServer>()) {}
 
 CmSocketServer::~CmSocketServer() = default;
 
@@ -29,7 +32,7 @@ void CmSocketServer::Start(const SmSocketCommunicationSettings& settings) {
     std::unique_ptr<CmSocketWorker> prototype;
     try {
         prototype = std::make_unique<CmSocketWorker>(mSessions, mEvents, methods, settings.readCacheSize,
-                                                     settings.writeCacheSize);
+                                                     settings.writeCacheSize, mPeerTimeout);
     } catch (const std::bad_alloc&) {
         NM_THROW(NmError::CmError, "The cache sizes of the socket server are too large!");
     }

@@ -10,6 +10,7 @@
 
 #include "Database/Events/EventSink.h"
 #include "Database/Operations/DirectRequestHandler.h"
+#include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmSocket {
 class CmThreadSocketServer;
@@ -32,8 +33,10 @@ struct SmSocketCommunicationSettings;
 
 class CmSocketServer {
 public:
-    // Both must outlive this object.
-    CmSocketServer(ImSessionFactory& sessions, ImEventSink& events);
+    // Both must outlive this object. A connection ends this long after its client has vanished or has stopped reading
+    // its response, so that others can use the tables that it held.
+    CmSocketServer(ImSessionFactory& sessions, ImEventSink& events,
+                   NmTimeStamp::CmTimeSpan peerTimeout = NmTimeStamp::CmTimeSpan::FromMinutes(2));
     ~CmSocketServer();
 
     // Logs the settings, and listens on all addresses if they have a port. It must not be listening already.
@@ -47,6 +50,7 @@ public:
 private:
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
+    const NmTimeStamp::CmTimeSpan mPeerTimeout;
     std::unique_ptr<CmSocketWorker> mPrototype;
     std::unique_ptr<NmSocket::CmThreadSocketServer> mListener;  // Uses the prototype, so it is destroyed first.
     std::uint16_t mPort = 0;

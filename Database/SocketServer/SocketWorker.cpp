@@ -9,11 +9,13 @@ using NmError::CmError;
 namespace NmDatabase {
 
 CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
-                               std::size_t readBufferSize, std::size_t writeBufferSize)
+                               std::size_t readBufferSize, std::size_t writeBufferSize,
+                               NmTimeStamp::CmTimeSpan peerTimeout)
     : CmThreadSocketConnection(readBufferSize, writeBufferSize),
       mSessions(sessions),
       mEvents(events),
-      mAuthenticationMethods(authenticationMethods) {
+      mAuthenticationMethods(authenticationMethods),
+      mPeerTimeout(peerTimeout) {
     SetWaitForRead(true);
 }
 
@@ -25,7 +27,8 @@ CmSocketWorker::CmSocketWorker(const CmSocketWorker& prototype)
       ImPeer(),
       mSessions(prototype.mSessions),
       mEvents(prototype.mEvents),
-      mAuthenticationMethods(prototype.mAuthenticationMethods) {
+      mAuthenticationMethods(prototype.mAuthenticationMethods),
+      mPeerTimeout(prototype.mPeerTimeout) {
     mHandler.emplace(mSessions.CreateSession(), mAuthenticationMethods, mEvents, static_cast<ImPeer&>(*this));
 }
 
@@ -59,6 +62,7 @@ void CmSocketWorker::OnServeStart() {
     ThrowIfServerIsStopping();
     SetThreadName("SocketWorker:" + mClient.remoteAddress);
     SetTCPNoDelay(true);
+    SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
     SetMode(Blocking);
 }
 

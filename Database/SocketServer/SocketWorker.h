@@ -23,7 +23,7 @@ class CmSocketWorker final : public NmSocket::CmThreadSocketConnection, private 
 public:
     // Creates a prototype, which has no session.
     CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
-                   std::size_t readBufferSize, std::size_t writeBufferSize);
+                   std::size_t readBufferSize, std::size_t writeBufferSize, NmTimeStamp::CmTimeSpan peerTimeout);
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
     void Stop() override;
@@ -46,6 +46,7 @@ private:
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
     const std::uint16_t mAuthenticationMethods;
+    const NmTimeStamp::CmTimeSpan mPeerTimeout;
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
 };
