@@ -66,6 +66,13 @@ std::string CmArchiveMap::GetArchiveOfColumnAtOrAfter(const std::string& liveNam
     return GetName(FindLiveTable(liveName).timeline.FindAtOrAfter(column, time));
 }
 
+std::string CmArchiveMap::GetArchiveOfColumnInRange(const std::string& liveName, const std::string& column,
+                                                    const CmTimeSlice& range, SmSearchFrom from,
+                                                    const std::vector<std::string>& except) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return GetName(FindLiveTable(liveName).timeline.FindInRange(column, range, from, except));
+}
+
 CmTimeSlice CmArchiveMap::GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column,
                                                        CmTimeStamp time, std::uint64_t metaData,
                                                        const CmTimeSlice& firstLiveRecord,

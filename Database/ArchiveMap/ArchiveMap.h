@@ -151,6 +151,9 @@ public:
                                              CmTimeStamp time) override;
     std::string GetArchiveOfColumnAtOrAfter(const std::string& liveName, const std::string& column,
                                             CmTimeStamp time) override;
+    std::string GetArchiveOfColumnInRange(const std::string& liveName, const std::string& column,
+                                          const CmTimeSlice& range, SmSearchFrom from,
+                                          const std::vector<std::string>& except) override;
     CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column, CmTimeStamp time,
                                              std::uint64_t metaData, const CmTimeSlice& firstLiveRecord,
                                              std::uint64_t firstLiveMetaData) override;

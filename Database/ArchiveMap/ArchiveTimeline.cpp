@@ -148,6 +148,19 @@ const SmArchiveTable* CmArchiveTimeline::FindNearest(std::string_view column, Cm
     return following.IsValid() && time - last.GetEnd() >= following.GetBegin() - time ? later : mArchives[earlier];
 }
 
+const SmArchiveTable* CmArchiveTimeline::FindInRange(std::string_view column, const CmTimeSlice& range,
+                                                     SmSearchFrom from, const std::vector<std::string>& except) const {
+    const std::size_t begin = FindFirstReaching(range.GetBegin()), end = CountBegunBy(range.GetEnd());
+    for (std::size_t i = begin; i < end; ++i) {
+        const SmArchiveTable* const archive = mArchives[from == SmSearchFrom::Earliest ? i : begin + end - 1 - i];
+        const SmArchiveColumnRange* const records = archive->FindColumn(column);
+        if (records != nullptr && CmTimeSlice(records->first.GetBegin(), records->last.GetBegin()).Overlaps(range) &&
+            std::find(except.begin(), except.end(), archive->name) == except.end())
+            return archive;
+    }
+    return nullptr;
+}
+
 CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
                                           const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const {
     CmTimeSlice record;

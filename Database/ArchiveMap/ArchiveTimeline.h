@@ -8,10 +8,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "Database/ArchiveMap/ArchiveTable.h"
+#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 
 namespace NmDatabase {
 
@@ -38,6 +40,9 @@ public:
     const SmArchiveTable* FindAtOrAfter(std::string_view column, CmTimeStamp time) const;
     // Also returns null if the live table's first record is nearer. At equal distance the later table wins.
     const SmArchiveTable* FindNearest(std::string_view column, CmTimeStamp time, const CmTimeSlice& liveRecord) const;
+    // Returns the first or the last one in which a record may begin in the range, apart from those named.
+    const SmArchiveTable* FindInRange(std::string_view column, const CmTimeSlice& range, SmSearchFrom from,
+                                      const std::vector<std::string>& except) const;
     // Joins the pieces into which splits have cut the record that has the meta data and contains the time. The last two
     // arguments describe the live table's first record. Returns an invalid slice if there is no such record.
     CmTimeSlice JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "Primitives/Thread/ReadWriteLock.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
@@ -14,6 +15,8 @@ namespace NmDatabase {
 
 // Whether to pass over an archive that only continues the previous archive's record of a state column.
 enum class SmContinuations { Include, Skip };
+
+enum class SmSearchFrom { Earliest, Latest };
 
 class ImArchiveTableBrowseSupport {
 public:
@@ -41,6 +44,11 @@ public:
                                                      CmTimeStamp time) = 0;
     virtual std::string GetArchiveOfColumnAtOrAfter(const std::string& liveTable, const std::string& column,
                                                     CmTimeStamp time) = 0;
+
+    // Returns an archive that may hold a record of the column that begins in the range, apart from the tables named.
+    virtual std::string GetArchiveOfColumnInRange(const std::string& liveTable, const std::string& column,
+                                                  const CmTimeSlice& range, SmSearchFrom from,
+                                                  const std::vector<std::string>& except) = 0;
 
     // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
     // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.

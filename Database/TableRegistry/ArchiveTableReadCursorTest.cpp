@@ -58,6 +58,10 @@ public:
     std::string GetNearestArchiveOfColumn(Name live, Name column, CmTimeStamp time, const CmTimeSlice& first) override {
         return Observe(map.GetNearestArchiveOfColumn(live, column, time, first));
     }
+    std::string GetArchiveOfColumnInRange(Name live, Name column, const CmTimeSlice& range, SmSearchFrom from,
+                                          const std::vector<std::string>& except) override {
+        return Observe(map.GetArchiveOfColumnInRange(live, column, range, from, except));
+    }
     CmTimeSlice GetRecordTimeSliceInArchives(Name live, Name column, CmTimeStamp time, std::uint64_t metaData,
                                              const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
         return Observe(map.GetRecordTimeSliceInArchives(live, column, time, metaData, firstLive, liveMetaData));
@@ -138,17 +142,7 @@ std::optional<std::size_t> Find(const CmSlices& records, CmTimeStamp time, SmMov
     return found;
 }
 
-void ExpectColumn(const CmTestReader& reader, const std::string& column, const CmSlices& records,
-                  std::mt19937& random) {
-    SCOPED_TRACE(column);
-    const CmColumnId id = reader.Id(column);
-    ASSERT_EQ(reader.Walk(column), records);
-    CmSlices backwards;
-    for (bool more = reader->MoveLast(id); more; more = reader->MovePrevious(id))
-        backwards.insert(backwards.begin(), reader->GetTimeSlice(id));
-    ASSERT_EQ(backwards, records);
-    if (records.empty()) return;
-
+void ExpectSearches(const CmTestReader& reader, CmColumnId id, const CmSlices& records, std::mt19937& random) {
     for (int probe = 0; probe < 100; ++probe) {
         // Records begin and end at multiples of 10 ms, so these times hit their edges but never the middle of a gap.
         const CmTimeSlice near = records[random() % records.size()];
@@ -178,6 +172,18 @@ void ExpectColumn(const CmTestReader& reader, const std::string& column, const C
             ASSERT_EQ(reader->GetTimeSlice(id), forwards ? next : previous);
         }
     }
+}
+
+void ExpectColumn(const CmTestReader& reader, const std::string& column, const CmSlices& records,
+                  std::mt19937& random) {
+    SCOPED_TRACE(column);
+    const CmColumnId id = reader.Id(column);
+    ASSERT_EQ(reader.Walk(column), records);
+    CmSlices backwards;
+    for (bool more = reader->MoveLast(id); more; more = reader->MovePrevious(id))
+        backwards.insert(backwards.begin(), reader->GetTimeSlice(id));
+    ASSERT_EQ(backwards, records);
+    if (!records.empty()) ExpectSearches(reader, id, records, random);
 }
 
 TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
@@ -220,6 +226,27 @@ TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
     }
     writer.Close();
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
+}
+
+TEST_F(TimeLine, FindsAllRecordsAfterTheClockWasSetBack) {
+    // The recorder's clock ran ahead during the last record of the first table and throughout the third one.
+    std::vector<CmSlices> tables{Frames(0, 30, 10), Frames(40, 60, 10), Frames(5000, 5020, 10), Frames(70, 100, 10)};
+    tables.front().push_back(Slice(1000, 1010));
+    std::mt19937 random(28);
+    const CmTestReader reader = Read();
+    CmSlices all;
+    for (const CmSlices& table : tables) {
+        SCOPED_TRACE(all.size());
+        Split();
+        writer.AddAll(table);
+        all.insert(all.end(), table.begin(), table.end());
+        std::sort(all.begin(), all.end());
+        ASSERT_EQ(reader.Walk(), all);
+        ASSERT_NO_FATAL_FAILURE(ExpectSearches(reader, reader.Id(), all, random));
+        // The last record is the one that was recorded last.
+        ASSERT_TRUE(reader->MoveLast(reader.Id()));
+        ASSERT_EQ(reader->GetTimeSlice(reader.Id()), table.back());
+    }
 }
 
 TEST_F(TimeLine, ShowsEachColumnsRecordAtTheCurrentTime) {

@@ -1,5 +1,6 @@
 #include "Database/TableRegistry/ColumnWalker.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "Database/Errors/CodedErrors.h"
@@ -9,9 +10,47 @@
 
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
+namespace {
+
+constexpr CmTimeSpan Tick = CmTimeSpan::FromTicks(1);
+
+bool IsAhead(SmMoveMode mode) { return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter; }
+
+// The result excludes both times, and is invalid if nothing lies between them.
+CmTimeSlice Between(CmTimeStamp begin, CmTimeStamp end) {
+    return end > begin + Tick ? CmTimeSlice(begin + Tick, end - Tick) : CmTimeSlice();
+}
+
+// Returns the times at which a record must begin to suit the search better than the one that was found.
+CmTimeSlice GetNearerTimes(CmTimeStamp time, SmMoveMode mode, const CmTimeSlice& found) {
+    const CmTimeStamp begin = found.GetBegin();
+    switch (mode) {
+        case SmMoveMode::After:
+            return Between(time, begin);
+        case SmMoveMode::Before:
+            return Between(begin, time);
+        case SmMoveMode::AtOrAfter:
+            return time < begin ? CmTimeSlice(time, begin - Tick) : CmTimeSlice();
+        case SmMoveMode::AtOrBefore:
+            return begin < time ? CmTimeSlice(begin + Tick, time) : CmTimeSlice();
+        case SmMoveMode::Nearest:
+            break;
+    }
+    // The found record bounds the distance on both sides.
+    const std::uint64_t ticks = time.GetTicks();
+    const std::uint64_t distance = begin > time            ? begin.GetTicks() - ticks
+                                   : found.GetEnd() < time ? ticks - found.GetEnd().GetTicks()
+                                                           : 0;
+    if (distance == 0) return {};
+    return Between(CmTimeStamp::FromTicks(ticks - std::min(ticks, distance)),
+                   CmTimeStamp::FromTicks(ticks + std::min(~ticks, distance)));
+}
+
+}  // namespace
 
 CmColumnWalker::CmColumnWalker(const SmTimeLine& timeLine, std::string name, SmColumnKind kind)
     : mTimeLine(timeLine), mName(std::move(name)), mKind(kind) {}
@@ -28,9 +67,8 @@ std::string CmColumnWalker::SelectTable(CmTimeStamp time, SmMoveMode mode) const
     ImArchiveTableBrowseSupport& archives = mTimeLine.archives;
     const std::string& live = mTimeLine.liveName;
     const SmContinuations continuations = IsStateColumn(mKind) ? SmContinuations::Skip : SmContinuations::Include;
-    const bool ahead = mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter;
     const CmTimeSlice edge =
-        ahead ? mTimeLine.live.GetColumnLastTimeSlice(mName) : mTimeLine.live.GetColumnFirstTimeSlice(mName);
+        IsAhead(mode) ? mTimeLine.live.GetColumnLastTimeSlice(mName) : mTimeLine.live.GetColumnFirstTimeSlice(mName);
     const auto orLiveIf = [&](std::string archive, bool liveHasIt) {
         if (archive.empty() && edge.IsValid() && liveHasIt) archive = live;
         return archive;
@@ -48,6 +86,8 @@ std::string CmColumnWalker::SelectTable(CmTimeStamp time, SmMoveMode mode) const
         case SmMoveMode::After:
             return orLiveIf(archives.GetNextArchiveOfColumn(live, mName, continuations, time), time < edge.GetBegin());
         case SmMoveMode::AtOrAfter:
+            // An archive can hold later times if the clock was set back.
+            if (edge.IsValid() && edge.GetBegin() <= time && time < edge.GetEnd()) return live;
             return orLiveIf(archives.GetArchiveOfColumnAtOrAfter(live, mName, time),
                             time < edge.GetEnd() || time <= edge.GetBegin());
     }
@@ -82,7 +122,65 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     const std::string table = SelectTable(time, mode);
     if (table.empty()) return false;
     SwitchTable(table);
-    return MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); });
+    if (!MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); })) return false;
+    mOverlapped = IsOverlapped(GetNearerTimes(time, mode, mPiece.slice));
+    return !mOverlapped || SeekInAllTables(time, mode);
+}
+
+// --- Overlapping tables ---
+
+// Returns an empty string if there is none.
+std::string CmColumnWalker::GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const {
+    const std::string& live = mTimeLine.liveName;
+    if (std::find(except.begin(), except.end(), live) == except.end()) {
+        const CmTimeSlice first = mTimeLine.live.GetColumnFirstTimeSlice(mName);
+        const CmTimeSlice last = mTimeLine.live.GetColumnLastTimeSlice(mName);
+        if (first.IsValid() && CmTimeSlice(first.GetBegin(), last.GetBegin()).Overlaps(range)) return live;
+    }
+    return mTimeLine.archives.GetArchiveOfColumnInRange(live, mName, range, from, except);
+}
+
+// Returns true if another table has records in the range, or among the records of the current table.
+bool CmColumnWalker::IsOverlapped(const CmTimeSlice& range) const {
+    if (IsStateColumn(mKind)) return false;  // Splits cut its records, so its tables always touch.
+    const std::string table = mHandle.table->GetName();
+    const CmTimeStamp end = table == mTimeLine.liveName ? CmTimeStamp(NmTimeStamp::SmStampKind::Maximum)
+                                                        : mHandle.column->GetLastTimeSlice().GetBegin();
+    const CmTimeSlice own = Between(mHandle.column->GetFirstTimeSlice().GetBegin(), end);
+    return !GetTableInRange(own.Unite(range), SmSearchFrom::Earliest, {table}).empty();
+}
+
+// Improves on the record that Seek has found in the selected table.
+bool CmColumnWalker::SeekInAllTables(CmTimeStamp time, SmMoveMode mode) {
+    if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrAfter) {
+        const bool hasEarlier = Seek(time, SmMoveMode::AtOrBefore);
+        const CmTimeSlice earlier = mPiece.slice;
+        if (hasEarlier && (time < earlier.GetEnd() || time == earlier.GetBegin())) return true;
+        const bool hasLater = Seek(time, SmMoveMode::After);
+        if (mode == SmMoveMode::AtOrAfter || !hasEarlier) return hasLater;
+        if (hasLater && mPiece.slice.GetBegin() - time <= time - earlier.GetEnd()) return true;
+        return Seek(time, SmMoveMode::AtOrBefore);
+    }
+
+    const bool ahead = mode == SmMoveMode::After;
+    const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
+    CmNames tried{mHandle.table->GetName()};
+    std::string best = tried.front();
+    CmTimeSlice nearest = mPiece.slice;
+    for (;;) {
+        const std::string table = GetTableInRange(GetNearerTimes(time, mode, nearest),
+                                                  ahead ? SmSearchFrom::Earliest : SmSearchFrom::Latest, tried);
+        if (table.empty()) break;
+        tried.push_back(table);
+        SwitchTable(table);
+        if (!MoveInTable(seek)) continue;
+        const CmTimeStamp begin = mPiece.slice.GetBegin();
+        if (ahead ? begin >= nearest.GetBegin() : begin <= nearest.GetBegin()) continue;
+        best = table;
+        nearest = mPiece.slice;
+    }
+    SwitchTable(best);
+    return MoveInTable(seek);
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
@@ -91,6 +189,7 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
+    if (!IsStateColumn(mKind)) return MoveTo(CmTimeStamp(NmTimeStamp::SmStampKind::Minimum), SmMoveMode::AtOrAfter);
     mPositioned = false;
     const std::string archive = mTimeLine.archives.GetFirstArchiveOfColumn(mTimeLine.liveName, mName);
     SwitchTable(archive.empty() ? mTimeLine.liveName : archive);
@@ -106,6 +205,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
     if (table.empty()) return std::nullopt;
     SwitchTable(table);
     if (!MoveInTable([](CmReadCursor& cursor) { return cursor.MoveLast(); })) return std::nullopt;
+    mOverlapped = IsOverlapped({});
     return GetJoinedSlice().GetBegin();
 }
 
@@ -130,10 +230,12 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMod
     bool wasPositioned = false;
     const auto step = [&](CmReadCursor& cursor) {
         wasPositioned = IsAtTime(cursor, current);
-        return wasPositioned && (direction == SmMoveMode::After ? cursor.MoveNext() : cursor.MovePrevious());
+        return wasPositioned && !mOverlapped &&
+               (direction == SmMoveMode::After ? cursor.MoveNext() : cursor.MovePrevious());
     };
     if (mPositioned && MoveInTable(step)) return GetJoinedSlice().GetBegin();
-    // At the end of a table, search from the begin of the record, because `current` can lie anywhere within it.
+    // At the end of a table and where tables overlap, search from the begin of the record, because `current` can lie
+    // anywhere within it.
     return MoveTo(wasPositioned ? GetJoinedSlice().GetBegin() : current, direction);
 }
 
@@ -187,7 +289,7 @@ CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direc
     const CmReadCursor& cursor = *mHandle.cursor;
     const bool ahead = direction == SmMoveMode::After;
     const CmTimeSlice slice = ahead ? cursor.GetNextTimeSlice() : cursor.GetPreviousTimeSlice();
-    if (slice.IsValid()) {
+    if (slice.IsValid() && !mOverlapped) {
         if (!IsStateColumn(mKind)) return slice;
         const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
         if (slice.GetBegin() != edge.GetBegin()) return slice;

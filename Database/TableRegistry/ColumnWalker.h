@@ -4,6 +4,10 @@
 // cursor is usable and points at a record that contains the time; only then can it step instead of searching. A move
 // returns the time at which the archive cursor is afterwards, or nothing if there is no such record.
 //
+// If the system's clock is set back during a recording, the next table covers times of the previous one. In an ordinary
+// column, the walker then looks for the nearest record in all tables that overlap. Only MoveLast keeps to the newest
+// table, because its last record is the latest one that was recorded.
+//
 // It holds a column's lock only around calls of that column, never while it asks the archive map or the cache.
 // Not thread-safe. Errors of the tables pass through, also those caused by a concurrent split or deletion.
 #pragma once
@@ -11,6 +15,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "Database/Table/TableReadCursor.h"
 #include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
@@ -59,6 +64,8 @@ public:
     bool GetRecord(CmTimeStamp time, SmRecordRequest& request);
 
 private:
+    using CmNames = std::vector<std::string>;
+
     // A record as one table holds it.
     struct SmPiece {
         CmTimeSlice slice;
@@ -72,6 +79,9 @@ private:
     void RequireRecord(CmTimeStamp time);
     std::string SelectTable(CmTimeStamp time, SmMoveMode mode) const;
     bool Seek(CmTimeStamp time, SmMoveMode mode);
+    bool SeekInAllTables(CmTimeStamp time, SmMoveMode mode);
+    std::string GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const;
+    bool IsOverlapped(const CmTimeSlice& range) const;
     CmTimeSlice GetJoinedSlice() const;
     CmTimeSlice GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction) const;
 
@@ -80,7 +90,8 @@ private:
     const SmColumnKind mKind;
     SmOpenTableCursor mHandle;
     bool mPositioned = false;
-    SmPiece mPiece;  // The record that the last successful move reached.
+    bool mOverlapped = false;  // At the last search, another table had records from the time of this one.
+    SmPiece mPiece;            // The record that the last successful move reached.
 };
 
 }  // namespace NmDatabase
