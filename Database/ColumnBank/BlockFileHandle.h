@@ -33,7 +33,6 @@ public:
 
     // Readers and writers.
     std::uint64_t GetOpenCount() const { return mWriters + mReaders; }
-    std::uint64_t GetReadOnlyCount() const { return mReaders; }
     bool IsOpen() const { return GetOpenCount() != 0; }
     bool IsOpenForWriting() const { return mWriters != 0; }
 

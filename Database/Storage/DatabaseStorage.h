@@ -106,10 +106,9 @@ public:
     static void EnsureParentDirectoryExists(const CmDirectory& directory);
 
     static void RemoveDirectory(const CmDirectory& directory, SmRecursion recursion);
-    // These three remove the whole tree.
+    // These two remove the whole tree.
     static void RemoveDirectoryWithRetry(const CmDirectory& directory);
     static void DeleteDirectoryWithRetry(const CmDirectory& directory);
-    static void DeleteDirectoryIfExistsWithRetry(const CmDirectory& directory);
     // Removes the directory's content, with retries. It stops silently at the first thing that cannot be removed.
     static void ClearDirectory(const CmDirectory& directory);
 

@@ -212,10 +212,6 @@ void CmDatabaseStorage::DeleteDirectoryWithRetry(const CmDirectory& directory) {
     RetryWithDelay([&] { CmDirectory::RemoveTree(directory.GetPath()); });
 }
 
-void CmDatabaseStorage::DeleteDirectoryIfExistsWithRetry(const CmDirectory& directory) {
-    if (DirectoryExists(directory)) DeleteDirectoryWithRetry(directory);
-}
-
 void CmDatabaseStorage::ClearDirectory(const CmDirectory& directory) {
     try {
         const SmListing listing(directory);
