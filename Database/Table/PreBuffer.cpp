@@ -39,7 +39,11 @@ void CmDiskPrebuffer::BeginBufferingRecords() { mTable.BeginBufferingOfOpenColum
 void CmDiskPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records,
                                  SmTrim trim) {
     mTable.AddRecordsToWriteCursor(handle, names, records);
-    if (trim == SmTrim::Yes) mTable.RemoveOutdatedBufferedRecords();
+    if (trim != SmTrim::Yes || records.empty() || GetPreBufferTime() == CmTimeSpan()) return;
+    // If the recorder's clock is behind this system's, its newest records must not count as outdated.
+    CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
+    for (const SmRecordToWrite& each : records) now = std::min(now, each.record->GetEndTime());
+    mTable.RemoveOutdatedBufferedRecordsTS(GoBack(now, GetPreBufferTime()));
 }
 
 void CmDiskPrebuffer::ClearBuffer(SmClearBuffer clear) { mTable.ClearBuffer(clear); }

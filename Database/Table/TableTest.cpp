@@ -291,7 +291,7 @@ protected:
     // Records one frame a second in real time, and trims as often as the engine does.
     void RecordUntil(std::int64_t second) {
         for (; now < second; ++now) {
-            clock.SetWallTime(At((now + 1) * Second));
+            clock.SetWallTime(At((now + 1) * Second + recorderLag));
             writer->Add(Slice(now * Second, (now + 1) * Second), MediaColumnName, false,
                         now % 10 == 0 ? SmTrim::Yes : SmTrim::No);
         }
@@ -300,6 +300,7 @@ protected:
 
     std::optional<CmTestWriter> writer;
     std::int64_t now = 0;
+    std::int64_t recorderLag = 0;  // milliseconds
 };
 
 TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
@@ -330,6 +331,13 @@ TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
     });
     EXPECT_EQ(Walk(), expected);
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
+}
+
+TEST_P(PreBuffer, ServesARecorderWhoseClockIsBehind) {
+    recorderLag = 3600 * Second;
+    RecordUntil(21);
+    EXPECT_TRUE(CommitFrom(17));
+    EXPECT_THAT(Walk(), testing::IsSupersetOf(Frames(17000, 21000, Second)));
 }
 
 TEST_P(PreBuffer, StaysLevelForHours) {
