@@ -60,6 +60,10 @@ public:
         Close();
     }
 
+    bool HasPeerClosed() const {
+        pollfd end{mSocket, POLLRDHUP, 0};
+        return poll(&end, 1, 0) > 0;
+    }
     bool ReadRequest(SmMobileRequest& request) {
         while (mIsOpen && mInput.find("\r\n\r\n") == std::string::npos) mIsOpen = Receive();
         if (!mIsOpen) return false;
@@ -233,6 +237,9 @@ public:
             else
                 ParseCommand(request);
             std::unique_lock lock(mutex);
+            // A client that breaks off a move continues on another connection. A late start of this thread must not
+            // undo its next move.
+            if (request.name == "ChangeStream" && connection.HasPeerClosed()) return;
             const std::string answer = request.name == "GET" ? AnswerMedia(request) : AnswerCommand(request);
             const Script script = scripts[request.name];
             requests.push_back(request);
