@@ -28,13 +28,18 @@ int GetAddressInfo(const char* node, const char* service, const addrinfo& hints,
     return 0;
 }
 
+void CheckLookup(int result) {
+    if (result == 0) return;
+    const NmError::CmError cause(NM_LOCATION, gai_strerror(result));
+    NM_THROW(NmError::CmError, "Error getting host address list from host name and port number!", cause);
+}
+
 SmAddressList GetHostAddressList(const std::string& host, std::uint16_t port, int socketType, int addressFamily) {
     addrinfo hints{};
     hints.ai_family = addressFamily;
     hints.ai_socktype = socketType;
     SmAddressList list;
-    if (GetAddressInfo(RemoveAddressBrackets(host).c_str(), std::to_string(port).c_str(), hints, list) != 0)
-        NM_THROW(NmError::CmError, "Error getting host address list from host name and port number!");
+    CheckLookup(GetAddressInfo(RemoveAddressBrackets(host).c_str(), std::to_string(port).c_str(), hints, list));
     return list;
 }
 

@@ -21,6 +21,8 @@ using SmAddressList = std::unique_ptr<addrinfo, SmFreeAddresses>;
 // Works like getaddrinfo and returns its result. For "localhost" without a family, the system's result is followed by
 // the IPv4 and IPv6 loopback addresses, so a server on either one is found.
 int GetAddressInfo(const char* node, const char* service, const addrinfo& hints, SmAddressList& result);
+// Throws NmError::CmError with the reason if a result of getaddrinfo is not 0.
+void CheckLookup(int result);
 SmAddressList GetHostAddressList(const std::string& host, std::uint16_t port, int socketType, int addressFamily);
 
 // Formats the address numerically, without port or brackets. An IPv6 scope is appended as in "%3". Throws CmSocketError

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "Primitives/Socket/HostLookup.h"
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Thread/MultiWait.h"
@@ -108,7 +109,7 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
     if (cancel.HandleCancelSignal()) return false;
     SmAddressList addresses;
     try {
-        addresses = GetHostAddressList(host, port, SOCK_STREAM, AF_UNSPEC);
+        addresses = LookUpHost(host, port, limit.deadline.value_or(CmDeadline::After(limit.timeout)), cancel);
     } catch (const CmError&) {
         // If the call was cancelled in the meantime, consume the signal. It must not cancel the next connect.
         if (cancel.HandleCancelSignal()) return false;

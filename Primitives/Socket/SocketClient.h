@@ -35,7 +35,7 @@ public:
     // seconds, and is owned by the client.
     CmStreamSocketConnection* Connect(std::uint16_t port, const std::string& host, NmTimeStamp::CmTimeSpan timeout,
                                       CmSocketCancelObject* cancel = nullptr);
-    // One deadline covers all addresses and the TLS handshake. Only the name lookup can exceed it.
+    // One deadline covers the name lookup, all addresses and the TLS handshake.
     CmStreamSocketConnection* Connect(std::uint16_t port, const std::string& host, const NmThread::CmDeadline& deadline,
                                       CmSocketCancelObject* cancel = nullptr);
     // Closes and destroys the connection. Does nothing if it does not belong to this client.

@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "Primitives/Socket/ConnectedPairForTests.h"
 #include "Testing/ManualClock.h"
+#include "Testing/Namespace.h"
+#include "Testing/Resources.h"
 
 using namespace NmSocket;
 using NmTimeStamp::CmTimeSpan;
@@ -99,6 +102,26 @@ TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
     client.EnableWinSSL();
     EXPECT_NE(client.Connect(listener.GetPort(), "localhost", NoLimit), nullptr);
     EXPECT_TRUE(served.get().IsSSLEstablished());
+}
+
+TEST(SocketClient, ASilentNameServerDelaysNeitherACancellationNorTheTimeout) {
+    if (!NmTesting::IsInNamespace("-rmn",
+                                  "ip link set lo up && f=$(mktemp) && mount --bind $f /etc/resolv.conf && rm $f && "
+                                  "echo nameserver 127.0.0.1 >/etc/resolv.conf && "
+                                  "echo options timeout:30 attempts:5 >>/etc/resolv.conf"))
+        return;
+    const NmTesting::CmDescriptor nameServer(NmTesting::Checked(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)));
+    NmTesting::Bind(nameServer, 53);
+    CmStreamSocketClient client;
+    CmSocketCancelObject cancel;
+    std::thread connecting([&] { EXPECT_EQ(client.Connect(80, "camera.example.com", NoLimit, &cancel), nullptr); });
+    char query;
+    recv(nameServer.Get(), &query, 1, 0);
+    cancel.Cancel(false);
+    connecting.join();
+    EXPECT_GT(NmTesting::CountThreads(), 1) << "The lookup must still be running.";
+
+    EXPECT_EQ(client.Connect(80, "camera.example.com", CmTimeSpan::FromMilliseconds(20)), nullptr);
 }
 
 TEST(SocketClient, TimeoutYieldsNoConnection) {

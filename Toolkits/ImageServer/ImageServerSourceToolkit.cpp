@@ -69,7 +69,7 @@ void CmImageServerSourceToolkit::Connect(const std::set<std::string>& requested,
 }
 
 void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
-    // If the connect fails, this closes the connection after the lock has been released: a name lookup may delay it.
+    // If the connect fails, this closes the connection after the lock has been released.
     std::unique_ptr<Connection> connection;
     const Lock lock(mLock);
     mSignalling.TakeBreak();

@@ -1,5 +1,5 @@
 // Makes one attempt to open the TCP connection, including the TLS handshake, so that the connection's owner never
-// blocks on it. It reports the outcome exactly once, also after Stop. Only a host name lookup cannot be interrupted.
+// blocks on it. It reports the outcome exactly once, also after Stop.
 #pragma once
 
 #include <cstdint>

@@ -8,7 +8,7 @@
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/HTTP/URL.h"
-#include "Primitives/Socket/SocketAddress.h"
+#include "Primitives/Socket/HostLookup.h"
 #include "Toolkits/MobileServerProtocol/ProtocolFormat.h"
 
 namespace NmMobileServerCommunication {
@@ -44,11 +44,12 @@ bool IsInSameNetwork(int family, const std::string& candidate, const SmAdapterAd
 }
 
 // Returns the first address of the host that is in one of our networks.
-std::optional<std::string> FindNearAddress(const SmServerAddress& server, const std::vector<SmAdapterAddress>& locals) {
+std::optional<std::string> FindNearAddress(const SmServerAddress& server, const std::vector<SmAdapterAddress>& locals,
+                                           const NmThread::CmDeadline& deadline) {
     NmSocket::SmAddressList addresses;
     try {
-        addresses = NmSocket::GetHostAddressList(NmSocket::RemoveAddressBrackets(server.host), server.port, SOCK_STREAM,
-                                                 AF_UNSPEC);
+        NmSocket::CmSocketCancelObject nobody;
+        addresses = NmSocket::LookUpHost(NmSocket::RemoveAddressBrackets(server.host), server.port, deadline, nobody);
     } catch (const NmError::CmError&) {
         return std::nullopt;  // Servers also offer names that only other networks know.
     }
@@ -104,7 +105,7 @@ SmStreamStatus SelectRedirection(const SmRedirectionOffer& offer, const SmClient
         if (deadline.IsOver()) NM_THROW(NmError::CmError, "Timed out while choosing a destination!");
         if (ParseServerAddress(text, url)) {
             // A certificate names the host, not its address.
-            if (const auto near = FindNearAddress(url, locals))
+            if (const auto near = FindNearAddress(url, locals, deadline))
                 return Redirect(server, server.isSecure ? url.host : *near, url.port);
         } else if (IsPrivateServerAddress(offer.serverIP) && ParsePort(text, server.port)) {
             return SmStreamStatus::MovedToPort;
