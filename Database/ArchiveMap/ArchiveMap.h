@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -123,6 +124,9 @@ public:
     // Returns the bytes of the archives that the sticker overlaps.
     std::int64_t GetStickerSize(const std::string& liveName, const std::string& id) const;
     bool HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
+    // archive then go on doing so, and keep the name of the live table for which they were created.
+    void InheritStickers(const std::string& liveName, const std::string& previousLiveName, const CmTimeSlice& slice);
     bool AreStickersInitialized() const { return mStickersInitialized; }
 
     // --- Passing a live table's commits and clears on to its buffering archives, in BufferedArchives.cpp. ---
@@ -159,12 +163,15 @@ public:
                                              std::uint64_t firstLiveMetaData) override;
 
 private:
+    // The name of a live table, and the id of one of its stickers.
+    using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
     struct CmTableArchiveMap {
         CmNameMap<SmArchiveTable> archives;  // Those with data.
         CmArchiveTimeline timeline;
         CmNameMap<const ImStorageBank*> buffering;
         TableStickerHandler stickers;
-        CmSlices lockedSlices;  // The stickers, merged and sorted.
+        std::set<CmStickerKey> inheritedStickers;  // See InheritStickers. Some may have been deleted since.
+        CmSlices lockedSlices;                     // All these stickers, merged and sorted.
         NmThread::CmReadWriteLock browseLock;
     };
     using CmBankArchives = std::multimap<CmTimeStamp, const SmArchiveTable*>;
@@ -178,8 +185,12 @@ private:
     const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
+    // Returns null if the sticker does not exist.
+    const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
     static void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive);
-    static void UpdateLocks(CmTableArchiveMap& live);
+    void UpdateLocks(CmTableArchiveMap& live) NM_REQUIRES(mLock);
+    // Call this after a change to the live table's stickers. It also updates the live tables that have inherited them.
+    void UpdateLocksOf(const std::string& liveName) NM_REQUIRES(mLock);
     static bool HasLockedArchives(const CmBankArchives& archives);
 
     ImEventSink& mEvents;

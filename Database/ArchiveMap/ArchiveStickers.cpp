@@ -2,6 +2,7 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Table/Table.h"
@@ -18,9 +19,41 @@ void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& arc
     archive.table->SetLocked(archive.locked);  // SetLocked only marks the table and takes no mutex.
 }
 
+const CmArchiveMap::CmTimeSlice* CmArchiveMap::FindSticker(const CmStickerKey& key) const {
+    const TableStickerHandler::CmSlicesById& slices = FindLiveTable(key.first.GetText()).stickers.GetTimeSlices();
+    const auto found = slices.find(key.second);
+    return found == slices.end() ? nullptr : &found->second;
+}
+
 void CmArchiveMap::UpdateLocks(CmTableArchiveMap& live) {
-    live.lockedSlices = live.stickers.GetMergedTimeSlices();
+    CmSlices inherited;
+    for (const CmStickerKey& key : live.inheritedStickers)
+        if (const CmTimeSlice* const slice = FindSticker(key)) inherited.push_back(*slice);
+    live.lockedSlices = live.stickers.GetMergedTimeSlices(std::move(inherited));
     for (SmArchiveTable* const archive : live.timeline.GetAll()) UpdateLock(live, *archive);
+}
+
+void CmArchiveMap::UpdateLocksOf(const std::string& liveName) {
+    const CmTableArchiveMap* const changed = &FindLiveTable(liveName);
+    for (auto& [name, live] : mLiveTables) {
+        const bool inherits = std::any_of(live.inheritedStickers.begin(), live.inheritedStickers.end(),
+                                          [&](const CmStickerKey& key) { return key.first == liveName; });
+        if (&live == changed || inherits) UpdateLocks(live);
+    }
+}
+
+void CmArchiveMap::InheritStickers(const std::string& liveName, const std::string& previousLiveName,
+                                   const CmTimeSlice& slice) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    CmTableArchiveMap& live = mLiveTables[liveName];
+    const CmTableArchiveMap& previous = FindLiveTable(previousLiveName);
+    for (const auto& [id, locked] : previous.stickers.GetTimeSlices())
+        if (locked.Overlaps(slice)) live.inheritedStickers.emplace(previousLiveName, id);
+    for (const CmStickerKey& key : previous.inheritedStickers) {
+        const CmTimeSlice* const locked = FindSticker(key);
+        if (locked != nullptr && locked->Overlaps(slice)) live.inheritedStickers.insert(key);
+    }
+    UpdateLocks(live);
 }
 
 void CmArchiveMap::CheckStickersInitialized() const {
@@ -41,9 +74,8 @@ void CmArchiveMap::SetStickers(const CmStickerList& stickers) {
     CmNameMap<TableStickerHandler> handlers;
     for (const auto& [liveName, list] : byTable) handlers[liveName].SetStickers(list);
     for (auto& [liveName, handler] : handlers) {
-        CmTableArchiveMap& live = mLiveTables[liveName];
-        live.stickers = std::move(handler);
-        UpdateLocks(live);
+        mLiveTables[liveName].stickers = std::move(handler);
+        UpdateLocksOf(liveName);
     }
     mStickersInitialized = true;
 }
@@ -53,32 +85,39 @@ void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& s
     CheckStickersInitialized();
     CmTableArchiveMap& live = mLiveTables[liveName];
     live.stickers.CreateSticker(sticker);
-    UpdateLocks(live);
+    // A client that creates an inherited sticker anew will delete it under the new name only.
+    for (auto each = live.inheritedStickers.begin(); each != live.inheritedStickers.end();) {
+        const CmTimeSlice* const old = FindSticker(*each);
+        const bool covered = old == nullptr || (sticker.begin <= old->GetBegin() && old->GetEnd() <= sticker.end);
+        each = each->second == sticker.id && covered ? live.inheritedStickers.erase(each) : std::next(each);
+    }
+    UpdateLocksOf(liveName);
 }
 
 void CmArchiveMap::UpdateSticker(const std::string& liveName, const SmSticker& sticker) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    CmTableArchiveMap& live = mLiveTables[liveName];
-    live.stickers.UpdateSticker(sticker);
-    UpdateLocks(live);
+    mLiveTables[liveName].stickers.UpdateSticker(sticker);
+    UpdateLocksOf(liveName);
 }
 
 void CmArchiveMap::DeleteSticker(const std::string& liveName, const std::string& id) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    CmTableArchiveMap& live = mLiveTables[liveName];
-    live.stickers.DeleteSticker(id);
-    UpdateLocks(live);
+    mLiveTables[liveName].stickers.DeleteSticker(id);
+    UpdateLocksOf(liveName);
 }
 
 std::int64_t CmArchiveMap::GetStickerSize(const std::string& liveName, const std::string& id) const {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    const CmTableArchiveMap& live = FindLiveTable(liveName);
+    const CmTableArchiveMap& owner = FindLiveTable(liveName);
+    const CmTimeSlice slice = owner.stickers.GetStickerTimeSlice(id);
     std::uint64_t size = 0;
-    for (const SmArchiveTable* const archive : live.timeline.GetOverlapping(live.stickers.GetStickerTimeSlice(id)))
-        size += archive->size;
+    for (const auto& [name, live] : mLiveTables) {
+        if (&live != &owner && !live.inheritedStickers.contains({liveName, id})) continue;
+        for (const SmArchiveTable* const archive : live.timeline.GetOverlapping(slice)) size += archive->size;
+    }
     return static_cast<std::int64_t>(size);
 }
 

@@ -392,6 +392,28 @@ TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
 }
 
+TEST_P(Engine, CommitsBufferedRecordsThatWereHandedToAnotherTable) {
+    CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(6));
+    for (const char* const name : {"Old", "Gate"})
+        db.ConfigureTable(name,
+                          "<prebuffer_mode>disk</prebuffer_mode>"
+                          "<buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    {
+        CmTestRecorder recorder(*db, "Old", db.GetPath("a"));
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(0, 3);
+        db.Split("Old");
+    }
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    recorder.Write(3, 5);
+    db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
+    EXPECT_THAT(db.archiveMap.GetBufferedArchives("Old"), IsEmpty());
+    EXPECT_EQ(db.Read("Gate"), Numbers(3, 5));
+    db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(0));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
 // --- Stickers ---
 
 TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
@@ -424,6 +446,27 @@ TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
     db->Public_UpdateSticker("Gate", {"two", TimeOfRecord(0), TimeOfRecord(15)});
     db->Public_DeleteTable("Gate", Everything | SmSelectTables::IgnoreStickers);
     EXPECT_FALSE(Exists(locked));
+}
+
+TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {
+    for (const int begin : {0, 10}) db.Record("Old", "a", begin, begin + 2);
+    db.Record("Gate", "b", 20, 22);
+    const SmSticker sticker{"incident", TimeOfRecord(0), TimeOfRecord(1)};
+    db->Public_CreateSticker("Old", sticker);
+    db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
+    const auto deleteUnlocked = [&] { db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInOtherBanks); };
+    deleteUnlocked();
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 20, 21));
+    EXPECT_GT(db->Public_GetStickerSize("Old", "incident"), 0);
+
+    // The client may create the sticker anew for the other table, and then manages it there.
+    db->Public_CreateSticker("Gate", sticker);
+    db->Public_DeleteSticker("Old", "incident");
+    deleteUnlocked();
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 20, 21));
+    db->Public_DeleteSticker("Gate", "incident");
+    deleteUnlocked();
+    EXPECT_THAT(db.Read("Gate"), ElementsAre(20, 21));
 }
 
 // --- Dumps ---

@@ -199,21 +199,29 @@ std::unique_ptr<CmTable> CmTableChanges::CreateMovedTable(CmTable& table, ImStor
 void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const std::string& liveName) {
     const std::string message = "Error make table '" + name + "' an archive of '" + liveName + "'!";
     WrapErrors<CmDatabaseError>(NM_LOCATION, message, SmErrorKind::MakeTableAnArchive, [&] {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        std::list<std::string> names = mContext.archiveMap.GetArchivesOfTable(name);
-        names.push_back(name);
-        if (liveName.empty() || CmNameSet(names.begin(), names.end()).contains(liveName))
-            NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
-
         TableReservationsScope scope(mContext.reservations);
-        for (const std::string& each : names) {
-            scope.ReserveTable(each);
-            mContext.tables.FindExistingTable(each)->ThrowIfNotActive();
+        CmNameSet archives;
+        {
+            // Without this lock, an archive could reach another bank, and get another name, before it is reserved.
+            const CmScopedCriticalSectionLock lock(mContext.mainLock);
+            // Those that have only buffered records are not in the first list.
+            for (const auto& list :
+                 {mContext.archiveMap.GetArchivesOfTable(name), mContext.archiveMap.GetBufferedArchives(name)})
+                archives.insert(list.begin(), list.end());
+            if (liveName.empty() || NmCommon::EqualsNoCase(liveName, name) || archives.contains(liveName))
+                NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
+            const auto reserve = [&](const std::string& each) {
+                scope.ReserveTable(each);
+                mContext.tables.FindExistingTable(each)->ThrowIfNotActive();
+            };
+            reserve(name);
+            for (const std::string& each : archives) reserve(each);
         }
-        names.pop_back();
         // One is open at a time, because a camera can have more archives than the process has descriptors.
-        for (const std::string& each : names) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
+        for (const std::string& each : archives) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
 
+        // Deleting the table takes the main lock, which must come before the table's own.
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         const CmTableLease table(mContext.tables, name);
         const CmScopedCriticalSectionLock tableLock(table->GetLock());
         if (table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords)) {
@@ -229,7 +237,13 @@ void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string&
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
     ChangeSettings(*table, SmRowUpdate::Yes, [&] { table->GetTableBank()->SetArchiveSource(liveName); });
-    mContext.archiveMap.AddArchiveTableFromColumnBanks(liveName, table);
+    mContext.archiveMap.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
+                                        table->GetStoredTimeSlice());
+    // The column banks also count records that are only buffered.
+    if (table->IsKeptOpen())
+        mContext.archiveMap.AddArchiveTable(liveName, table);
+    else
+        mContext.archiveMap.AddArchiveTableFromColumnBanks(liveName, table);
     mContext.archiveMap.ForgetArchiveTable({table->GetName(), previous});
 }
 

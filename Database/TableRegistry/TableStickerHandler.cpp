@@ -1,6 +1,7 @@
 #include "Database/TableRegistry/TableStickerHandler.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Database/Errors/DatabaseError.h"
 
@@ -51,9 +52,9 @@ bool TableStickerHandler::IsTimeSliceLocked(const CmTimeSlice& slice) const {
     return std::any_of(mSlices.begin(), mSlices.end(), [&](const auto& each) { return each.second.Overlaps(slice); });
 }
 
-std::vector<CmTimeSlice> TableStickerHandler::GetMergedTimeSlices() const {
-    std::vector<CmTimeSlice> sorted;
-    sorted.reserve(mSlices.size());
+std::vector<CmTimeSlice> TableStickerHandler::GetMergedTimeSlices(std::vector<CmTimeSlice> others) const {
+    std::vector<CmTimeSlice> sorted = std::move(others);
+    sorted.reserve(sorted.size() + mSlices.size());
     for (const auto& [id, slice] : mSlices) sorted.push_back(slice);
     std::sort(sorted.begin(), sorted.end());
 

@@ -24,6 +24,7 @@ struct SmSticker {
 class TableStickerHandler {
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+    using CmSlicesById = std::map<NmCommon::cistring_t, CmTimeSlice>;
 
     // Throws if the sticker ends before it begins.
     static void ValidateSticker(const SmSticker& sticker);
@@ -35,13 +36,14 @@ public:
     void SetStickers(const std::list<SmSticker>& stickers);
 
     bool HasStickers() const { return !mSlices.empty(); }
+    const CmSlicesById& GetTimeSlices() const { return mSlices; }
     CmTimeSlice GetStickerTimeSlice(const std::string& id) const;
     bool IsTimeSliceLocked(const CmTimeSlice& slice) const;
-    // Returns the locked time as sorted slices that share no instant.
-    std::vector<CmTimeSlice> GetMergedTimeSlices() const;
+    // Returns the time that the stickers and the other slices lock, as sorted slices that share no instant.
+    std::vector<CmTimeSlice> GetMergedTimeSlices(std::vector<CmTimeSlice> others = {}) const;
 
 private:
-    std::map<NmCommon::cistring_t, CmTimeSlice> mSlices;
+    CmSlicesById mSlices;
 };
 
 }  // namespace NmDatabase
