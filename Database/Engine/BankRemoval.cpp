@@ -55,6 +55,9 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, const CmTableList& tables
     // Take the archives out of the map first, so that readers no longer open them when the tables are deactivated.
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
     for (const CmTablePtr& table : tables) table->ReleaseAndDeactivate();
+    // A table that is being created in this bank is not in the list. It can no longer be registered, so it is
+    // discarded.
+    { const CmScopedCriticalSectionLock wait(mContext.bankWriteLock); }
     // Wait for the operations that have reserved the tables' names. They end soon, because their tables are inactive.
     // Reserve only one name at a time, because such an operation may be waiting for the name of another table.
     for (const CmTablePtr& table : tables) {

@@ -19,6 +19,7 @@ void CmDatabase::Open() {
 }
 
 void CmDatabase::Close() {
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     // Half-imported tables must not appear in the cache files. The next opening deletes their folders.
     for (const auto& each : std::exchange(mContext.imports, {})) {

@@ -1,8 +1,9 @@
 // What the parts of the engine share: the main lock, the configuration, the managers and the server's services.
 //
-// The lock order is: a reservation that is waited for, the main lock, a table, its columns, a bank, the archive map, a
-// pool, the event queue. Under the main lock, names are reserved only without waiting. Every table look-up takes the
-// main lock, so free space is asked, banks are probed, tables are split and folders are deleted outside it.
+// The lock order is: a reservation that is waited for, the bank write lock, the main lock, a table, its columns, a
+// bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only without waiting. Every
+// table look-up takes the main lock, so free space is asked, banks are probed, and tables are created, changed and
+// deleted outside it.
 //
 // Thread-safe, as is every member. CmDatabase owns the context; the services belong to the server and outlive it.
 #pragma once
@@ -66,6 +67,9 @@ public:
     void PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
                        const std::string& message);
 
+    // Held while an operation writes to a bank but has not reserved any of the bank's registered tables, for example
+    // while it creates a table. Removing a bank waits for this lock and for those reservations.
+    NmThread::CmCriticalSection bankWriteLock{"ZodidUr::Database::bankWrite"};
     mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
     SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
     TableDatabaseWrapper catalogue;

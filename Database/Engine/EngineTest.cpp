@@ -113,8 +113,8 @@ TEST_P(Engine, PostponesASplitWhileTheMainLockIsBusy) {
     EXPECT_THAT(Archives(), SizeIs(1));
 }
 
-// Every look-up of a table takes the main lock, so a split on a slow disk would stall all other cameras.
-TEST_P(Engine, ASplitWaitsForTheDiskWithoutTheMainLock) {
+// Every look-up of a table takes the main lock, so a change of one table on a slow disk would stall all other cameras.
+TEST_P(Engine, WaitsForTheDiskWithoutTheMainLock) {
     struct SmDisk : CmForwardingFiles {
         explicit SmDisk(NmThread::CmCriticalSection& lock) : mainLock(lock) {}
         int Sync(int file) override {
@@ -130,13 +130,30 @@ TEST_P(Engine, ASplitWaitsForTheDiskWithoutTheMainLock) {
     };
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(10);
     Restart();
-    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
-    recorder.Write(0, 9);
-    SmDisk disk(db->GetMainLock());
-    recorder.Write(9, 13);
-    EXPECT_THAT(Archives(), SizeIs(1));
-    EXPECT_GT(disk.free, 0);
-    EXPECT_EQ(disk.blocked, 0);
+    db.Configure("a", db.LinkTo("b"));
+    std::optional<CmTestRecorder> recorder;
+    const SmEncryptionRequest secret{"secret", encryption_algorithm_t::Aes, 0};
+    const struct {
+        const char* name;
+        std::function<void()> run;
+    } operations[] = {
+        {"Create", [&] { recorder.emplace(*db, "Gate", db.GetPath("a")); }},
+        {"Split", [&] { recorder->Write(0, 13); }},
+        {"Encrypt", [&] { db->Public_EncryptTable("Gate", secret); }},
+        {"Sign", [&] { recorder->Write(13, 15), db->Public_SignTable("Gate", SmSignTable::Yes); }},
+        {"Describe",
+         [&] {
+             db->Public_CloseTable(db->Public_CreateTable({"Gate", db.GetPath("a"), "text"}));
+         }},
+        {"Archive", [&] { db->Public_TriggerArchivingOfBank(db.GetPath("b")), db.RunTasks(); }},
+        {"Move", [&] { db->Public_MoveTableToOtherBank("Gate", db.GetPath("b"), secret, SmSignTable::Yes); }},
+        {"Delete", [&] { recorder.reset(), db->Public_DeleteTable("Gate", Everything); }}};
+    for (const auto& operation : operations) {
+        SmDisk disk(db->GetMainLock());
+        operation.run();
+        EXPECT_GT(disk.free, 0) << operation.name;
+        EXPECT_EQ(disk.blocked, 0) << operation.name;
+    }
 }
 
 TEST_P(Engine, MovingABankWaitsForASplit) {

@@ -88,18 +88,16 @@ std::string CmTableChanges::EncryptTableInternal(const std::string& name, const 
                                                  SmRowUpdate rowUpdate) {
     mContext.CheckTableReserved(name);
     return WrapErrors<CmTableError>(NM_LOCATION, "Error encrypting table '" + name + "'!", CmTableError::Encrypt, [&] {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
-        const CmScopedCriticalSectionLock tableLock(table->GetLock());
         table->ThrowIfNotActive();
         const SmTableEncryption encryption = MakeEncryption(request);
         if (!table->EncryptionDiffers(encryption)) return std::string();
 
-        std::string archiveName = mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank);
-        const password_selection_t selector =
-            GetPasswordSelection(CmTableLifeCycle::GetBankOfTable(*table), encryption.password);
-        ChangeSettings(*table, rowUpdate, [&] { table->SetEncryption(selector, {}, encryption); });
-        return archiveName;
+        return mSplitter.SplitAndChange(name, SmContinuity::ContinueSequences, [&] {
+            const password_selection_t selector =
+                GetPasswordSelection(CmTableLifeCycle::GetBankOfTable(*table), encryption.password);
+            ChangeSettings(*table, rowUpdate, [&] { table->SetEncryption(selector, {}, encryption); });
+        });
     });
 }
 
@@ -107,16 +105,16 @@ void CmTableChanges::SignTable(const std::string& name, SmSignTable signing) {
     WrapErrors<CmTableError>(NM_LOCATION, "Error signing table '" + name + "'!", CmTableError::Sign, [&] {
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, name);
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const CmTableLease table(mContext.tables, name);
-        const CmScopedCriticalSectionLock tableLock(table->GetLock());
+        const CmTablePtr table = mContext.tables.FindExistingTable(name);
         table->ThrowIfNotActive();
         const bool enable = signing == SmSignTable::Yes;
         if (table->GetSigningAlgorithm() == (enable ? signing_algorithm_t::Sha2 : signing_algorithm_t::None)) return;
 
-        mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank);
-        if (enable) mLifeCycle.CreateTableColumn(*table, SignatureColumnName, SmCreateColumn::OrOpen);
-        ChangeSettings(*table, SmRowUpdate::Yes, [&] { enable ? table->EnableSigning() : table->DisableSigning(); });
+        mSplitter.SplitAndChange(name, SmContinuity::ContinueSequences, [&] {
+            if (enable) mLifeCycle.CreateTableColumn(*table, SignatureColumnName, SmCreateColumn::OrOpen);
+            ChangeSettings(*table, SmRowUpdate::Yes,
+                           [&] { enable ? table->EnableSigning() : table->DisableSigning(); });
+        });
     });
 }
 
@@ -139,32 +137,35 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         TableReservationsScope scope(mContext.reservations);
         scope.ReserveTable(name, SmWait::Yes,
                            [end = NmThread::CmDeadline::After(LongestSplit)] { return end.IsOver(); });
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
-        // No record may arrive between the split and the deletion.
-        const CmScopedCriticalSectionLock tableLock(table->GetLock());
         table->ThrowIfNotActive();
         if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");
         ImStorageBank& targetBank = mContext.banks.FindExistingBank(target);
         if (&targetBank == &CmTableLifeCycle::GetBankOfTable(*table)) return;
 
-        mSplitter.CreateLocalArchiveInternal(name, {}, SmEmptyTest::AskBank, SmContinuity::EndSequences);
-        std::unique_ptr<CmTable> moved = CreateMovedTable(*table, targetBank, settings);
+        std::unique_ptr<CmTable> moved;
         try {
-            mLifeCycle.DeleteTable(name);
+            mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] {
+                CmTableLifeCycle::CheckDeletable(*table);
+                CreateMovedTable(*table, targetBank, settings, moved);
+                // The old table is deleted next, so it must not receive another record.
+                table->ReleaseAndDeactivate();
+            });
+            mLifeCycle.ReplaceTable(*table, std::move(moved));
         } catch (const CmError&) {
-            if (mContext.tables.HasTable(name))
+            if (moved) {
                 mLifeCycle.DiscardNewTable(*moved);
-            else
-                mContext.tables.AddTable(table->GetName(), std::move(moved));
+                const CmScopedCriticalSectionLock lock(mContext.mainLock);
+                if (!table->IsActive()) mLifeCycle.ReloadTable(*table);
+            }
             throw;
         }
-        mContext.tables.AddTable(table->GetName(), std::move(moved));
     });
 }
 
-std::unique_ptr<CmTable> CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
-                                                          const std::optional<SmMoveSettings>& settings) {
+void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
+                                      const std::optional<SmMoveSettings>& settings, std::unique_ptr<CmTable>& moved) {
     const bool sign = settings ? settings->signing == SmSignTable::Yes : table.IsSigned();
     SmTableEncryption encryption = settings ? MakeEncryption(settings->encryption) : table.GetEncryption();
     if (encryption.algorithm == encryption_algorithm_t::Disabled) encryption = {};
@@ -179,19 +180,13 @@ std::unique_ptr<CmTable> CmTableChanges::CreateMovedTable(CmTable& table, ImStor
     if (sign && table.GetTableBank()->FindColumnBank(SignatureColumnName) == nullptr)
         information.columns.push_back({.name = SignatureColumnName});
 
-    std::unique_ptr<CmTable> moved = mLifeCycle.CreateTableFromSettings(target, information);
-    try {
-        {
-            const CmScopedTableOpen open(*moved);
-            moved->Initialize(information, table.GetPruneDataDuringArchiving(), configuration.passwordSelection, {},
-                              sign ? SmSigning::Enabled : SmSigning::Disabled, encryption);
-        }
-        mLifeCycle.UpdateTableDatabase(*moved, RecoveryAction::None);
-    } catch (const CmError&) {
-        mLifeCycle.DiscardNewTable(*moved);
-        throw;
+    moved = mLifeCycle.CreateTableFromSettings(target, information);
+    {
+        const CmScopedTableOpen open(*moved);
+        moved->Initialize(information, table.GetPruneDataDuringArchiving(), configuration.passwordSelection, {},
+                          sign ? SmSigning::Enabled : SmSigning::Disabled, encryption);
     }
-    return moved;
+    mLifeCycle.UpdateTableDatabase(*moved, RecoveryAction::None);
 }
 
 // --- Handing tables to another live table ---

@@ -49,8 +49,9 @@ public:
 
 private:
     void ChangeSettings(CmTable& table, SmRowUpdate rowUpdate, const std::function<void()>& change);
-    std::unique_ptr<CmTable> CreateMovedTable(CmTable& table, ImStorageBank& target,
-                                              const std::optional<SmMoveSettings>& settings);
+    // After a failure, the caller discards `moved` unless it is null.
+    void CreateMovedTable(CmTable& table, ImStorageBank& target, const std::optional<SmMoveSettings>& settings,
+                          std::unique_ptr<CmTable>& moved);
     void ChangeLiveTable(const CmTablePtr& table, const std::string& liveName);
 
     CmEngineContext& mContext;

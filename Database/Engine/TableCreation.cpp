@@ -40,7 +40,6 @@ CmNameSet CmTableLifeCycle::GetStandardColumnIds(SmColumnSet columns) {
 
 CmTablePtr CmTableLifeCycle::CreateOrOpenTable(const SmCreateTable& request, RecoveryAction action) {
     return WrapCreation(NM_LOCATION, "Error creating table '" + request.name + "'!", [&] {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.CheckTableReserved(request.name);
         const CmTablePtr table = mContext.tables.FindTable(request.name);
         return table ? OpenExistingTable(table, request) : CreateAndOpenTable(request, action);
@@ -49,7 +48,6 @@ CmTablePtr CmTableLifeCycle::CreateOrOpenTable(const SmCreateTable& request, Rec
 
 CmTablePtr CmTableLifeCycle::CreateTableExclusively(const SmCreateTable& request, RecoveryAction action) {
     return WrapCreation(NM_LOCATION, "Error creating table '" + request.name + "' exclusively!", [&] {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.CheckTableReserved(request.name);
         if (mContext.tables.HasTable(request.name))
             NM_THROW(CmTableError, "Table '" + request.name + "' already exist!", CmTableError::AlreadyExists);
@@ -68,10 +66,11 @@ CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const Sm
     update.description = request.description;
     update.group = request.group;
     const bool changed = table->ApplyConfiguration(update);
-    if (const CmNameSet columns = GetStandardColumnIds(request.columns); !table->HasTableColumns(columns))
+    if (const CmNameSet columns = GetStandardColumnIds(request.columns); !table->HasTableColumns(columns)) {
+        const CmScopedCriticalSectionLock lock(table->GetLock());
         ChangeTable(*table, RecoveryAction::Repair, [&] { table->CreateMissingTableColumns(columns); });
-    if (ApplyPostponedOfflineConfigurationOfTable(*table) || changed)
-        mContext.catalogue.UpdateTableDatabaseData(*table);
+    }
+    if (ApplyPostponedOfflineConfigurationOfTable(*table) || changed) UpdateTableDatabaseData(*table);
     table->Open();
     return table;
 }
@@ -81,6 +80,8 @@ CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, Re
     try {
         table->Open();
         ApplyPostponedOfflineConfigurationOfTable(*table);
+        // The table can be found by now, and a client that configures it writes the same row.
+        const CmScopedCriticalSectionLock lock(table->GetLock());
         UpdateTableDatabase(*table, action);
     } catch (const CmError&) {
         DiscardNewTable(*table);
@@ -93,6 +94,7 @@ CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
     if (request.name.empty()) NM_THROW(CmTableError, "Cannot create table with empty name", CmTableError::Open);
     if (request.bankDirectory.GetPath().empty())
         NM_THROW(CmTableError, "Cannot create table in directory with empty name", CmTableError::EmptyDirectoryName);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& bank = mContext.banks.FindExistingBank(request.bankDirectory);
     CheckNewTable(bank, request.name);
     AddToTableDatabase(bank, request.name, RecoveryAction::Delete);
@@ -103,11 +105,20 @@ CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
             const CmScopedTableOpen open(*table);
             table->CreateTableColumns(GetStandardColumnIds(request.columns));
         }
-        return mContext.tables.AddTable(request.name, std::move(table));
+        return RegisterNewTable(std::move(table));
     } catch (const CmError&) {
         DiscardNewFolder(bank, request.name);
         throw;
     }
+}
+
+CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) {
+    const std::string name = table->GetName();
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    mContext.CheckBankIsInUse(*table);
+    if (mContext.tables.HasTable(name))
+        NM_THROW(CmTableError, "Table '" + name + "' already exists!", CmTableError::AlreadyExists);
+    return mContext.tables.AddTable(name, std::move(table));
 }
 
 std::unique_ptr<CmTable> CmTableLifeCycle::CreateTableFromSettings(ImStorageBank& bank,
@@ -137,8 +148,9 @@ void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& nam
             NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
         const CmDirectory folder = bank.GetDirectory() + name;
         if (folder.GetState() == NmFile::SmDirectoryState::Missing) return;
-        // The marker shows that an earlier deletion has failed halfway. Finish it, as the next start would.
-        if (!CmDatabaseStorage::FileExists(folder, TemporaryFileName) || mContext.tables.HasTable(name))
+        // The marker shows that an earlier deletion has failed halfway. Finish it, as the next start would. An import
+        // or a copy uses the same marker, but has reserved the name.
+        if (!CmDatabaseStorage::FileExists(folder, TemporaryFileName))
             NM_THROW(CmError, "Table directory already exists");
         bank.BeginChange();
         CmTableBank::DeleteTableFolder(folder);

@@ -13,14 +13,6 @@ namespace {
     NM_THROW(CmDatabaseError, "The Delete operation would orphan the live table " + name);
 }
 
-// Comes before any change, because a read-only bank would delete a folder if it were asked to.
-void CheckDeletable(const CmTable& table) {
-    const ImStorageBank* const bank = table.GetStorageBank();
-    if (bank != nullptr && !bank->IsWritable())
-        NM_THROW(CmTableError, "Error deleting table '" + table.GetName() + "', its bank is read only",
-                 CmTableError::Delete);
-}
-
 }  // namespace
 
 ImStorageBank& CmTableLifeCycle::GetBankOfTable(const CmTable& table) {
@@ -58,6 +50,14 @@ void CmTableLifeCycle::ReopenTable(CmTable& table) {
 
 // --- Deleting ---
 
+// Comes before any change, because a read-only bank would delete a folder if it were asked to.
+void CmTableLifeCycle::CheckDeletable(const CmTable& table) {
+    const ImStorageBank* const bank = table.GetStorageBank();
+    if (bank != nullptr && !bank->IsWritable())
+        NM_THROW(CmTableError, "Error deleting table '" + table.GetName() + "', its bank is read only",
+                 CmTableError::Delete);
+}
+
 void CmTableLifeCycle::DeleteTable(const std::string& name) {
     mContext.CheckTableReserved(name);
     WrapErrors<CmTableError>(NM_LOCATION, "Error deleting table '" + name + "'!", CmTableError::Delete, [&] {
@@ -65,17 +65,32 @@ void CmTableLifeCycle::DeleteTable(const std::string& name) {
         CheckDeletable(*table);
         table->ThrowIfNotActive();
         mContext.tables.RemoveTable(name);
-        // This write fails on a full disk, but the deletion must go on, because it frees space. If the old row stays,
-        // the next start removes it, since the table's folder is missing.
-        Attempt([&] { UpdateTableDatabaseState(*table, RecoveryAction::Delete); });
-        table->ReleaseAndDeactivate();
-        ImStorageBank* const bank = table->GetStorageBank();
-        if (bank == nullptr)
-            NM_THROW(CmTableError, "Error deleting table '" + name + "', it did not have a storage bank",
-                     CmTableError::Delete);
-        bank->RemoveTableBank(table->GetName());
-        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), table->GetName()); });
+        DeleteUnregisteredTable(*table);
     });
+}
+
+void CmTableLifeCycle::DeleteUnregisteredTable(CmTable& table) {
+    const std::string name = table.GetName();
+    // This write fails on a full disk, but the deletion must go on, because it frees space. If the old row stays, the
+    // next start removes it, since the table's folder is missing.
+    Attempt([&] { UpdateTableDatabaseState(table, RecoveryAction::Delete); });
+    table.ReleaseAndDeactivate();
+    ImStorageBank* const bank = table.GetStorageBank();
+    if (bank == nullptr)
+        NM_THROW(CmTableError, "Error deleting table '" + name + "', it did not have a storage bank",
+                 CmTableError::Delete);
+    bank->RemoveTableBank(name);
+    Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank->GetName(), name); });
+}
+
+void CmTableLifeCycle::ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table) {
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.CheckBankIsInUse(*table);
+        const CmTablePtr removed = mContext.tables.RemoveTable(old.GetName());
+        mContext.tables.AddTable(old.GetName(), std::move(table));
+    }
+    DeleteUnregisteredTable(old);
 }
 
 bool CmTableLifeCycle::DeleteTableUnlessLocked(const std::string& name) {
@@ -172,10 +187,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
         if (!table) continue;
         mContext.offlineConfigurations.RemoveTableConfiguration(update.name);
         table->EnsureNotArchivingOrDumping();
-        if (!ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this)) continue;
-        // A split of the table writes the same row.
-        const CmScopedCriticalSectionLock lock(table->GetLock());
-        mContext.catalogue.UpdateTableDatabaseData(*table);
+        if (ApplyTableConfigurationUpdate(*table, update, mContext.archiveMap, *this)) UpdateTableDatabaseData(*table);
     }
 }
 
@@ -206,6 +218,12 @@ void CmTableLifeCycle::PostOfflineConfigurationError(const CmError& error) {
 }
 
 // --- Rows ---
+
+void CmTableLifeCycle::UpdateTableDatabaseData(const CmTable& table) {
+    // A split of the table writes the same row.
+    const CmScopedCriticalSectionLock lock(table.GetLock());
+    mContext.catalogue.UpdateTableDatabaseData(table);
+}
 
 void CmTableLifeCycle::SettleRow(const CmTable& table) {
     UpdateTableDatabase(table, table.HasWriteCursor() ? RecoveryAction::Repair : RecoveryAction::None);

@@ -23,11 +23,14 @@ public:
     // These two return the table opened once. `action` is what a new table's row says afterwards.
     CmTablePtr CreateOrOpenTable(const SmCreateTable& request, RecoveryAction action = RecoveryAction::None);
     CmTablePtr CreateTableExclusively(const SmCreateTable& request, RecoveryAction action = RecoveryAction::None);
-    // Returns the table registered and closed. Its row still says Delete. The caller holds the main lock.
+    // Returns the table registered and closed. Its row still says Delete.
     CmTablePtr CreateTableInBank(const SmCreateTable& request);
     // Creates a table whose folder never exists with other settings than the given ones. The table is closed and not
-    // registered, and its row says Delete.
+    // registered, and its row says Delete. The caller holds the bank write lock, or has reserved the name of a
+    // registered table of the same bank.
     std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
+    // Throws, and leaves the table with the caller, if its bank is being removed or its name is taken by now.
+    CmTablePtr RegisterNewTable(std::unique_ptr<CmTable>&& table);
     // Takes back a table that this operation has created, registered or not. Never throws NmError::CmError.
     void DiscardNewTable(CmTable& table);
     // Also replaces a row that a failed deletion has left behind. The table must have no folder.
@@ -54,6 +57,11 @@ public:
     // Takes an archive out of the archive map and deletes it. Returns false if a sticker locks it. The caller has
     // reserved the name.
     [[nodiscard]] bool DeleteTableUnlessLocked(const std::string& name);
+    // Puts a new table in the place of an empty one with the same name, and deletes the old one. The new table stays
+    // with the caller if this throws before it has taken the place.
+    void ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table);
+    // Throws if the table's bank is read-only.
+    static void CheckDeletable(const CmTable& table);
     // Deletes what the SmSelectTables options cover, waiting for each name.
     void DeleteTables(const std::string& name, std::uint16_t options);
     // Takes a table out of use without touching its folder, which the next opening of the bank examines.
@@ -77,6 +85,8 @@ public:
     void UpdateTableDatabaseState(const CmTable& table, RecoveryAction action) override {
         mContext.catalogue.UpdateTableDatabaseState(table, action);
     }
+    // Changes the settings and columns in the row, but not its recovery action.
+    void UpdateTableDatabaseData(const CmTable& table);
     // Writes the row of a table that no operation is changing any more. It says Repair while a write cursor is open.
     void SettleRow(const CmTable& table);
     // Runs the change while the row holds the action, and settles the row if it succeeds.
@@ -85,6 +95,7 @@ public:
 private:
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
+    void DeleteUnregisteredTable(CmTable& table);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
     CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
     void PostOfflineConfigurationError(const NmError::CmError& error);

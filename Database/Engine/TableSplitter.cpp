@@ -39,8 +39,15 @@ void WaitUntilFree(NmThread::CmCriticalSection& lock) { const CmScopedCriticalSe
 
 }  // namespace
 
-std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name, std::string archiveName,
-                                                        SmEmptyTest emptyTest, SmContinuity continuity) {
+std::string CmTableSplitter::SplitAndChange(const std::string& name, SmContinuity continuity, const CmChange& change) {
+    CmFirstError error;  // It must not be reported as a failure of the split.
+    std::string archive = Split(name, {}, SmEmptyTest::AskBank, continuity, [&] { error.Try(change); });
+    error.Throw();
+    return archive;
+}
+
+std::string CmTableSplitter::Split(const std::string& name, std::string archiveName, SmEmptyTest emptyTest,
+                                   SmContinuity continuity, const CmChange& change) {
     try {
         if (mContext.tables.HasTable(archiveName))
             NM_THROW(CmTableError, "Table '" + archiveName + "' already exists!", CmTableError::AlreadyExists);
@@ -48,7 +55,13 @@ std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name,
         live->ThrowIfNotActive();
         if (!live->IsLiveTable())
             NM_THROW(CmError, "Cannot create a local archive of a table that is already an archive!");
-        if (live->IsEmptyOfRecords(emptyTest) || live->IsTemporary()) return {};
+        {
+            const CmScopedCriticalSectionLock lock(live->GetLock());
+            if (live->IsEmptyOfRecords(emptyTest) || live->IsTemporary()) {
+                if (change) change();
+                return {};
+            }
+        }
 
         TableReservationsScope scope(mContext.reservations);
         if (archiveName.empty())
@@ -56,7 +69,7 @@ std::string CmTableSplitter::CreateLocalArchiveInternal(const std::string& name,
         else
             scope.ReserveTable(archiveName);
         const std::string temporaryName = ReserveFreeName(*live, live->GetName(), SplitSuffix, scope);
-        SplitInto(live.Get(), CreateArchive(*live, archiveName), temporaryName, continuity);
+        SplitInto(live.Get(), CreateArchive(*live, archiveName), temporaryName, continuity, change);
         return archiveName;
     } catch (const CmError& cause) {
         NM_THROW(CmTableError, "Error creating local archive of '" + name + "' named '" + archiveName + "'!",
@@ -92,12 +105,12 @@ std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, con
 }
 
 void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive,
-                                const std::string& temporaryName, SmContinuity continuity) {
+                                const std::string& temporaryName, SmContinuity continuity, const CmChange& change) {
     CmTable& archive = *newArchive;
     CmTablePtr registered;
     CmFolderSwap swap(mContext, mLifeCycle, *live, archive, temporaryName);
     CmFirstError error;
-    error.Try([&] {
+    const bool done = error.Try([&] {
         // Every look-up of a table takes the main lock, so it is not held while the split waits for the disk.
         NmThread::CmCriticalSectionLock mainLock(mContext.mainLock);
         // Readers of the live table wait for this lock, so none looks for the records before the archive is in the map.
@@ -107,15 +120,16 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
             WaitUntilFree(live->GetLock());
             mainLock.Lock();
         }
-        // Any thread that finds the archive in the registry waits for this lock, and then sees the complete archive.
-        const CmScopedCriticalSectionLock archiveLock(archive.GetLock());
-        live->ThrowIfNotActive();
-        mContext.CheckBankIsInUse(archive);
-        if (mContext.tables.HasTable(archive.GetName()))
-            NM_THROW(CmTableError, "Table '" + archive.GetName() + "' already exists!", CmTableError::AlreadyExists);
-        registered = mContext.tables.AddTable(archive.GetName(), std::move(newArchive));
-        mainLock.Unlock();
-        ExchangeContents(*live, registered, swap, continuity);
+        {
+            // Any thread that finds the archive in the registry waits for this lock, and then sees the complete
+            // archive.
+            const CmScopedCriticalSectionLock archiveLock(archive.GetLock());
+            live->ThrowIfNotActive();
+            registered = mLifeCycle.RegisterNewTable(std::move(newArchive));
+            mainLock.Unlock();
+            ExchangeContents(*live, registered, swap, continuity);
+        }
+        if (change) change();
     });
 
     if (swap.GetState() == CmFolderSwap::SmState::Unchanged) {
@@ -125,7 +139,8 @@ void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable>
         mLifeCycle.AbandonTable(archive);
     } else {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        if (!live->IsActive()) mLifeCycle.ReloadTable(*live);
+        // A change may deactivate the table too, but it does so on purpose.
+        if (!done && !live->IsActive()) mLifeCycle.ReloadTable(*live);
         // If the bank is being removed, the new archive goes with it. The caller must not believe that it was kept.
         error.Try([&] { mContext.CheckBankIsInUse(archive); });
     }

@@ -8,9 +8,11 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "Database/Engine/FolderSwap.h"
 #include "Database/Engine/TableLifeCycle.h"
@@ -22,12 +24,19 @@ class CmTableSplitter {
 public:
     CmTableSplitter(CmEngineContext& context, CmTableLifeCycle& lifeCycle) : mContext(context), mLifeCycle(lifeCycle) {}
 
+    // Runs with the live table's lock held, so it must not take the main lock.
+    using CmChange = std::function<void()>;
+
     // --- The caller has reserved the table's name. ---
 
     // Returns the archive's name, which is made up if it is empty. If the test finds the table empty,
     // nothing happens and the result is empty.
-    std::string CreateLocalArchiveInternal(const std::string& name, std::string archiveName, SmEmptyTest emptyTest,
-                                           SmContinuity continuity = SmContinuity::ContinueSequences);
+    std::string CreateLocalArchiveInternal(const std::string& name, std::string archiveName, SmEmptyTest emptyTest) {
+        return Split(name, std::move(archiveName), emptyTest, SmContinuity::ContinueSequences, {});
+    }
+    // Splits the table unless it is empty, and then runs the change. No record can be written in between, so the change
+    // finds the table without records. Returns the archive's name, or an empty string if none was made.
+    std::string SplitAndChange(const std::string& name, SmContinuity continuity, const CmChange& change);
     void SplitLiveTable(const std::string& name);
     // Splits the table if it has reached a configured limit, and reports a split that took too long.
     void SplitTableIfNeeded(CmTable& table);
@@ -48,8 +57,10 @@ private:
     std::string ReserveFreeName(const CmTable& live, const std::string& stem, std::string_view suffix,
                                 TableReservationsScope& scope);
     std::unique_ptr<CmTable> CreateArchive(const CmTable& live, const std::string& name);
+    std::string Split(const std::string& name, std::string archiveName, SmEmptyTest emptyTest, SmContinuity continuity,
+                      const CmChange& change);
     void SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive, const std::string& temporaryName,
-                   SmContinuity continuity);
+                   SmContinuity continuity, const CmChange& change);
     void ExchangeContents(CmTable& live, const CmTablePtr& archive, CmFolderSwap& swap, SmContinuity continuity);
 
     CmEngineContext& mContext;

@@ -269,12 +269,11 @@ TEST_P(RealWorkers, ReportTheirProgressAsXml) {
 
     db->Public_SetStickers({});
     db.Configure("a", db.LinkTo("b"));
-    {
-        const NmThread::CmScopedCriticalSectionLock holdTheWorker(db->GetMainLock());
-        db->Public_TriggerArchivingOfBank(db.GetPath("b"));
-        EXPECT_EQ(Query(db->Public_GetArchiveInfo(), "/archive_info/*[low_priority/progress = 0]/destination_bank"),
-                  db.GetPath("b") + " b\n");
-    }
+    gate.closed = true;
+    db->Public_TriggerArchivingOfBank(db.GetPath("b"));
+    EXPECT_EQ(Query(db->Public_GetArchiveInfo(), "/archive_info/*[low_priority/progress = 0]/destination_bank"),
+              db.GetPath("b") + " b\n");
+    gate.Release();
     ASSERT_TRUE(Eventually([&] { return Query(db->Public_GetArchiveInfo(), "count(/archive_info/*)") == "0\n"; }));
     EXPECT_TRUE(db->Public_BankHasData(db.GetPath("b")));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));

@@ -1,7 +1,7 @@
 // The storage bank. ImStorageBank documents its operations, and doc/database-bank-folder.md its files.
 //
 // One recursive lock guards the table list, the settings and the passwords. It is held while the bank opens, and while
-// a table is created or the bank's configuration is saved. Recording does not need it: the table banks report to an
+// its configuration is saved. Recording does not need it: the table banks report to an
 // atomic counter and to the cache state, which they share with the bank.
 #pragma once
 

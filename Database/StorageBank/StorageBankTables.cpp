@@ -25,14 +25,16 @@ void CmStorageBank::ApplyTablePassword(CmTableBank& table) const {
 
 std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBank(const std::string& name, const std::string& description,
                                                             const std::string& group, const std::string& deviceType) {
-    const CmScopedCriticalSectionLock lock(mLock);
     try {
         std::shared_ptr<CmTableBank> table = MakeTableBank(name);
-        // The disk would accept a second folder whose name differs only in case, but the catalogue would not.
-        const CmTableBank* const other = mTables.Find(name);
-        if (other != nullptr && other->GetName() != name) NM_THROW(CmError, "Table directory already exists");
+        {
+            // The disk would accept a second folder whose name differs only in case, but the catalogue would not.
+            const CmScopedCriticalSectionLock lock(mLock);
+            const CmTableBank* const other = mTables.Find(name);
+            if (other != nullptr && other->GetName() != name) NM_THROW(CmError, "Table directory already exists");
+        }
         table->OpenNew(mWritable, description, group, deviceType);
-        mTables.Add(table);
+        AttachTableBank(table);
         return table;
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error creating new sub bank!", cause);

@@ -91,11 +91,15 @@ CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp 
 
 bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
     if (!mContext.archiveMap.AreStickersInitialized()) return true;
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
-    const ImStorageBank* const source = mContext.banks.FindBankByArchiveDestination(directory);
-    if (source == nullptr) return true;
-    const bool allQueued = mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
+    bool allQueued = false;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const ImStorageBank* const source = mContext.banks.FindBankByArchiveDestination(directory);
+        if (source == nullptr) return true;
+        allQueued = mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
+    }
     Attempt([&] { destination.SetLastSuccessfulArchiveRun(CmTimeStamp(SmStampKind::Now)); });
     return allQueued;
 }

@@ -128,7 +128,6 @@ CmTablePtr CmTableArchiver::CreateArchiveTable(const SmArchivePreparation& prepa
     const std::string wanted = preparation.liveTableName + "_ARCHIVE_" + FormatRepairTimeStamp(preparation.endTime);
     return WrapErrors<CmTableError>(
         NM_LOCATION, "Error creating table '" + wanted + "' uniquely!", CmTableError::Open, [&] {
-            const CmScopedCriticalSectionLock lock(mContext.mainLock);
             const NmFile::CmDirectory directory = mContext.banks.FindExistingBank(bankDirectory).GetDirectory();
             const std::string name = FindFreeName(wanted, {}, [&](const std::string& each) {
                 return mContext.tables.HasTable(each) || CmDatabaseStorage::DirectoryExists(directory + each) ||
