@@ -31,9 +31,10 @@ void ChangeFile(const CmFile& file, IFileSpace& space, const Step& step) {
 
 void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, SmDisplayNames displayNames,
                                                  const std::string& displayName, IFileSpace& space,
-                                                 const Writer& writer) {
+                                                 const Writer& writer, SmReplacement replacement) {
     try {
-        ChangeFile(CmFile(directory.GetPath(), ConfigFileName), space, [&] { WriteConfigFile(directory, writer); });
+        ChangeFile(CmFile(directory.GetPath(), ConfigFileName), space,
+                   [&] { WriteConfigFile(directory, writer, replacement); });
         if (displayNames == SmDisplayNames::Off || displayName.empty()) return;
         const CmFile displayNameFile(directory.GetPath(), DisplayNameFileName);
         RemoveSpecialFile(displayNameFile);
@@ -45,7 +46,8 @@ void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, S
     }
 }
 
-void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, const Writer& writer) {
+void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, const Writer& writer,
+                                              SmReplacement replacement) {
     const CmFile temporary(directory.GetPath(), TemporaryConfigFileName);
     RemoveSpecialFile(temporary);
     // If an earlier save was interrupted, its temporary file may be the only configuration, so it is kept if it is
@@ -54,7 +56,10 @@ void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, cons
         CmDatabaseStorage::RecoverTemporaryFile(directory, ConfigFileName, TemporaryConfigFileName);
     try {
         writer(temporary);
-        CmDatabaseStorage::ReplaceWithSyncedFile(directory, TemporaryConfigFileName, ConfigFileName);
+        if (replacement == SmReplacement::Durable)
+            CmDatabaseStorage::ReplaceWithSyncedFile(directory, TemporaryConfigFileName, ConfigFileName);
+        else
+            RetryWithDelay([&] { temporary.MoveReplacing(CmFile(directory.GetPath(), ConfigFileName)); });
     } catch (const CmError&) {
         try {
             CmDatabaseStorage::DeleteFileIfExists(directory, TemporaryConfigFileName);

@@ -18,17 +18,21 @@ namespace NmDatabase {
 // Says whether folders get a "desktop.ini" with their description.
 enum class SmDisplayNames { Off, On };
 
+// After a power cut, an eventual replacement can turn out not to have happened. The file is intact in either case.
+enum class SmReplacement { Eventual, Durable };
+
 class BankConfigurationHelper {
 public:
     // Writes the file and syncs its content.
     using Writer = std::function<void(const NmFile::CmFile& file)>;
 
-    // Returns when the file and its name are on the disk. An empty display name leaves the old one. The change in size
-    // is reported even if the call throws.
+    // An empty display name leaves the old one. The change in size is reported even if the call throws.
     static void WriteConfiguration(const NmFile::CmDirectory& directory, SmDisplayNames displayNames,
-                                   const std::string& displayName, IFileSpace& space, const Writer& writer);
+                                   const std::string& displayName, IFileSpace& space, const Writer& writer,
+                                   SmReplacement replacement = SmReplacement::Durable);
     // Writes the file only, and reports no space.
-    static void WriteConfigFile(const NmFile::CmDirectory& directory, const Writer& writer);
+    static void WriteConfigFile(const NmFile::CmDirectory& directory, const Writer& writer,
+                                SmReplacement replacement = SmReplacement::Durable);
 };
 
 }  // namespace NmDatabase

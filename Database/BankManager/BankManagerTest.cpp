@@ -42,7 +42,9 @@ protected:
 };
 
 TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
-    Add("bank");
+    const ImStorageBank& bank = Add("bank");
+    EXPECT_EQ(CmBankManager::GetMasterPasswordOfBank(&bank), "pw");
+    EXPECT_TRUE(CmBankManager::IsSameBankDirectory(&bank, mManager.FindBankByDirectory(mFolder / "BANK")));
     fs::create_directory(mFolder / "other");
     fs::create_directory_symlink(mFolder / "bank", mFolder / "link");
     const struct {

@@ -75,7 +75,7 @@ public:
     explicit CmTestColumn(const char* columnName = NmDatabase::MediaColumnName,
                           const NmDatabase::SmBlockFileSettings& fileSettings = TinyBlocks())
         : name(columnName), settings(fileSettings) {
-        NmDatabase::CmColumnBank::CreateNew(*this, name, true, settings);
+        NmDatabase::CmColumnBank::CreateNew(*this, name, true);
         Restart();
         column->Open();
     }

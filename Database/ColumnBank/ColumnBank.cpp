@@ -28,18 +28,19 @@ CmColumnBank::CmColumnBank(ImColumnBankParent& parent, std::string_view name, bo
       mSpelling(name == mColumn.name ? nullptr : std::make_unique<const std::string>(name)),
       mWritable(writable) {}
 
-std::unique_ptr<CmColumnBank> CmColumnBank::CreateNew(ImColumnBankParent& parent, std::string_view name, bool writable,
-                                                      const SmBlockFileSettings& settings) {
+std::unique_ptr<CmColumnBank> CmColumnBank::CreateNew(ImColumnBankParent& parent, std::string_view name,
+                                                      bool writable) {
     std::unique_ptr<CmColumnBank> column(new CmColumnBank(parent, name, writable));
     const CmDirectory directory = column->GetDirectory();
     parent.BeginChange();
     if (!CmDatabaseStorage::CreateDirectoryIfMissing(directory, SmRecursion::NotRecursive))
         NM_THROW(CmError, "Column directory already exist");
     try {
-        column->WriteFirstIndexFiles(settings);
+        WriteFirstIndexFiles(directory);
+        directory.SyncTree();
         parent.GetDirectory().Sync();
+        column->AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
     } catch (const CmError&) {
-        column->ReleaseAllSpace();
         try {
             CmDatabaseStorage::RemoveDirectory(directory, SmRecursion::Recursive);
         } catch (const CmError&) {
@@ -105,12 +106,15 @@ void CmColumnBank::CreateEmptyIndexFiles(const SmBlockFileSettings& settings) {
         NM_THROW(CmFileError, "Error writing the index files of '" + GetPath() + "'!", CmFileError::WriteFile);
 }
 
-// A new folder holds nothing that an "OPEN" marker would have to guard, so this spares the syncs of opening the
-// indexes.
-void CmColumnBank::WriteFirstIndexFiles(const SmBlockFileSettings& settings) {
-    if (!SaveCompoundTable(settings, {}, {}) || !SavePrimaryTable(settings, {}, {}))
-        NM_THROW(CmFileError, "Error writing the index files of '" + GetPath() + "'!", CmFileError::WriteFile);
-    AllocateSpace(EmptyIndexSize<SmPrimaryHeader> + EmptyIndexSize<SmCompoundHeader>);
+void CmColumnBank::WriteFirstIndexFiles(const CmDirectory& directory) {
+    const auto write = [&directory](const char* name, const auto& header) {
+        CmRandomAccessFile file(NmFile::CmFile(directory.GetPath(), name).GetPath(), NmFile::SmOpenMode::CreateNew,
+                                NmFile::SmAccess::Write);
+        file.WriteAt(0, {{&header, sizeof header}, {ClosedMarker, MarkerSize}});
+        file.Close();
+    };
+    write(CompoundIndexFileName, SmCompoundHeader());
+    write(PrimaryIndexFileName, SmPrimaryHeader());
 }
 
 void CmColumnBank::DeleteFolder(const CmDirectory& directory) {

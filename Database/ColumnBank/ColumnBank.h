@@ -40,8 +40,7 @@ public:
 
     // The three ways to get a column bank. They check the name before they touch the disk.
     // Creates the folder with empty index files, durably. After a failure it tries to remove the folder again.
-    static std::unique_ptr<CmColumnBank> CreateNew(ImColumnBankParent& parent, std::string_view name, bool writable,
-                                                   const SmBlockFileSettings& settings);
+    static std::unique_ptr<CmColumnBank> CreateNew(ImColumnBankParent& parent, std::string_view name, bool writable);
     // Measures the folder and reports its size. A missing folder is created; a subfolder is an error.
     static std::unique_ptr<CmColumnBank> CreateAndOpen(ImColumnBankParent& parent, std::string_view name,
                                                        bool writable);
@@ -72,8 +71,11 @@ public:
     std::uint64_t GetDirectorySize() const { return GetDirectory().GetSize(); }
     void CreateDirectoryIfMissing();
     void CreateEmptyIndexFiles(const SmBlockFileSettings& settings);
-    // Deletes the folder, beginning with "pindex.idx" so that a half-deleted column never looks closed. It uses neither
-    // the object nor its parent, and reports no space.
+    // These two use neither an object nor its parent, and report no space.
+    // Writes the index files of a column without records into its new folder. It does not sync them, because the next
+    // opening makes them again if a power cut has damaged them.
+    static void WriteFirstIndexFiles(const NmFile::CmDirectory& directory);
+    // Deletes the folder, beginning with "pindex.idx" so that a half-deleted column never looks closed.
     static void DeleteFolder(const NmFile::CmDirectory& directory);
 
     // --- Counts and cached values ---
@@ -185,7 +187,6 @@ private:
 
     CmColumnBank(ImColumnBankParent& parent, std::string_view name, bool writable);
     NmFile::CmFile GetFile(const std::string& name) const { return {GetPath(), name}; }
-    void WriteFirstIndexFiles(const SmBlockFileSettings& settings);
     // Returns true if the information has a time range.
     bool TakeCachedValues(const SmColumnInformation& information);
     SmOuterRecords ExchangeOuterRecords(const SmOuterRecords& records);

@@ -45,7 +45,7 @@ protected:
     const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     NmTesting::SmColumnParent mParent;
     SmBlockFileSettings mSettings;
-    std::unique_ptr<CmColumnBank> mColumn = CmColumnBank::CreateNew(mParent, MediaColumnName, true, mSettings);
+    std::unique_ptr<CmColumnBank> mColumn = CmColumnBank::CreateNew(mParent, MediaColumnName, true);
     SmPrimaryHeader mPrimaryHeader;
     SmSecondaryHeader mSecondaryHeader;
     SmCompoundHeader mCompoundHeader;
@@ -252,7 +252,7 @@ TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
 
 TEST_F(ColumnBank, ChecksTheWholeNameBeforeCreatingAnything) {
     for (const std::string& name : {std::string("x"), std::string(), std::string("../") + MotionColumnName}) {
-        EXPECT_THROW(CmColumnBank::CreateNew(mParent, name, true, mSettings), CmDatabaseError);
+        EXPECT_THROW(CmColumnBank::CreateNew(mParent, name, true), CmDatabaseError);
         EXPECT_THROW(CmColumnBank::CreateAndOpen(mParent, name, true), CmError);
         SmColumnInformation cached;
         cached.name = name;

@@ -231,7 +231,9 @@ TEST_P(Interrupted, ByADeadDiskLosesNothing) {
         SCOPED_TRACE(change);
         Restore();
         if (std::get<1>(GetParam()) == SmCatalogue::None) {
-            CmPowerCut cut(mDatabase.folder.GetPath());
+            // Every kind of loss takes its turn.
+            const auto loss = static_cast<CmPowerCut::SmLoss>(change % 3);
+            CmPowerCut cut(mDatabase.folder.GetPath(), CmPowerCut::Never, loss);
             Attempt([&] { Run([&] { cut.CutAt(change); }); });
             struck = cut.HasStruck();
             cut.Cut();

@@ -335,6 +335,7 @@ TEST_P(Engine, OpeningAnExistingTableUpdatesItsDescriptionAndColumns) {
     db->Public_CloseTable(std::exchange(table, nullptr));
     RestartWithoutCache();
     table = db->Public_OpenTable("Gate");
+    EXPECT_EQ(db->Public_GetNameOfTable(*table), "Gate");
     EXPECT_EQ(db->Public_GetDescriptionOfTable(*table), "new");
     EXPECT_EQ(db->Public_GetMetaDataOfTable(*table, "site"), "north");
     EXPECT_THAT(db->Public_ListColumnNames(*table), SizeIs(5));
@@ -442,6 +443,9 @@ TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
     const std::uint64_t size = NmFile::CmDirectory(db.GetPath("a"), locked).GetSize();
     EXPECT_EQ(db->Public_GetStickerSize("Gate", "incident"), size);
     EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, size);
+    const CmTablePtr open = db->Public_OpenTable(locked);
+    EXPECT_TRUE(db.archiveMap.BankHasLockedArchives(open->GetStorageBank()));
+    db->Public_CloseTable(open);
 
     EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable("Gate", Everything); }), HasSubstr("would orphan"));
     db->Public_DeleteTable(locked, Everything);

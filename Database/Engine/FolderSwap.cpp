@@ -25,11 +25,12 @@ void CmFolderSwap::Run() {
     try {
         mLifeCycle.UpdateTableDatabase(mLive, RecoveryAction::ResolveTemporary);
         MarkFolders();
-        Move(mLive.GetDirectory(), temporary);
-        Move(mArchive.GetDirectory(), mLive.GetDirectory());
+        // The second move syncs the first one too.
+        Move(mLive.GetDirectory(), temporary, SmReplacement::Eventual);
+        Move(mArchive.GetDirectory(), mLive.GetDirectory(), SmReplacement::Durable);
         mLifeCycle.UpdateTableDatabaseState(mLive, RecoveryAction::Repair);
         mLifeCycle.UpdateTableDatabaseState(mArchive, RecoveryAction::Repair);
-        Move(temporary, mArchive.GetDirectory());
+        Move(temporary, mArchive.GetDirectory(), SmReplacement::Durable);
     } catch (const CmError&) {
         if (mMoves.size() == MovesInASwap)
             mState = SmState::Swapped;
@@ -52,9 +53,12 @@ void CmFolderSwap::MarkFolders() {
     if (mArchive.GetConfiguration() != settings) mArchive.GetTableBank()->SaveConfiguration(settings);
 }
 
-void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target) {
+void CmFolderSwap::Move(const CmDirectory& source, const CmDirectory& target, SmReplacement replacement) {
     try {
-        MoveDirectoryWithRetry(source, target);
+        if (replacement == SmReplacement::Durable)
+            MoveDirectoryWithRetry(source, target);
+        else
+            RetryWithDelay([&] { source.Move(target); });
     } catch (const CmError&) {
         if (HasMoved(source, target)) mMoves.emplace_back(source, target);
         throw;

@@ -35,7 +35,7 @@ public:
 
 private:
     void MarkFolders();
-    void Move(const NmFile::CmDirectory& source, const NmFile::CmDirectory& target);
+    void Move(const NmFile::CmDirectory& source, const NmFile::CmDirectory& target, SmReplacement replacement);
     void Undo(const ImStorageBank& bank);
 
     CmEngineContext& mContext;

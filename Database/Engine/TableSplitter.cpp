@@ -92,16 +92,8 @@ std::string CmTableSplitter::ReserveFreeName(const CmTable& live, const std::str
 std::unique_ptr<CmTable> CmTableSplitter::CreateArchive(const CmTable& live, const std::string& name) {
     SmTableBankCacheInformation settings{name, 0, {}, live.GetConfiguration()};
     settings.configuration.archiveSource = live.GetName();
-    std::unique_ptr<CmTable> archive =
-        mLifeCycle.CreateTableFromSettings(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
-    try {
-        const std::list<std::string> columns = live.GetColumnNames();
-        archive->CreateTableColumns({columns.begin(), columns.end()});
-    } catch (const CmError&) {
-        mLifeCycle.DiscardNewTable(*archive);
-        throw;
-    }
-    return archive;
+    for (const std::string& column : live.GetColumnNames()) settings.columns.push_back({.name = column});
+    return mLifeCycle.CreateTableFromSettings(mContext.banks.FindExistingBank(live.GetParentPath()), settings);
 }
 
 void CmTableSplitter::SplitInto(const CmTablePtr& live, std::unique_ptr<CmTable> newArchive,
@@ -166,12 +158,14 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
-    error.Try([&] { live.SaveConfiguration(); });
+    // These two saves need not be durable. Until they are, both folders name the live table as their archive source,
+    // and recovery tells them apart.
+    error.Try([&] { live.GetTableBank()->SaveConfiguration(SmReplacement::Eventual); });
     error.Try([&] { split->Resume(continuity); });
     const std::vector<std::string> emptyColumns = split->GetEmptyColumns();
     split.reset();
     for (const std::string& column : emptyColumns) error.Try([&] { archive->DeleteTableColumn(column); });
-    error.Try([&] { archive->SaveStatus(); });
+    error.Try([&] { archive->GetTableBank()->SaveConfigurationWithCache(SmReplacement::Eventual); });
     if (!error.Try([&] { mContext.archiveMap.AddArchiveTableOfSource(archive); }))
         mContext.archiveMap.AddArchiveTableFromColumnBanks(live.GetName(), archive);
     open.reset();

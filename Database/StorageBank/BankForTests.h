@@ -80,7 +80,7 @@ public:
     std::shared_ptr<NmDatabase::CmTableBank> CreateTable(const std::string& name,
                                                          std::initializer_list<const char*> columns = {}) {
         std::shared_ptr<NmDatabase::CmTableBank> table = mBank->CreateTableBank(name, "", "", "");
-        for (const char* const column : columns) table->CreateNewColumnBank(column, settings);
+        for (const char* const column : columns) table->CreateNewColumnBank(column);
         return table;
     }
 

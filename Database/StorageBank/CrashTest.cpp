@@ -132,7 +132,7 @@ private:
         WriteCacheFile();
         table->SetDescription(mNew.descriptions["kept"] = "changed");
         Step([&] { table->SaveConfigurationWithCache(); });
-        table->CreateNewColumnBank(MotionColumnName, mBank.settings);
+        table->CreateNewColumnBank(MotionColumnName);
         table->RemoveColumnBank(MotionColumnName);
         WriteCacheFile();
         mNew.descriptions.erase("removed");

@@ -57,8 +57,8 @@ protected:
         mBank.Construct().OpenNew(mBank.password);
         for (const char* name : {" a & b ", "plain", "secret"}) {
             const auto table = mBank->CreateTableBank(name, "<Door>", "Site", "camera");
-            CmColumnBank* const column = table->CreateNewColumnBank(MediaColumnName, mBank.settings);
-            table->CreateNewColumnBank(MotionColumnName, mBank.settings);
+            CmColumnBank* const column = table->CreateNewColumnBank(MediaColumnName);
+            table->CreateNewColumnBank(MotionColumnName);
             column->CreateBlockFile(column->GetKind(), 0, mBank.settings, *column);
             column->AddTimeSlice({CmTimeStamp(1000), CmTimeStamp(2000)});
             column->SetMetaDataOfLastRecord(UINT64_MAX);

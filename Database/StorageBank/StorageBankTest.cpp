@@ -120,7 +120,7 @@ TEST_F(StorageBank, CountsATableOnceWhileItIsRegistered) {
     mBank.CreateTable("Camera", {MediaColumnName});
     mBank->DetachTableBank("CAMERA");
     const auto repaired = mBank->CreateTableBankFromRepair("Camera");
-    repaired->CreateNewColumnBank(MotionColumnName, mBank.settings)->AddTimeSlice({CmTimeStamp(1), CmTimeStamp(2)});
+    repaired->CreateNewColumnBank(MotionColumnName)->AddTimeSlice({CmTimeStamp(1), CmTimeStamp(2)});
     EXPECT_EQ(mBank->GetUsedSpace(), empty);
     EXPECT_TRUE(mBank->AreAllTableBanksEmpty());
     mBank->AttachTableBank(repaired);

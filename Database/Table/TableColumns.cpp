@@ -107,7 +107,7 @@ CmTableColumn* CmTable::CreateAndOpenTableColumn(const std::string& name) {
         try {
             ThrowIfNotActive();
             if (!mOpen) NM_THROW(CmError, "Table '" + GetName() + "' is not open.");
-            AddColumnObject(*mBank->CreateNewColumnBank(name, mSettings));
+            AddColumnObject(*mBank->CreateNewColumnBank(name));
         } catch (const CmError& error) {
             NM_THROW(CmTableColumnError, "Error opening '" + name + "'!", CmTableColumnError::Open, error);
         }

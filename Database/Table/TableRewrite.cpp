@@ -75,7 +75,7 @@ void CmTable::FinishRewrite(password_selection_t selector, const std::string& en
     try {
         SmRepairInfo repairInfo;
         RefreshColumnBanks(repairInfo);
-        SaveConfiguration();
+        IsLiveTable() ? SaveConfiguration() : SaveStatus();
     } catch (const CmError& error) {
         PostEvent(SmEventId::CloseDumpFailed, SmSeverity::Error,
                   "Closing table dump writer of '" + GetName() + "' failed.\n\n" + error.GetDescription());

@@ -4,6 +4,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/Storage/DatabaseStorage.h"
 
 using NmError::CmError;
 using NmFile::CmFile;
@@ -189,10 +190,10 @@ CmColumnBank* CmTableBank::AddColumn(std::unique_ptr<CmColumnBank> column) {
     return mColumns.emplace_back(std::move(column)).get();
 }
 
-CmColumnBank* CmTableBank::CreateNewColumnBank(const std::string& name, const SmBlockFileSettings& settings) {
+CmColumnBank* CmTableBank::CreateNewColumnBank(const std::string& name) {
     try {
         CheckColumnIsNew(name);
-        return AddColumn(CmColumnBank::CreateNew(*this, name, mWritable, settings));
+        return AddColumn(CmColumnBank::CreateNew(*this, name, mWritable));
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error creating new sub bank!", cause);
     }
@@ -212,6 +213,7 @@ void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmCo
     if (column == nullptr) NM_THROW(CmError, "No such bank!");
     BeginChange();
     const NmFile::CmDirectory directory = column->GetDirectory();
+    const bool hasRecords = !column->IsEmpty();
     column->ReleaseAllSpace();
     column->SetWritable(false);
     {
@@ -222,7 +224,10 @@ void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmCo
         mColumns.erase(place);
     }
     OnTimeSliceChanged();
-    CmColumnBank::DeleteFolder(directory);
+    if (hasRecords) return CmColumnBank::DeleteFolder(directory);
+    // If a power cut leaves half of an empty column, nothing can be misread.
+    CmDatabaseStorage::DeleteDirectoryIfExistsWithRetry(directory);
+    GetDirectory().Sync();
 }
 
 // --- Settings ---
@@ -330,27 +335,32 @@ bool CmTableBank::ApplyConfigurationUpdate(const SmTableConfigurationUpdate& upd
     return changed;
 }
 
-void CmTableBank::SaveConfiguration() {
+void CmTableBank::SaveConfiguration(SmReplacement replacement) {
     WriteConfiguration(
-        [this](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, GetConfiguration()); });
+        [this](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, GetConfiguration()); },
+        replacement);
 }
 
 void CmTableBank::SaveConfiguration(const SmTableConfiguration& configuration) {
     WriteConfiguration(
-        [&configuration](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, configuration); });
+        [&configuration](const CmFile& file) { ConfigurationSerializer::WriteTableConfigFile(file, configuration); },
+        SmReplacement::Durable);
 }
 
-void CmTableBank::SaveConfigurationWithCache() {
-    WriteConfiguration([this](const CmFile& file) {
-        ConfigurationSerializer::WriteTableConfigFileWithCache(file, GetCacheInformation());
-    });
+void CmTableBank::SaveConfigurationWithCache(SmReplacement replacement) {
+    WriteConfiguration(
+        [this](const CmFile& file) {
+            ConfigurationSerializer::WriteTableConfigFileWithCache(file, GetCacheInformation());
+        },
+        replacement);
 }
 
-void CmTableBank::WriteConfiguration(const BankConfigurationHelper::Writer& writer) {
+void CmTableBank::WriteConfiguration(const BankConfigurationHelper::Writer& writer, SmReplacement replacement) {
     if (!mWritable) return;
     const CmScopedPlainLock lock(mFileLock);
     BeginChange();
-    BankConfigurationHelper::WriteConfiguration(GetDirectory(), mBank->displayNames, GetDisplayText(), *this, writer);
+    BankConfigurationHelper::WriteConfiguration(GetDirectory(), mBank->displayNames, GetDisplayText(), *this, writer,
+                                                replacement);
 }
 
 }  // namespace NmDatabase

@@ -77,7 +77,7 @@ public:
     OpenResult OpenDamaged(bool writable);
     // Opens the table from a cache file or a catalogue row without looking at the disk. The name is not used.
     void SetCacheInformation(SmTableBankCacheInformation information);
-    // Opens a folder that was rewritten after ResetToTemporary, and saves it with the given password.
+    // Opens a folder that was rewritten after ResetToTemporary. The caller saves the configuration.
     void ReopenWithPassword(password_selection_t selector, const std::string& encryptedPassword,
                             const std::string& password);
     // Destroys the column banks and closes the table bank. Files and counts do not change.
@@ -100,7 +100,7 @@ public:
     std::vector<CmColumnBank*> GetColumnBanks() const;
     // Returns null if there is none.
     CmColumnBank* FindColumnBank(std::string_view name) const;
-    CmColumnBank* CreateNewColumnBank(const std::string& name, const SmBlockFileSettings& settings);
+    CmColumnBank* CreateNewColumnBank(const std::string& name);
     // Opens a column folder that is not in the list yet.
     CmColumnBank* CreateColumnBank(const std::string& name);
     // Deletes the column's folder and releases its space. The object is handed to the caller, in `removed` if that is
@@ -167,14 +167,14 @@ public:
     // Saves the configuration if it changed.
     bool ApplyConfigurationUpdate(const SmTableConfigurationUpdate& update);
 
-    // These replace "config.xml" durably, and do nothing if the table bank is read-only. The second also stores the
-    // columns' sizes and times, which saves a later listing of the bank from opening them.
-    void SaveConfiguration();
-    void SaveConfigurationWithCache();
+    // These replace "config.xml", and do nothing if the table bank is read-only. The second also stores the columns'
+    // sizes and times, which saves a later listing of the bank from opening them.
+    void SaveConfiguration(SmReplacement replacement = SmReplacement::Durable);
+    void SaveConfigurationWithCache(SmReplacement replacement = SmReplacement::Durable);
     // Stores other settings than those in use.
     void SaveConfiguration(const SmTableConfiguration& configuration);
 
-    // --- Markers and whole folders, in TableFolder.cpp. All changes are durable. ---
+    // --- Markers and whole folders, in TableFolder.cpp. All changes are durable, except for a deletion. ---
 
     void MarkTemporary();
     bool IsTemporary() const;
@@ -191,10 +191,11 @@ public:
     // Creates the folder again, with empty columns, after it was moved away.
     void ResetToEmpty(const SmBlockFileSettings& settings);
     // These two work without a table bank and count no space. Call ImStorageBank::BeginChange first.
-    // Creates a table folder with its configuration and a bare folder for each column.
+    // Creates a table folder with its configuration and its empty columns.
     static void CreateTableFolder(const SmTableBankCacheInformation& information,
                                   const NmFile::CmDirectory& bankDirectory);
-    // Marks the folder as temporary and deletes that marker last, so that a half-deleted table is never loaded.
+    // Marks the folder as temporary and deletes that marker last, so that a half-deleted table is never loaded. A power
+    // cut can bring the marked folder back, and the next opening then deletes it.
     static void DeleteTableFolder(const NmFile::CmDirectory& directory);
 
     // --- ImColumnBankParent ---
@@ -241,7 +242,7 @@ private:
     bool MatchColumns(const std::vector<SmColumnInformation>& columns);
     void CheckColumnIsNew(std::string_view name) const;
     CmColumnBank* AddColumn(std::unique_ptr<CmColumnBank> column);
-    void WriteConfiguration(const BankConfigurationHelper::Writer& writer);
+    void WriteConfiguration(const BankConfigurationHelper::Writer& writer, SmReplacement replacement);
 
     const std::shared_ptr<SmSharedBankState> mBank;
     const std::string mName;

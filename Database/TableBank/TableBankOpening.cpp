@@ -228,7 +228,6 @@ void CmTableBank::ReopenWithPassword(password_selection_t selector, const std::s
                                      const std::string& password) {
     OpenExisting(mWritable, nullptr);
     SetEncryption(selector, encryptedPassword, password, GetEncryptionAlgorithm(), GetSizeToEncrypt());
-    SaveConfiguration();
 }
 
 }  // namespace NmDatabase

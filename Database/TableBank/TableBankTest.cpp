@@ -33,7 +33,7 @@ protected:
         auto table = std::make_unique<CmTableBank>(mBank, name, true);
         table->OpenNew(true, "Front door", "Site A", "");
         table->Register();
-        for (const char* column : {MediaColumnName, MotionColumnName}) table->CreateNewColumnBank(column, mSettings);
+        for (const char* column : {MediaColumnName, MotionColumnName}) table->CreateNewColumnBank(column);
         return table;
     }
     OpenResult Reopen(SmRepairInfo* repairInfo = nullptr) {
@@ -65,6 +65,11 @@ TEST_F(TableBank, ItsRangeIsTheUnionOfItsColumns) {
     EXPECT_EQ(mTable->GetTimeRange(), Slice(25, 30));
     mTable->RemoveColumnBank(MediaColumnName);
     EXPECT_TRUE(mTable->IsEmpty());
+    fs::create_directory(mFolder / "t/" + MediaColumnName);
+    WriteText(mFolder / "t/" + MediaColumnName + "/block0.blk", "later");
+    EXPECT_EQ(mTable->CreateColumnBank(MediaColumnName)->GetSize(), 5u);
+    EXPECT_THROW(mTable->CreateColumnBank(MediaColumnName), CmError);
+    mTable->RemoveColumnBank(MediaColumnName);
     ExpectCountedAsOnTheDisk();
     EXPECT_THAT([&] { mTable->RemoveColumnBank(MediaColumnName); }, ThrowsMessage<CmError>(StrEq("No such bank!")));
 }

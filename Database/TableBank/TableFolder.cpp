@@ -47,6 +47,15 @@ void MarkForDeletion(const CmDirectory& directory) {
     }
 }
 
+void DeleteAllButMarker(const CmDirectory& directory) {
+    std::list<CmFile> files;
+    std::list<CmDirectory> subfolders;
+    directory.List(files, subfolders);
+    for (const CmDirectory& subfolder : subfolders) CmDatabaseStorage::DeleteDirectoryWithRetry(subfolder);
+    for (const CmFile& file : files)
+        if (!CmTableBank::IsTemporaryFileName(file.GetName())) CmDatabaseStorage::DeleteFileWithRetry(file);
+}
+
 }  // namespace
 
 bool CmTableBank::IsTemporaryFileName(std::string_view name) { return NmCommon::EqualsNoCase(name, TemporaryFileName); }
@@ -88,10 +97,13 @@ void CmTableBank::ResetToTemporary() {
     const CmScopedPlainLock lock(mFileLock);
     BeginChange();
     ReleaseEverything();
-    DeleteTableFolder(directory);
-    CmDatabaseStorage::CreateDirectoryWithRetry(directory);
+    if (NmFile::CmFileHelpersOS::IsLink(directory.GetPath())) {
+        DeleteTableFolder(directory);
+        CmDatabaseStorage::CreateDirectoryWithRetry(directory);
+    }
+    // Once the marker is on the disk, nothing else in the folder counts any more.
     CmDatabaseStorage::MarkTemporary(directory);
-    mBank->directory.Sync();
+    DeleteAllButMarker(directory);
 }
 
 void CmTableBank::ResetToEmpty(const SmBlockFileSettings& settings) {
@@ -127,6 +139,9 @@ void CmTableBank::CreateTableFolder(const SmTableBankCacheInformation& informati
     BankConfigurationHelper::WriteConfigFile(directory, [&](const CmFile& file) {
         ConfigurationSerializer::WriteTableConfigFile(file, information.configuration);
     });
+    // A folder that has other files but no configuration would count as damaged.
+    for (const SmColumnInformation& column : information.columns)
+        CmColumnBank::WriteFirstIndexFiles(directory + column.name);
     bankDirectory.Sync();
 }
 
@@ -135,16 +150,10 @@ void CmTableBank::DeleteTableFolder(const CmDirectory& directory) {
     // A link is removed itself; the folder that it leads to stays untouched.
     if (!NmFile::CmFileHelpersOS::IsLink(directory.GetPath())) {
         MarkForDeletion(directory);
-        std::list<CmFile> files;
-        std::list<CmDirectory> subfolders;
-        directory.List(files, subfolders);
-        for (const CmDirectory& subfolder : subfolders) CmDatabaseStorage::DeleteDirectoryWithRetry(subfolder);
-        for (const CmFile& file : files)
-            if (!IsTemporaryFileName(file.GetName())) CmDatabaseStorage::DeleteFileWithRetry(file);
-        directory.Sync();
+        DeleteAllButMarker(directory);
     }
+    // This is not synced. If a power cut brings the folder back, its marker comes back too.
     CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
-    CmDirectory(directory.GetParentPath()).Sync();
 }
 
 }  // namespace NmDatabase

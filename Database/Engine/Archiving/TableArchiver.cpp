@@ -163,7 +163,8 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
     }
-    archive.SetArchiveSource(preparation.liveTableName);
+    archive.GetTableBank()->SetArchiveSource(preparation.liveTableName);
+    archive.SaveStatus();
     archive.ThrowIfNotActive();
     archive.RemoveTemporaryMarker();
 }
@@ -175,7 +176,6 @@ void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, c
     const CmTableLease archive = mLifeCycle.OpenTableAlreadyReserved(archiveName);
     if (!map.AddArchiveTable(preparation.liveTableName, archive.Get()))
         NM_THROW(CmError, "The archive '" + archiveName + "' holds no data!");
-    archive->SaveStatus();
     archive->ThrowIfNotActive();
     {
         // Removing a bank takes this lock too. If it comes first, the checks below fail. Otherwise it finds the copy in
