@@ -15,7 +15,7 @@ void CmImageTransform::Configure() {
 CmDataPtr CmImageTransform::Process(CmDataPtr item) {
     if (!mEnabled) return item;
     if (GetKind(*item) != SmItemKind::Image) {
-        if (!mPassesNonBitmaps) RefuseItem();
+        if (!mPassesNonBitmaps) RefuseItem(NeedsPictures);
         return item;
     }
     CmPropertySet properties = CopyProperties(*item);

@@ -32,7 +32,7 @@ CmDataPtr CmImgCrop::Process(CmDataPtr item) {
     SmRange columns{ToCount(mX), ToCount(mWidth)}, rows{ToCount(mY), ToCount(mHeight)};
     if (mRelative) {
         const auto* image = dynamic_cast<const ImImage*>(item.get());
-        if (image == nullptr) RefuseItem();
+        if (image == nullptr) RefuseItem(NeedsPictures);
         columns = ScaleRange(mX, mWidth, image->GetWidth());
         rows = ScaleRange(mY, mHeight, image->GetHeight());
     }

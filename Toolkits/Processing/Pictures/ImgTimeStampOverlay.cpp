@@ -30,7 +30,7 @@ void CmImgTimeStampOverlay::Configure() {
 
 CmDataPtr CmImgTimeStampOverlay::Process(CmDataPtr item) {
     // Falling back to the machine's zone would put a wrong time on the picture.
-    if (!mIsValidTimeZone) RefuseItem();
+    if (!mIsValidTimeZone) RefuseItem("There is no time zone '" + mTimeZone + "'.");
     return CmImageTransform::Process(std::move(item));
 }
 

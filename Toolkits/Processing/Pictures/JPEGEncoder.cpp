@@ -16,7 +16,7 @@ void CmJPEGEncoder::Configure() {
 
 CmDataPtr CmJPEGEncoder::Process(CmDataPtr item) {
     if (GetKind(*item) != SmItemKind::Image) {
-        if (!mPassesNonBitmaps) RefuseItem();
+        if (!mPassesNonBitmaps) RefuseItem(NeedsPictures);
         return item;
     }
     CmSharedPacket packet;

@@ -98,6 +98,19 @@ TEST(Stage, RetriesABreakThatWasNotAskedOfIt) {
     EXPECT_EQ(chain.Pull(), nullptr);
 }
 
+TEST(Stage, TellsWhyItRefusesAnItem) {
+    CmSourceScript camera;
+    camera.PushLive(MakeMetadataPacket("a", 1000));
+    CmTestChain chain(camera, Nest({"image_resize"}));
+    chain.Start();
+    try {
+        chain.Pull();
+        FAIL();
+    } catch (const ImInvalidOperationError& error) {
+        EXPECT_NE(error.GetDetails().find("video decoder"), std::string::npos) << error.GetDetails();
+    }
+}
+
 TEST(Stage, TakesUpdatesAndKeepsItsOperationIfOneIsRefused) {
     CmSourceScript camera;
     CmTestChain chain(camera, Nest({"image_resize width='20.9' width_update_key='w' height='10px'"}));

@@ -280,14 +280,14 @@ std::uint32_t CmZKRSourceToolkit::PullFromSource(CmDataPtr& item, std::int64_t t
 std::uint32_t CmZKRSourceToolkit::ProcessItem(CmDataPtr& item) {
     try {
         item = Process(std::move(item));
-    } catch (const NmError::CmError&) {
-        RefuseItem();
+    } catch (const NmError::CmError& error) {
+        RefuseItem(error.GetDescription());
     }
     return item ? StatusSuccess : StatusNone;
 }
 
-void CmZKRSourceToolkit::RefuseItem() const {
-    throw CmInvalidOperationError<ImInvalidOperationError::WrongState>(mSettings.GetElementName());
+void CmZKRSourceToolkit::RefuseItem(const std::string& reason) const {
+    throw CmInvalidOperationError<ImInvalidOperationError::WrongState>(mSettings.GetElementName(), reason);
 }
 
 void CmZKRSourceToolkit::ThrowIfBroken() {

@@ -108,7 +108,8 @@ protected:
     CmPropertySet CopyProperties(const ImData& item);
     SmItemKind GetKind(const ImData& item);
     // Throws the error for an item that the stage cannot process.
-    [[noreturn]] void RefuseItem() const;
+    [[noreturn]] void RefuseItem(const std::string& reason) const;
+    static constexpr char NeedsPictures[] = "The stage needs decoded pictures. Put a video decoder inside it.";
 
     // These get one item from the source. Success always comes with an item.
     std::uint32_t FetchFromSource(CmDataPtr& item);
