@@ -205,6 +205,7 @@ TEST_F(Table, StepsCorrectlyFromAPositionWithoutARecord) {
     const CmTestReader reader(*table);
 
     ASSERT_TRUE(reader->MoveFirst(reader.Id()));
+    EXPECT_EQ(table->GetSignatureColumnName(), SignatureColumnName);
     EXPECT_EQ(reader.Get(SignatureColumnName), nullptr);
     EXPECT_FALSE(reader->MoveNext(reader.Id(SignatureColumnName))) << "an empty column";
     EXPECT_EQ(reader.Get(MotionColumnName), nullptr);

@@ -577,6 +577,8 @@ private:
             ASSERT_EQ(cursor.MoveTo(At(time), SmMoveMode(mode)), expected.has_value()) << mode << " at " << time;
             if (expected) {
                 ASSERT_EQ(Read(cursor), *expected) << mode << " at " << time;
+                ASSERT_EQ(cursor.GetTimeSliceAt(At(time), SmMoveMode(mode)), Slice(expected->begin, expected->end));
+                ASSERT_EQ(cursor.GetNumberOfSubRecordsAt(At(time), SmMoveMode(mode)), 0u);
             }
         }
         const std::int64_t time = AnyTime();
