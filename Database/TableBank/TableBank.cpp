@@ -226,7 +226,7 @@ void CmTableBank::RemoveColumnBank(const std::string& name, std::unique_ptr<CmCo
     OnTimeSliceChanged();
     if (hasRecords) return CmColumnBank::DeleteFolder(directory);
     // If a power cut leaves half of an empty column, nothing can be misread.
-    CmDatabaseStorage::DeleteDirectoryIfExistsWithRetry(directory);
+    if (CmDatabaseStorage::DirectoryExists(directory)) CmDatabaseStorage::DeleteDirectoryWithRetry(directory);
     GetDirectory().Sync();
 }
 
