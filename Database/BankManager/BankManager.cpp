@@ -7,7 +7,6 @@
 
 using NmCommon::cistring_t;
 using NmError::CmError;
-using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {

@@ -5,7 +5,6 @@
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {

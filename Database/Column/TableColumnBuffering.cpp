@@ -8,7 +8,6 @@
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
-using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 
