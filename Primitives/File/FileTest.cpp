@@ -103,6 +103,9 @@ TEST_F(CmFileOnDisk, CopiesContentRightsAndTime) {
     WriteText(mPath, "short");
     CmFile(mPath).Copy(mOther, true);
     EXPECT_EQ(ReadText(mOther), "short");
+    fs::create_directory(mFolder / "sub");
+    CmFileHelpersOS::FileCopy(mFolder.GetPath(), mFolder / "sub", "file", false);
+    EXPECT_EQ(ReadText(mFolder / "sub/file"), "short");
 }
 
 TEST_F(CmFileOnDisk, CopiesFilesOfProc) {

@@ -25,6 +25,13 @@ Bytes Write(const std::string& name, const ImProperty& property) {
     std::uint8_t* cursor = record.data();
     EXPECT_TRUE(Serializer::SerializeProperty(name, property, cursor));
     EXPECT_EQ(cursor, record.data() + record.size());
+
+    const std::uint8_t* read = record.data();
+    std::string readName;
+    std::unique_ptr<ImProperty> readProperty;
+    EXPECT_TRUE(Serializer::DeserializeProperty(read, cursor, readName, readProperty));
+    EXPECT_EQ(read, cursor);
+    EXPECT_EQ(readName, name);
     return record;
 }
 

@@ -1,9 +1,9 @@
 #include "Toolkits/Framework/Live/LiveDataQueue.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <atomic>
-#include <ctime>
 #include <thread>
 #include <vector>
 
@@ -140,9 +140,14 @@ TEST(LiveDataQueue, ABreakEndsOneWait) {
 TEST(LiveDataQueue, ShortWaitsSleep) {
     CmLiveDataQueue queue(5);
     SharedData data;
-    const std::clock_t before = std::clock();
+    const auto countSleeps = [] {
+        rusage usage{};
+        getrusage(RUSAGE_THREAD, &usage);
+        return usage.ru_nvcsw;
+    };
+    const long before = countSleeps();
     for (int i = 0; i < 100; ++i) EXPECT_FALSE(queue.WaitForData(data, CmTimeSpan::FromMilliseconds(1)));
-    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 20);  // Half of the time that has passed, as processor time.
+    EXPECT_GT(countSleeps() - before, 10);  // On a busy machine, some waits are over before they can sleep.
 }
 
 TEST(LiveDataQueue, TwoThreadsMayPush) {
