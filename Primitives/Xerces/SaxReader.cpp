@@ -36,7 +36,7 @@ std::string Describe(const xercesc::SAXParseException& exception) {
     return text;
 }
 
-// Runs `work` and converts the exceptions of the XML library into CmXmlError. Callbacks may throw those too.
+// Runs `work` and converts the exceptions of the XML library into CmError. Callbacks may throw those too.
 template <class Work>
 void WithOurErrors(const std::string& location, Work&& work) {
     try {

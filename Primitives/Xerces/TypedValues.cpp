@@ -1,20 +1,40 @@
 // Reads and writes the values of nodes and attributes as numbers and other types.
+#include <xercesc/dom/DOMAttr.hpp>
+#include <xercesc/dom/DOMElement.hpp>
+
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Primitives/Xerces/XmlString.h"
+
+using xercesc::DOMNode;
 
 namespace NmXerces {
 namespace {
 
+// Returns for example "/toolkit/config/port" or "/toolkit/@type".
+std::string GetPath(const DOMNode* node) {
+    std::string path;
+    while (node != nullptr && node->getNodeType() != DOMNode::DOCUMENT_NODE) {
+        const bool isAttribute = node->getNodeType() == DOMNode::ATTRIBUTE_NODE;
+        path.insert(0, (isAttribute ? "/@" : "/") + ToUtf8(node->getNodeName()));
+        node = isAttribute ? static_cast<const xercesc::DOMAttr*>(node)->getOwnerElement() : node->getParentNode();
+    }
+    return path;
+}
+
+// The error tells where the value is, because its message alone does not say which setting is wrong.
 template <class T>
-void Convert(const std::string& text, T& value, const char* kind, const std::string& location) {
+void Convert(const std::string& text, T& value, const char* kind, const DOMNode* node, const std::string& suffix,
+             const std::string& location) {
     using NmCommon::FromString;  // The overloads for GUIDs and time stamps are found by argument-dependent lookup.
     std::string typeName;
     if (!FromString(value, text, &typeName))
         throw CmXmlError(location,
                          std::string("Error converting ") + kind + " value '" + text + "' to type " + typeName + "!",
-                         CmXmlError::ConvertValue);
+                         CmXmlError::ConvertValue,
+                         NmError::CmError(location, "It is the value of '" + GetPath(node) + suffix + "'."));
 }
 
 template <class T>
@@ -29,7 +49,7 @@ template <IsXmlReadable T>
 bool CmXmlNodeWrapper::GetValue(T& value) const {
     std::string text;
     if (!GetValue(text)) return false;
-    Convert(text, value, "node", NM_LOCATION);
+    Convert(text, value, "node", mNode, "", NM_LOCATION);
     return true;
 }
 
@@ -37,7 +57,7 @@ template <IsXmlReadable T>
 bool CmXmlNodeWrapper::GetAttributeValue(const std::string& name, T& value) const {
     std::string text;
     if (!GetAttributeValue(name, text)) return false;
-    Convert(text, value, "attribute", NM_LOCATION);
+    Convert(text, value, "attribute", mNode, "/@" + name, NM_LOCATION);
     return true;
 }
 

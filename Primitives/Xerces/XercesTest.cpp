@@ -182,19 +182,27 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(Value, ConvertsWholeTexts) {
-    const auto root = CmXmlWrapper::LoadXml("<a n='-7' g='x' t='2021-09-17T10:36:59Z'>42 </a>")->GetDocumentElement();
+    const auto root =
+        CmXmlWrapper::LoadXml("<a n='-7' g='x' t='2021-09-17T10:36:59Z'><b>42 </b></a>")->GetDocumentElement();
     int number = 5;
     unsigned short small = 5;
     EXPECT_TRUE(root->GetAttributeValue("n", number));
     EXPECT_FALSE(root->GetAttributeValue("none", number));
     EXPECT_EQ(number, -7);
     try {
-        root->GetValue(small);
+        root->SelectSingleNode("b")->GetValue(small);
         FAIL();
     } catch (const CmXmlError& error) {
         EXPECT_EQ(error.GetErrorCode(), CmXmlError::ConvertValue);
         EXPECT_STREQ(error.what(), "Error converting node value '42 ' to type unsigned short!");
         EXPECT_TRUE(error.GetLocation().starts_with("NmXerces::CmXmlNodeWrapper::GetValue")) << error.GetLocation();
+        EXPECT_TRUE(error.GetDescription().ends_with("It is the value of '/a/b'.")) << error.GetDescription();
+    }
+    try {
+        root->GetAttributeValue("g", number);
+        FAIL();
+    } catch (const CmXmlError& error) {
+        EXPECT_TRUE(error.GetDescription().ends_with("It is the value of '/a/@g'.")) << error.GetDescription();
     }
     EXPECT_EQ(small, 5);
     NmGUID::CmGUID guid;

@@ -9,7 +9,7 @@
 namespace NmToolkit {
 
 std::shared_ptr<ImToolkit> CreateNestedToolkit(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& element) {
-    if (!element) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    if (!element) throw CmConfigurationError<ImConfigurationError::Invalid>("A nested <toolkit> element is missing.");
     const auto description = NmXerces::CmXmlWrapper::CreateDocument("toolkit");
     const auto root = description->GetDocumentElement();
     if (std::string type; element->GetAttributeValue("type", type)) root->SetAttributeValue("type", type);
