@@ -2,13 +2,12 @@
 // all children are read and checked, and then what cannot be changed is refused and the rest goes into the update.
 #include "Database/Documents/DatabaseDocument.h"
 
-#include <xercesc/dom/DOMException.hpp>
-
 #include <optional>
 
 #include "Database/Configuration/SerializationHelper.h"
 #include "Database/Formats/ArchiveElement.h"
 #include "Database/Formats/Units.h"
+#include "Database/Formats/Xml/DomElement.h"
 #include "Database/Formats/Xml/ElementReader.h"
 
 using NmError::CmError;
@@ -182,15 +181,6 @@ SmTableConfigurationUpdate XMLReadTableConfiguration(const CmDomElement& element
     return update;
 }
 
-CmDomDocument Parse(const std::string& text) {
-    try {
-        return CmDomDocument::FromText(text);
-    } catch (const CmError&) {
-        // The parser's message is left out because it may quote the document, which holds private keys.
-        NM_THROW(CmError, "Error parsing xml configuration!");
-    }
-}
-
 SmDatabaseConfigurationUpdate ReadDatabase(const CmDomElement& root, ImOfflineConfigurationHelper& offlineHelper) {
     if (root.Name() != "database")
         NM_THROW(NmError::CmIntegrityError, "Document element of xml configuration must be 'database'!",
@@ -214,13 +204,10 @@ SmDatabaseConfigurationUpdate CmXmlReaders::XMLReadDatabaseConfiguration(const s
                                                                          ImOfflineConfigurationHelper& offlineHelper) {
     constexpr char Context[] = "Error reading configuration of database!";
     try {
-        return ReadDatabase(Parse(text).Root(), offlineHelper);
-    } catch (const NmXerces::XMLExceptionUtils& exception) {
-        NM_THROW(CmError, exception.GetMessage());
-    } catch (const xercesc::XMLException& exception) {
-        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
-    } catch (const xercesc::DOMException& exception) {
-        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
+        SmDatabaseConfigurationUpdate update;
+        ReadSecretDocument(text, "Error parsing xml configuration!",
+                           [&](const CmDomElement& root) { update = ReadDatabase(root, offlineHelper); });
+        return update;
     } catch (const CmError& error) {
         NM_THROW(CmError, Context, error);
     } catch (...) {

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "Database/Engine/Database.h"
+#include "Database/Signing/CertificateForTests.h"
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 
@@ -128,19 +129,10 @@ public:
         NmDatabase::SmBlockFileSettings& files = configuration.diskUtilization;
         files.precreateSizeRegular = files.precreateSizeSequence = files.precreateSizeSignature = 4096;
         configuration.tableSplit.minimumFreeDisk = 0;
-        configuration.certificate = GetCertificate();
+        configuration.certificate = GetTestCertificate();
         if (catalogue == SmCatalogue::SQLite)
             configuration.tableDatabase = {folder / "catalogue",
                                            {{"journal_mode", "truncate"}, {"synchronous", "FULL"}}};
-    }
-
-    static const NmDatabase::CmCertificate& GetCertificate() {
-        static const NmDatabase::CmCertificate certificate = [] {
-            NmDatabase::CmCertificate generated;
-            generated.GenerateSorvaneCertificate("Test");
-            return generated;
-        }();
-        return certificate;
     }
 
     NmDatabase::CmDatabase* operator->() { return &*mDatabase; }

@@ -1,7 +1,6 @@
 #include "Database/Server/ServerConfiguration.h"
 
-#include <xercesc/dom/DOMException.hpp>
-
+#include "Database/Formats/Xml/DomElement.h"
 #include "Database/Formats/Xml/ElementReader.h"
 #include "Database/Server/ServerError.h"
 
@@ -15,15 +14,6 @@ using namespace ServerConfiguration;
 
 void Require(bool condition, const char* message) {
     if (!condition) NM_THROW(NmError::CmIntegrityError, message, NmError::CmIntegrityErrorCode::InvalidState);
-}
-
-CmDomDocument Parse(const std::string& text) {
-    try {
-        return CmDomDocument::FromText(text);
-    } catch (const CmError&) {
-        // The parser's message is left out because it may quote the document, which can hold a private key.
-        NM_THROW(CmError, "Configuration Error detected");
-    }
 }
 
 void ReadSections(const CmDomElement& root, CmServerConfiguration& all) {
@@ -65,30 +55,18 @@ void ReadSections(const CmDomElement& root, CmServerConfiguration& all) {
         On("banks", readBanks));
 }
 
-// Turns the XML library's exceptions into NmError::CmError.
-CmServerConfiguration ReadDocument(const std::string& text) {
-    try {
-        const CmDomDocument document = Parse(text);
-        Require(document.Root().Name() == "database_server",
-                "Document element of xml configuration must be 'database_server'!");
-        CmServerConfiguration configuration;
-        ReadSections(document.Root(), configuration);
-        return configuration;
-    } catch (const NmXerces::XMLExceptionUtils& exception) {
-        NM_THROW(CmError, exception.GetMessage());
-    } catch (const xercesc::XMLException& exception) {
-        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
-    } catch (const xercesc::DOMException& exception) {
-        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
-    }
-}
-
 }  // namespace
 
 CmServerConfiguration CmServerConfiguration::ReadConfiguration(const std::string& document) {
     constexpr char Message[] = "Error reading configuration of database!";
     try {
-        return ReadDocument(document);
+        CmServerConfiguration configuration;
+        NmXml::ReadSecretDocument(document, "Configuration Error detected", [&](const NmXml::CmDomElement& root) {
+            Require(root.Name() == "database_server",
+                    "Document element of xml configuration must be 'database_server'!");
+            ReadSections(root, configuration);
+        });
+        return configuration;
     } catch (const CmError& cause) {
         NM_THROW(CmServerError, Message, CmServerError::Configuration, cause);
     } catch (...) {

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/Signing/CertificateForTests.h"
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Table/Table.h"
 
@@ -161,17 +162,8 @@ public:
 // A bank and everything else that a table needs. It must outlive its tables.
 class CmTestTables {
 public:
-    static const NmDatabase::CmCertificate& GetCertificate() {
-        static const NmDatabase::CmCertificate certificate = [] {
-            NmDatabase::CmCertificate generated;
-            generated.GenerateSorvaneCertificate("Test");
-            return generated;
-        }();
-        return certificate;
-    }
-
     std::unique_ptr<NmDatabase::CmTable> Wrap(std::shared_ptr<NmDatabase::CmTableBank> tableBank) {
-        return std::make_unique<NmDatabase::CmTable>(bank.settings, GetCertificate(), bank.events, dumps,
+        return std::make_unique<NmDatabase::CmTable>(bank.settings, GetTestCertificate(), bank.events, dumps,
                                                      std::move(tableBank));
     }
     // Both return a closed table. The second has the media, commit sequence, motion and signature columns.

@@ -112,7 +112,7 @@ protected:
         bank->RemoveTableBank(archive->GetName());
     }
     CmTestReader Read() {
-        return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetCertificate(), archives, manager,
+        return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetTestCertificate(), archives, manager,
                                                                               *live, live->CreateTableReadCursor()));
     }
 

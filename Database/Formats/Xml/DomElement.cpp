@@ -1,7 +1,9 @@
 #include "Database/Formats/Xml/DomElement.h"
 
+#include <xercesc/dom/DOMException.hpp>
 #include <xercesc/dom/DOMNamedNodeMap.hpp>
 #include <xercesc/dom/DOMNode.hpp>
+#include <xercesc/util/XMLException.hpp>
 
 #include <charconv>
 
@@ -80,5 +82,25 @@ CmDomDocument CmDomDocument::FromText(const std::string& text) try {
 }
 
 CmDomElement CmDomDocument::Root() const { return mDocument->GetDocumentElement()->GetDomNode(); }
+
+void ReadSecretDocument(const std::string& text, const std::string& parseError,
+                        const std::function<void(const CmDomElement& root)>& read) {
+    const auto parse = [&] {
+        try {
+            return CmDomDocument::FromText(text);
+        } catch (const CmError&) {
+            NM_THROW(CmError, parseError);
+        }
+    };
+    try {
+        read(parse().Root());
+    } catch (const NmXerces::XMLExceptionUtils& exception) {
+        NM_THROW(CmError, exception.GetMessage());
+    } catch (const xercesc::XMLException& exception) {
+        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
+    } catch (const xercesc::DOMException& exception) {
+        NM_THROW(CmError, NmXerces::ToUtf8(exception.getMessage()));
+    }
+}
 
 }  // namespace NmDatabase::NmXml

@@ -5,6 +5,7 @@
 
 #include <boost/smart_ptr/shared_ptr.hpp>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -53,5 +54,11 @@ public:
 private:
     boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> mDocument;
 };
+
+// Parses a configuration that may hold private keys, and calls `read` with its root element. If the text is not valid
+// XML, the error has only the given message, because the parser's own may quote the text. Exceptions of the XML library
+// become NmError::CmError with the same message.
+void ReadSecretDocument(const std::string& text, const std::string& parseError,
+                        const std::function<void(const CmDomElement& root)>& read);
 
 }  // namespace NmDatabase::NmXml

@@ -9,6 +9,7 @@
 #include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/File/FileStreams.h"
 #include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
 
 using NmError::CmError;
 using NmError::CmSystemError;
@@ -130,6 +131,14 @@ void CmFileHelpersOS::Flush(int file, const std::string& path) {
         if (CmFileCalls::Get().Sync(file) != 0) NM_THROW(CmSystemError, "FlushFileBuffers");
     } catch (const CmError& cause) {
         NM_THROW(CmFileError, "Failed to flush buffers to file '" + path + "'!", CmFileError::Flush, cause);
+    }
+}
+
+void CloseFile(CmFileHandle& file, const std::string& path) {
+    try {
+        if (file && CmFileCalls::Get().Close(file.Release()) != 0) NM_THROW(CmSystemError, "CloseHandle");
+    } catch (const CmError& cause) {
+        NM_THROW(CmFileError, "Failed to write to file '" + path + "'!", CmFileError::WriteFile, cause);
     }
 }
 

@@ -8,6 +8,8 @@
 
 namespace NmFile {
 
+class CmFileHandle;
+
 // Copies the content, permissions and modification time. Throws CmSystemError on failure, or if both are the same file.
 void CopyFileAt(int sourceFolder, const char* source, int targetFolder, const char* target, bool overwrite);
 
@@ -23,5 +25,9 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
 
 // Writes all of the data, continuing after short writes. Returns false and sets errno on failure.
 [[nodiscard]] bool WriteAll(int file, const char* data, std::size_t count);
+
+// Closes the file if it is open. Throws CmFileError if the system reports only now that a write has failed. The path is
+// used only in the error message.
+void CloseFile(CmFileHandle& file, const std::string& path);
 
 }  // namespace NmFile

@@ -7,6 +7,7 @@
 #include <cerrno>
 
 #include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
 
 using NmError::CmError;
 using NmError::CmSystemError;
@@ -74,12 +75,6 @@ void CmRandomAccessFile::StartWriteBack(std::uint64_t offset, std::uint64_t coun
     (void)CmFileCalls::Get().StartWriteBack(mFile.Get(), offset, count);
 }
 
-void CmRandomAccessFile::Close() {
-    try {
-        if (mFile && CmFileCalls::Get().Close(mFile.Release()) != 0) NM_THROW(CmSystemError, "CloseHandle");
-    } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile, cause);
-    }
-}
+void CmRandomAccessFile::Close() { CloseFile(mFile, mPath); }
 
 }  // namespace NmFile

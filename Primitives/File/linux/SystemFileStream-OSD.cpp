@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Primitives/File/linux/FileCalls.h"
+#include "Primitives/File/linux/FilesAt.h"
 
 using NmError::CmError;
 using NmError::CmSystemError;
@@ -75,12 +76,6 @@ std::size_t CmSystemFileStream::Write(const void* data, std::size_t count, std::
     return count;
 }
 
-void CmSystemFileStream::Close() {
-    try {
-        if (mFile && CmFileCalls::Get().Close(mFile.Release()) != 0) NM_THROW(CmSystemError, "CloseHandle");
-    } catch (const CmError& cause) {
-        NM_THROW(CmFileError, "Failed to write to file '" + mPath + "'!", CmFileError::WriteFile, cause);
-    }
-}
+void CmSystemFileStream::Close() { CloseFile(mFile, mPath); }
 
 }  // namespace NmFile
