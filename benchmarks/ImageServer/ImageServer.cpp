@@ -5,28 +5,20 @@
 // orders a batch of live pictures with a stream selection, whose two hints are the picture size and the count.
 #include <Ostrakit/Data.h>
 #include <Ostrakit/PropertyKeys.h>
-#include <signal.h>
-#include <sys/prctl.h>
-#include <sys/resource.h>
 
 #include <array>
-#include <condition_variable>
-#include <ctime>
-#include <deque>
 #include <list>
 #include <map>
-#include <mutex>
 #include <thread>
 
 #include "Primitives/Socket/SocketClient.h"
 #include "Testing/ImageServer/Messages.h"
 #include "Testing/ImageServer/StandInImageServer.h"
-#include "Testing/Network.h"
 #include "Testing/TestAuthority.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
 #include "benchmarks/Compare.h"
-#include "benchmarks/Usage.h"
+#include "benchmarks/Streams.h"
 
 using namespace NmMeasure;
 using namespace NmTesting;
@@ -34,7 +26,6 @@ using namespace NmToolkit;
 
 namespace {
 
-constexpr std::uint32_t PacedSize = 20'000, PacedCount = 100, Streams = 300;
 constexpr std::uint32_t Sizes[] = {1 << 10, 64 << 10, 1 << 20};
 
 struct SmServer {
@@ -91,22 +82,14 @@ void Answer(const SmServerRequest& request, const std::string& answer, ImServerC
 // Returns the plain and the TLS server. They end with this process.
 std::array<SmServer, 2> StartServers() {
     const std::string certificate = TrustedAuthority().Issue({.names = {"localhost"}});
-    std::array<SmServer, 2> servers{};
-    int channel[2];
-    Checked(pipe(channel));
-    if (Checked(fork()) > 0) {
-        Checked(static_cast<int>(read(channel[0], &servers, sizeof servers)));
-        return servers;
-    }
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    CmStandInImageServer plain({.token = ""}), secure({.token = "", .certificate = certificate});
-    for (CmStandInImageServer* server : {&plain, &secure}) {
-        server->AddDevice({.id = "camera"});
-        server->SetScript(Answer);
-    }
-    servers = {{{plain.GetPort(), false}, {secure.GetPort(), true}}};
-    Checked(static_cast<int>(write(channel[1], &servers, sizeof servers)));
-    for (;;) pause();
+    return StartServerProcess<std::array<SmServer, 2>>([&](auto report) {
+        CmStandInImageServer plain({.token = ""}), secure({.token = "", .certificate = certificate});
+        for (CmStandInImageServer* server : {&plain, &secure}) {
+            server->AddDevice({.id = "camera"});
+            server->SetScript(Answer);
+        }
+        report({{{plain.GetPort(), false}, {secure.GetPort(), true}}});
+    });
 }
 
 class CmSource {
@@ -130,6 +113,7 @@ public:
         for (ImData* data = nullptr; count-- > 0; delete data)
             if (mSource.GetLiveData(data, 60'000) != StatusSuccess) std::abort();
     }
+    void ReceivePaced() { Receive(PacedSize, PacedCount); }
 
 private:
     CmImageServerSourceToolkit mSource;
@@ -173,42 +157,21 @@ public:
         mClient.Write("changeliveadaptivestreaming",
                       "<adaptivestreaming><resolution><widthhint>" + std::to_string(size) + "</widthhint><heighthint>" +
                           std::to_string(count) + "</heighthint></resolution></adaptivestreaming>");
-        while (count-- > 0) {
-            std::unique_ptr<char[]> message;
-            std::unique_lock lock(mMutex);
-            mArrived.wait(lock, [&] { return !mMessages.empty(); });
-            message = std::move(mMessages.front());
-            mMessages.pop_front();
-        }
+        mMessages.Take(count);
     }
+    void ReceivePaced() { Receive(PacedSize, PacedCount); }
 
 private:
     void Run(std::size_t firstLength, std::size_t length) try {
-        for (auto message = mClient.Read(firstLength);; message = mClient.Read(length)) {
-            std::unique_lock lock(mMutex);
-            mMessages.push_back(std::move(message));
-            lock.unlock();
-            mArrived.notify_one();
-        }
+        for (auto message = mClient.Read(firstLength);; message = mClient.Read(length))
+            mMessages.Put(std::move(message));
     } catch (const NmError::CmError&) {  // The socket was shut down.
     }
 
     CmBareClient mClient;
-    std::mutex mMutex;
-    std::condition_variable mArrived;
-    std::deque<std::unique_ptr<char[]>> mMessages;
+    CmMessageQueue mMessages;
     std::jthread mThread;
 };
-
-// Returns the processor time, in seconds, that all receivers need for their paced pictures.
-template <class Receiver>
-double ReceivePaced(std::list<Receiver>& receivers) {
-    const std::clock_t start = std::clock();
-    std::list<std::jthread> hosts;
-    for (Receiver& receiver : receivers) hosts.emplace_back([&] { receiver.Receive(PacedSize, PacedCount); });
-    hosts.clear();
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-}
 
 void MeasureHostThatStopsReading(const SmServer& server) {
     CmSource source(server);
@@ -228,24 +191,10 @@ void MeasureHostThatStopsReading(const SmServer& server) {
 }
 
 void MeasureManyStreams(const SmServer& server) {
-    const double memory = GetResidentKibibytes(), descriptors = CountDescriptors();
-    std::list<CmSource> sources;
-    while (sources.size() < Streams) sources.emplace_back(server).Order(Sizes[0], 0);
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    const long sleeps = GetUsage().ru_nvcsw + 1;  // This thread's own sleep counts too.
-    std::this_thread::sleep_for(std::chrono::seconds(2));
-    std::printf("300 silent streams: %ld wake-ups in 2 s; %.0f KiB resident and %.1f descriptors each\n",
-                GetUsage().ru_nvcsw - sleeps, (GetResidentKibibytes() - memory) / Streams,
-                (CountDescriptors() - descriptors) / Streams);
-
-    const double ours = ReceivePaced(sources);
-    sources.clear();
-    std::list<CmBareReceiver> receivers;
-    while (receivers.size() < Streams)
-        receivers.emplace_back(server, MakeMaskedPicture().size(), MakePicture(PacedSize).size());
-    const double bare = ReceivePaced(receivers);
-    std::printf("300 masked streams for 4 s: %.2f s of processor time, bare receivers %.2f s, ratio %.2f\n", ours, bare,
-                ours / bare);
+    const std::size_t firstLength = MakeMaskedPicture().size(), length = MakePicture(PacedSize).size();
+    NmMeasure::MeasureManyStreams<CmSource, CmBareReceiver>(
+        [&](auto& sources) { sources.emplace_back(server).Order(Sizes[0], 0); }, "bare receivers",
+        [&](auto& receivers) { receivers.emplace_back(server, firstLength, length); });
 }
 
 void MeasureLive(const SmServer& server, std::uint32_t size) {

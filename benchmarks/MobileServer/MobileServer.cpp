@@ -5,22 +5,16 @@
 // pipe, through which the benchmark orders batches of pictures for that stream.
 #include <Ostrakit/PropertyKeys.h>
 #include <curl/curl.h>
-#include <signal.h>
-#include <sys/prctl.h>
-#include <sys/resource.h>
 
 #include <array>
-#include <condition_variable>
-#include <deque>
 #include <list>
-#include <mutex>
+#include <thread>
 
 #include "Testing/MobileServer/StandInMobileServer.h"
-#include "Testing/Network.h"
 #include "Testing/TestAuthority.h"
 #include "Toolkits/MobileServer/MobileServerSourceToolkit.h"
 #include "benchmarks/Compare.h"
-#include "benchmarks/Usage.h"
+#include "benchmarks/Streams.h"
 
 using namespace NmMeasure;
 using namespace NmTesting;
@@ -28,7 +22,6 @@ using namespace NmToolkit;
 
 namespace {
 
-constexpr std::uint32_t PacedSize = 20'000, PacedCount = 100, Streams = 300;
 constexpr std::int64_t Time = 1'700'000'000'000;
 
 enum SmClient { Ours, Peer };
@@ -75,23 +68,17 @@ void AnswerMedia(const SmMobileRequest& request, const std::string&, ImMobilePee
 // Returns the URIs of the plain and the TLS server. They end with this process.
 std::array<std::string, 2> StartServers() {
     const std::string certificate = TrustedAuthority().Issue({.names = {"localhost"}});
-    std::uint16_t ports[2];
-    int channel[2];
-    for (int* ends : {channel, orderPipes[Ours], orderPipes[Peer]}) Checked(pipe(ends));
-    if (Checked(fork()) > 0) {
-        Checked(static_cast<int>(read(channel[0], ports, sizeof ports)));
-        return {"http://127.0.0.1:" + std::to_string(ports[0]), "https://localhost:" + std::to_string(ports[1])};
-    }
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    CmStandInMobileServer plain, secure({.certificate = certificate});
-    for (CmStandInMobileServer* server : {&plain, &secure}) {
-        server->On("GET", AnswerMedia);
-        server->On("ChangeStream", [answer = WriteHTTPAnswer({WriteCommandAnswer({"ChangeStream"})})](
-                                       auto&, auto&, ImMobilePeer& client) { client.Send(answer); });
-        ports[server == &secure] = server->GetPort();
-    }
-    Checked(static_cast<int>(write(channel[1], ports, sizeof ports)));
-    for (;;) pause();
+    for (int* ends : orderPipes) Checked(pipe(ends));
+    const auto ports = StartServerProcess<std::array<std::uint16_t, 2>>([&](auto report) {
+        CmStandInMobileServer plain, secure({.certificate = certificate});
+        for (CmStandInMobileServer* server : {&plain, &secure}) {
+            server->On("GET", AnswerMedia);
+            server->On("ChangeStream", [answer = WriteHTTPAnswer({WriteCommandAnswer({"ChangeStream"})})](
+                                           auto&, auto&, ImMobilePeer& client) { client.Send(answer); });
+        }
+        report({plain.GetPort(), secure.GetPort()});
+    });
+    return {"http://127.0.0.1:" + std::to_string(ports[0]), "https://localhost:" + std::to_string(ports[1])};
 }
 
 class CmSource {
@@ -117,6 +104,7 @@ public:
         Order(Ours, order);
         for (std::uint32_t i = 0; i < order.count * (order.size == PacedSize ? 2 : 1); ++i) Take();
     }
+    void ReceivePaced() { Receive({PacedSize, PacedCount}); }
 
 private:
     CmMobileServerSourceToolkit mSource;
@@ -141,15 +129,7 @@ public:
         curl_easy_setopt(mHandle, CURLOPT_POSTFIELDS, body.c_str());
         curl_easy_perform(mHandle);
     }
-    void Take(std::uint32_t count) {
-        while (count-- > 0) {
-            std::unique_ptr<char[]> message;
-            std::unique_lock lock(mMutex);
-            mArrived.wait(lock, [&] { return !mMessages.empty(); });
-            message = std::move(mMessages.front());
-            mMessages.pop_front();
-        }
-    }
+    void Take(std::uint32_t count) { mMessages.Take(count); }
     void StopAfter(std::uint32_t count) { mWanted = count; }
 
 private:
@@ -165,10 +145,7 @@ private:
             bytes.remove_prefix(step);
             mFilled = (mFilled + step) % mLength;
             if (mFilled != 0) continue;
-            std::unique_lock lock(mMutex);
-            mMessages.push_back(std::move(mMessage));
-            lock.unlock();
-            mArrived.notify_one();
+            mMessages.Put(std::move(mMessage));
             if (--mWanted == 0) return false;
         }
         return true;
@@ -178,9 +155,7 @@ private:
     std::size_t mSkipped = 0, mLength, mFilled = 0;
     std::uint32_t mWanted = UINT32_MAX;
     std::unique_ptr<char[]> mMessage;
-    std::mutex mMutex;
-    std::condition_variable mArrived;
-    std::deque<std::unique_ptr<char[]>> mMessages;
+    CmMessageQueue mMessages;
 };
 
 class CmCurlReceiver {
@@ -193,21 +168,12 @@ public:
         Order(Peer, order);
         mCurl.Take(order.count);
     }
+    void ReceivePaced() { Receive({PacedSize, PacedCount}); }
 
 private:
     CmCurl mCurl;
     std::jthread mThread;
 };
-
-// Returns the processor time, in seconds, that all receivers need for their paced pictures.
-template <class Receiver>
-double ReceivePaced(std::list<Receiver>& receivers) {
-    const std::clock_t start = std::clock();
-    std::list<std::jthread> hosts;
-    for (Receiver& receiver : receivers) hosts.emplace_back([&] { receiver.Receive({PacedSize, PacedCount}); });
-    hosts.clear();
-    return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-}
 
 void MeasureHostThatStopsReading(const std::string& uri) {
     CmSource source(uri);
@@ -223,24 +189,9 @@ void MeasureHostThatStopsReading(const std::string& uri) {
 }
 
 void MeasureManyStreams(const std::string& uri) {
-    const double memory = GetResidentKibibytes(), descriptors = CountDescriptors();
-    std::list<CmSource> sources;
-    while (sources.size() < Streams) sources.emplace_back(uri);
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    const long sleeps = GetUsage().ru_nvcsw + 1;  // This thread's own sleep counts too.
-    std::this_thread::sleep_for(std::chrono::seconds(2));
-    std::printf("300 silent streams: %ld wake-ups in 2 s; %.0f KiB resident and %.1f descriptors each\n",
-                GetUsage().ru_nvcsw - sleeps, (GetResidentKibibytes() - memory) / Streams,
-                (CountDescriptors() - descriptors) / Streams);
-
-    const double ours = ReceivePaced(sources);
-    sources.clear();
-    std::list<CmCurlReceiver> receivers;
-    while (receivers.size() < Streams) receivers.emplace_back(uri, PacedSize);
-    std::this_thread::sleep_for(std::chrono::seconds(2));  // Connecting does not count.
-    const double peers = ReceivePaced(receivers);
-    std::printf("300 masked streams for 4 s: %.2f s of processor time, libcurl %.2f s, ratio %.2f\n", ours, peers,
-                ours / peers);
+    NmMeasure::MeasureManyStreams<CmSource, CmCurlReceiver>(
+        [&](auto& sources) { sources.emplace_back(uri); }, "libcurl",
+        [&](auto& receivers) { receivers.emplace_back(uri, PacedSize); });
 }
 
 void MeasureLive(const std::string& uri, std::uint32_t size) {
