@@ -54,7 +54,9 @@ const SmToolkitRow* FindRow(const std::string& description) {
         ReportFailure("There is no toolkit of type '" + type + "' with provider '" + provider + "'.");
     } catch (const NmXerces::CmXmlError&) {
         // The parser's message is left out because it may quote the description, which can hold a password.
-        ReportFailure("The description is not well-formed XML.");
+        ReportFailure(
+            "The description is not well-formed XML, or it has an entity declaration, an unknown encoding, or more than "
+            "1000 nested elements or attributes.");
     }
     return nullptr;
 }

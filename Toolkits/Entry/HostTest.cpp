@@ -69,7 +69,7 @@ TEST(HostDeathTest, TheDebugFileTellsWhyThereIsNoToolkit) {
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0),
                 "CreateInstance: There is no toolkit of type 'source' with provider 'imagefolders'.\n"
-                "CreateInstance: The description is not well-formed XML.\n"
+                "CreateInstance: The description is not well-formed XML, or [^\n]*\n"
                 "CreateInstance: Could not parse toolkit configuration xml! : No toolkit is registered as 'nobody'.\n");
 }
 
