@@ -131,7 +131,7 @@ TEST_F(Recorder, ReadsItsConfiguration) {
     const std::pair<std::string, std::string> cases[] = {
         {"<toolkit/>", "created"},
         {"<toolkit", ""},
-        {DescribeRecorder(source, ""), ""},
+        {DescribeRecorder(source, ""), "A nested <toolkit> element is missing."},
         {DescribeRecorder(source, source), unusable},
         {DescribeRecorder(DescribeRecorder(source, sink), sink, Queued), unusable},
         {DescribeRecorder(source, sink, "<statistical_logging interval='x'/>"), unusable},
