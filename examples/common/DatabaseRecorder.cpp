@@ -154,7 +154,11 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
     mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
     if (signing == SmSigning::On)
         connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
-    mCursor = static_cast<std::uint32_t>(connection.Call(
+    OpenCursor();
+}
+
+void CmTableRecorder::OpenCursor() {
+    mCursor = static_cast<std::uint32_t>(mConnection.Call(
         SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(RecordingCursor).Zeros(6).bytes));
     mMediaColumn = GetColumnId(MediaColumn);
     mMotionColumn = GetColumnId(MotionColumn);
@@ -168,6 +172,11 @@ std::uint32_t CmTableRecorder::GetColumnId(std::string_view name) {
 
 void CmTableRecorder::Add(const std::vector<NmToolkit::ImMediaData*>& packets) {
     if (packets.empty()) return;
+    if (packets.front()->GetBeginTimeStamp() < mLatest) {
+        CloseCursor();
+        OpenCursor();
+    }
+    mLatest = packets.back()->GetBeginTimeStamp();
     std::size_t size = 0;
     std::vector<const NmToolkit::ImMediaData*> motionChanges;
     for (const NmToolkit::ImMediaData* packet : packets) {
@@ -191,8 +200,10 @@ void CmTableRecorder::Add(const std::vector<NmToolkit::ImMediaData*>& packets) {
     mConnection.Call(request.bytes);
 }
 
+void CmTableRecorder::CloseCursor() { mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(mCursor).Zeros(4).bytes); }
+
 void CmTableRecorder::Close() {
-    mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(mCursor).Zeros(4).bytes);
+    CloseCursor();
     mConnection.Call(SmPacket(SmRequest::CloseTable).U32(mTable).Zeros(4).bytes);
 }
 

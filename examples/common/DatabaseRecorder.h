@@ -58,10 +58,15 @@ public:
     void Close();
 
 private:
+    void OpenCursor();
+    void CloseCursor();
     std::uint32_t GetColumnId(std::string_view name);
 
     CmDatabaseConnection& mConnection;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
+    // A cursor ignores packets that are earlier than this. After the camera's clock has been set back, a new cursor is
+    // needed.
+    std::int64_t mLatest = 0;
     bool mHasMotion = false;
 };
 
