@@ -45,7 +45,8 @@ CmTimeSlice GetNearerTimes(CmTimeStamp time, SmMoveMode mode, const CmTimeSlice&
     const std::uint64_t distance = begin > time            ? begin.GetTicks() - ticks
                                    : found.GetEnd() < time ? ticks - found.GetEnd().GetTicks()
                                                            : 0;
-    if (distance == 0) return {};
+    // Of two records that contain the time, the later one is nearer.
+    if (distance == 0) return GetNearerTimes(time, SmMoveMode::AtOrBefore, found);
     return Between(CmTimeStamp::FromTicks(ticks - std::min(ticks, distance)),
                    CmTimeStamp::FromTicks(ticks + std::min(~ticks, distance)));
 }

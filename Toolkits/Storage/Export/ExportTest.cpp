@@ -147,6 +147,35 @@ TEST_F(StorageExport, SpansAndCopiesVerify) {
     EXPECT_EQ(Verify(span.text), StatusSuccess);
 }
 
+// The recorder then continues in a new table, whose records lie among those of the archive.
+TEST_F(StorageExport, VerifiesAfterTheClockWasSetBack) {
+    // The clock ran ahead during the archive's last group. The new table's first group overlaps with another one.
+    const CmClip before = Join(MakePictures(0, 15), MakePictures(100, 105)),
+                 after = StampInCodingOrder(MakePictures(20, 40), SmVideoCodec::H264, TimeOf(12) + PictureInterval / 2);
+    const CmTestServer server;
+    for (const CmClip& pictures : {before, after})
+        CmTestRecording(server, "gate", CmTestRecording::Signed).Add(pictures);
+
+    std::vector<CmClip> exported;
+    for (const auto& entry : fs::directory_iterator(server.GetBank())) {
+        const std::string name = entry.path().filename();
+        if (!name.starts_with("gate")) continue;
+        const SmOutcome outcome =
+            Export({server.DescribeSource("<name>" + name + "</name>", "include_archives='no'"), Generate, name});
+        EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+        exported.push_back(CmTestPlayer(outcome.text).PlayAll());
+    }
+    EXPECT_THAT(exported, testing::UnorderedElementsAre(before, after));
+
+    // The archive's signature also spans these records of the new table, but does not cover them.
+    const SmOutcome span = Export({.source = server.DescribeSource("<name>gate</name>"),
+                                   .options = Generate,
+                                   .bank = "span",
+                                   .begin = TimeOf(20),
+                                   .end = TimeOf(50)});
+    EXPECT_EQ(CmTestPlayer(span.text).PlayAll(), CmClip(after.begin() + 5, after.end()));
+}
+
 // The records of a table's columns, as a forger sees them.
 using CmColumns = std::map<std::string, std::vector<CmRecord>>;
 
