@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
+#include "MediaProcessing/GenericByteData/RisingTime.h"
 
 using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
@@ -111,4 +112,11 @@ TEST(RawAudioAccess, DescribesAudioAloneAndInAMultiPacket) {
         EXPECT_TRUE(audio.numberOfChannels == 2 && audio.sampleRate == 44100 && audio.bitsPerSample == 16);
     }
     EXPECT_FALSE(Audio(VideoPacket(10, 1, 1)).IsValid() || Audio(Block(1, 0, 0, 0, 1)).IsValid());
+}
+
+TEST(RisingTime, MovesPicturesInDecodingOrderToTheNextFreeMilliseconds) {
+    std::vector<std::int64_t> times{0, 120, 40, 80, 160, 160};
+    for (std::size_t i = 1; i < times.size(); ++i)
+        times[i] = GetRisingTime(CmTimeStamp(times[i]), CmTimeStamp(times[i - 1])).GetAsMilliseconds();
+    EXPECT_THAT(times, testing::ElementsAre(0, 120, 121, 122, 160, 161));
 }
