@@ -1,5 +1,6 @@
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
@@ -131,24 +132,24 @@ SmSequenceAnalysisResult CmByteDataSequenceSpecificAnalyzer::AnalyzeVideoPacket(
     return {FindVideoState(packet), packet.IsKeyFrame()};
 }
 
-// A packet's begin time is that of its key frame, and its end time is its own.
+// A packet's begin time is that of its key frame, and its end time is its own. Within a group, the end times may repeat
+// and fall, as those of B pictures do.
 SmSequenceState CmByteDataSequenceSpecificAnalyzer::FindVideoState(const CmGenericVideoStreamDataPacket& packet) {
     if (mLastKind == SmKind::AudioPacket)
         NM_THROW(NmError::CmIntegrityError, "Cannot analyze video packets after audio packets!",
                  NmError::CmIntegrityErrorCode::Unexpected);
     const CmTimeStamp begin = packet.GetBeginTimeStamp(), end = packet.GetEndTimeStamp();
     const bool followsPacket = mLastKind == SmKind::VideoPacket;
-    const bool hasGap = followsPacket && !IsNextNumber(packet.GetSequenceNumber());
-    SmSequenceState state = hasGap ? SmSequenceState::NumberGap : SmSequenceState::InOrder;
-    if (end <= mLastEnd || end < begin) {
+    const bool continuesGroup = followsPacket && !packet.IsKeyFrame() && begin == mLastBegin;
+    SmSequenceState state = SmSequenceState::InOrder;
+    if (!continuesGroup && end <= mLastEnd)
         state = SmSequenceState::TimeWarp;
-    } else if (packet.IsKeyFrame()) {
-        if (!hasGap && (begin != end || begin <= mLastBegin)) state = SmSequenceState::TimeWarp;
-        mLastBegin = begin;
-    } else if (!followsPacket || begin != mLastBegin) {
-        state = begin <= mLastBegin ? SmSequenceState::TimeWarp : SmSequenceState::KeyFrameLost;
-    }
-    mLastEnd = end;
+    else if (!continuesGroup && !packet.IsKeyFrame())
+        state = end < begin || begin <= mLastBegin ? SmSequenceState::TimeWarp : SmSequenceState::KeyFrameLost;
+    else if (followsPacket && !IsNextNumber(packet.GetSequenceNumber()))
+        state = SmSequenceState::NumberGap;
+    if (packet.IsKeyFrame()) mLastBegin = begin;
+    mLastEnd = continuesGroup ? std::max(mLastEnd, end) : end;
     mLastNumber = packet.GetSequenceNumber();
     mMayTouch = false;
     mLastKind = SmKind::VideoPacket;

@@ -36,7 +36,7 @@ private:
 enum class SmSequenceState : std::uint32_t {
     InOrder = 0,
     LegacyData = 1,    // A bare JPEG image, which has no time.
-    TimeWarp = 2,      // The times are not after those of the previous packet, or contradict each other.
+    TimeWarp = 2,      // The packet begins a group, block or sound that is not later than the packet before it.
     KeyFrameLost = 3,  // A non-key frame that depends on a key frame which was not seen.
     NumberGap = 4      // The sequence numbers are not consecutive. Streams without numbers always report this.
 };

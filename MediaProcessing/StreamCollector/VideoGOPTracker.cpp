@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
+#include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "MediaProcessing/StreamAnalyzer/JPEGVideoBlock.h"
 
 namespace NmMediaProcessing {
@@ -86,7 +87,8 @@ void CmVideoGOPTracker::CloseBefore(const CmGenericVideoStreamDataPacket& packet
 
 SmFrameHandling CmVideoGOPTracker::Append(const CmGenericVideoStreamDataPacket& packet,
                                           const SmVideoStreamAttributes& attributes) {
-    const CmTimeStamp time = packet.GetEndTimeStamp();
+    CmTimeStamp time = packet.GetEndTimeStamp();
+    if (!packet.IsKeyFrame()) time = GetRisingTime(time, mGroup.end);
     if (!mLimiter.UpdateAndCheckLimits(packet.GetPayloadLength(), time)) {
         const CmVideoStreamCollectorError error = *mLimiter.GetLastError();
         Flush();

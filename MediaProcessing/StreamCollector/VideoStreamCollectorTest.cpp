@@ -53,6 +53,10 @@ TEST(VideoStreamCollector, ClosesGroups) {
                   {},
                   {key, second, Key(220, 9), Picture(220, 260, 10)},
                   "2@100-141)2@220-261)"},
+                 {"WithTimesThatDoNotRise",
+                  {.endAtLastFrame = true},
+                  {key, Picture(100, 220, 2), Picture(100, 140, 3), Picture(100, 180, 4), Key(260, 5)},
+                  "4@100-222]1@260-260]"},
                  {"OnlyKeyFrames", {.keyFramesOnly = true}, {key, second, Key(220, 3)}, "1@100-100]1@220-220]"},
                  {"AtABlock", {}, {MultiPacket(1, key), second, Group(200, 300)}, "2@100-141)2@200-300)"}};
     for (const auto& c : cases) {
@@ -90,7 +94,7 @@ TEST(VideoStreamCollector, ExplainsRefusalsAndRecovers) {
         {{Picture(100, 100, 1)}, Code::DataRefused, "Invalid video stream size analysis result", ""},
         {{AudioPacket(160, 8000)}, Code::DataRefused, "Error extracting video data from Generic Byte Data", ""},
         {{Bytes{0xFF, 0xD8, 1, 2, 3, 4}}, Code::DataRefused, "Error extracting video data from Generic Byte Data", ""},
-        {{key, second, Picture(100, 120, 3)}, Code::TimeWarp, "Skipping frame due to time warp", "2@100-141)"},
+        {{key, second, Key(120, 3)}, Code::TimeWarp, "Skipping frame due to time warp", "2@100-141)"},
         {{key, second, Group(120, 200)}, Code::TimeWarp, "Skipping block due to time warp", "2@100-141)"},
         {{key, second, Picture(100, 180, 3), Picture(100, 220, 4)},
          Code::FrameLimit,
