@@ -148,7 +148,7 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
     });
     // The open group must not wait for a key frame that may never come.
     Attempt([&] {
-        mBuffer->FlushGroup();
+        mBuffer->Interrupt();
         if (!mSinkNeedsConnection) WriteBufferedData();
     });
     Attempt([&] { GetReadSource().Disconnect(); });

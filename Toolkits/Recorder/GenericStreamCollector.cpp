@@ -5,7 +5,7 @@ namespace NmToolkit {
 using namespace NmMediaProcessing;
 
 CmGenericStreamCollector::CmGenericStreamCollector()
-    : mTracker({MaximumFrames, MaximumBytes, NmTimeStamp::CmTimeSpan::FromMilliseconds(MaximumMilliseconds)}) {}
+    : mTracker({UINT64_MAX, UINT64_MAX, NmTimeStamp::CmTimeSpan::FromTicks(INT64_MAX)}) {}
 
 CmGenericStreamCollector::SmResult CmGenericStreamCollector::Collect(const std::uint8_t* packet, std::uint64_t length) {
     mTracker.ClearFlags();

@@ -1,4 +1,5 @@
-// Tells the recorder where the groups of pictures in its video begin, and which packets belong to no usable group.
+// Tells the recorder where the groups of pictures in its video begin, and which packets belong to no usable group. A
+// group may have any length.
 //
 // It keeps no pointer to a packet. Not thread-safe. A refusal is part of the result; the tracker's integrity errors
 // propagate.
@@ -12,11 +13,6 @@ namespace NmToolkit {
 
 class CmGenericStreamCollector {
 public:
-    // A group that exceeds one of these is cut off, and its other pictures are refused.
-    static constexpr std::uint64_t MaximumFrames = 1000;
-    static constexpr std::uint64_t MaximumBytes = 2'500'000;
-    static constexpr std::int64_t MaximumMilliseconds = 10'000;
-
     struct SmResult {
         bool groupBoundary = false;  // A group that had pictures was closed.
         bool accepted = false;

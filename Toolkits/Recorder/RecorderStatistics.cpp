@@ -17,11 +17,12 @@ void CmRecorderStatistics::Count(const SmItemReceipt& receipt) {
     using SmKind = SmItemReceipt::SmKind;
     ++mCounters.total;
     if (receipt.isRejected) ++mCounters.rejected;
+    if (receipt.isRepeated) ++mCounters.repeated;
     switch (receipt.kind) {
         case SmKind::Video:
             ++mCounters.video;
             mCounters.videoBytes += receipt.packetLength;
-            CheckSequence(receipt.sequenceNumber);
+            if (!receipt.isRepeated) CheckSequence(receipt.sequenceNumber);
             break;
         case SmKind::Audio:
             ++mCounters.audio;
@@ -69,6 +70,7 @@ void CmRecorderStatistics::ReportStatistics() {
                             {"event", to_string(mCounters.event)},
                             {"out_of_band", to_string(mCounters.outOfBand)},
                             {"rejected", to_string(mCounters.rejected)},
+                            {"repeated", to_string(mCounters.repeated)},
                             {"total", to_string(mCounters.total)},
                             {"lost", to_string(mCounters.lost)}});
     mPeriodBegin = now;

@@ -30,7 +30,7 @@ public:
 private:
     struct SmCounters {
         std::uint64_t videoBytes = 0, audioBytes = 0;
-        std::uint32_t video = 0, audio = 0, event = 0, outOfBand = 0, rejected = 0, total = 0, lost = 0;
+        std::uint32_t video = 0, audio = 0, event = 0, outOfBand = 0, rejected = 0, repeated = 0, total = 0, lost = 0;
     };
 
     static NmThread::CmDeadline Now() { return NmThread::CmDeadline::ExactlyAfter({}); }

@@ -19,7 +19,10 @@ namespace {
 using namespace NmMediaProcessing;
 using SmKind = SmItemReceipt::SmKind;
 
-constexpr std::int64_t LongestGroup = CmGenericStreamCollector::MaximumMilliseconds;
+// A group whose latest picture is older than this counts as complete.
+constexpr std::int64_t LongestPause = 60'000;
+// Audio may lag behind the video by this much.
+constexpr std::int64_t LargestLag = 10'000;
 
 // These two exist once for each recorded picture, so they are made smaller than a CmPropertySet.
 
@@ -87,11 +90,16 @@ SmItemReceipt Examine(const ImData& item) {
 
 SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
     SmItemReceipt receipt = Examine(*item);
+    if (receipt.kind == SmKind::Video) JoinGroup(*item, receipt);
+    if (receipt.isRepeated) return receipt;
+    if (receipt.kind == SmKind::Video && !receipt.isRejected) item = mPictureTimes.Apply(std::move(item));
+    if (receipt.kind == SmKind::Audio) item = mAudioTimes.Apply(std::move(item));
     if (receipt.hasMotion) mLastMotionTime = std::max(mLastMotionTime.value_or(INT64_MIN), item->GetBeginTimeStamp());
     switch (receipt.kind) {
         case SmKind::Video:
-            receipt.isRejected = !JoinGroup(*item);
-            if (!receipt.isRejected) Append(std::move(item), receipt);
+            if (receipt.isRejected) break;
+            if (!HasRoomFor(*item, receipt.packetLength)) FlushGroup();
+            Append(std::move(item), receipt);
             break;
         case SmKind::Audio:
         case SmKind::Event:
@@ -108,7 +116,20 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
     return receipt;
 }
 
-bool CmRecordingBuffer::JoinGroup(const ImData& picture) {
+void CmRecordingBuffer::JoinGroup(const ImData& picture, SmItemReceipt& receipt) {
+    const SmStreamPacketHeader header(picture.GetDataPointer(), picture.GetDataSize());
+    const SmPictureMatch match = mHistory.Find(header);
+    receipt.isRepeated = match == SmPictureMatch::Known;
+    if (receipt.isRepeated) return;
+    const bool canFollow = header.keyFrame || match == SmPictureMatch::Resumed || !mIsInterrupted;
+    receipt.isRejected = match == SmPictureMatch::Skipped || !canFollow || !FindGroup(picture);
+    if (receipt.isRejected) return;
+    mIsInterrupted = false;
+    mHistory.Add(header, {mOpenGroup, &mOpenGroup->isDropped});
+}
+
+// Returns false if the picture belongs to no group.
+bool CmRecordingBuffer::FindGroup(const ImData& picture) {
     auto result = Collect(picture);
     if (!result.accepted) {
         // A key frame is also refused after the camera's clock was set back. After CloseGroup the collector accepts it.
@@ -121,7 +142,7 @@ bool CmRecordingBuffer::JoinGroup(const ImData& picture) {
     }
     if (result.groupBoundary || !mOpenGroup) {
         FlushGroup();
-        mOpenGroup = std::make_shared<SmGroup>(SmGroup{.begin = picture.GetBeginTimeStamp()});
+        mOpenGroup = std::make_shared<SmGroup>(SmGroup{.followsInterruption = mIsInterrupted});
     }
     return true;
 }
@@ -143,6 +164,7 @@ void CmRecordingBuffer::Append(std::unique_ptr<ImData> item, const SmItemReceipt
         if (receipt.kind == SmKind::Video) mCurrent.group = mOpenGroup;
     }
     mCurrent.end = end;
+    mCurrent.bytes += receipt.packetLength;
     mCurrent.hasMotion |= receipt.hasMotion;
     mCurrent.wasDue = IsDue(mCurrent);
     if (mCurrent.group) mCurrent.group->end = end;
@@ -157,12 +179,24 @@ void CmRecordingBuffer::Append(std::unique_ptr<ImData> item, const SmItemReceipt
 void CmRecordingBuffer::FlushGroup() {
     if (mCurrent.items.empty()) return;
     const std::uint64_t number = mFrontNumber + mEntries.size();
+    mWaitingBytes += mCurrent.bytes;
     const SmEntry& entry = mEntries.emplace_back(std::move(mCurrent));
     mCurrent = {};
     if (entry.wasDue) mLastDueNumber = number;
     if (!entry.group) return;
     entry.group->lastPart = number;
     if (entry.wasDue) entry.group->lastDuePart = number;
+}
+
+void CmRecordingBuffer::Interrupt() {
+    FlushGroup();
+    mIsInterrupted = true;
+}
+
+bool CmRecordingBuffer::HasRoomFor(const ImData& picture, std::uint64_t length) const {
+    return mCurrent.items.empty() ||
+           (mCurrent.items.size() < MaximumPictures && mCurrent.bytes + length <= MaximumBytes &&
+            picture.GetEndTimeStamp() <= AddSaturating(mCurrent.begin, MaximumMilliseconds));
 }
 
 // Pictures are then refused until the next key frame.
@@ -177,9 +211,9 @@ bool CmRecordingBuffer::IsDue(const SmEntry& entry) const {
            (mLastMotionTime && entry.begin <= AddSaturating(*mLastMotionTime, mRules.postBuffer));
 }
 
-// Returns whether the collector would refuse any further picture of the group by now.
+// Returns whether the group has ended without a key frame after it.
 bool CmRecordingBuffer::HasExpired(const SmGroup& group) const {
-    return mConfirmedTime > AddSaturating(group.begin, LongestGroup);
+    return mConfirmedTime > AddSaturating(group.end, LongestPause);
 }
 
 bool CmRecordingBuffer::MustKeepFront() const {
@@ -195,9 +229,11 @@ bool CmRecordingBuffer::IsFrontAbandoned() const {
 
 bool CmRecordingBuffer::IsFrontOld() const {
     const SmEntry& front = mEntries.front();
-    if (MustKeepFront() || (front.group && front.group == mOpenGroup && !HasExpired(*front.group))) return false;
+    if (MustKeepFront()) return false;
+    const bool isGroupKept = front.group && mWaitingBytes <= MaximumWaitingBytes;
+    if (isGroupKept && front.group == mOpenGroup && !HasExpired(*front.group)) return false;
     const std::int64_t now = std::min(mEntries.back().end, mConfirmedTime);
-    return now > AddSaturating(front.group ? front.group->end : front.end, mRules.preBuffer);
+    return now > AddSaturating(isGroupKept ? front.group->end : front.end, mRules.preBuffer);
 }
 
 // After the camera's clock was set back, or if an item was stamped far ahead, an entry would not become old for a long
@@ -208,7 +244,7 @@ bool CmRecordingBuffer::IsFrontAhead() const {
     std::int64_t limit =
         AddSaturating(mLatestMediaTime.value_or(mLatestTime), std::max<std::int64_t>(mRules.preBuffer, 0));
     // Audio that lags behind the video is no sign of that.
-    if (front.group && !mIsLatestMediaVideo) limit = AddSaturating(limit, LongestGroup);
+    if (front.group && !mIsLatestMediaVideo) limit = AddSaturating(limit, LargestLag);
     return front.begin > limit;
 }
 
@@ -227,6 +263,7 @@ void CmRecordingBuffer::WriteBufferedData(const CmWriter& write) {
 CmRecordingBuffer::SmEntry CmRecordingBuffer::TakeFront() {
     SmEntry front = std::move(mEntries.front());
     mEntries.pop_front();
+    mWaitingBytes -= front.bytes;
     ++mFrontNumber;
     return front;
 }
@@ -234,12 +271,17 @@ CmRecordingBuffer::SmEntry CmRecordingBuffer::TakeFront() {
 void CmRecordingBuffer::Drop(const SmEntry& entry) {
     mIsSequenceOpen = false;
     if (!entry.group) return;
-    if (entry.group == mOpenGroup) CloseGroup();
+    if (entry.group == mOpenGroup) {
+        CloseGroup();
+        mPictureTimes.Reset();  // If the source repeats the group, it can have its own times.
+    }
     entry.group->isDropped = true;
     mLastDroppedPart = entry.group->lastPart;
 }
 
 void CmRecordingBuffer::WriteFront(const CmWriter& write) {
+    if (const auto& group = mEntries.front().group; group && std::exchange(group->followsInterruption, false))
+        mIsSequenceOpen = false;
     AdvanceSequence();
     const SmEntry entry = TakeFront();
     try {

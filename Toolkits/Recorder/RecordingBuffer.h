@@ -1,13 +1,16 @@
 // Decides what a recorder writes: items go in, and entries come out. It has no thread and no clock; all times are those
 // of the items, in milliseconds.
 //
-// An entry is an event, one audio packet, or a run of pictures. A group of pictures is one entry unless audio, an event
-// or FlushGroup cuts it into parts. An entry is due if it begins no later than the post-buffer after the last motion.
-// Entries wait in their order of arrival until they are due or are older than the pre-buffer. These always hold:
+// An entry is an event, one audio packet, or a run of pictures of one group. A group of pictures is one entry unless
+// audio, an event, FlushGroup or the limits of an entry cut it into parts. An entry is due if it begins no later than
+// the post-buffer after the last motion. Entries wait in their order of arrival until they are due or are older than
+// the pre-buffer. These always hold:
 //
 // - An entry that was due when its last item arrived is written, together with the entries that still wait before it.
 // - The waiting parts of a group are dropped together, so no picture is written without its key frame.
 // - A dropped entry ends the recording sequence. The next sequence never begins in the middle of a group.
+// - A picture that the source delivers again is recorded once.
+// - The times of pictures rise within a group, and so do those of audio packets.
 //
 // Not thread-safe. Failures: those of the items and of the writer.
 #pragma once
@@ -22,6 +25,8 @@
 #include <optional>
 
 #include "Toolkits/Recorder/GenericStreamCollector.h"
+#include "Toolkits/Recorder/ItemTimes.h"
+#include "Toolkits/Recorder/PictureHistory.h"
 
 namespace NmToolkit {
 
@@ -39,6 +44,7 @@ struct SmItemReceipt {
 
     SmKind kind = SmKind::Unusable;
     bool isRejected = false;  // The item is unusable, or is a picture that belongs to no group.
+    bool isRepeated = false;  // The picture has been recorded before.
     bool hasMotion = false;
     std::uint64_t packetLength = 0;    // For video and audio.
     std::uint16_t sequenceNumber = 0;  // For video.
@@ -49,11 +55,21 @@ public:
     // Receives an event, or a vector of packets. It must clone what it wants to keep, which copies no payload.
     using CmWriter = std::function<void(const ImData&)>;
 
+    // An entry holds no more than this, unless a single picture is larger.
+    static constexpr std::size_t MaximumPictures = 1000;
+    static constexpr std::uint64_t MaximumBytes = 2'500'000;
+    static constexpr std::int64_t MaximumMilliseconds = 10'000;
+    // A group that is still open waits for motion as a whole, even if it is longer than the pre-buffer, until all that
+    // waits exceeds this.
+    static constexpr std::uint64_t MaximumWaitingBytes = 256'000'000;
+
     explicit CmRecordingBuffer(const SmRecordingRules& rules) : mRules(rules) {}
 
     SmItemReceipt HandleData(std::unique_ptr<ImData> item);
     // Makes an entry of the pictures that wait for the next key frame. Their group may still continue afterwards.
     void FlushGroup();
+    // Call this when the source may have lost pictures. The group continues only if the source repeats it.
+    void Interrupt();
     // Drops old entries and writes those that are due. If the writer throws, its entry and the rest of that group are
     // lost, and the other entries stay.
     void WriteBufferedData(const CmWriter& write);
@@ -61,12 +77,12 @@ public:
 
 private:
     struct SmGroup {
-        std::int64_t begin = 0;
         std::int64_t end = 0;
         // These are entry numbers, or 0 if there is no such part yet.
         std::uint64_t lastPart = 0;
         std::uint64_t lastDuePart = 0;
         bool isDropped = false;
+        bool followsInterruption = false;  // Until its first part is written.
     };
 
     struct SmEntry {
@@ -74,16 +90,19 @@ private:
         std::shared_ptr<SmGroup> group;  // Null unless the entry is video.
         std::int64_t begin = 0;
         std::int64_t end = 0;
+        std::uint64_t bytes = 0;
         bool isEvent = false;
         bool hasMotion = false;
         bool wasDue = false;  // When its last item arrived.
     };
 
-    // Returns false if the picture belongs to no group.
-    bool JoinGroup(const ImData& picture);
+    // Sets isRepeated or isRejected if the picture is not to be recorded.
+    void JoinGroup(const ImData& picture, SmItemReceipt& receipt);
+    bool FindGroup(const ImData& picture);
     CmGenericStreamCollector::SmResult Collect(const ImData& picture);
     void Append(std::unique_ptr<ImData> item, const SmItemReceipt& receipt);
     void CloseGroup();
+    bool HasRoomFor(const ImData& picture, std::uint64_t length) const;
 
     bool IsDue(const SmEntry& entry) const;
     bool HasExpired(const SmGroup& group) const;
@@ -103,9 +122,13 @@ private:
     CmGenericStreamCollector mCollector;
     std::shared_ptr<SmGroup> mOpenGroup;  // Null exactly when the collector waits for a key frame.
     SmEntry mCurrent;                     // The pictures that are no entry yet.
+    CmPictureHistory mHistory;
+    CmItemTimes mPictureTimes, mAudioTimes;
+    bool mIsInterrupted = false;
 
     // Entries are numbered from 1 in their order of arrival.
     std::deque<SmEntry> mEntries;
+    std::uint64_t mWaitingBytes = 0;
     std::uint64_t mFrontNumber = 1;
     std::uint64_t mLastDueNumber = 0;
     std::uint64_t mLastDroppedPart = 0;  // The entries before it lie between the parts of a dropped group.

@@ -1,5 +1,6 @@
-// Feeds the recording buffer with any sequence of packets, times and motion flags. Nothing may be written twice or out
-// of order, the video of each sequence must begin with a key frame, and always mode must write all that it accepts.
+// Feeds the recording buffer with any sequence of packets, times, motion flags and reconnections. Nothing may be
+// written twice or out of order, the video of each sequence must begin with a key frame, the times of a group must
+// rise, and always mode must write all that it accepts.
 #include <Ostrakit/Ostrakit.h>
 
 #include <map>
@@ -25,7 +26,16 @@ public:
     // Items are recognized by the address of a property. A later item may reuse it once the earlier one is gone.
     void Note(const ImData& item, bool isKeyFrame) {
         mItems[item.GetProperty(PropertyKeys::ExportDisallowed)] = {++mReceived, isKeyFrame, mLastPicture};
-        if (IsVideo(item)) mLastPicture = mReceived;
+    }
+    // Call this after the buffer has received the item that was noted last.
+    void Note(const SmItemReceipt& receipt) {
+        if (receipt.kind != SmItemReceipt::SmKind::Video) return;
+        if (receipt.isRepeated)
+            mLastPicture = mLastAcceptedPicture;
+        else if (receipt.isRejected)
+            mLastPicture = 0;  // No picture can follow this one.
+        else
+            mLastPicture = mLastAcceptedPicture = mReceived;
     }
 
     void Check(const ImData& entry) {
@@ -38,6 +48,8 @@ public:
             Require(sequence >= std::exchange(mSequence, sequence) && sequence >= 1);
             if (!IsVideo(*element)) continue;
             Require(item.isKeyFrame || (sequence == mVideoSequence && item.previousPicture == mLastWrittenPicture));
+            Require(item.isKeyFrame || element->GetBeginTimeStamp() > mLastTime);
+            mLastTime = element->GetBeginTimeStamp();
             mVideoSequence = sequence;
             mLastWrittenPicture = item.number;
         }
@@ -63,7 +75,8 @@ private:
     }
 
     std::map<const ImProperty*, SmItem> mItems;
-    int mReceived = 0, mLastPicture = 0, mLastWritten = 0, mLastWrittenPicture = 0;
+    int mReceived = 0, mLastPicture = 0, mLastAcceptedPicture = 0, mLastWritten = 0, mLastWrittenPicture = 0;
+    std::int64_t mLastTime = 0;
     std::int64_t mSequence = 0, mVideoSequence = 0;
 };
 
@@ -100,14 +113,16 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
         if ((bytes[i] & 64) == 0) time = stamp;  // Otherwise only this item has that time.
         if (step == KeyFrame || step == LostKeyFrame) keyFrameTime = stamp;
         if (step == Fault) isFaultPending = true;
-        if (step == Timeout) buffer.FlushGroup();
+        if (step == Timeout) motion == SmMotion::Yes ? buffer.Interrupt() : buffer.FlushGroup();
         if (step <= Event) {
             const auto number = static_cast<std::uint16_t>((bytes[i] & 128) != 0 ? i / 2 : 0);
             CmItem item = step == Sound   ? MakeSound(stamp, motion)
                           : step == Event ? MakeEvent(stamp, motion)
                                           : MakePicture(stamp, keyFrameTime, motion, number);
             checker.Note(*item, stamp == keyFrameTime);
-            if (!buffer.HandleData(std::move(item)).isRejected) ++accepted;
+            const SmItemReceipt receipt = buffer.HandleData(std::move(item));
+            checker.Note(receipt);
+            if (!receipt.isRejected && !receipt.isRepeated) ++accepted;
         }
         write();
     }

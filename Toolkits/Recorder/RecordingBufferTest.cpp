@@ -15,9 +15,9 @@ namespace {
 
 constexpr auto Always = SmRecordingMode::Always, OnMotion = SmRecordingMode::OnMotion;
 
-// In `steps`, K is a key frame, d a dependent picture, a audio and e an event, each with its time; '!' means motion.
-// "T" is a read timeout, and "F" makes the next write fail. `expected` shows each vector as its sequence number and its
-// times.
+// In `steps`, K is a key frame, k one with another picture, d a dependent picture, a audio and e an event, each with
+// its time; '!' means motion. "T" is a read timeout, "R" a reconnection, and "F" makes the next write fail. `expected`
+// shows each vector as its sequence number and its times.
 struct SmBufferCase {
     const char* name;
     SmRecordingRules rules;
@@ -50,14 +50,15 @@ TEST_P(CmRecordingRules, Write) {
     bool fails = false;
     for (std::string step; steps >> step;) {
         if (step == "T") buffer.FlushGroup();
+        if (step == "R") buffer.Interrupt();
         if (step == "F") fails = true;
         if (step.size() > 1) {
             const std::int64_t time = std::stoll(step.substr(1));
             const SmMotion motion = step.ends_with('!') ? SmMotion::Yes : SmMotion::No;
-            if (step[0] == 'K') keyFrameTime = time;
+            if (step[0] == 'K' || step[0] == 'k') keyFrameTime = time;
             buffer.HandleData(step[0] == 'a'   ? MakeSound(time, motion)
                               : step[0] == 'e' ? MakeEvent(time, motion)
-                                               : MakePicture(time, keyFrameTime, motion));
+                                               : MakePicture(time, keyFrameTime, motion, 0, step[0] == 'k' ? 9 : 8));
         }
         try {
             buffer.WriteBufferedData([&](const ImData& entry) {
@@ -88,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(
          "1:10 1:11 1:20 1:21 1:30 1:40 1:41 1:50!"},
         {"PartsAreDroppedWithWhatLiesBetween", {OnMotion, 5, 0}, "K10 e39 d20 K30 d40 K50! T", "1:30,40 1:50!"},
         {"AnOpenGroupStays", {OnMotion, 0, 0}, "K10 a20 a5000 a9000 d9010! T", "1:10 1:20 1:5000 1:9000 1:9010!"},
-        {"ButOnlyForTenSeconds", {OnMotion, 0, 0}, "K10 a11000 a11001 a11002 d20! K11003! T", "1:11002 1:11003!"},
+        {"ButNotForever", {OnMotion, 0, 0}, "K10 a61000 a61001 a61002 d20! K61003! T", "1:61002 1:61003!"},
         {"ANegativePreBufferKeepsTheMotion", {OnMotion, -100, 0}, "K10 K20 a25 d30! K40 T", "1:20 1:25 1:30!"},
         {"LengthsSaturate", {OnMotion, INT64_MAX, INT64_MAX}, "K10 K20 K30! K99999 T", "1:10 1:20 1:30! 1:99999"},
         {"AfterTheClockWasSetBack", {OnMotion, 10, 0}, "K90000 K90010 K10 K20! T", "1:10 1:20!"},
@@ -96,19 +97,65 @@ INSTANTIATE_TEST_SUITE_P(
         {"ASequenceDoesNotBeginInsideAGroup", {OnMotion, 5, 50}, "K10! e90000 d20 K30 T", "1:10! 1:20 2:30"},
         {"AudioAheadHoldsUpNoPicture", {OnMotion, 50, 10}, "K10! a40 d20 T", "1:10! 1:40 1:20"},
         {"NorOneOfThePreBuffer", {OnMotion, 20, 0}, "K10 a35 d20 K30! d90 d100 T", "1:10 1:35 1:20 1:30,90,100!"},
-        {"AGroupIsCutOffAfterTenSeconds", {}, "K10 d10010 d10011 d10012 K10013 T", "1:10,10010 1:10013"},
+        {"AVectorEndsAfterTenSeconds", {}, "K10 d10010 d10011 d10012 K10013 T", "1:10,10010 1:10011,10012 1:10013"},
+        {"RepeatedTimesRise", {}, "K10 d20 d20 d30 K30 k30 d40 T", "1:10,20,21,30 1:31 1:32,40"},
+        {"TimesInDisplayOrderRise", {}, "K10 d130 d50 d90 d250 d170 K300 T", "1:10,130,131,132,250,251 1:300"},
+        {"ALargeStepBackIsKept", {}, "K5000 d5040 d1000 d1040 K1080 d1120 T", "1:5000,5040,5041,5042 1:1080,1120"},
+        {"AudioTimesRise", {}, "a10 a10 a5 a40 T", "1:10 1:11 1:12 1:40"},
+        {"AfterAReconnectionAKeyFrameComesFirst", {}, "K10 d20 R d40 a45 K50 d60 T", "1:10,20 1:45 2:50,60"},
+        {"ARepeatedGroupGoesOn", {}, "K10 d20 R K10 d20 d30 d40 K50 T", "1:10,20 1:30,40 1:50"},
+        {"AfterAllThatIsKnown", {}, "K10 K20 d25 K30 R d25 K20 d25 K30 d35 K40 T", "1:10 1:20,25 1:30 1:35 1:40"},
+        {"AFailedGroupIsRecordedWhenItComesAgain", {}, "K10 d20 F T R K10 d20 d30 T", "2:10,20,30"},
         {"AFailedWriteLosesItsGroupOnly", {OnMotion}, "K10 a15 d20 K30 F K40! T", "2:30 2:40!"}}),
     [](const auto& info) { return std::string(info.param.name); });
 
-TEST(RecordingBuffer, CutsOffAGroupAtItsLimitsAndRejectsWhatIsNoSinglePacket) {
+TEST(RecordingBuffer, LosesNoPictureOfALongOrLargeGroup) {
+    const struct {
+        std::size_t pictures, size;
+        std::vector<std::size_t> vectors;
+    } cases[] = {{2001, 8, {1000, 1000, 1}}, {4, 1'200'000, {2, 2}}, {2, 3'000'000, {1, 1}}};
+    for (const auto& c : cases) {
+        CmRecordingBuffer buffer({});
+        std::vector<std::size_t> vectors;
+        const auto write = [&](const ImData& vector) {
+            vectors.push_back(dynamic_cast<const ImMediaDataVector&>(vector).GetMediaDataVector().size());
+        };
+        for (std::size_t i = 0; i < c.pictures; ++i) {
+            EXPECT_FALSE(buffer.HandleData(MakePicture(1 + i, 1, SmMotion::No, 0, c.size)).isRejected);
+            buffer.WriteBufferedData(write);
+        }
+        buffer.FlushGroup();
+        buffer.WriteBufferedData(write);
+        EXPECT_EQ(vectors, c.vectors);
+    }
+}
+
+TEST(RecordingBuffer, StampsThePacketsWithTheirNewTimes) {
     CmRecordingBuffer buffer({});
-    const auto isRejected = [&](CmItem item) { return buffer.HandleData(std::move(item)).isRejected; };
-    for (int time = 1; time <= 1002; ++time) ASSERT_EQ(isRejected(MakePicture(time, 1)), time > 1000);
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(isRejected(MakePicture(2000 + i, 2000, SmMotion::No, 0, 1'250'000)), i == 2);
-    EXPECT_TRUE(isRejected(MakeItem(MakeMetadataPacket("text", 3000))));
+    std::vector<std::string> written;
+    for (const auto& [time, keyFrameTime] : {std::pair(100, 100), {140, 100}, {120, 100}, {130, 130}, {150, 130}})
+        buffer.HandleData(MakePicture(time, keyFrameTime));
+    buffer.FlushGroup();
+    buffer.WriteBufferedData([&](const ImData& vector) {
+        for (const ImMediaData* element : dynamic_cast<const ImMediaDataVector&>(vector).GetMediaDataVector()) {
+            const NmMediaProcessing::CmGenericVideoStreamDataPacket packet(element->GetDataPointer(),
+                                                                           element->GetDataSize());
+            EXPECT_EQ(packet.GetEndTimeStamp().GetAsMilliseconds(), element->GetBeginTimeStamp());
+            EXPECT_EQ(packet.GetPayloadLength(), 8);
+            EXPECT_NE(element->GetProperty(PropertyKeys::ExportDisallowed), nullptr);
+            written.push_back(std::to_string(packet.GetBeginTimeStamp().GetAsMilliseconds()) + "-" +
+                              std::to_string(packet.GetEndTimeStamp().GetAsMilliseconds()));
+        }
+    });
+    EXPECT_EQ(written, (std::vector<std::string>{"100-100", "100-140", "100-141", "142-142", "142-150"}));
+}
+
+TEST(RecordingBuffer, RejectsWhatIsNoSinglePacket) {
+    CmRecordingBuffer buffer({});
+    EXPECT_TRUE(buffer.HandleData(MakeItem(MakeMetadataPacket("text", 3000))).isRejected);
     const auto picture = MakePicture(3000, 3000);
     const std::vector<CmMediaDataFactory::ByteRange> packets{{picture->GetDataPointer(), picture->GetDataSize()}};
-    EXPECT_TRUE(isRejected(CmMediaDataFactory().CreateMediaData(packets, {}, {}, nullptr)));
+    EXPECT_TRUE(buffer.HandleData(CmMediaDataFactory().CreateMediaData(packets, {}, {}, nullptr)).isRejected);
 }
 
 TEST(RecordingBuffer, LosesNoPictureAroundMotionAndHoldsLittleMore) {

@@ -1,0 +1,57 @@
+#include "Toolkits/Recorder/ItemTimes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/GenericByteData/RisingTime.h"
+#include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+using NmTimeStamp::CmTimeStamp;
+
+constexpr auto LargestCorrection = NmTimeStamp::CmTimeSpan::FromSeconds(1);
+
+// Changes the times in a copy of the packet, because other consumers may be reading the original.
+template <class Packet, class SetTimes>
+std::unique_ptr<ImData> CopyWith(std::unique_ptr<ImData> item, const SmStreamPacketHeader& header,
+                                 const SetTimes& setTimes) {
+    auto bytes = std::make_unique_for_overwrite<std::uint8_t[]>(header.packetLength);
+    std::copy_n(header.packet, header.packetLength, bytes.get());
+    Packet packet(bytes.get(), header.packetLength, SmAttach::OneThread);
+    setTimes(packet);
+    return CmMediaDataFactory().CreateSingleMediaData(
+        std::move(bytes), header.packetLength, {},
+        std::make_unique<CmPropertySetOverData>(std::shared_ptr<const ImData>(std::move(item))));
+}
+
+}  // namespace
+
+std::unique_ptr<ImData> CmItemTimes::Apply(std::unique_ptr<ImData> item) {
+    const SmStreamPacketHeader header(item->GetDataPointer(), item->GetDataSize());
+    const CmTimeStamp time = FindTime(header.timeStamp, !header.IsVideo() || header.keyFrame);
+    if (!header.IsVideo()) {
+        if (time == header.timeStamp) return item;
+        return CopyWith<CmGenericAudioStreamDataPacket>(std::move(item), header,
+                                                        [&](auto& packet) { packet.SetTimeStamp(time); });
+    }
+    if (header.keyFrame) mLastKeyFrame = time;
+    const CmGenericVideoStreamDataPacket picture(header.packet, header.packetLength, SmAttach::OneThread);
+    if (time == header.timeStamp && picture.GetBeginTimeStamp() == mLastKeyFrame) return item;
+    return CopyWith<CmGenericVideoStreamDataPacket>(std::move(item), header, [&](auto& packet) {
+        packet.SetBeginTimeStamp(mLastKeyFrame);
+        packet.SetEndTimeStamp(time);
+    });
+}
+
+CmTimeStamp CmItemTimes::FindTime(const CmTimeStamp& time, bool startsGroup) {
+    const bool wasClockSetBack = startsGroup && mLatestStamp > time + LargestCorrection;
+    mLatestStamp = startsGroup ? time : std::max(time, mLatestStamp);
+    return *(mLast = mLast && !wasClockSetBack ? GetRisingTime(time, *mLast) : time);
+}
+
+}  // namespace NmToolkit

@@ -1,0 +1,36 @@
+// Gives the pictures or the sound packets of a channel rising times, as doc/packets.md requires of a recording.
+//
+// Cameras repeat times, correct their clocks by some milliseconds, or stamp pictures in the order in which they are
+// shown. Such an item moves to the next free millisecond. A new group that is earlier by more than a second means that
+// the clock was set back, and keeps its time.
+//
+// Not thread-safe. Failures: only std::bad_alloc.
+#pragma once
+
+#include <Ostrakit/Data.h>
+
+#include <memory>
+#include <optional>
+
+#include "Primitives/TimeStamp/TimeStamp.h"
+
+namespace NmToolkit {
+
+class CmItemTimes {
+public:
+    // Takes a video or audio stream packet. Returns it unchanged if its times can stay, and otherwise a copy with new
+    // times and the same properties.
+    std::unique_ptr<ImData> Apply(std::unique_ptr<ImData> item);
+    // The next item keeps its time.
+    void Reset() { mLast.reset(); }
+
+private:
+    NmTimeStamp::CmTimeStamp FindTime(const NmTimeStamp::CmTimeStamp& time, bool startsGroup);
+
+    std::optional<NmTimeStamp::CmTimeStamp> mLast;
+    NmTimeStamp::CmTimeStamp mLastKeyFrame;
+    // The latest time in the current group that the camera itself has stamped.
+    NmTimeStamp::CmTimeStamp mLatestStamp;
+};
+
+}  // namespace NmToolkit

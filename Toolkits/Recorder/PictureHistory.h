@@ -1,0 +1,47 @@
+// Recognizes pictures that a source delivers again. After a reconnection, cameras and forks repeat at least their
+// current group of pictures, which may have been cut short the first time.
+//
+// A repetition begins with a key frame and has the same packets in the same order. Pictures are compared by a hash of
+// their header, with its times and sequence number, and of the end of their payload.
+//
+// Not thread-safe. Failures: only std::bad_alloc.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+
+namespace NmToolkit {
+
+enum class SmPictureMatch {
+    New,
+    Known,
+    Resumed,  // The first new picture after a repetition of all that is known. It continues the latest group.
+    Skipped   // A picture that was missing the first time. There is no place for it any more.
+};
+
+class CmPictureHistory {
+public:
+    // A picture is forgotten when its group is marked as lost.
+    using CmIsLost = std::shared_ptr<const bool>;
+
+    SmPictureMatch Find(const NmMediaProcessing::SmStreamPacketHeader& picture);
+    void Add(const NmMediaProcessing::SmStreamPacketHeader& picture, CmIsLost isLost);
+
+private:
+    struct SmPicture {
+        std::size_t hash;
+        CmIsLost isLost;
+    };
+
+    std::optional<std::size_t> FindFrom(std::size_t first, std::size_t hash) const;
+
+    std::deque<SmPicture> mPictures;
+    std::optional<std::size_t> mNext;  // The position of the next picture during a repetition.
+};
+
+}  // namespace NmToolkit
