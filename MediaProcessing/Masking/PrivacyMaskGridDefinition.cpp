@@ -57,6 +57,25 @@ void CmPrivacyMaskGridDefinition::SetCell(std::uint64_t row, std::uint64_t colum
     cell = selector;
 }
 
+bool CmPrivacyMaskGridDefinition::Covers(const CmPrivacyMaskGridDefinition& other) const {
+    const auto [columns, rows] = GetSize();
+    const auto [otherColumns, otherRows] = other.GetSize();
+    // The cells that have a part of cell i of the other grid are those from i * n / m up to, but not including, the
+    // rounded-up (i + 1) * n / m.
+    const auto getEnd = [](std::uint64_t i, std::uint64_t n, std::uint64_t m) { return ((i + 1) * n + m - 1) / m; };
+    for (std::uint64_t i = 0; i < otherRows; ++i) {
+        for (std::uint64_t j = 0; j < otherColumns; ++j) {
+            if (!other.IsCellMasked(i, j)) continue;
+            if (rows == 0) return false;
+            for (std::uint64_t row = i * rows / otherRows; row < getEnd(i, rows, otherRows); ++row)
+                for (std::uint64_t column = j * columns / otherColumns; column < getEnd(j, columns, otherColumns);
+                     ++column)
+                    if (!IsCellMasked(row, column)) return false;
+        }
+    }
+    return true;
+}
+
 std::uint8_t CmPrivacyMaskGridDefinition::GetCell(std::uint64_t row, std::uint64_t column) const {
     CheckRange(row, column);
     return mCells[row][column];

@@ -81,6 +81,8 @@ public:
 
     // Returns true if no cell is masked. If excludeRemovable is true, removable methods are ignored.
     bool IsEmpty(bool excludeRemovable) const { return (excludeRemovable ? mFixedCells : mMaskedCells) == 0; }
+    // Returns true if every part of the picture that the other mask hides is hidden by this one too.
+    bool Covers(const CmPrivacyMaskGridDefinition& other) const;
     // Returns the columns and then the rows.
     std::pair<std::uint64_t, std::uint64_t> GetSize() const { return {mColumns, mCells.size()}; }
 

@@ -35,6 +35,17 @@ TEST(PrivacyMaskGrid, CountsMaskedCells) {
     EXPECT_EQ(dynamic_cast<const CmPrivacyMaskGridDefinition::Blurry&>(*copy.GetMethod(2)).GetLevel(), 100u);
 }
 
+TEST(PrivacyMaskGrid, CoversAnotherGridOfAnySize) {
+    const auto covers = [](const char* a, const char* b) { return MakeGrid({a}).Covers(MakeGrid({b})); };
+    EXPECT_TRUE(covers("010", "010"));
+    EXPECT_TRUE(covers("11", "010"));
+    EXPECT_FALSE(covers("10", "010"));
+    EXPECT_TRUE(covers("0110", "010"));
+    EXPECT_FALSE(covers("010", "0110"));
+    EXPECT_TRUE(CmPrivacyMaskGridDefinition().Covers(MakeGrid({"00"})));
+    EXPECT_FALSE(CmPrivacyMaskGridDefinition().Covers(MakeGrid({"01"})));
+}
+
 TEST(PrivacyMaskGrid, RefusesWhatDoesNotFit) {
     CmPrivacyMaskGridDefinition grid = MakeGrid({"01"});
     const auto textOf = [](auto&& work) -> std::string {

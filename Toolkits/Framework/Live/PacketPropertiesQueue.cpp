@@ -35,6 +35,10 @@ void CmPacketPropertiesQueue::Add(std::int64_t packetTime, CmPropertySet propert
     mPackets.push_back({packetTime, std::move(properties)});
 }
 
+void CmPacketPropertiesQueue::ReplaceMasks(const ImProperty& mask) {
+    for (SmPacket& packet : mPackets) packet.properties.SetProperty(PropertyKeys::PrivacyMask, mask.Clone());
+}
+
 // Packets with equal times are taken in the order in which they were fed.
 CmPacketPropertiesQueue::SmPacket* CmPacketPropertiesQueue::FindPacket(std::int64_t time) {
     SmPacket* waiting = nullptr;

@@ -34,6 +34,8 @@ public:
     // Returns the properties of a picture, following AddMaskOfPictureTime. Returns nothing if its packet is unknown, or
     // if several packets with different masks have that time.
     std::optional<CmPropertySet> Take(std::int64_t packetTime, std::int64_t pictureTime);
+    // Gives all packets this mask. The pictures that are still in the decoder are then drawn with it.
+    void ReplaceMasks(const ImProperty& mask);
     void Clear() { mPackets.clear(); }
 
 private:

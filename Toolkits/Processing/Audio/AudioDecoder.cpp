@@ -14,7 +14,7 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 
-void CmAudioDecoder::Configure() {
+CmCommit CmAudioDecoder::ReadSettings() {
     const auto read = [&](const char* name, std::uint64_t defaultValue) {
         return static_cast<std::uint32_t>(std::min<std::uint64_t>(Settings().GetCount(name, defaultValue), UINT32_MAX));
     };
@@ -22,9 +22,10 @@ void CmAudioDecoder::Configure() {
     // A packet's header counts them in one byte, and the transcoder would allocate a resampler for each.
     if (channels > UINT8_MAX)
         NM_THROW(NmError::CmIntegrityError, "Too many audio channels", NmError::CmIntegrityErrorCode::OutOfRange);
-    mTranscoder = std::make_unique<CmGenericAudioTranscoder>(
+    auto transcoder = std::make_unique<CmGenericAudioTranscoder>(
         CmPCMEncoderParameters(channels, read("sampling_rate", 8000), read("bits_per_sample", 16),
                                /*outputBufferSize=*/0, /*frameDuration=*/{}));
+    return [this, transcoder = std::move(transcoder)]() mutable { mTranscoder = std::move(transcoder); };
 }
 
 bool CmAudioDecoder::ContinuesAudio(const SmMove& move) const {

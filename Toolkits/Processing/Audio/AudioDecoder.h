@@ -20,7 +20,7 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 protected:
-    void Configure() override;
+    CmCommit ReadSettings() override;
 
 private:
     CmDataPtr Process(CmDataPtr item) override;
@@ -41,7 +41,7 @@ public:
     using CmAudioDecoder::CmAudioDecoder;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
     std::uint32_t Fetch(CmDataPtr& item) override;
 
     bool ShouldDecode(const ImData& item) const;

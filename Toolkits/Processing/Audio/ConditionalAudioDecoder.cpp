@@ -36,21 +36,23 @@ constexpr std::pair<const char*, std::uint32_t> CodecNames[] = {
 std::uint32_t FindCodec(std::string_view name) {
     for (const auto& [known, codec] : CodecNames)
         if (NmCommon::EqualsNoCase(name, known)) return codec;
-    throw CmNotSupportedError<ImNotSupportedError::Codec>("Unknown audio codec.");
+    throw CmNotSupportedError<ImNotSupportedError::Codec>(
+        std::string(name), "Unknown audio codec in 'pass_format' of the stage 'conditional_audio_decoder'.");
 }
 
 }  // namespace
 
-void CmConditionalAudioDecoder::Configure() {
-    CmAudioDecoder::Configure();
+CmCommit CmConditionalAudioDecoder::ReadSettings() {
     const std::string list = Settings().GetStringValue("pass_format", "*");
-    if (list == "*") return;
     std::set<std::uint32_t> codecs;
-    for (std::size_t begin = 0, end = 0; begin <= list.size(); begin = end + 1) {
+    for (std::size_t begin = 0, end = 0; list != "*" && begin <= list.size(); begin = end + 1) {
         end = std::min(list.find(',', begin), list.size());
         codecs.insert(FindCodec(std::string_view(list).substr(begin, end - begin)));
     }
-    mPassingCodecs.merge(codecs);
+    return [this, base = CmAudioDecoder::ReadSettings(), codecs]() mutable {
+        base();
+        mPassingCodecs.merge(codecs);
+    };
 }
 
 bool CmConditionalAudioDecoder::ShouldDecode(const ImData& item) const {

@@ -2,6 +2,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Testing/ManualClock.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
@@ -98,13 +99,35 @@ TEST(SetProperty, MakesEachKindOfProperty) {
     EXPECT_EQ(ValueOf<ImBooleanProperty>(*get("name='A' type='boolean' value='True'"), "A"), false);
     EXPECT_EQ(ValueOf<ImStringProperty>(*get("name='A' type='Boolean' value='true'"), "A"), "true");
     EXPECT_EQ(ValueOf<ImBooleanProperty>(*get(""), ExportDisallowed), true);
-    EXPECT_THROW(get("name='Privacy_Mask' value='x'"), std::invalid_argument);
+    for (const char* mistake :
+         {"name='Privacy_Mask' value='x'", "name='Privacy_Mask' valeu='1x1;1'", "nmae='Privacy_Mask' value='1x1;1'",
+          "name='privacy_mask' value='1x1;1'", "name='Privacy_Mask' value='1x1;1' enable='True'"})
+        EXPECT_THROW(get(mistake), ImConfigurationError) << mistake;
 
     CmTestChain chain(camera, Nest({"set_property name='Privacy_Mask' value='1x1;1' value_update_key='mask'"}));
     chain.Connect()->MoveFirst();
     for (int i = 0; i < 2; ++i) EXPECT_EQ(GetPrivacyMaskProperty(*chain.Get())->GetMaskId(), 42u);
     chain->UpdateConfiguration("mask", "2x1;10");
     EXPECT_EQ(GetPrivacyMaskProperty(*chain.Get())->GetMaskId(), 43u);
+}
+
+TEST(SetProperty, LeavesTheOtherProperties) {
+    const std::string a = "set_property name='A' value='1'", b = "set_property name='B' value='2'";
+    for (const std::string& stages :
+         {Nest({a, b}), Nest({a, "skip_to_catch_up", b}), Nest({a, "stream_motion_detection", b}),
+          Nest({a, "jpeg_encoder", "image_resize", b, "video_decoder apply_privacy_mask='false'"})}) {
+        CmSourceScript camera;
+        camera.PushLive(MakeVideoClip({.pictures = 5}));
+        camera.SetMask(0, 1, PrivacyMaskFromString("1x1;1"));
+        camera.SetProperty(0, "Foreign", CmBooleanProperty(true));
+        CmTestChain chain(camera, stages);
+        const CmItem item = chain.Start().Pull();
+        EXPECT_EQ(ValueOf<ImStringProperty>(*item, "A"), "1") << stages;
+        EXPECT_EQ(ValueOf<ImStringProperty>(*item, "B"), "2") << stages;
+        EXPECT_NE(GetPrivacyMaskProperty(*item), nullptr) << stages;
+        const bool isNewItem = stages.find("jpeg") != std::string::npos;
+        EXPECT_EQ(item->GetProperty("Foreign") != nullptr, !isNewItem) << stages;
+    }
 }
 
 class CmSyntheticLiveTest : public testing::Test {

@@ -2,68 +2,70 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <algorithm>
+#include <stdexcept>
 #include <utility>
-#include <vector>
 
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
-#include "Toolkits/Framework/Data/MediaDataVector.h"
-#include "Toolkits/Framework/Data/SharedData.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Processing/Stage/StandAloneAPM.h"
 
 namespace NmToolkit {
 namespace {
 
 constexpr std::uint64_t FirstMaskId = 42;
 
-// An element's own mask takes precedence over its vector's, so it would hide the mask that the stage imposes.
-CmDataPtr HideMasksOfElements(CmDataPtr item) {
-    const auto packets = GetPackets(*item);
-    const auto hasOwnMask = [&](const ImData* packet) {
-        return packet != item.get() && packet->GetProperty(PropertyKeys::PrivacyMask) != nullptr;
-    };
-    if (std::none_of(packets.begin(), packets.end(), hasOwnMask)) return item;
-
-    std::vector<CmSharedMediaElement> elements;
-    for (const ImData* packet : packets) {
-        auto properties = std::make_shared<CmPropertySetHidingProperties>(new CmPropertySetFromData(packet->Clone()));
-        properties->HideProperty(PropertyKeys::PrivacyMask);
-        CmDataPtr element = AddPropertiesToData(CmDataPtr(packet->Clone()), std::move(properties));
-        elements.emplace_back(static_cast<ImMediaData*>(element.release()));
-    }
-    using enum CmMediaDataVector_NEW::SmJoin;
-    return std::make_unique<CmMediaDataVector_NEW>(
-        CmSharedPropertySet(), std::move(elements), BeginsWithKeyFrame(*item) ? Video : Never,
-        NmTimeStamp::CmTimeStamp(item->GetBeginTimeStamp()), NmTimeStamp::CmTimeStamp(item->GetEndTimeStamp()));
-}
-
 }  // namespace
 
-void CmSetProperty::Configure() {
-    mEnabled = Settings().IsExactlyTrue("enable", true);
-    mName = Settings().GetStringValue("name", "");
-    mType = Settings().GetStringValue("type", "string");
-    mValue = Settings().GetStringValue("value", "");
+CmCommit CmSetProperty::ReadSettings() {
+    const bool enabled = Settings().IsOn("enable", true);
+    const std::string name = Settings().GetStringValue("name", "");
+    const std::string type = Settings().GetStringValue("type", "string");
+    const std::string value = Settings().GetStringValue("value", "");
+    Settings().RefuseMisspelling();
+
+    std::shared_ptr<const ImProperty> property;
+    if (type == "boolean")
+        property = std::make_shared<CmBooleanProperty>(value == "true");
+    else if (name == PropertyKeys::PrivacyMask)
+        property = MakeMask(value);
+    else if (NmCommon::EqualsNoCase(name, PropertyKeys::PrivacyMask))
+        throw std::invalid_argument("The name of a mask is '" + std::string(PropertyKeys::PrivacyMask) + "'");
+    else
+        property = std::make_shared<CmStringProperty>(value);
+    return [=, this] {
+        mEnabled = enabled;
+        mName = name;
+        mProperty = property;
+    };
 }
 
-std::unique_ptr<ImProperty> CmSetProperty::MakeProperty() {
-    if (mType == "boolean") return std::make_unique<CmBooleanProperty>(mValue == "true");
-    if (mName != PropertyKeys::PrivacyMask) return std::make_unique<CmStringProperty>(mValue);
-    if (!mMask || mValue != mMaskText) {
-        auto grid = PrivacyMaskFromString(mValue);
-        const std::uint64_t id = mMask ? mMask->GetMaskId() + 1 : FirstMaskId;
-        mMask.emplace(id, std::move(grid));
-        mMaskText = mValue;
-    }
-    return std::unique_ptr<ImProperty>(mMask->Clone());
+std::shared_ptr<const ImProperty> CmSetProperty::MakeMask(const std::string& text) const {
+    auto grid = std::make_shared<NmMediaProcessing::CmPrivacyMaskGridDefinition>(PrivacyMaskFromString(text));
+    const auto* const current = dynamic_cast<const CmPrivacyMaskProperty*>(mProperty.get());
+    if (current == nullptr) return std::make_shared<CmPrivacyMaskProperty>(FirstMaskId, *grid);
+    if (IsSamePrivacyMaskGrid(grid, current->GetSharedGrid())) return mProperty;
+    return std::make_shared<CmPrivacyMaskProperty>(current->GetMaskId() + 1, *grid);
+}
+
+std::optional<std::string> CmSetProperty::FindMaskingValue(const std::string& setting, const std::string& value) {
+    const auto* const mask = dynamic_cast<const CmPrivacyMaskProperty*>(mProperty.get());
+    if (mask == nullptr) return std::nullopt;
+    if (setting == "enable" && value != "false") return "true";
+    if (setting == "value" && HidesAtLeast(value, mask->GetGridDefinition())) return value;
+    return std::nullopt;
+}
+
+const ImProperty* CmSetProperty::GetImposedMask() const {
+    return mEnabled && mName == PropertyKeys::PrivacyMask ? mProperty.get() : nullptr;
 }
 
 CmDataPtr CmSetProperty::Process(CmDataPtr item) {
     if (!mEnabled) return item;
-    CmPropertySet properties = CopyProperties(*item);
-    properties.SetProperty(mName, MakeProperty().release());
-    if (mName == PropertyKeys::PrivacyMask) item = HideMasksOfElements(std::move(item));
-    return ReplaceProperties(std::move(item), std::move(properties));
+    if (const ImProperty* mask = GetImposedMask()) return ReplaceMask(std::move(item), *mask);
+    return AddProperties(std::move(item),
+                         [this](CmPropertySet& properties) { properties.SetProperty(mName, mProperty->Clone()); });
 }
 
 }  // namespace NmToolkit

@@ -1,12 +1,10 @@
-// The stage "set_property", which attaches one fixed property to every item.
+// The stage "set_property", which attaches one fixed property to every item. The item keeps its other properties.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
 
-#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
 
 namespace NmToolkit {
@@ -16,16 +14,18 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
+    std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
+    std::string GetAddedProperty() const override { return mName; }
+    const ImProperty* GetImposedMask() const override;
     CmDataPtr Process(CmDataPtr item) override;
 
-    // Throws std::invalid_argument for a value that is not a valid mask.
-    std::unique_ptr<ImProperty> MakeProperty();
+    // A mask that differs from the current one gets a new identifier. Throws std::invalid_argument for an invalid text.
+    std::shared_ptr<const ImProperty> MakeMask(const std::string& text) const;
 
     bool mEnabled = true;
-    std::string mName, mType, mValue;
-    std::optional<CmPrivacyMaskProperty> mMask;
-    std::string mMaskText;  // What mMask was made from.
+    std::string mName;
+    std::shared_ptr<const ImProperty> mProperty;
 };
 
 }  // namespace NmToolkit

@@ -8,11 +8,17 @@
 
 namespace NmToolkit {
 
-void CmSkipToCatchUp::Configure() {
-    mEnabled = Settings().GetBoolValue("enable", true);
-    mStopsWhenLagGrows = Settings().GetBoolValue("lag_heuristic", true);
-    mQueueLimit = Settings().GetCount("gop_queue_limit", 10);
-    mLookAheadLimit = Settings().GetCount("lookahead_limit", 10);
+CmCommit CmSkipToCatchUp::ReadSettings() {
+    const SmOptions options{Settings().GetBoolValue("enable", true), Settings().GetBoolValue("lag_heuristic", true),
+                            Settings().GetCount("gop_queue_limit", 10), Settings().GetCount("lookahead_limit", 10)};
+    return [this, options] { mOptions = options; };
+}
+
+void CmSkipToCatchUp::ReplaceHeldMasks(const ImProperty& mask) {
+    // The old mask has been drawn into these.
+    std::erase_if(mQueue, [&](const CmDataPtr& item) { return GetKind(*item) == SmItemKind::Image; });
+    for (CmDataPtr& item : mQueue)
+        if (GetKind(*item) == SmItemKind::CodedMedia) item = ReplaceMask(std::move(item), mask);
 }
 
 void CmSkipToCatchUp::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
@@ -50,20 +56,20 @@ void CmSkipToCatchUp::LookAhead(const CmLiveTimeout& timeout) {
             lagGrows = lag >= std::exchange(previousLag, lag);
         }
         mQueue.push_back(std::move(item));
-        if (timeout.IsOver() || IsBreakPending() || (mStopsWhenLagGrows && lagGrows) || mQueue.size() >= mQueueLimit ||
-            count >= mLookAheadLimit)
+        if (timeout.IsOver() || IsBreakPending() || (mOptions.stopsWhenLagGrows && lagGrows) ||
+            mQueue.size() >= mOptions.queueLimit || count >= mOptions.lookAheadLimit)
             return;
     }
 }
 
 std::uint32_t CmSkipToCatchUp::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
-    if (mEnabled) LookAhead(timeout);
+    if (mOptions.enabled) LookAhead(timeout);
     if (!mQueue.empty()) {
         item = std::move(mQueue.front());
         mQueue.pop_front();
         return StatusSuccess;
     }
-    if (!mEnabled) return PullFromSource(item, timeout.ForNextRequest());
+    if (!mOptions.enabled) return PullFromSource(item, timeout.ForNextRequest());
     return timeout.IsOver() ? StatusNone : PullFromSource(item, timeout.GetRemaining());
 }
 

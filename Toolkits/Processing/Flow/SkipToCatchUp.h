@@ -17,7 +17,8 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
+    void ReplaceHeldMasks(const ImProperty& mask) override;
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     void ResetLive() override { mQueue.clear(); }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
@@ -25,10 +26,14 @@ private:
     void LookAhead(const CmLiveTimeout& timeout);
     void DropSuperseded(const ImData& item);
 
-    bool mEnabled = true;
-    bool mStopsWhenLagGrows = true;
-    std::uint64_t mQueueLimit = 0;
-    std::uint64_t mLookAheadLimit = 0;
+    struct SmOptions {
+        bool enabled = true;
+        bool stopsWhenLagGrows = true;
+        std::uint64_t queueLimit = 0;
+        std::uint64_t lookAheadLimit = 0;
+    };
+
+    SmOptions mOptions;
     std::deque<CmDataPtr> mQueue;
 };
 

@@ -4,10 +4,13 @@
 
 namespace NmToolkit {
 
-void CmSubSampler::Configure() {
-    mEnabled = Settings().IsExactlyTrue("enable", true);
-    mInterval = Settings().GetMilliseconds("interval", 250);
-    mJitter = Settings().GetMilliseconds("jitter", 40);
+CmCommit CmSubSampler::ReadSettings() {
+    return [this, enabled = Settings().IsExactlyTrue("enable", true),
+            interval = Settings().GetMilliseconds("interval", 250), jitter = Settings().GetMilliseconds("jitter", 40)] {
+        mEnabled = enabled;
+        mInterval = interval;
+        mJitter = jitter;
+    };
 }
 
 void CmSubSampler::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {

@@ -13,7 +13,7 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 

@@ -47,13 +47,17 @@ void CmSyntheticLive::Connect(const CmPropertyNames& requested, CmPropertyNames&
     }
 }
 
-void CmSyntheticLive::Configure() {
-    mStartTime = Settings().GetTimeValue("start_time", CmTimeStamp(SmStampKind::Minimum).GetAsMilliseconds());
-    mEndTime = Settings().GetTimeValue("end_time", CmTimeStamp(SmStampKind::Maximum).GetAsMilliseconds());
-    mRepeats = Settings().IsExactlyTrue("repeat", true);
-    mRealTime = Settings().IsExactlyTrue("real_time", true);
-    mExceptionInterval = Settings().GetCount("exception_interval", 0);
-    mKeptProperties = GetDeliveredProperties();
+CmCommit CmSyntheticLive::ReadSettings() {
+    const SmOptions options{
+        Settings().GetTimeValue("start_time", CmTimeStamp(SmStampKind::Minimum).GetAsMilliseconds()),
+        Settings().GetTimeValue("end_time", CmTimeStamp(SmStampKind::Maximum).GetAsMilliseconds()),
+        Settings().IsExactlyTrue("repeat", true), Settings().IsExactlyTrue("real_time", true),
+        Settings().GetCount("exception_interval", 0)};
+    return [this, options] { mOptions = options; };
+}
+
+void CmSyntheticLive::ChooseProperties(const CmPropertyNames& kept) {
+    mKeptProperties = kept;
     for (const char* name : {NextBeginTime, NextEndTime, PreviousBeginTime, PreviousEndTime})
         mKeptProperties.erase(name);
 }
@@ -77,10 +81,11 @@ void CmSyntheticLive::MoveSource() {
     mTakenFromRecord = 0;
     if (mState == SmState::Advance) mState = source.MoveNext() == StatusSuccess ? SmState::Read : SmState::AtEnd;
     if (mState == SmState::Read) return;
-    if (mState == SmState::AtEnd && !mRepeats) throw CmReadError(NM_LOCATION + ": At end and not repeating");
+    if (mState == SmState::AtEnd && !mOptions.repeats) throw CmReadError(NM_LOCATION + ": At end and not repeating");
 
     mRound.reset();
-    if (source.MoveTo(mStartTime, MoveToMode::TimeOrAfter) != StatusSuccess && source.MoveFirst() != StatusSuccess) {
+    if (source.MoveTo(mOptions.startTime, MoveToMode::TimeOrAfter) != StatusSuccess &&
+        source.MoveFirst() != StatusSuccess) {
         mState = SmState::AtEnd;
         throw CmReadError(NM_LOCATION + ": Unable to move. ");
     }
@@ -90,7 +95,7 @@ void CmSyntheticLive::MoveSource() {
 void CmSyntheticLive::ReadRecord() {
     CmDataPtr record;
     if (FetchFromSource(record) != StatusSuccess) {
-        if (mRepeats) mState = SmState::Restart;
+        if (mOptions.repeats) mState = SmState::Restart;
         throw CmReadError(NM_LOCATION + ": Image data is null");
     }
     mState = SmState::Advance;
@@ -107,7 +112,7 @@ void CmSyntheticLive::FindNextItem() {
             MoveSource();
             ReadRecord();
         }
-        if (mItems.front()->GetBeginTimeStamp() <= mEndTime) break;
+        if (mItems.front()->GetBeginTimeStamp() <= mOptions.endTime) break;
         mItems.clear();
         mState = mRound ? SmState::AtEnd : SmState::Restart;
         if (!mRound) throw CmReadError(NM_LOCATION + ": First frame was later than endTime");
@@ -132,21 +137,21 @@ std::uint32_t CmSyntheticLive::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     ++mTakenFromRecord;
     item = Stamp(std::move(item), due);
     ++mDeliveredCount;
-    if (mExceptionInterval != 0 && mDeliveredCount % mExceptionInterval == 0)
+    if (mOptions.exceptionInterval != 0 && mDeliveredCount % mOptions.exceptionInterval == 0)
         throw CmReadError(NM_LOCATION + ": Exception threshold reached");
     return StatusSuccess;
 }
 
 CmDataPtr CmSyntheticLive::Stamp(CmDataPtr item, const CmDeadline& due) {
     const SmItemKind kind = GetKind(*item);
-    if (kind != SmItemKind::Image && (kind != SmItemKind::CodedMedia || !mRealTime)) return item;
+    if (kind != SmItemKind::Image && (kind != SmItemKind::CodedMedia || !mOptions.realTime)) return item;
     const CmTimeStamp time(mRound->wallTime + (due - mRound->due).GetMilliseconds());
     CmPropertySet properties;
     CloneProperties(*item, mKeptProperties, properties);
     if (kind == SmItemKind::CodedMedia) return StampPacket(*item, due, time, std::move(properties));
 
     CmImage image = TakeImage(std::move(item));
-    if (mRealTime) image.GetAttributes().timeStamp = time;
+    if (mOptions.realTime) image.GetAttributes().timeStamp = time;
     return std::make_unique<CmImageData>(image, std::move(properties));
 }
 

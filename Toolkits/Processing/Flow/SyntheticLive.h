@@ -29,8 +29,9 @@ private:
         NmThread::CmDeadline due;
     };
 
-    void Configure() override;
+    CmCommit ReadSettings() override;
     void PrepareUpdate() override;
+    void ChooseProperties(const CmPropertyNames& kept) override;
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>&) override {}
     void StopLive() override {}
     void ResetLive() override;
@@ -44,10 +45,14 @@ private:
     CmDataPtr StampPacket(const ImData& item, const NmThread::CmDeadline& due, const NmTimeStamp::CmTimeStamp& time,
                           CmPropertySet properties);
 
-    std::int64_t mStartTime = 0, mEndTime = 0;
-    bool mRepeats = true;
-    bool mRealTime = true;
-    std::uint64_t mExceptionInterval = 0;
+    struct SmOptions {
+        std::int64_t startTime = 0, endTime = 0;
+        bool repeats = true;
+        bool realTime = true;
+        std::uint64_t exceptionInterval = 0;
+    };
+
+    SmOptions mOptions;
     CmPropertyNames mKeptProperties;
 
     SmState mState = SmState::Restart;

@@ -1,8 +1,11 @@
 #include "Toolkits/Processing/Metadata/SetONVIFProperties.h"
 
+#include <memory>
+#include <string_view>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Data/SharedData.h"
 
 namespace NmToolkit {
 
@@ -15,9 +18,11 @@ CmDataPtr CmSetONVIFProperties::Process(CmDataPtr item) {
     const SmStreamPacketHeader header(packets.front()->GetDataPointer(), packets.front()->GetDataSize());
     if (!header.IsValid() || header.dataType != SmPacketType::MetaDataStream) return item;
 
-    CmPropertySet properties = CopyProperties(*item);
-    if (!mParser.Parse({reinterpret_cast<const char*>(header.payload), header.payloadLength}, properties)) return item;
-    return ReplaceProperties(std::move(item), std::move(properties));
+    const std::shared_ptr<ImData> shared = std::move(item);
+    auto properties = std::make_shared<CmPropertySetOverData>(shared);
+    const std::string_view document(reinterpret_cast<const char*>(header.payload), header.payloadLength);
+    return mParser.Parse(document, *properties) ? AddPropertiesToData(shared, std::move(properties))
+                                                : ShareData(shared);
 }
 
 }  // namespace NmToolkit

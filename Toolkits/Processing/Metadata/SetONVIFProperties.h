@@ -12,7 +12,9 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 private:
-    void Configure() override { mEnabled = Settings().IsExactlyTrue("enable", true); }
+    CmCommit ReadSettings() override {
+        return [this, enabled = Settings().IsExactlyTrue("enable", true)] { mEnabled = enabled; };
+    }
     CmDataPtr Process(CmDataPtr item) override;
 
     bool mEnabled = true;

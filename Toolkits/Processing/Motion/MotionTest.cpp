@@ -57,7 +57,7 @@ INSTANTIATE_TEST_SUITE_P(, CmHasMotion,
                                          SmMotionCase{"RegionWithTheSquare", "region_grid='2x1;10'", Moving},
                                          SmMotionCase{"RegionBesideIt", "region_grid='2x1;01'", Still},
                                          SmMotionCase{"LevelTooHigh", "on_level='0.6'", Still},
-                                         SmMotionCase{"RefusedLevelsNeverReport", "on_level='0.05'", Still}),
+                                         SmMotionCase{"OffLevelIsAtMostTheOnLevel", "on_level='0.05'", Moving}),
                          NameOfRow);
 
 TEST(MotionDetection, KeepsItsStateOverUpdatesUntilTheFirstComparisonAndSurvivesDamage) {
@@ -95,6 +95,16 @@ TEST(MotionDetection, AttachesAGridThatReadsBack) {
     ASSERT_EQ(grid.GetCellValues().size(), 2u);
     EXPECT_NEAR(grid.GetCellValues()[0], 64 * 128, 256);
     EXPECT_NEAR(grid.GetCellValues()[1], 0, 256);
+}
+
+TEST(MotionDetection, AsksForNoMasksAndKeepsThoseOfItsSource) {
+    CmSourceScript camera;
+    camera.SetMask(0, 1, PrivacyMaskFromString("1x1;1"));
+    camera.PushLive(GetJumpingSquare());
+    CmTestChain chain(camera, Nest({Detection}));
+    chain.Connect({PropertyKeys::HasMotion}).Start();
+    EXPECT_FALSE(camera.GetRequestedProperties().contains(PropertyKeys::PrivacyMask));
+    EXPECT_NE(chain.Pull()->GetProperty(PropertyKeys::PrivacyMask), nullptr);
 }
 
 TEST(MotionOverlay, TintsWhatChanged) {

@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
 #include <locale>
 #include <sstream>
 #include <string>
@@ -58,7 +59,8 @@ CmRegionMotionDetection MakeRegions(const CmPrivacyMaskGridDefinition& grid, dou
 }  // namespace
 
 CmPropertyNames CmStreamMotionDetectionTransform::PrepareConnect(const CmPropertyNames& requested) {
-    if (!IsConnected()) mAppliesMasks = Settings().GetStringValue("apply_privacy_mask", "true") != "false";
+    if (mMode == SmMode::Detection) return {};
+    if (!IsConnected()) mAppliesMasks = Settings().IsOn("apply_privacy_mask", true);
     if (!mAppliesMasks || requested.contains(PrivacyMask)) return {};
     return {PrivacyMask};
 }
@@ -87,35 +89,52 @@ SmStreamMotionDetectionParameters CmStreamMotionDetectionTransform::ReadParamete
     return parameters;
 }
 
-void CmStreamMotionDetectionTransform::Configure() {
-    mKeptProperties.clear();
-    for (const char* name :
-         {SequenceNumber, RecordedSignatures, ExportedSignatures, ExportDisallowed, PrivacyMask, DecoderImplementation})
-        if (Delivers(name)) mKeptProperties.insert(name);
+void CmStreamMotionDetectionTransform::ChooseProperties(const CmPropertyNames& kept) {
+    mKeptProperties = kept;
+    // The stage sets these itself, or they do not hold for the pictures that it examines.
+    for (const char* name : {NextBeginTime, NextEndTime, PreviousBeginTime, PreviousEndTime, HasMotion, MotionLevel,
+                             Transcoded, DecoderImplementation})
+        mKeptProperties.erase(name);
     mNeededProperties = mKeptProperties;
     if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
+}
 
-    const bool wasEnabled = std::exchange(mEnabled, Settings().IsExactlyTrue("enable", true));
-    const SmMotionState motion = IsConnected() && wasEnabled && mEnabled ? mMotion : SmMotionState();
-    mBlendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
-    mForcesColor = Settings().GetBoolValue("force_color_overlay", true);
+CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
+    const bool enabled =
+        mMode == SmMode::Overlay ? Settings().IsOn("enable", true) : Settings().IsExactlyTrue("enable", true);
+    const bool blendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
+    const bool forcesColor = Settings().GetBoolValue("force_color_overlay", true);
+    CmMotionChecker check(mCheck);
     try {
-        mCheck.SetOnAndOffLevel(Settings().GetDoubleValue("on_level", 0.1),
-                                Settings().GetDoubleValue("off_level", 0.1));
+        const double onLevel = Settings().GetDoubleValue("on_level", 0.1);
+        check.SetOnAndOffLevel(onLevel, std::min(onLevel, Settings().GetDoubleValue("off_level", 0.1)));
     } catch (const NmError::CmError&) {  // The check keeps the levels that it has, if any.
     }
     CmRegionMotionDetection regions =
         MakeRegions(PrivacyMaskFromString(Settings().GetStringValue("region_grid", "1x1;1")),
                     Settings().GetDoubleValue("noise_sensitivity", 0.9));
-    regions.AddMotionCheck(mCheck);
+    regions.AddMotionCheck(check);
 
     // A detection resets its checks when it is destroyed. They are added last, so that a refused setting does not.
     auto detection = std::make_unique<CmStreamMotionDetection>();
     detection->SetParameters(ReadParameters());
-    detection->AddRegionDetection(regions);
-    mDetection = std::move(detection);
-    mMotion = motion;  // An update must not look like the end of the motion.
-    mPacketProperties.Clear();
+    return [=, this, detection = std::move(detection)]() mutable {
+        const SmMotionState motion = IsConnected() && mEnabled && enabled ? mMotion : SmMotionState();
+        mEnabled = enabled;
+        mBlendsAlpha = blendsAlpha;
+        mForcesColor = forcesColor;
+        if (check.GetOnLevel() != check.UnsetLevel) mCheck.SetOnAndOffLevel(check.GetOnLevel(), check.GetOffLevel());
+        detection->AddRegionDetection(regions);
+        mDetection = std::move(detection);
+        mMotion = motion;  // An update must not look like the end of the motion.
+        mPacketProperties.Clear();
+    };
+}
+
+std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(const std::string& setting,
+                                                                              const std::string& value) {
+    if (mMode == SmMode::Overlay && setting == "enable" && value != "false") return "true";
+    return std::nullopt;
 }
 
 std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
@@ -140,18 +159,17 @@ CmDataPtr CmStreamMotionDetectionTransform::Annotate(CmDataPtr item) {
         for (const ImData* packet : GetPackets(*item)) mDetection->CheckMotionLevel(ViewPacket(*packet));
     } catch (const NmError::CmError&) {  // The item is delivered with the last known state.
     }
-    CmPropertySet properties;
-    CloneProperties(*item, mKeptProperties, properties);
-    AddMotionProperties(properties);
-
     std::unique_ptr<CmMotionLevelGrid> grid;
     mDetection->PopMotionLevelGrid(grid);
-    try {
-        if (grid) properties.SetProperty(MotionLevelGrid, new CmByteArrayProperty(grid->Serialize(/*compress=*/false)));
-    } catch (const NmError::CmError& error) {
-        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(error.GetMessage());
-    }
-    return ReplaceProperties(std::move(item), std::move(properties));
+    return AddProperties(std::move(item), [&](CmPropertySet& properties) {
+        AddMotionProperties(properties);
+        try {
+            if (grid)
+                properties.SetProperty(MotionLevelGrid, new CmByteArrayProperty(grid->Serialize(/*compress=*/false)));
+        } catch (const NmError::CmError& error) {
+            throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(error.GetMessage());
+        }
+    });
 }
 
 CmImage CmStreamMotionDetectionTransform::DrawMotion(const ImData& item, const ImData& packet) {

@@ -1,13 +1,16 @@
 // The stages "stream_motion_detection" and "stream_motion_overlay", which look for motion in live coded video.
 //
 // The first delivers each item with the state of the motion as properties. The second delivers each examined picture,
-// with the changed pixels tinted green and its own privacy mask drawn. Every update of their settings restarts the
-// detection, but keeps the state of the motion until the first comparison. In playback neither changes the items.
+// with the changed pixels tinted green and its own privacy mask drawn. Only the second asks its source for masks: a
+// server may withhold or mask what it would otherwise send in the clear together with a mask. Every update of their
+// settings restarts the detection, but keeps the state of the motion until the first comparison. In playback neither
+// changes the items.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
 #include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
@@ -56,7 +59,10 @@ public:
 
 private:
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
-    void Configure() override;
+    CmCommit ReadSettings() override;
+    std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
+    void ChooseProperties(const CmPropertyNames& kept) override;
+    void ReplaceHeldMasks(const ImProperty& mask) override { mPacketProperties.ReplaceMasks(mask); }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
     NmMediaProcessing::SmStreamMotionDetectionParameters ReadParameters();
@@ -70,7 +76,7 @@ private:
     bool mEnabled = true;
     bool mBlendsAlpha = false;
     bool mForcesColor = true;
-    bool mAppliesMasks = true;
+    bool mAppliesMasks = false;         // Only the overlay does.
     CmPropertyNames mKeptProperties;    // Those that travel from the input to the output.
     CmPropertyNames mNeededProperties;  // The same, and the mask if it is drawn.
 

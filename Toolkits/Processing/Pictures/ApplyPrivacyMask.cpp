@@ -9,19 +9,28 @@
 namespace NmToolkit {
 
 CmPropertyNames CmApplyPrivacyMask::PrepareConnect(const CmPropertyNames&) {
-    Configure();
-    if (mHasOwnMask) return {};
+    if (Settings().GetConfigurationValue("mask")) return {};
     return {PropertyKeys::PrivacyMask};
 }
 
-void CmApplyPrivacyMask::Configure() {
-    CmImageTransform::Configure();
-    const auto text = Settings().GetConfigurationValue("mask");
-    if (text)
-        mApplier.SetMask(
-            std::make_shared<NmMediaProcessing::CmPrivacyMaskGridDefinition>(PrivacyMaskFromString(*text)));
-    // This comes last, so that the masks of the items stay in force if the text is refused.
-    mHasOwnMask = text.has_value();
+CmCommit CmApplyPrivacyMask::ReadSettings() {
+    Settings().IsOn("enable", true);  // Throws for a value that would only look as if it switched the masks on.
+    CmCommit base = CmImageTransform::ReadSettings();
+    CmSharedMaskGrid mask;
+    if (const auto text = Settings().GetConfigurationValue("mask"))
+        mask = std::make_shared<NmMediaProcessing::CmPrivacyMaskGridDefinition>(PrivacyMaskFromString(*text));
+    Settings().RefuseMisspelling();
+    return [this, commitBase = std::move(base), mask]() mutable {
+        commitBase();
+        mHasOwnMask = mask != nullptr;
+        if (mask) mApplier.SetMask(std::move(mask));
+    };
+}
+
+std::optional<std::string> CmApplyPrivacyMask::FindMaskingValue(const std::string& setting, const std::string& value) {
+    if (setting == "enable" && value != "false") return "true";
+    if (setting == "mask" && mHasOwnMask && HidesAtLeast(value, *mApplier.GetMask())) return value;
+    return std::nullopt;
 }
 
 CmDataPtr CmApplyPrivacyMask::Process(CmDataPtr item) {

@@ -12,7 +12,8 @@ public:
 
 private:
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
-    void Configure() override;
+    CmCommit ReadSettings() override;
+    std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     CmDataPtr Process(CmDataPtr item) override;
     void Transform(NmMediaProcessing::CmImage& image) override { mApplier.Apply(image); }
 

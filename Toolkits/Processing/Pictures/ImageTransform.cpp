@@ -6,10 +6,15 @@
 
 namespace NmToolkit {
 
-void CmImageTransform::Configure() {
-    mPassesNonBitmaps = Settings().IsExactlyTrue("non_bitmap_pass_through", false);
-    mEnabled = Settings().IsExactlyTrue("enable", true);
-    if (mMaker != nullptr) mTransformation = mMaker(Settings());
+CmCommit CmImageTransform::ReadSettings() {
+    const bool passesNonBitmaps = Settings().IsExactlyTrue("non_bitmap_pass_through", false);
+    const bool enabled = Settings().IsExactlyTrue("enable", true);
+    CmTransformationPtr transformation = mMaker != nullptr ? mMaker(Settings()) : nullptr;
+    return [=, this, transformation = std::move(transformation)]() mutable {
+        mPassesNonBitmaps = passesNonBitmaps;
+        mEnabled = enabled;
+        mTransformation = std::move(transformation);
+    };
 }
 
 CmDataPtr CmImageTransform::Process(CmDataPtr item) {

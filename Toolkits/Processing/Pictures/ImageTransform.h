@@ -22,7 +22,7 @@ public:
         : CmZKRSourceToolkit(definition), mMaker(maker) {}
 
 protected:
-    void Configure() override;
+    CmCommit ReadSettings() override;
     CmDataPtr Process(CmDataPtr item) override;
     // Changes a picture that is not empty. Throwing NmError::CmError empties it.
     virtual void Transform(NmMediaProcessing::CmImage& image) { image.Transform(*mTransformation); }
@@ -31,7 +31,7 @@ protected:
 
 private:
     const CmTransformationMaker mMaker;
-    CmTransformationPtr mTransformation;
+    CmTransformationPtr mTransformation;  // Null if there is no maker.
     bool mPassesNonBitmaps = false;
     bool mEnabled = true;
 };

@@ -19,22 +19,23 @@ SmRange ScaleRange(double offset, double length, std::uint64_t pictureLength) {
 
 }  // namespace
 
-void CmImgCrop::Configure() {
-    CmImageTransform::Configure();
-    mRelative = Settings().IsExactlyTrue("relative", true);
-    mX = Settings().GetDoubleValue("offset_x", 0.0);
-    mY = Settings().GetDoubleValue("offset_y", 0.0);
-    mWidth = Settings().GetDoubleValue("width", 1.0);
-    mHeight = Settings().GetDoubleValue("height", 1.0);
+CmCommit CmImgCrop::ReadSettings() {
+    const SmArea area{Settings().IsExactlyTrue("relative", true), Settings().GetDoubleValue("offset_x", 0.0),
+                      Settings().GetDoubleValue("offset_y", 0.0), Settings().GetDoubleValue("width", 1.0),
+                      Settings().GetDoubleValue("height", 1.0)};
+    return [this, base = CmImageTransform::ReadSettings(), area]() mutable {
+        base();
+        mArea = area;
+    };
 }
 
 CmDataPtr CmImgCrop::Process(CmDataPtr item) {
-    SmRange columns{ToCount(mX), ToCount(mWidth)}, rows{ToCount(mY), ToCount(mHeight)};
-    if (mRelative) {
+    SmRange columns{ToCount(mArea.x), ToCount(mArea.width)}, rows{ToCount(mArea.y), ToCount(mArea.height)};
+    if (mArea.relative) {
         const auto* image = dynamic_cast<const ImImage*>(item.get());
         if (image == nullptr) RefuseItem(NeedsPictures);
-        columns = ScaleRange(mX, mWidth, image->GetWidth());
-        rows = ScaleRange(mY, mHeight, image->GetHeight());
+        columns = ScaleRange(mArea.x, mArea.width, image->GetWidth());
+        rows = ScaleRange(mArea.y, mArea.height, image->GetHeight());
     }
     mCrop.emplace(columns.offset, rows.offset, columns.length, rows.length);
     return CmImageTransform::Process(std::move(item));

@@ -13,12 +13,16 @@ public:
     using CmImageTransform::CmImageTransform;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
     CmDataPtr Process(CmDataPtr item) override;
     void Transform(NmMediaProcessing::CmImage& image) override { image.Transform(*mCrop); }
 
-    bool mRelative = true;
-    double mX = 0, mY = 0, mWidth = 1, mHeight = 1;
+    struct SmArea {
+        bool relative = true;
+        double x = 0, y = 0, width = 1, height = 1;
+    };
+
+    SmArea mArea;
     std::optional<NmMediaProcessing::CmImageCrop> mCrop;  // For the current picture.
 };
 

@@ -1,9 +1,17 @@
 #include "Toolkits/Processing/Pictures/ImgImmerVisionPtz.h"
 
+#include <cmath>
+#include <stdexcept>
+#include <utility>
+
+#include "MediaProcessing/Image/Operations/ImageResize.h"
+
 namespace NmToolkit {
 namespace {
 
 using namespace NmMediaProcessing;
+
+constexpr double LargestViewValue = 1e6;  // Values beyond 0 to 1 mean the nearest possible view.
 
 SmCameraPosition FindCameraPosition(const std::string& name) {
     if (name == "ceiling") return SmCameraPosition::Ceiling;
@@ -12,32 +20,40 @@ SmCameraPosition FindCameraPosition(const std::string& name) {
 
 }  // namespace
 
-void CmImgImmerVisionPtz::Configure() {
-    CmImageTransform::Configure();
+CmCommit CmImgImmerVisionPtz::ReadSettings() {
     const SmLens lens{FindCameraPosition(Settings().GetStringValue("camera_position", "wall")),
                       Settings().GetStringValue("lens_definition", ""), Settings().GetStringValue("lens_rpl", "")};
-    if (lens != mLens) SetLens(lens);
-
     const SmView view{Settings().GetDoubleValue("pan", 0.5), Settings().GetDoubleValue("tilt", 0.5),
                       Settings().GetDoubleValue("zoom", 1.0)};
-    if (view != mView) mDewarper->SetNormalizedPosition(view.pan, view.tilt, view.zoom);
-    mView = view;
-
+    // The dewarper refuses nothing else, so the rest cannot fail.
+    for (const double value : {view.pan, view.tilt, view.zoom})
+        if (!(std::abs(value) <= LargestViewValue)) throw std::invalid_argument("The view is out of range");
     const SmOutputSize size = ReadOutputSize(Settings());
-    if (size != mSize) mDewarper->SetOutputSize(size.width, size.height);
-    mSize = size;
+    CmImageResize(size.width, size.height, /*keepPixelAspectRatio=*/false,
+                  /*allowUpscaling=*/true);  // Checks the size.
+
+    return [=, this, base = CmImageTransform::ReadSettings(),
+            dewarper = lens != mLens ? MakeDewarper(lens) : nullptr]() mutable {
+        base();
+        if (dewarper) {
+            mDewarper = std::move(dewarper);
+            mView.reset();
+            mSize.reset();
+            mIsInitialized = false;
+        }
+        mLens = lens;
+        if (view != mView) mDewarper->SetNormalizedPosition(view.pan, view.tilt, view.zoom);
+        mView = view;
+        if (size != mSize) mDewarper->SetOutputSize(size.width, size.height);
+        mSize = size;
+    };
 }
 
-void CmImgImmerVisionPtz::SetLens(const SmLens& lens) {
+CmImgImmerVisionPtz::CmDewarperPtr CmImgImmerVisionPtz::MakeDewarper(const SmLens& lens) {
     const std::string& text = lens.rpl.empty() ? lens.definition : lens.rpl;
-    mDewarper = text.empty() ? std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, lens.position,
-                                                                             SmDewarper::Processor)
-                             : std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, lens.position, text,
-                                                                             SmDewarper::Processor);
-    mLens = lens;
-    mView.reset();
-    mSize.reset();
-    mIsInitialized = false;
+    if (text.empty())
+        return std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, lens.position, SmDewarper::Processor);
+    return std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, lens.position, text, SmDewarper::Processor);
 }
 
 void CmImgImmerVisionPtz::Transform(CmImage& image) {

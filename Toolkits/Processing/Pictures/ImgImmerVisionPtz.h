@@ -29,12 +29,14 @@ private:
         double pan, tilt, zoom;
     };
 
-    void Configure() override;
+    CmCommit ReadSettings() override;
     void Transform(NmMediaProcessing::CmImage& image) override;
 
-    void SetLens(const SmLens& lens);
+    using CmDewarperPtr = std::unique_ptr<NmMediaProcessing::CmImmerVisionTransformation>;
 
-    std::unique_ptr<NmMediaProcessing::CmImmerVisionTransformation> mDewarper;
+    static CmDewarperPtr MakeDewarper(const SmLens& lens);
+
+    CmDewarperPtr mDewarper;
     // What the dewarper has been given.
     std::optional<SmLens> mLens;
     std::optional<SmView> mView;

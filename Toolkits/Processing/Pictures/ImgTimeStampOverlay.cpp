@@ -1,5 +1,6 @@
 #include "Toolkits/Processing/Pictures/ImgTimeStampOverlay.h"
 
+#include <stdexcept>
 #include <utility>
 
 #include "Primitives/TimeStamp/TimeZone.h"
@@ -22,16 +23,15 @@ SmOverlayPlacement GetPlacement(std::uint64_t pictureHeight) {
 
 }  // namespace
 
-void CmImgTimeStampOverlay::Configure() {
-    CmImageTransform::Configure();
-    mTimeZone = Settings().GetStringValue("time_zone", "");
-    mIsValidTimeZone = mTimeZone.empty() || mTimeZone == "local" || CmTimeStampOS::IsKnownTimeZone(mTimeZone);
-}
-
-CmDataPtr CmImgTimeStampOverlay::Process(CmDataPtr item) {
+CmCommit CmImgTimeStampOverlay::ReadSettings() {
+    const std::string zone = Settings().GetStringValue("time_zone", "");
     // Falling back to the machine's zone would put a wrong time on the picture.
-    if (!mIsValidTimeZone) RefuseItem("There is no time zone '" + mTimeZone + "'.");
-    return CmImageTransform::Process(std::move(item));
+    if (!zone.empty() && zone != "local" && !CmTimeStampOS::IsKnownTimeZone(zone))
+        throw std::invalid_argument("There is no time zone '" + zone + "'");
+    return [this, base = CmImageTransform::ReadSettings(), zone]() mutable {
+        base();
+        mTimeZone = zone;
+    };
 }
 
 void CmImgTimeStampOverlay::Transform(CmImage& image) {

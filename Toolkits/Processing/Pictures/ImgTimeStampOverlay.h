@@ -15,12 +15,10 @@ public:
     using CmImageTransform::CmImageTransform;
 
 private:
-    void Configure() override;
-    CmDataPtr Process(CmDataPtr item) override;
+    CmCommit ReadSettings() override;
     void Transform(NmMediaProcessing::CmImage& image) override;
 
     std::string mTimeZone;
-    bool mIsValidTimeZone = true;
     std::optional<NmMediaProcessing::CmTextOverlay> mOverlay;
     std::uint64_t mHeight = 0;  // Of the pictures that mOverlay was made for.
 };

@@ -7,22 +7,22 @@
 
 namespace NmToolkit {
 
-void CmJPEGEncoder::Configure() {
-    mQuality = Settings().GetCount("quality", 75);
-    mNormalizes = Settings().IsExactlyTrue("normalize", true);
-    mKeepsPixelAspectRatio = Settings().IsExactlyTrue("keep_pixel_aspect_ratio", true);
-    mPassesNonBitmaps = Settings().IsExactlyTrue("non_bitmap_pass_through", false);
+CmCommit CmJPEGEncoder::ReadSettings() {
+    const SmOptions options{Settings().GetCount("quality", 75), Settings().IsExactlyTrue("normalize", true),
+                            Settings().IsExactlyTrue("keep_pixel_aspect_ratio", true),
+                            Settings().IsExactlyTrue("non_bitmap_pass_through", false)};
+    return [this, options] { mOptions = options; };
 }
 
 CmDataPtr CmJPEGEncoder::Process(CmDataPtr item) {
     if (GetKind(*item) != SmItemKind::Image) {
-        if (!mPassesNonBitmaps) RefuseItem(NeedsPictures);
+        if (!mOptions.passesNonBitmaps) RefuseItem(NeedsPictures);
         return item;
     }
     CmSharedPacket packet;
     try {
-        mEncoder.DoEncode(*CmImageAdapter(item.get()).GetImage(), packet, mQuality, !mNormalizes,
-                          mKeepsPixelAspectRatio);
+        mEncoder.DoEncode(*CmImageAdapter(item.get()).GetImage(), packet, mOptions.quality, !mOptions.normalizes,
+                          mOptions.keepsPixelAspectRatio);
     } catch (const NmError::CmError&) {
         return nullptr;
     }

@@ -14,13 +14,17 @@ public:
     using CmZKRSourceToolkit::CmZKRSourceToolkit;
 
 private:
-    void Configure() override;
+    CmCommit ReadSettings() override;
     CmDataPtr Process(CmDataPtr item) override;
 
-    std::uint64_t mQuality = 0;
-    bool mNormalizes = true;
-    bool mKeepsPixelAspectRatio = true;
-    bool mPassesNonBitmaps = false;
+    struct SmOptions {
+        std::uint64_t quality = 0;
+        bool normalizes = true;
+        bool keepsPixelAspectRatio = true;
+        bool passesNonBitmaps = false;
+    };
+
+    SmOptions mOptions;
     NmMediaProcessing::CmSimpleJPEGEncoderWrapper mEncoder;
     CmMediaDataFactory mFactory;
 };

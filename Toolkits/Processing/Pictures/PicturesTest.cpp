@@ -96,7 +96,7 @@ TEST(PictureStages, DrawInPlaceUnlessThePictureIsShared) {
     EXPECT_NE(PixelsOf(*own), original);
 }
 
-TEST(TimeStampOverlay, FollowsTheTimeZoneAndRefusesAnUnknownOne) {
+TEST(TimeStampOverlay, FollowsTheTimeZone) {
     const auto draw = [](const std::string& zone, std::int64_t time) {
         return PixelsOf(
             *Process(Nest({"time_stamp_overlay time_zone='" + zone + "'"}), MakeWhiteImageItem(320, 40, time)));
@@ -105,8 +105,33 @@ TEST(TimeStampOverlay, FollowsTheTimeZoneAndRefusesAnUnknownOne) {
     EXPECT_EQ(draw("Asia/Tokyo", ClipBeginTime), draw("UTC", ClipBeginTime + nineHours));
     EXPECT_NE(draw("Asia/Tokyo", ClipBeginTime), draw("UTC", ClipBeginTime));
     EXPECT_EQ(draw("local", ClipBeginTime), draw("", ClipBeginTime));
-    EXPECT_THROW(draw("Nowhere", ClipBeginTime), ImInvalidOperationError);
 }
+
+struct SmRefusedSetting {
+    const char* name;
+    std::string stage;
+};
+class CmRefusedSetting : public testing::TestWithParam<SmRefusedSetting> {};
+
+TEST_P(CmRefusedSetting, FailsWhereItIsSet) {
+    CmSourceScript camera;
+    const std::string& stage = GetParam().stage;
+    try {
+        CmTestChain(camera, Nest({stage})).Connect();
+        ADD_FAILURE();
+    } catch (const ImConfigurationError& error) {
+        EXPECT_NE(error.GetDetails().find(stage.substr(0, stage.find(' '))), std::string::npos) << error.GetDetails();
+    }
+}
+INSTANTIATE_TEST_SUITE_P(, CmRefusedSetting,
+                         testing::Values(SmRefusedSetting{"TimeZone", "time_stamp_overlay time_zone='Nowhere'"},
+                                         SmRefusedSetting{"ViewWithoutWidth", "ptz_immer_vision width='0'"},
+                                         SmRefusedSetting{"ViewTooLarge", "ptz_immer_vision height='40000'"},
+                                         SmRefusedSetting{"UnreadableMask", "apply_privacy_mask mask='x'"},
+                                         SmRefusedSetting{"MisspeltMask", "apply_privacy_mask msak='1x1;1'"},
+                                         SmRefusedSetting{"MisspeltKey", "apply_privacy_mask maks_update_key='mask'"},
+                                         SmRefusedSetting{"NeitherTrueNorFalse", "apply_privacy_mask enable='True'"}),
+                         NameOfRow);
 
 TEST(Dewarping, IsAimedByUpdatesAndFollowsTheSizeOfItsInput) {
     const auto picture = [](std::uint64_t size) {
@@ -143,7 +168,6 @@ TEST(ApplyPrivacyMask, FollowsTheItemsEvenIfTheirIdentifierStaysOrAnUpdateIsRefu
     EXPECT_EQ(halves("2x1;10"), "#.");
     chain->UpdateConfiguration("mask", "2x1;01");
     EXPECT_EQ(halves("2x1;10"), ".#");
-    EXPECT_THROW(CmTestChain(camera, Nest({"apply_privacy_mask mask='x'"})).Connect(), std::invalid_argument);
 }
 
 TEST(ApplyPrivacyMask, CoversBothOfTwoStackedFields) {

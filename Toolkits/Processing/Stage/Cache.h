@@ -36,6 +36,8 @@ public:
     std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
+    // The source may deliver other records for the same times from now on. The position stays where it is.
+    void DropRecords();
 
     void Break() override { mSource.Break(); }
     void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
@@ -65,7 +67,6 @@ private:
     CmRecordPtr FetchFromSource();
     void Remember(const CmRecordPtr& record, const SmMove& move);
     void SetPosition(CmRecordPtr record);
-    void DropRecords();
     void Reset();
     ImLiveSourceToolkit& RequireLive(const char* operation) const;
 

@@ -1,8 +1,12 @@
 #include "Toolkits/Processing/Stage/Items.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
+#include <algorithm>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Playback/ImageAdapter.h"
 
@@ -42,8 +46,26 @@ CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, cons
     return properties;
 }
 
-CmDataPtr ReplaceProperties(CmDataPtr item, CmPropertySet properties) {
-    return AddPropertiesToData(std::move(item), std::make_shared<CmPropertySet>(std::move(properties)));
+CmDataPtr HideMasksOfPackets(CmDataPtr item) {
+    const auto packets = GetPackets(*item);
+    const auto hasOwnMask = [&](const ImData* packet) {
+        return packet != item.get() && packet->GetProperty(PropertyKeys::PrivacyMask) != nullptr;
+    };
+    if (std::none_of(packets.begin(), packets.end(), hasOwnMask)) return item;
+
+    std::vector<CmSharedMediaElement> elements;
+    for (const ImData* packet : packets) {
+        auto properties = std::make_shared<CmPropertySetHidingProperties>(new CmPropertySetFromData(packet->Clone()));
+        properties->HideProperty(PropertyKeys::PrivacyMask);
+        CmDataPtr element = AddPropertiesToData(CmDataPtr(packet->Clone()), std::move(properties));
+        elements.emplace_back(static_cast<ImMediaData*>(element.release()));
+    }
+    const std::shared_ptr<ImData> shared = std::move(item);
+    using enum CmMediaDataVector_NEW::SmJoin;
+    return std::make_unique<CmMediaDataVector_NEW>(CmSharedPropertySet(new CmPropertySetOverData(shared)),
+                                                   std::move(elements), BeginsWithKeyFrame(*shared) ? Video : Never,
+                                                   NmTimeStamp::CmTimeStamp(shared->GetBeginTimeStamp()),
+                                                   NmTimeStamp::CmTimeStamp(shared->GetEndTimeStamp()));
 }
 
 CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names) {

@@ -37,8 +37,9 @@ void CloneProperties(const Source& source, const CmPropertyNames& names, CmPrope
 // Returns the named properties of one of the item's packets. The packet's own take precedence over the item's.
 CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, const CmPropertyNames& names);
 
-// Returns an item of the same kind that has only these properties.
-CmDataPtr ReplaceProperties(CmDataPtr item, CmPropertySet properties);
+// Returns the same item without the privacy masks of its packets. They take precedence over the item's own mask, and
+// would hide a mask that is imposed on it.
+CmDataPtr HideMasksOfPackets(CmDataPtr item);
 // Returns an item of the same kind that has these properties where it has none of its own.
 CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names);
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <stdexcept>
+#include <string_view>
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Common/ValueText.h"
@@ -26,8 +28,9 @@ std::uint64_t ToCount(double number) {
 std::string CmStageSettings::GetElementName() const { return mElement ? mElement->GetName() : std::string(); }
 
 std::optional<std::string> CmStageSettings::GetConfigurationValue(const std::string& name) {
+    mNames.insert(name);
     if (std::string key; mElement->GetAttributeValue(name + "_update_key", key)) {
-        mUsedKeys.insert(key);
+        mKeys[key].insert(name);
         if (const auto update = mUpdates.find(key); update != mUpdates.end()) return update->second;
     }
     if (std::string value; mElement->GetAttributeValue(name, value)) return value;
@@ -72,10 +75,33 @@ bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) 
     return text ? *text == "true" : defaultValue;
 }
 
+bool CmStageSettings::IsOn(const std::string& name, bool defaultValue) {
+    const auto text = GetConfigurationValue(name);
+    if (text && *text != "true" && *text != "false")
+        throw std::invalid_argument("The setting '" + name + "' must be \"true\" or \"false\", but not \"" + *text +
+                                    "\"");
+    return text ? *text == "true" : defaultValue;
+}
+
+void CmStageSettings::RefuseMisspelling() const {
+    constexpr std::string_view keySuffix = "_update_key";
+    for (const auto& attribute : mElement->SelectNodes("@*")) {
+        const std::string name = attribute->GetName();
+        const std::string setting = name.ends_with(keySuffix) ? name.substr(0, name.size() - keySuffix.size()) : name;
+        if (!mNames.contains(setting)) throw std::invalid_argument("There is no setting '" + name + "'");
+    }
+}
+
+const std::set<std::string>& CmStageSettings::GetSettingsOf(const std::string& key) const {
+    static const std::set<std::string> none;
+    const auto found = mKeys.find(key);
+    return found != mKeys.end() ? found->second : none;
+}
+
 bool CmStageSettings::Update(const std::string& key, const std::string& value) {
     const auto [entry, isNew] = mUpdates.try_emplace(key, value);
     if (!isNew && std::exchange(entry->second, value) == value) return false;
-    return mUsedKeys.contains(key);
+    return mKeys.contains(key);
 }
 
 }  // namespace NmToolkit

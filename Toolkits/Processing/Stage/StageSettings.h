@@ -1,7 +1,8 @@
 // The settings of one stage. They are the attributes of its element, unless an update has replaced them.
 //
 // The attribute "NAME_update_key" binds the setting NAME to an update key. A value that is stored under that key takes
-// the place of the attribute's. A lookup never fails: a value that is missing or unreadable gives the default.
+// the place of the attribute's. A value that is missing or unreadable gives the default. Settings on which masks depend
+// are stricter: IsOn and RefuseMisspelling throw std::invalid_argument.
 //
 // Not thread-safe.
 #pragma once
@@ -49,17 +50,24 @@ public:
     // gives the default. For IsExactlyTrue, every value except "true" is false.
     bool GetBoolValue(const std::string& name, bool defaultValue);
     bool IsExactlyTrue(const std::string& name, bool defaultValue);
+    // The same for a switch on which masks depend. It throws for a value that is neither "true" nor "false".
+    bool IsOn(const std::string& name, bool defaultValue);
+    // Throws if the element has an attribute that no lookup has asked for. Without this, a misspelt mask is no mask.
+    void RefuseMisspelling() const;
 
     // Stores an update. Returns true if its value is new and a lookup has come across its key.
     [[nodiscard]] bool Update(const std::string& key, const std::string& value);
-    // For taking back updates that the stage refuses.
+    // Returns the settings that the key has been found to change.
+    const std::set<std::string>& GetSettingsOf(const std::string& key) const;
+    // For taking back updates that are refused.
     const CmUpdates& GetUpdates() const { return mUpdates; }
     void RestoreUpdates(CmUpdates updates) { mUpdates = std::move(updates); }
 
 private:
     const CmStageElement mElement;
     CmUpdates mUpdates;
-    std::set<std::string> mUsedKeys;
+    std::set<std::string> mNames;                        // Those that a lookup has asked for.
+    std::map<std::string, std::set<std::string>> mKeys;  // The settings of each key that a lookup has come across.
 };
 
 }  // namespace NmToolkit

@@ -128,11 +128,26 @@ TEST(Stage, TakesUpdatesAndKeepsItsOperationIfOneIsRefused) {
                   ImInvalidArgumentError::InvalidValue);
         EXPECT_EQ(size(), "30x480");
     }
-    EXPECT_EQ(camera.GetConfigurationUpdates().size(), 6u);
+    EXPECT_EQ(camera.GetConfigurationUpdates().size(), 2u) << "the source gets no update that a stage refuses";
     chain->Disconnect();
     chain.Connect();
     chain.Start();
     EXPECT_EQ(size(), "30x480") << "after a reconnection";
+}
+
+TEST(Stage, NamesTheSettingThatItRefuses) {
+    CmSourceScript camera;
+    CmTestChain chain(camera, Nest({"text_overlay overlay_update_key='text'",
+                                    "image_resize width_update_key='w' height_update_key='h'"}));
+    chain.Connect();
+    try {
+        chain->UpdateConfigurationList({{"text", "a"}, {"w", "30"}, {"h", "0"}});
+        FAIL();
+    } catch (const ImInvalidArgumentError& error) {
+        EXPECT_EQ(error.GetArguments(), (std::vector<std::string>{"h", "0"}));
+        EXPECT_NE(error.GetDetails().find("'image_resize'"), std::string::npos) << error.GetDetails();
+        EXPECT_NE(error.GetDetails().find("'height'"), std::string::npos) << error.GetDetails();
+    }
 }
 
 TEST(Stage, LeavesNoConnectionBehindIfItsSettingsAreRefused) {

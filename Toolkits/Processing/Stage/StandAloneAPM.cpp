@@ -2,17 +2,27 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <stdexcept>
 #include <utility>
 
 #include "MediaProcessing/Image/Operations/ImageDeinterlace.h"
 #include "MediaProcessing/Masking/PrivacyMaskLayout.h"
 #include "MediaProcessing/Masking/PrivacyMaskTransform.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Processing/Stage/Items.h"
 
 namespace NmToolkit {
 
 using namespace NmMediaProcessing;
+
+bool HidesAtLeast(const std::string& text, const CmPrivacyMaskGridDefinition& mask) {
+    try {
+        return PrivacyMaskFromString(text).Covers(mask);
+    } catch (const std::invalid_argument&) {
+        return false;
+    }
+}
 
 CmStandAloneAPM::CmStandAloneAPM() = default;
 CmStandAloneAPM::~CmStandAloneAPM() = default;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "MediaProcessing/Image/Image.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
@@ -16,6 +17,9 @@ class CmPrivacyMaskTransform;
 
 namespace NmToolkit {
 
+// Returns true if the text is a valid mask that hides everything that the other mask hides.
+bool HidesAtLeast(const std::string& text, const NmMediaProcessing::CmPrivacyMaskGridDefinition& mask);
+
 class CmStandAloneAPM {
 public:
     CmStandAloneAPM();
@@ -24,6 +28,9 @@ public:
     // For both, null removes the mask.
     void SetMask(CmSharedMaskGrid grid);
     void UpdateFromProperty(const ImPrivacyMaskProperty* property);
+
+    // Returns the mask that is in force, or null.
+    const CmSharedMaskGrid& GetMask() const { return mGrid; }
 
     void SetRemovableMasksLifted(bool lifted);
     bool AreRemovableMasksLifted() const { return mLifted; }

@@ -2,10 +2,12 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <iterator>
 #include <stdexcept>
 #include <utility>
 
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
@@ -25,6 +27,9 @@ std::vector<CmStageElement> GetChildren(const CmStageElement& element) {
     const auto children = element->GetChildNodes();
     return {children.begin(), children.end()};
 }
+
+// A new item has these even if nobody has asked for them.
+constexpr const char* ProtectingProperties[] = {PrivacyMask, ExportDisallowed};
 
 // Returns null unless the configuration has exactly one element.
 CmStageElement FindOutermostElement(const std::string& description) {
@@ -54,7 +59,10 @@ CmZKRSourceToolkit::CmZKRSourceToolkit(const CmStageElement& element, const std:
     : mSettings(element) {
     try {
         for (const CmStageElement& source : sources) mSources.push_back(factory(source));
-        if (!mSources.empty()) UseSource(mSources.front().get());
+        if (!mSources.empty()) {
+            UseSource(mSources.front().get());
+            mInnerStage = dynamic_cast<CmZKRSourceToolkit*>(mSources.front().get());
+        }
     } catch (const NmXerces::CmXmlError&) {  // Connect reports both kinds.
     } catch (const ImToolkitError& error) {
         mBuildError.reset(error.Clone());
@@ -86,6 +94,20 @@ auto CmZKRSourceToolkit::ClearingBreak(Work work) {
     }
 }
 
+template <class Work>
+auto CmZKRSourceToolkit::CheckingSettings(Work work) {
+    std::string reason;
+    try {
+        return work();
+    } catch (const NmError::CmError& error) {
+        reason = error.GetMessage();
+    } catch (const std::invalid_argument& error) {  // The text of a mask, or a switch on which masks depend.
+        reason = error.what();
+    }
+    throw CmConfigurationError<ImConfigurationError::Invalid>("The stage '" + mSettings.GetElementName() +
+                                                              "' has a setting that cannot be used. " + reason);
+}
+
 void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout) {
     mBreak.Reset();
     if (mSource == nullptr) {
@@ -96,15 +118,15 @@ void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNam
                                                    : "The stage '" + stage + "' has no source.");
     }
     ClearingBreak([&] {
-        const CmPropertyNames hidden = PrepareConnect(requested);
+        mHidden = CheckingSettings([&] { return PrepareConnect(requested); });
         CmPropertyNames all = requested;
-        all.insert(hidden.begin(), hidden.end());
-        ConnectSource(all, hidden, provided, timeout);
+        all.insert(mHidden.begin(), mHidden.end());
+        ConnectSource(all, provided, timeout);
     });
 }
 
-void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, const CmPropertyNames& hidden,
-                                       CmPropertyNames& provided, std::uint64_t timeout) {
+void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, CmPropertyNames& provided,
+                                       std::uint64_t timeout) {
     CmPropertyNames delivered;
     mSource->Connect(requested, delivered, timeout);
     if (mConnected) return;
@@ -113,11 +135,12 @@ void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, const C
     if (mSettings.GetElementName() != "toolkit") {
         delivered.clear();
         for (const char* name : KnownProperties)
-            if (requested.contains(name) && !hidden.contains(name)) delivered.insert(name);
+            if (requested.contains(name) && !mHidden.contains(name)) delivered.insert(name);
     }
     provided = mDelivered = std::move(delivered);
+    UpdateKeptProperties();
     try {
-        Configure();
+        CheckingSettings([&] { return ReadSettings(); })();
     } catch (...) {
         // Disconnect would do nothing, and the source would stay connected.
         try {
@@ -141,37 +164,109 @@ void CmZKRSourceToolkit::Disconnect() {
     if (std::exchange(mLiveMode, false)) ResetLive();
 }
 
+void CmZKRSourceToolkit::UpdateKeptProperties() {
+    mKept = mDelivered;
+    mKept.insert(std::begin(ProtectingProperties), std::end(ProtectingProperties));
+    for (const CmZKRSourceToolkit* stage = mInnerStage; stage != nullptr; stage = stage->mInnerStage)
+        if (const std::string name = stage->GetAddedProperty(); !name.empty()) mKept.insert(name);
+    for (const std::string& name : mHidden) mKept.erase(name);
+    ChooseProperties(mKept);
+}
+
+// --- Updates ---
+
 void CmZKRSourceToolkit::UpdateConfiguration(const std::string& key, const std::string& value) {
-    PrepareUpdate();
-    if (mSource != nullptr) mSource->UpdateConfiguration(key, value);
-    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
-    if (mSettings.Update(key, value)) Reconfigure(key, value, before);
+    Update({{key, value}}, [&](ImSourceToolkit& source) { source.UpdateConfiguration(key, value); });
 }
 
 void CmZKRSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    PrepareUpdate();
-    if (mSource != nullptr) mSource->UpdateConfigurationList(settings);
+    Update(settings, [&](ImSourceToolkit& source) { source.UpdateConfigurationList(settings); });
+}
+
+std::vector<CmZKRSourceToolkit*> CmZKRSourceToolkit::GetStages() {
+    std::vector<CmZKRSourceToolkit*> stages;
+    for (CmZKRSourceToolkit* stage = this; stage != nullptr; stage = stage->mInnerStage) stages.push_back(stage);
+    return stages;
+}
+
+void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
+                                const std::function<void(ImSourceToolkit&)>& updateSource) {
+    const std::vector<CmZKRSourceToolkit*> stages = GetStages();
+    std::vector<CmStageSettings::CmUpdates> before;
+    for (CmZKRSourceToolkit* stage : stages) {
+        stage->PrepareUpdate();
+        before.push_back(stage->mSettings.GetUpdates());
+    }
+    CmCommits commits;
+    try {
+        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadUpdate(settings));
+        const CmZKRSourceToolkit& innermost = *stages.back();
+        if (!innermost.mSources.empty()) updateSource(*innermost.mSources.front());
+    } catch (...) {
+        // If the updates stayed, all later ones would be refused too, and the chain could never connect again.
+        for (std::size_t i = 0; i < stages.size(); ++i) stages[i]->mSettings.RestoreUpdates(std::move(before[i]));
+        commits.clear();
+        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadMaskingValues(settings));
+        Commit(stages, commits);
+        throw;
+    }
+    Commit(stages, commits);
+}
+
+void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits) {
+    const ImProperty* newMask = nullptr;
+    for (std::size_t i = stages.size(); i-- > 0;) {
+        CmZKRSourceToolkit& stage = *stages[i];
+        if (newMask != nullptr) stage.ReplaceHeldMasks(*newMask);
+        if (commits[i]) {
+            (*commits[i])();
+            if (const ImProperty* mask = stage.GetImposedMask()) newMask = mask;
+        }
+        if (stage.mConnected) stage.UpdateKeptProperties();
+    }
+}
+
+std::optional<CmCommit> CmZKRSourceToolkit::ReadUpdate(const ConfigurationList& settings) {
     const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
     bool changed = false;
     for (const auto& [key, value] : settings) changed |= mSettings.Update(key, value);
-    if (changed) Reconfigure("Unknown", "Unknown", before);
+    if (!changed) return std::nullopt;
+    std::string reason;
+    if (std::optional<CmCommit> commit = TryReadSettings(reason)) return commit;
+
+    using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
+    const std::string stage = "The stage '" + mSettings.GetElementName() + "' does not accept ";
+    for (const auto& [key, value] : settings) {
+        mSettings.RestoreUpdates(before);
+        if (!mSettings.Update(key, value) || TryReadSettings(reason)) continue;
+        throw CmInvalidValue(key, value,
+                             stage + "this value of '" + *mSettings.GetSettingsOf(key).begin() + "'. " + reason);
+    }
+    throw CmInvalidValue(settings.front().first, settings.front().second, stage + "these values together. " + reason);
 }
 
-void CmZKRSourceToolkit::Reconfigure(const std::string& key, const std::string& value,
-                                     const CmStageSettings::CmUpdates& before) {
-    using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
+std::optional<CmCommit> CmZKRSourceToolkit::TryReadSettings(std::string& reason) {
     try {
-        try {
-            Configure();
-        } catch (...) {
-            // Otherwise all later updates would be refused too, and the stage could never connect again.
-            mSettings.RestoreUpdates(before);
-            throw;
-        }
-    } catch (const NmError::CmError&) {
-        throw CmInvalidValue(key, value);
-    } catch (const std::invalid_argument&) {  // The text of a mask.
-        throw CmInvalidValue(key, value);
+        return ReadSettings();
+    } catch (const NmError::CmError& error) {
+        reason = error.GetMessage();
+    } catch (const std::invalid_argument& error) {  // The text of a mask.
+        reason = error.what();
+    }
+    return std::nullopt;
+}
+
+std::optional<CmCommit> CmZKRSourceToolkit::ReadMaskingValues(const ConfigurationList& settings) {
+    ConfigurationList masking;
+    for (const auto& [key, value] : settings)
+        for (const std::string& setting : mSettings.GetSettingsOf(key))
+            if (const auto masked = FindMaskingValue(setting, value)) masking.emplace_back(key, *masked);
+    const CmStageSettings::CmUpdates before = mSettings.GetUpdates();
+    try {
+        return ReadUpdate(masking);
+    } catch (const std::exception&) {  // Another setting that has the same key refuses the value.
+        mSettings.RestoreUpdates(before);
+        return std::nullopt;
     }
 }
 
@@ -308,20 +403,36 @@ CmZKRSourceToolkit::SmItemKind CmZKRSourceToolkit::GetKind(const ImData& item) {
     return mLastKind;
 }
 
+void CmZKRSourceToolkit::AddOriginalSize(const ImData& item, CmPropertySet& properties) {
+    if (GetKind(item) != SmItemKind::Image) return;
+    const auto& image = dynamic_cast<const ImImage&>(item);
+    const auto isMissing = [&](const char* name) { return mKept.contains(name) && item.GetProperty(name) == nullptr; };
+    if (isMissing(OriginalWidth))
+        properties.SetProperty(OriginalWidth, new CmInt32Property(static_cast<std::int32_t>(image.GetWidth())));
+    if (isMissing(OriginalHeight))
+        properties.SetProperty(OriginalHeight, new CmInt32Property(static_cast<std::int32_t>(image.GetHeight())));
+    if (isMissing(OriginalPixelAspectRatio))
+        properties.SetProperty(OriginalPixelAspectRatio, new CmDoubleProperty(image.GetPixelAspectRatio()));
+}
+
 CmPropertySet CmZKRSourceToolkit::CopyProperties(const ImData& item) {
-    const ImImage* const image = GetKind(item) == SmItemKind::Image ? dynamic_cast<const ImImage*>(&item) : nullptr;
     CmPropertySet properties;
-    for (const std::string& name : mDelivered) {
-        if (const ImProperty* property = item.GetProperty(name))
-            properties.SetProperty(name, property->Clone());
-        else if (image != nullptr && name == OriginalWidth)
-            properties.SetProperty(name, new CmInt32Property(static_cast<std::int32_t>(image->GetWidth())));
-        else if (image != nullptr && name == OriginalHeight)
-            properties.SetProperty(name, new CmInt32Property(static_cast<std::int32_t>(image->GetHeight())));
-        else if (image != nullptr && name == OriginalPixelAspectRatio)
-            properties.SetProperty(name, new CmDoubleProperty(image->GetPixelAspectRatio()));
-    }
+    CloneProperties(item, mKept, properties);
+    AddOriginalSize(item, properties);
     return properties;
+}
+
+CmDataPtr CmZKRSourceToolkit::AddProperties(CmDataPtr item, const std::function<void(CmPropertySet&)>& add) {
+    const std::shared_ptr<ImData> shared = std::move(item);
+    auto properties = std::make_shared<CmPropertySetOverData>(shared);
+    AddOriginalSize(*shared, *properties);
+    add(*properties);
+    return AddPropertiesToData(shared, std::move(properties));
+}
+
+CmDataPtr CmZKRSourceToolkit::ReplaceMask(CmDataPtr item, const ImProperty& mask) {
+    return AddProperties(HideMasksOfPackets(std::move(item)),
+                         [&](CmPropertySet& properties) { properties.SetProperty(PrivacyMask, mask.Clone()); });
 }
 
 }  // namespace NmToolkit

@@ -2,7 +2,11 @@
 //
 // A stage owns the source that it processes, and is a live and playback source itself. The public methods do what all
 // stages have in common: they check the state, follow the break rule, and forward control calls inwards. A stage
-// overrides the protected hooks. Most need only Configure and Process.
+// overrides the protected hooks. Most need only ReadSettings and Process.
+//
+// An update concerns the whole chain, and the outermost stage carries it out: every stage reads its settings, then the
+// nested toolkit gets the update, and only then is anything changed. So a value that one of them refuses leaves all
+// stages as they were. The exception are values that put masking back, which are applied in any case.
 //
 // A chain that cannot be built is still created. Its Connect throws ImConfigurationError.
 //
@@ -12,6 +16,7 @@
 #include <Ostrakit/Toolkit.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,6 +24,7 @@
 #include <vector>
 
 #include "Primitives/Thread/Condition.h"
+#include "Toolkits/Processing/Stage/Commit.h"
 #include "Toolkits/Processing/Stage/Items.h"
 #include "Toolkits/Processing/Stage/LiveTimeout.h"
 #include "Toolkits/Processing/Stage/Move.h"
@@ -74,10 +80,27 @@ protected:
     // Runs at the start of every Connect. Returns the properties that the stage needs for itself. They are requested
     // from the source and hidden from the caller.
     virtual CmPropertyNames PrepareConnect(const CmPropertyNames& /*requested*/) { return {}; }
-    // Reads the settings. It runs when the stage has connected, and after each update that changes one of them.
-    virtual void Configure() {}
-    // Runs before any update is passed to the source, whose items may be different afterwards.
+    // Reads the settings, and throws if one of them cannot be used. It changes nothing itself. The result puts the
+    // settings into force, and must not fail. This runs when the stage has connected, and for each update that changes
+    // one of its settings.
+    virtual CmCommit ReadSettings() { return {}; }
+    // Runs for every update. The items of the source may be different afterwards.
     virtual void PrepareUpdate() {}
+    // Is asked about the values of a refused update. Returns the value of the setting that masks at least as much as
+    // the current one, if that is what the update wanted.
+    virtual std::optional<std::string> FindMaskingValue(const std::string& /*setting*/, const std::string& /*value*/) {
+        return std::nullopt;
+    }
+    // Runs when the stage has connected, and after each update. A new item takes these properties over from the one
+    // that it is made from: those that were promised, those that protect the picture, and those that a stage inside has
+    // added.
+    virtual void ChooseProperties(const CmPropertyNames& /*kept*/) {}
+    // Returns the name of the property that the stage itself adds to every item, or an empty string.
+    virtual std::string GetAddedProperty() const { return {}; }
+    // Returns the mask that the stage gives to every item, or null.
+    virtual const ImProperty* GetImposedMask() const { return nullptr; }
+    // An update has changed the mask that a stage inside imposes. Live items that this stage still holds get it too.
+    virtual void ReplaceHeldMasks(const ImProperty& /*mask*/) {}
     // Turns an item into the stage's output, or into null if there is none. Live out-of-band data does not get here.
     virtual CmDataPtr Process(CmDataPtr item) { return item; }
 
@@ -101,11 +124,13 @@ protected:
     // For constructors: sends all calls to a source that the stage has put in front of its own. It is not owned.
     void UseSource(ImSourceToolkit* source);
 
-    // The properties that the stage has promised to its caller.
-    const CmPropertyNames& GetDeliveredProperties() const { return mDelivered; }
+    // Returns whether the stage has promised the property to its caller.
     bool Delivers(const std::string& name) const { return mDelivered.contains(name); }
-    // Returns the promised properties of an item. A picture's original size is added by the first stage that sees it.
+    // Returns the kept properties of an item. A picture's original size is added by the first stage that sees it.
     CmPropertySet CopyProperties(const ImData& item);
+    // Returns the same item with further properties. It keeps all of its own that have other names.
+    CmDataPtr AddProperties(CmDataPtr item, const std::function<void(CmPropertySet&)>& add);
+    CmDataPtr ReplaceMask(CmDataPtr item, const ImProperty& mask);
     SmItemKind GetKind(const ImData& item);
     // Throws the error for an item that the stage cannot process.
     [[noreturn]] void RefuseItem(const std::string& reason) const;
@@ -136,10 +161,24 @@ private:
                        CmStageFactory factory);
     CmZKRSourceToolkit(const CmStageElement& outermost, CmStageFactory factory);
 
-    void ConnectSource(const CmPropertyNames& requested, const CmPropertyNames& hidden, CmPropertyNames& provided,
-                       std::uint64_t timeout);
-    // Applies the updates. If the stage refuses them, returns to those from before and throws.
-    void Reconfigure(const std::string& key, const std::string& value, const CmStageSettings::CmUpdates& before);
+    void ConnectSource(const CmPropertyNames& requested, CmPropertyNames& provided, std::uint64_t timeout);
+    void UpdateKeptProperties();
+    void AddOriginalSize(const ImData& item, CmPropertySet& properties);
+
+    using CmCommits = std::vector<std::optional<CmCommit>>;  // One for each stage whose settings change.
+
+    // Returns this stage and those inside it, the outermost first.
+    std::vector<CmZKRSourceToolkit*> GetStages();
+    void Update(const ConfigurationList& settings, const std::function<void(ImSourceToolkit&)>& updateSource);
+    static void Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits);
+    // Stores the updates and reads the settings, if one of them has changed. The error names the one that is refused.
+    std::optional<CmCommit> ReadUpdate(const ConfigurationList& settings);
+    std::optional<CmCommit> TryReadSettings(std::string& reason);
+    // The same for those values of a refused update that put masking back.
+    std::optional<CmCommit> ReadMaskingValues(const ConfigurationList& settings);
+    // Does some of the work of Connect. A setting that cannot be used becomes an ImConfigurationError.
+    template <class Work>
+    auto CheckingSettings(Work work);
     void RequireConnection() const;
     void RequirePlayback(const char* operation) const;
     // Runs the work. A break that it throws has been reported, and is no longer pending.
@@ -149,6 +188,7 @@ private:
 
     CmStageSettings mSettings;
     std::vector<CmSourcePtr> mSources;            // Only the first receives calls.
+    CmZKRSourceToolkit* mInnerStage = nullptr;    // The first, if it is a stage or a chain.
     ImSourceToolkit* mSource = nullptr;           // Null if the chain could not be built.
     std::unique_ptr<ImToolkitError> mBuildError;  // The reason, if it was a toolkit error.
     ImPlaybackSourceToolkit* mPlayback = nullptr;
@@ -157,6 +197,8 @@ private:
     bool mConnected = false;
     bool mLiveMode = false;
     CmPropertyNames mDelivered;
+    CmPropertyNames mHidden;  // What the stage needs for itself and does not pass on.
+    CmPropertyNames mKept;    // See ChooseProperties.
     NmThread::CmCondition mBreak{/*initiallySet=*/false, /*autoReset=*/false};
 
     // The items of a stream are of few classes, and casts that fail would cost more than the rest of a stage.

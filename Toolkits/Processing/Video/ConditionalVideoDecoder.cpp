@@ -14,11 +14,20 @@ CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames&
     return CmVideoDecoder::PrepareConnect(requested);
 }
 
-void CmConditionalVideoDecoder::Configure() {
-    mConditions.Configure(Settings());
-    mFailsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false);
-    mTestedRecords.clear();
-    CmVideoDecoder::Configure();
+CmCommit CmConditionalVideoDecoder::ReadSettings() {
+    return [this, base = CmVideoDecoder::ReadSettings(), conditions = SmPassConditions(Settings()),
+            failsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false)]() mutable {
+        base();
+        mConditions.Set(conditions);
+        mFailsOnUndecodable = failsOnUndecodable;
+        mTestedRecords.clear();
+    };
+}
+
+std::optional<std::string> CmConditionalVideoDecoder::FindMaskingValue(const std::string& setting,
+                                                                       const std::string& value) {
+    if (setting == "pass_privacy_mask" && value != "*") return "none";
+    return CmVideoDecoder::FindMaskingValue(setting, value);
 }
 
 void CmConditionalVideoDecoder::OnUndecodable(std::int64_t time) const {

@@ -21,7 +21,8 @@ public:
 
 private:
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
-    void Configure() override;
+    CmCommit ReadSettings() override;
+    std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     bool Seek(std::int64_t time, MoveToMode mode) override;
     std::optional<std::int64_t> GetPosition() const override;
     void OnUndecodable(std::int64_t time) const override;

@@ -53,22 +53,24 @@ bool HasFormat(const CmGenericByteData& packet, const std::string& format) {
 CmPassConditions::CmPassConditions()
     : mProbeDecoder({.lowDelay = true, .luminanceOnly = true, .surfaceOutput = false}) {}
 
-void CmPassConditions::Configure(CmStageSettings& settings) {
+SmPassConditions::SmPassConditions(CmStageSettings& settings) {
     const auto ifSet = [&](const char* name, auto value) {
         return settings.GetStringValue(name, Anything) != Anything ? std::optional(value) : std::nullopt;
     };
-    mTestsMask = settings.GetStringValue("pass_privacy_mask", "none") != Anything;
-    mFormat = ifSet("pass_format", settings.GetStringValue("pass_format", Anything));
-    mWidth = ifSet("pass_width", settings.GetCount("pass_width", 640));
-    mHeight = ifSet("pass_height", settings.GetCount("pass_height", 480));
-    mPixelAspectRatio = ifSet("pass_pixel_aspect_ratio", settings.GetDoubleValue("pass_pixel_aspect_ratio", 1.0));
+    testsMask = settings.GetStringValue("pass_privacy_mask", "none") != Anything;
+    format = ifSet("pass_format", settings.GetStringValue("pass_format", Anything));
+    width = ifSet("pass_width", settings.GetCount("pass_width", 640));
+    height = ifSet("pass_height", settings.GetCount("pass_height", 480));
+    pixelAspectRatio = ifSet("pass_pixel_aspect_ratio", settings.GetDoubleValue("pass_pixel_aspect_ratio", 1.0));
 }
 
 bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted) const {
-    if (!mTestsMask) return true;
+    if (!mWanted.testsMask) return true;
     const auto isMasked = [&](const ImData* data) {
-        const auto* mask = dynamic_cast<const ImPrivacyMaskProperty*>(data->GetProperty(PropertyKeys::PrivacyMask));
-        return mask != nullptr && !mask->IsEmpty(removableMasksLifted);
+        const ImProperty* const property = data->GetProperty(PropertyKeys::PrivacyMask);
+        const auto* const mask = dynamic_cast<const ImPrivacyMaskProperty*>(property);
+        // A property of another type might be a mask that cannot be read.
+        return mask != nullptr ? !mask->IsEmpty(removableMasksLifted) : property != nullptr;
     };
     const auto packets = GetPackets(item);
     return !isMasked(&item) && std::none_of(packets.begin(), packets.end(), isMasked);
@@ -77,11 +79,11 @@ bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted)
 bool CmPassConditions::PassesVideo(const ImData& item) {
     if (dynamic_cast<const ImMediaData*>(&item) == nullptr) return false;
     const CmGenericByteData packet = ViewFirstPacket(item);
-    return (!mFormat || HasFormat(packet, *mFormat)) && PassesSize(packet) && PassesAspectRatio(packet);
+    return (!mWanted.format || HasFormat(packet, *mWanted.format)) && PassesSize(packet) && PassesAspectRatio(packet);
 }
 
 bool CmPassConditions::PassesSize(const CmGenericByteData& packet) const {
-    if (!mWidth && !mHeight) return true;
+    if (!mWanted.width && !mWanted.height) return true;
     SmSequenceAnalysisResult sequence;
     SmVideoAnalysisResult size;
     try {
@@ -91,16 +93,16 @@ bool CmPassConditions::PassesSize(const CmGenericByteData& packet) const {
     } catch (const NmError::CmError&) {
         return false;
     }
-    return size.width == mWidth.value_or(size.width) && size.height == mHeight.value_or(size.height);
+    return size.width == mWanted.width.value_or(size.width) && size.height == mWanted.height.value_or(size.height);
 }
 
 bool CmPassConditions::PassesAspectRatio(const CmGenericByteData& packet) {
     constexpr double tolerance = 0.001;
-    if (!mPixelAspectRatio) return true;
+    if (!mWanted.pixelAspectRatio) return true;
     const auto image = DecodeKeyFrame(mProbeDecoder, packet);
     // Decoding it for delivery would fail too.
     if (!image || !image->IsValid()) return true;
-    const bool differs = std::abs(image->GetAttributes().pixelAspectRatio / *mPixelAspectRatio - 1) > tolerance;
+    const bool differs = std::abs(image->GetAttributes().pixelAspectRatio / *mWanted.pixelAspectRatio - 1) > tolerance;
     return !differs;
 }
 

@@ -15,11 +15,22 @@
 
 namespace NmToolkit {
 
+// What the stage's settings ask for. An absent value lets everything pass.
+struct SmPassConditions {
+    SmPassConditions() = default;
+    explicit SmPassConditions(CmStageSettings& settings);
+
+    bool testsMask = true;
+    std::optional<std::string> format;
+    std::optional<std::uint64_t> width, height;
+    std::optional<double> pixelAspectRatio;
+};
+
 class CmPassConditions {
 public:
     CmPassConditions();
 
-    void Configure(CmStageSettings& settings);
+    void Set(const SmPassConditions& wanted) { mWanted = wanted; }
 
     // Returns false if the item or any of its packets has a privacy mask that must be drawn.
     bool PassesMask(const ImData& item, bool removableMasksLifted) const;
@@ -30,11 +41,7 @@ private:
     bool PassesSize(const NmMediaProcessing::CmGenericByteData& packet) const;
     bool PassesAspectRatio(const NmMediaProcessing::CmGenericByteData& packet);
 
-    bool mTestsMask = true;
-    // An absent value lets everything pass.
-    std::optional<std::string> mFormat;
-    std::optional<std::uint64_t> mWidth, mHeight;
-    std::optional<double> mPixelAspectRatio;
+    SmPassConditions mWanted;
     NmMediaProcessing::CmGenericVideoDecoder mProbeDecoder;
 };
 

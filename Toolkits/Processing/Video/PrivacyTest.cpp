@@ -150,6 +150,140 @@ TEST(Masks, OfAnInnerStageTakeEffectWithTheUpdate) {
     }
 }
 
+TEST(Masks, OfAnInnerStageReachWhatAnOuterDecoderHolds) {
+    CmSourceScript camera;
+    camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+    CmTestChain chain(camera,
+                      Nest({"video_decoder", "jpeg_encoder non_bitmap_pass_through='true'", "conditional_video_decoder",
+                            "set_property name='Privacy_Mask' value='2x2;00;00' value_update_key='mask'"}));
+    ASSERT_EQ(chain.Connect()->MoveTo(TimeOf(13), MoveToMode::Time), StatusSuccess);
+    EXPECT_EQ(ReadMask(*chain.Get()), NoMask);
+    chain->UpdateConfiguration("mask", TopLeft);
+    EXPECT_EQ(ReadMask(*chain.Get()), TopLeft);
+    ASSERT_EQ(chain->MoveNext(), StatusSuccess);
+    EXPECT_EQ(ReadMask(*chain.Get()), TopLeft);
+}
+
+class CmLiveMaskUpdate : public testing::TestWithParam<SmRoute> {};
+
+TEST_P(CmLiveMaskUpdate, ReachesAllPicturesThatHaveNotBeenDelivered) {
+    CmSourceScript camera;
+    camera.PushLive(StampInCodingOrder(GetWhiteClip()));
+    CmTestChain chain(camera, GetParam().stages);
+    for (chain.Start(); !chain.Pull();) {
+    }
+    chain->UpdateConfiguration("mask", TopLeft);
+    const CmItems pictures = chain.PullAll();
+    EXPECT_GE(pictures.size(), GetParam().pictures);
+    for (const CmItem& picture : pictures) {
+        const ImPrivacyMaskProperty* const mask = GetPrivacyMaskProperty(*picture);
+        if (IsImage(*picture))
+            EXPECT_EQ(ReadMask(*picture), TopLeft) << IndexOf(*picture);
+        else
+            EXPECT_TRUE(mask != nullptr && !mask->IsEmpty(false)) << IndexOf(*picture);
+    }
+}
+const std::string ImposedLater = "set_property name='Privacy_Mask' value='2x2;00;00' value_update_key='mask'";
+INSTANTIATE_TEST_SUITE_P(
+    , CmLiveMaskUpdate,
+    testing::Values(SmRoute{"BPictures", Nest({"video_decoder", ImposedLater}), 30},
+                    SmRoute{"Threads", Nest({"video_decoder number_of_threads='4'", ImposedLater}), 30},
+                    SmRoute{"Queue", Nest({"video_decoder", "skip_to_catch_up", ImposedLater}), 20},
+                    SmRoute{"QueueOfPictures", Nest({"skip_to_catch_up", "video_decoder", ImposedLater}), 1},
+                    SmRoute{"CodedQueue", Nest({"skip_to_catch_up", ImposedLater}), 20},
+                    SmRoute{"LaterStage",
+                            Nest({"apply_privacy_mask", "video_decoder apply_privacy_mask='false'", ImposedLater}), 30},
+                    SmRoute{"DecodedTwice",
+                            Nest({"video_decoder", "jpeg_encoder non_bitmap_pass_through='true'",
+                                  "conditional_video_decoder", ImposedLater}),
+                            20},
+                    SmRoute{"Overlay",
+                            Nest({"stream_motion_overlay span_minimum_interval='0' force_low_delay_decoding='false'",
+                                  ImposedLater}),
+                            20}),
+    NameOfRow);
+
+struct SmRefusedUpdate {
+    const char* name;
+    std::string stages;
+    ConfigurationList update;
+    const char* maskBefore;
+    const char* maskAfterwards;
+};
+class CmRefusedUpdate : public testing::TestWithParam<SmRefusedUpdate> {};
+
+TEST_P(CmRefusedUpdate, ChangesNothingExceptThatItPutsMaskingBack) {
+    // The last value is refused by a stage outside of the others, by one inside of them, or by the source.
+    const std::pair<std::string, std::string> refused[] = {
+        {"outer", "0"}, {"inner", "x"}, {"source", CmSourceScript::RefusedValue}};
+    for (const auto& [key, value] : refused) {
+        SCOPED_TRACE(key);
+        CmSourceScript camera;
+        camera.AddRecords(StampInCodingOrder(GetWhiteClip()));
+        camera.SetMask(0, 1, MakeRemovableMask());
+        const auto& p = GetParam();
+        std::string stages = "<image_resize width='64' height='48' width_update_key='outer' height_update_key='size'>" +
+                             p.stages + "</image_resize>";
+        CmTestChain chain(camera, stages.replace(stages.find('@'), 1,
+                                                 Nest({"stream_motion_detection region_grid_update_key='inner'"})));
+        ASSERT_EQ(chain.Connect()->MoveTo(TimeOf(10), MoveToMode::Time), StatusSuccess);
+        EXPECT_EQ(ReadMask(*chain.Get()), p.maskBefore);
+        ConfigurationList update = p.update;
+        update.emplace_front("size", "24");
+        update.emplace_back(key, value);
+        EXPECT_THROW(chain->UpdateConfigurationList(update), ImToolkitError);
+        const CmItem picture = chain.Get();
+        EXPECT_EQ(ReadMask(*picture), p.maskAfterwards);
+        EXPECT_EQ(AsImage(*picture).GetHeight(), 48u);
+        chain->UpdateConfiguration("size", "24");
+        EXPECT_EQ(AsImage(*chain.Get()).GetHeight(), 24u);
+        EXPECT_EQ(ReadMask(*chain.Get()), p.maskAfterwards) << "after another update";
+    }
+}
+const std::string Lifting = "removable_masks_lifted_update_key='lifted' removable_masks_lifted=";
+const std::string Applying =
+    "apply_privacy_mask enable_update_key='on' mask_update_key='mask' mask='2x2;10;00' enable=";
+const std::string Imposing =
+    "set_property name='Privacy_Mask' enable_update_key='on' value_update_key='mask' value='2x2;10;00' enable=";
+INSTANTIATE_TEST_SUITE_P(
+    , CmRefusedUpdate,
+    testing::Values(
+        SmRefusedUpdate{
+            "LiftingIsRefused", Nest({"video_decoder " + Lifting + "'false'"}), {{"lifted", "true"}}, TopLeft, TopLeft},
+        SmRefusedUpdate{
+            "PuttingBackIsNot", Nest({"video_decoder " + Lifting + "'true'"}), {{"lifted", "false"}}, NoMask, TopLeft},
+        SmRefusedUpdate{"PuttingBackWithAnUnreadableValueIsNot",
+                        Nest({"conditional_video_decoder pass_format='jpeg' " + Lifting + "'true'"}),
+                        {{"lifted", "0"}},
+                        NoMask,
+                        TopLeft},
+        SmRefusedUpdate{"SwitchingOffIsRefused",
+                        Nest({Applying + "'true'", "video_decoder apply_privacy_mask='false'"}),
+                        {{"on", "false"}, {"mask", "bad"}},
+                        TopLeft,
+                        TopLeft},
+        SmRefusedUpdate{"SwitchingOnIsNot",
+                        Nest({Applying + "'false'", "video_decoder apply_privacy_mask='false'"}),
+                        {{"on", "True"}},
+                        NoMask,
+                        TopLeft},
+        SmRefusedUpdate{"AnotherMaskIsRefused",
+                        Nest({Applying + "'true'", "video_decoder apply_privacy_mask='false'"}),
+                        {{"mask", TopRight}},
+                        TopLeft,
+                        TopLeft},
+        SmRefusedUpdate{"ALargerMaskIsNot",
+                        Nest({"video_decoder", Imposing + "'true'"}),
+                        {{"mask", "2x1;11"}},
+                        TopLeft,
+                        "2x2;11;11"},
+        SmRefusedUpdate{"ImposingNoMaskIsRefused",
+                        Nest({"video_decoder", Imposing + "'true'"}),
+                        {{"mask", NoMask}, {"on", "false"}},
+                        TopLeft,
+                        TopLeft}),
+    NameOfRow);
+
 TEST(Masks, ThatCannotBeReadLeaveNoPicture) {
     CmSourceScript camera;
     camera.AddRecords(StampInCodingOrder(GetWhiteClip()));

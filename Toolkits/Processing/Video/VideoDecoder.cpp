@@ -1,5 +1,7 @@
 #include "Toolkits/Processing/Video/VideoDecoder.h"
 
+#include <Ostrakit/PropertyKeys.h>
+
 #include <utility>
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
@@ -32,18 +34,27 @@ CmPropertyNames CmVideoDecoder::PrepareConnect(const CmPropertyNames& requested)
     return CmVideoDecoderBase::PrepareConnect(requested);
 }
 
-void CmVideoDecoder::Configure() {
-    mSearchEnd = Settings().GetTimeValue("search_end_time", std::numeric_limits<std::int64_t>::max());
-    CmVideoDecoderBase::Configure();
+CmCommit CmVideoDecoder::ReadSettings() {
+    return
+        [this, base = CmVideoDecoderBase::ReadSettings(),
+         searchEnd = Settings().GetTimeValue("search_end_time", std::numeric_limits<std::int64_t>::max())]() mutable {
+            base();
+            mSearchEnd = searchEnd;
+        };
 }
 
+// A stage inside may draw a new mask into what it encodes from now on, or encode what it has passed until now.
 void CmVideoDecoder::PrepareUpdate() {
+    CmVideoDecoderBase::PrepareUpdate();
     if (mAdapter) mAdapter->Reset();
-    // An inner stage may have drawn a mask into what it encoded, which is always JPEG. Other pictures cannot change.
-    if (mPlaybackDecoder.GetCodec() == SmVideoCodec::JPEG) {
-        mPlaybackDecoder.Reset();
-        mPicture.Reset();
-    }
+    mPlaybackDecoder.Reset();
+    mPicture.Reset();
+}
+
+void CmVideoDecoder::ReplaceHeldMasks(const ImProperty& mask) {
+    mLiveProperties.ReplaceMasks(mask);
+    if (mPendingItem) mMaskOfPendingItem.reset(mask.Clone());
+    if (mWaitingItem) mWaitingItem = ReplaceMask(std::move(mWaitingItem), mask);
 }
 
 // --- Playback ---
@@ -171,6 +182,7 @@ void CmVideoDecoder::ResetLive() {
     mLiveProperties.Clear();
     mPendingPackets.clear();
     mPendingItem.reset();
+    mMaskOfPendingItem.reset();
     mFedTime.reset();
     mHasFed = false;
     mWaitingItem.reset();
@@ -216,7 +228,9 @@ std::optional<std::uint32_t> CmVideoDecoder::FeedPacket(CmDataPtr& item) {
         if (video.IsValid()) {
             if (!mFedTime) {
                 mFedTime = video.firstTimeStamp.GetAsMilliseconds();
-                mLiveProperties.Add(*mFedTime, CopyFrameProperties(*mPendingItem, *mPendingPackets.front()));
+                CmPropertySet properties = CopyFrameProperties(*mPendingItem, *mPendingPackets.front());
+                if (mMaskOfPendingItem) properties.SetProperty(PropertyKeys::PrivacyMask, mMaskOfPendingItem->Clone());
+                mLiveProperties.Add(*mFedTime, std::move(properties));
             }
             mHasFed = true;
             succeeded = mLiveDecoder.DecodeImage(packet, image, pending, taken);
@@ -237,7 +251,9 @@ std::optional<std::uint32_t> CmVideoDecoder::FeedPacket(CmDataPtr& item) {
 void CmVideoDecoder::FinishPacket() {
     mFedTime.reset();
     mPendingPackets.pop_front();
-    if (mPendingPackets.empty()) mPendingItem.reset();
+    if (!mPendingPackets.empty()) return;
+    mPendingItem.reset();
+    mMaskOfPendingItem.reset();
 }
 
 std::optional<std::uint32_t> CmVideoDecoder::Drain(CmDataPtr& item) {

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <memory>
 #include <optional>
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
@@ -32,7 +33,7 @@ protected:
     };
 
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
-    void Configure() override;
+    CmCommit ReadSettings() override;
     std::uint32_t Move(const SmMove& move) final;
     std::uint32_t Fetch(CmDataPtr& item) override;
     void ResetLive() override;
@@ -55,6 +56,7 @@ protected:
 private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override;
     void PrepareUpdate() override;
+    void ReplaceHeldMasks(const ImProperty& mask) override;
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     void StopLive() override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
@@ -80,11 +82,12 @@ private:
 
     NmMediaProcessing::CmGenericVideoDecoder mLiveDecoder;
     CmPacketPropertiesQueue mLiveProperties;
-    CmDataPtr mPendingItem;                     // The item that is being fed.
-    std::deque<const ImData*> mPendingPackets;  // What is left of it.
-    std::optional<std::int64_t> mFedTime;       // Set once the first of them is in mLiveProperties.
-    bool mHasFed = false;                       // The live decoder may hold pictures.
-    CmDataPtr mWaitingItem;                     // An item that passes coded once those pictures are out.
+    CmDataPtr mPendingItem;                          // The item that is being fed.
+    std::deque<const ImData*> mPendingPackets;       // What is left of it.
+    std::unique_ptr<ImProperty> mMaskOfPendingItem;  // Set if an update has replaced it.
+    std::optional<std::int64_t> mFedTime;            // Set once the first of them is in mLiveProperties.
+    bool mHasFed = false;                            // The live decoder may hold pictures.
+    CmDataPtr mWaitingItem;                          // An item that passes coded once those pictures are out.
 };
 
 }  // namespace NmToolkit

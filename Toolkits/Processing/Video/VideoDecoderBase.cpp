@@ -26,8 +26,9 @@ SmDecoderImplementation ParseDecoderImplementation(const std::string& text) {
     for (const auto value :
          {None, AutoNvidia, OnlyIntel, OnlyNvidia, HardwareIntel, SoftwareIntel, HardwareNvidia, Ipp})
         if (NmCommon::EqualsNoCase(text, GetDecoderImplementationName(value))) return value;
-    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>("Unknown decoder implementation value (" +
-                                                                        text + ")");
+    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+        "Unknown decoder implementation value (" + text +
+        ") of the setting 'decoder_implementation' of a video decoder");
 }
 
 std::unique_ptr<CmNormalizeImage> MakeNormalizer(CmStageSettings& settings) {
@@ -82,22 +83,23 @@ CmVideoDecoderBase::CmVideoDecoderBase(const SmStageDefinition& definition, cons
 
 CmPropertyNames CmVideoDecoderBase::PrepareConnect(const CmPropertyNames&) {
     // The source keeps its connection, so a change would come too late to ask it for masks.
-    if (!IsConnected()) mAppliesMasks = Settings().GetStringValue("apply_privacy_mask", "true") != "false";
+    if (!IsConnected()) mAppliesMasks = Settings().IsOn("apply_privacy_mask", true);
     if (!mAppliesMasks) return {};
     return {PrivacyMask, LivePreamble};
 }
 
-void CmVideoDecoderBase::Configure() {
-    mApplier.SetRemovableMasksLifted(Settings().IsExactlyTrue("removable_masks_lifted", false));
-
-    mFrameProperties.clear();
-    for (const char* name : {SequenceNumber, HasMotion, MotionLevel, RecordedSignatures, ExportedSignatures,
-                             ExportDisallowed, PrivacyMask, OriginalWidth, OriginalHeight, OriginalPixelAspectRatio})
-        if (Delivers(name)) mFrameProperties.insert(name);
+void CmVideoDecoderBase::ChooseProperties(const CmPropertyNames& kept) {
+    mFrameProperties = kept;
+    // The stage sets these itself.
+    for (const char* name :
+         {NextBeginTime, NextEndTime, PreviousBeginTime, PreviousEndTime, Transcoded, DecoderImplementation})
+        mFrameProperties.erase(name);
     mNeededProperties = mFrameProperties;
     mNeededProperties.insert(LivePreamble);
     if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
+}
 
+CmCommit CmVideoDecoderBase::ReadSettings() {
     SmConfiguration configuration = mConfiguration;
     configuration.luminanceOnly = Settings().IsExactlyTrue("luminance_only", false);
     configuration.numberOfThreads = Settings().GetInteger("number_of_threads", 0);
@@ -105,9 +107,21 @@ void CmVideoDecoderBase::Configure() {
         ParseDecoderImplementation(Settings().GetStringValue("decoder_implementation", "autoNvidia"));
     configuration.targetHeight = Settings().GetInteger("target_resolution_height", SmConfiguration::NoTarget);
     configuration.targetWidth = Settings().GetInteger("target_resolution_width", SmConfiguration::NoTarget);
-    if (std::exchange(mConfiguration, configuration) != configuration) ApplyDecoderConfiguration(configuration);
+    return [=, this, normalizer = MakeNormalizer(Settings()),
+            areMasksLifted = Settings().IsOn("removable_masks_lifted", false)]() mutable {
+        mApplier.SetRemovableMasksLifted(areMasksLifted);
+        mNormalizer = std::move(normalizer);
+        if (std::exchange(mConfiguration, configuration) != configuration) ApplyDecoderConfiguration(configuration);
+    };
+}
 
-    mNormalizer = MakeNormalizer(Settings());
+void CmVideoDecoderBase::PrepareUpdate() {
+    if (mCache) mCache->DropRecords();
+}
+
+std::optional<std::string> CmVideoDecoderBase::FindMaskingValue(const std::string& setting, const std::string& value) {
+    if (setting == "removable_masks_lifted" && value != "true") return "false";
+    return std::nullopt;
 }
 
 bool CmVideoDecoderBase::WantsPreviousTime() const { return Delivers(PreviousBeginTime) || Delivers(PreviousEndTime); }

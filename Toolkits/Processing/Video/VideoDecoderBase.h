@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
 #include "MediaProcessing/Image/Operations/NormalizeImage.h"
@@ -39,8 +40,11 @@ protected:
     CmVideoDecoderBase(const SmStageDefinition& definition, const SmConfiguration& configuration);
 
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
-    void Configure() override;
-    // Runs when the decoder settings have changed.
+    CmCommit ReadSettings() override;
+    void PrepareUpdate() override;
+    std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
+    void ChooseProperties(const CmPropertyNames& kept) override;
+    // Runs when the decoder settings have changed. It must not fail.
     virtual void ApplyDecoderConfiguration(const SmConfiguration& configuration) = 0;
 
     const SmConfiguration& GetDecoderConfiguration() const { return mConfiguration; }
