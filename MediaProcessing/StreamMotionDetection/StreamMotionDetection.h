@@ -62,6 +62,12 @@ struct SmStreamMotionDetectionParameters {
     bool operator==(const SmStreamMotionDetectionParameters&) const = default;
 };
 
+// Identifies a picture: the time of the packet in which it was coded, and its own.
+struct SmExaminedPicture {
+    NmTimeStamp::CmTimeStamp packetTime, time;
+    bool operator==(const SmExaminedPicture&) const = default;
+};
+
 class CmStreamMotionDetection : public ImImageConsumer {
 public:
     CmStreamMotionDetection();
@@ -87,6 +93,10 @@ public:
     CmImage& GetLastImage(CmImage& image) const;
     // Returns the time of the packet in which the picture of GetLastImage was coded. Use it to find its privacy mask.
     NmTimeStamp::CmTimeStamp GetPacketTime() const;
+    // Returns the picture that the next one will be compared with. It is not valid before the first picture.
+    SmExaminedPicture GetExaminedPicture() const {
+        return {mPreviousPacketTime, mPreviousImage.GetAttributes().timeStamp};
+    }
     SmDecoderImplementation GetUsedImplementation() const { return mDecoder->GetUsedImplementation(); }
 
     // Each comparison queues a level grid if the parameters ask for one. This takes the oldest, or gives null.

@@ -149,6 +149,26 @@ TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
     }
 }
 
+TEST(MotionOverlay, ShowsNoOutlineOfWhatAMaskHasHidden) {
+    const CmClip clip = MakeVideoClip({.width = 128,
+                                       .height = 128,
+                                       .pictures = 15,
+                                       .source = "color=c=black",
+                                       .filters = "geq=lum='16+200*lt(X,64)*mod(N+1,2)':cb=128:cr=128"});
+    for (const std::int64_t end : {1, 8}) {
+        for (const char* maskAfterwards : {"2x1;00", "2x1;01"}) {
+            CmSourceScript camera;
+            camera.SetMask(0, 1, PrivacyMaskFromString("2x1;10"));
+            camera.SetMask(TimeOf(end), 2, PrivacyMaskFromString(maskAfterwards));
+            camera.PushLive(clip);
+            CmTestChain chain(camera, Nest({"stream_motion_overlay span_minimum_interval='0'"}));
+            CmTimes expected = Range(1, 15);
+            std::erase(expected, end);
+            EXPECT_EQ(IndicesOf(chain.Start().PullAll()), expected) << maskAfterwards;
+        }
+    }
+}
+
 struct SmLayoutCase {
     const char* name;
     const char* patch;  // The stored pixels that make up the top left quarter of the upright picture.

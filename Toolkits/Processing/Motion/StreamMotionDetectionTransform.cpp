@@ -128,6 +128,7 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
         mDetection = std::move(detection);
         mMotion = motion;  // An update must not look like the end of the motion.
         mPacketProperties.Clear();
+        mMaskOfExamined.reset();
     };
 }
 
@@ -172,38 +173,59 @@ CmDataPtr CmStreamMotionDetectionTransform::Annotate(CmDataPtr item) {
     });
 }
 
-CmImage CmStreamMotionDetectionTransform::DrawMotion(const ImData& item, const ImData& packet) {
+std::optional<CmPropertySet> CmStreamMotionDetectionTransform::DrawMotion(const ImData& item, const ImData& packet,
+                                                                          CmImage& picture) {
     constexpr std::uint8_t red = 100, green = 255, blue = 100, opacity = 191;
     const CmGenericByteData bytes = ViewPacket(packet);
     const CmRawVideoByteDataAccess video(bytes, /*lenient=*/false, nullptr);
-    if (!video.IsValid()) return {};
+    if (!video.IsValid()) return std::nullopt;
     mPacketProperties.Add(video.firstTimeStamp.GetAsMilliseconds(),
                           GetPacketProperties(item, packet, mNeededProperties));
+    CmImage changes;
     try {
-        CmImage changes, picture;
         mDetection->CheckMotionLevelWithOverlay(changes, bytes, mBlendsAlpha ? ColorMotionMask | AlphaMotionMask : 0);
-        if (!changes.IsValid() || !mDetection->GetLastImage(picture).IsValid()) return {};
+    } catch (const NmError::CmError&) {  // The packet counts as one without a picture.
+    }
+    std::optional<CmPropertySet> properties = TakeProperties(changes.IsValid());
+    if (!properties) return std::nullopt;
+    try {
+        if (!mDetection->GetLastImage(picture).IsValid()) return std::nullopt;
         if (mForcesColor && picture.GetColorFormat() == SmColorFormat::Gray)
             CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(picture);
         if (mBlendsAlpha)
             CmAlphaBlendOverlay(changes, SmOverlayPlacement(ScaleWithImage | IgnorePixelAspectRatio)).Execute(picture);
         else
             CmSemitransparentMaskOverlay(changes, red, green, blue, opacity).Execute(picture);
-        return picture;
     } catch (const NmError::CmError&) {
-        return {};
+        return std::nullopt;
     }
+    return properties;
+}
+
+std::optional<CmPropertySet> CmStreamMotionDetectionTransform::TakeProperties(bool wasCompared) {
+    const SmExaminedPicture examined = mDetection->GetExaminedPicture();
+    if (std::exchange(mExamined, examined) == examined && !wasCompared) return std::nullopt;
+    std::optional<CmPropertySet> properties =
+        mPacketProperties.Take(mDetection->GetPacketTime().GetAsMilliseconds(), examined.time.GetAsMilliseconds());
+    std::optional<CmSharedMaskGrid> mask;
+    if (properties) mask = SharePrivacyMaskGrid(GetPrivacyMaskProperty(*properties));
+    const std::optional<CmSharedMaskGrid> previous = std::exchange(mMaskOfExamined, mask);
+    if (!wasCompared || !properties || !mAppliesMasks) return wasCompared ? properties : std::nullopt;
+    // Where a mask has ended, the changes would show the outlines of what it hid.
+    if (!previous || (*previous && !(*previous)->IsEmpty(false) && !(*mask && (*mask)->Covers(**previous))))
+        return std::nullopt;
+    return properties;
 }
 
 CmDataPtr CmStreamMotionDetectionTransform::MakeOverlay(const ImData& item) {
     CmImage picture;
     std::optional<CmPropertySet> packetProperties;
     for (const ImData* packet : GetPackets(item)) {
-        const CmImage drawn = DrawMotion(item, *packet);
-        if (!drawn.IsValid()) continue;
+        CmImage drawn;
+        std::optional<CmPropertySet> properties = DrawMotion(item, *packet, drawn);
+        if (!properties) continue;
         picture = drawn;
-        packetProperties =
-            mPacketProperties.Take(mDetection->GetPacketTime().GetAsMilliseconds(), GetImageTime(picture));
+        packetProperties = std::move(properties);
     }
     if (!packetProperties) return nullptr;
     if (mAppliesMasks) {

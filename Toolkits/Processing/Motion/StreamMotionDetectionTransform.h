@@ -68,9 +68,13 @@ private:
     NmMediaProcessing::SmStreamMotionDetectionParameters ReadParameters();
     void AddMotionProperties(CmPropertySet& properties) const;
     CmDataPtr Annotate(CmDataPtr item);
-    // These return null and an empty image if the item led to no comparison of pictures.
+    // Returns null if the item led to no comparison of pictures.
     CmDataPtr MakeOverlay(const ImData& item);
-    NmMediaProcessing::CmImage DrawMotion(const ImData& item, const ImData& packet);
+    // Draws the result of a comparison. Returns the properties of the picture, or nothing if there was no comparison.
+    std::optional<CmPropertySet> DrawMotion(const ImData& item, const ImData& packet,
+                                            NmMediaProcessing::CmImage& picture);
+    // Returns the properties of the picture that has just been compared, or nothing if it must not be shown.
+    std::optional<CmPropertySet> TakeProperties(bool wasCompared);
 
     const SmMode mMode;
     bool mEnabled = true;
@@ -84,6 +88,8 @@ private:
     CmMotionChecker mCheck{mMotion};  // Holds the levels. Only the detection's copy of it is fed.
     std::unique_ptr<NmMediaProcessing::CmStreamMotionDetection> mDetection;
     CmPacketPropertiesQueue mPacketProperties;
+    NmMediaProcessing::SmExaminedPicture mExamined;
+    std::optional<CmSharedMaskGrid> mMaskOfExamined;  // Absent if it is unknown, and null if there is none.
     CmStandAloneAPM mApplier;
 };
 
