@@ -1,0 +1,256 @@
+// No way from a source with a privacy mask to a host may lose the mask. The table in Toolkits/Processing/README.md says
+// who draws masks and who passes them on, and this test walks it with the public interfaces alone.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "Testing/DataItems.h"
+#include "Testing/ImageServer/StandInImageServer.h"
+#include "Testing/ToolkitPage.h"
+#include "Toolkits/Audio/ListenerForTests.h"
+#include "Toolkits/Export/ExportsForTests.h"
+#include "Toolkits/Fork/ForksForTests.h"
+#include "Toolkits/Renderer/Toolkit/HostForTests.h"
+
+namespace {
+
+using namespace NmTesting;
+using namespace NmToolkit;
+
+// White video whose top is masked.
+std::vector<SmServedRecord> MakeMaskedRecords() {
+    static const CmClip clip = MakeVideoClip({.width = 64, .height = 48, .pictures = 20, .source = "color=c=white"});
+    auto records = GroupIntoRecords(clip);
+    for (SmServedRecord& record : records) record.mask = MakeMaskXml(8, 0);
+    return records;
+}
+
+bool CarriesMask(const ImData& data) {
+    const auto* const mask = dynamic_cast<const ImPrivacyMaskProperty*>(data.GetProperty(PropertyKeys::PrivacyMask));
+    return mask != nullptr && !mask->IsEmpty(/*removableLifted=*/false);
+}
+
+bool IsBlackAtTheTop(const ImMediaData& packet) {
+    const std::uint8_t* const bytes = packet.GetDataPointer();
+    const SmClipPacket picture{.bytes = {bytes, bytes + packet.GetDataSize()},
+                               .headerLength = packet.GetDataSize() - packet.GetMediaBodySize()};
+    return DecodeWithFfmpeg({picture}, "gray").at(0).at(0) < 50;
+}
+
+// Returns true for a picture that is masked, and for a coded one that is masked or has its mask with it.
+bool IsProtected(const ImData& item) {
+    if (const auto* image = dynamic_cast<const ImImage*>(&item)) return image->GetPlaneData(0)[0] < 50;
+    if (CarriesMask(item)) return true;
+    const auto isProtected = [](const ImMediaData* packet) { return CarriesMask(*packet) || IsBlackAtTheTop(*packet); };
+    if (dynamic_cast<const ImMediaDataVector*>(&item) == nullptr)
+        return isProtected(&dynamic_cast<const ImMediaData&>(item));
+    const auto packets = ElementsOf(item);
+    return std::all_of(packets.begin(), packets.end(), isProtected);
+}
+
+class CmMaskedCamera {
+public:
+    std::string Describe() const { return mServer.GetDescription(mId); }
+    // A server that is not asked for masks masks the video itself, or sends none.
+    bool WasAskedForMasks() const {
+        const auto requests = mServer.GetRequests("connect");
+        return std::any_of(requests.begin(), requests.end(), [](const SmServerRequest& request) {
+            return request.Find("clientcapabilities/privacymask") == "yes";
+        });
+    }
+
+private:
+    CmStandInImageServer mServer;
+    const std::string mId = mServer.AddDevice({.records = MakeMaskedRecords()});
+};
+
+struct SmRoad {
+    const char* name;
+    std::string toolkit;  // "@" stands for the camera.
+    bool isLiveOnly = false;
+};
+void PrintTo(const SmRoad& road, std::ostream* out) { *out << road.name; }
+class CmMaskRoad : public testing::TestWithParam<SmRoad> {
+protected:
+    // Returns what a host gets that asks for masks, or one that does not.
+    std::vector<std::unique_ptr<ImData>> Get(const CmMaskedCamera& camera, bool isLive, bool asksForMasks) const {
+        std::string description = GetParam().toolkit;
+        const auto source = Create<ImSourceToolkit>(description.replace(description.find('@'), 1, camera.Describe()));
+        std::set<std::string> provided;
+        source->Connect(asksForMasks ? std::set<std::string>{PropertyKeys::PrivacyMask} : std::set<std::string>(),
+                        provided, Patience);
+        std::vector<std::unique_ptr<ImData>> items;
+        if (isLive) {
+            auto& live = dynamic_cast<ImLiveSourceToolkit&>(*source);
+            live.StartLiveStream(nullptr);
+            while (items.empty())
+                if (auto item = TryRead(live, Patience)) items.push_back(std::move(item));
+            while (auto item = TryRead(live)) items.push_back(std::move(item));
+            return items;
+        }
+        auto& playback = dynamic_cast<ImPlaybackSourceToolkit&>(*source);
+        for (std::uint32_t status = playback.MoveFirst(); status == StatusSuccess; status = playback.MoveNext()) {
+            ImData* data = nullptr;
+            if (playback.GetData(data) == StatusSuccess) items.emplace_back(data);
+        }
+        return items;
+    }
+};
+
+TEST_P(CmMaskRoad, KeepsTheMask) {
+    for (const bool isLive : {true, false}) {
+        for (const bool asksForMasks : {true, false}) {
+            if (!isLive && GetParam().isLiveOnly) continue;
+            SCOPED_TRACE(std::string(isLive ? "live" : "playback") + (asksForMasks ? ", asking for masks" : ""));
+            const CmMaskedCamera camera;
+            const auto items = Get(camera, isLive, asksForMasks);
+            EXPECT_FALSE(items.empty());
+            EXPECT_TRUE(!asksForMasks || camera.WasAskedForMasks());
+            if (!camera.WasAskedForMasks()) continue;
+            for (const auto& item : items) EXPECT_TRUE(IsProtected(*item)) << item->GetBeginTimeStamp();
+        }
+    }
+}
+
+std::string Chain(const std::string& stages) { return Describe("source", "zkr", stages); }
+std::string Stage(const std::string& name, const std::string& settings = {}, const std::string& source = "@") {
+    return Chain("<" + name + " " + settings + ">" + source + "</" + name + ">");
+}
+INSTANTIATE_TEST_SUITE_P(
+    , CmMaskRoad,
+    testing::Values(
+        SmRoad{"Source", "@"}, SmRoad{"VideoDecoder", Stage("video_decoder")},
+        SmRoad{"KeyFrames", Stage("key_frames_only_video_decoder")},
+        SmRoad{"ConditionalDecoder", Stage("conditional_video_decoder")},
+        SmRoad{"Encoder", Stage("jpeg_encoder", "", "<video_decoder>@</video_decoder>")},
+        SmRoad{"EncoderOfUnmaskedPictures",
+               Stage("jpeg_encoder", "", "<video_decoder apply_privacy_mask='false'>@</video_decoder>")},
+        SmRoad{"PictureStage", Stage("image_resize", "width='32' height='24'", "<video_decoder>@</video_decoder>")},
+        SmRoad{"MaskStage",
+               Stage("apply_privacy_mask", "", "<video_decoder apply_privacy_mask='false'>@</video_decoder>")},
+        SmRoad{"MaskStageOverCodedVideo", Stage("apply_privacy_mask", "non_bitmap_pass_through='true'")},
+        SmRoad{"MotionDetection", Stage("stream_motion_detection")},
+        SmRoad{"MotionOverlay", Stage("stream_motion_overlay", "span_minimum_interval='0'"), /*isLiveOnly=*/true},
+        SmRoad{"SwitchedOffOverlay", Stage("stream_motion_overlay", "enable='false'")},
+        SmRoad{"Property", Stage("set_property", "name='label' value='x'")},
+        SmRoad{"OnvifProperties", Stage("set_onvif_properties")}, SmRoad{"CatchUp", Stage("skip_to_catch_up")},
+        SmRoad{"Subsampler", Stage("video_subsampler", "interval='1'"), /*isLiveOnly=*/true},
+        SmRoad{"SyntheticLive", Stage("synthetic_live", "real_time='true'"), /*isLiveOnly=*/true},
+        SmRoad{"Fork", DescribeFork("<get_branch>" + DescribeFork("<buffer_current_gop/>@") + "</get_branch>"),
+               /*isLiveOnly=*/true},
+        SmRoad{"ForkBehindProperty",
+               Stage("set_property", "name='label' value='x'",
+                     DescribeFork("<get_branch>" + DescribeFork("<buffer_current_gop/>@") + "</get_branch>")),
+               /*isLiveOnly=*/true}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(MaskRoads, ToTheRenderersPictures) {
+    const CmMaskedCamera camera;
+    CmTestHost host;
+    const int id = host.Connect(camera.Describe());
+    host->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+    host.Await(id, [](const SmTile& tile) { return tile.pictures.size() >= 3; });
+    host->MoveTo(id, TimeOf(7));
+    const SmTile tile = host.AwaitPicture(id, TimeOf(7));
+    for (const SmShownPicture& picture : tile.pictures) EXPECT_EQ(picture.GetColor(0.5, 0.05), "black");
+    EXPECT_EQ(host.GetCurrentImage(id).GetColor(0.5, 0.05), "black");
+}
+
+TEST(MaskRoads, ToExports) {
+    const CmMaskedCamera camera;
+    const CmTemporaryFolder folder;
+    const std::string track = DescribeSpan(0, 799) + DescribeTrack(camera.Describe());
+    const auto run = [&](const std::string& provider, const std::string& settings) {
+        std::string text;
+        ImData* result = nullptr;
+        const auto toolkit = Create<ImExportToolkit>(DescribeExport(provider, settings + track));
+        EXPECT_EQ(toolkit->Export(result, &text), StatusSuccess) << provider;
+        delete result;
+        return text;
+    };
+    const auto readTops = [&](const std::vector<std::string>& input) {
+        std::vector<std::string> arguments = input;
+        arguments.insert(arguments.end(), {"-vf", "crop=64:4:0:0,format=gray", "-f", "rawvideo", "-y", folder / "raw"});
+        EXPECT_EQ(RunFfmpeg(arguments), "");
+        return ReadText(folder / "raw");
+    };
+    const auto isBlack = [](const std::string& tops) {
+        return !tops.empty() && std::all_of(tops.begin(), tops.end(),
+                                            [](char sample) { return static_cast<std::uint8_t>(sample) < 50; });
+    };
+    run("mkv", "<file>" + (folder / "film.mkv") + "</file>");
+    EXPECT_TRUE(isBlack(readTops({"-i", folder / "film.mkv"})));
+
+    run("qvsi",
+        "<codec_name>JPEG</codec_name><time_zone>UTC</time_zone><directory>" + (folder / "stills") + "</directory>");
+    std::size_t stills = 0;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder / "stills")) {
+        if (!file.is_regular_file()) continue;
+        EXPECT_TRUE(++stills % 10 != 1 || isBlack(readTops({"-i", file.path()})));
+    }
+    EXPECT_EQ(stills, 20u);
+
+    const auto table = Create<ImPlaybackSourceToolkit>(
+        run("qvks", "<bank_path>" + (folder / "evidence") +
+                        "</bank_path><table><name>gate</name></table><signing exported_signatures='generate'/>"));
+    table->ConnectSimple(Patience);
+    ASSERT_EQ(table->MoveFirst(), StatusSuccess);
+    ImData* data = nullptr;
+    ASSERT_EQ(table->GetData(data), StatusSuccess);
+    EXPECT_TRUE(IsProtected(*std::unique_ptr<ImData>(data)));
+}
+
+TEST(MaskRoads, ToWhatARecorderHandsOver) {
+    for (const bool isBehindFork : {true, false}) {
+        const CmMaskedCamera camera;
+        const CmNamedFork pipe("masked-recording", DescribeFork("<pipe/><max_queue_length>50</max_queue_length>"));
+        const std::string fork =
+            DescribeFork("<max_queue_length>50</max_queue_length><buffer_current_gop/>" + camera.Describe());
+        std::string source = Stage("set_property", "name='label' value='x'");
+        source.replace(source.find('@'), 1,
+                       isBehindFork ? DescribeFork("<get_branch>" + fork + "<include_buffered_gop/></get_branch>")
+                                    : camera.Describe());
+        const auto recording = pipe.StartBranch();
+        const auto recorder = Create<ImCompositeToolkit>(
+            Describe("generic", "chrec", "<source>" + source + "</source><sink>" + pipe.DescribeSink() + "</sink>"));
+        const auto recorded = Read(*recording);
+        EXPECT_EQ(camera.WasAskedForMasks(), isBehindFork);
+        EXPECT_EQ(IsProtected(*recorded), isBehindFork);
+    }
+}
+
+TEST(MaskRoads, ToAnIndexedStream) {
+    const CmTemporaryFolder folder;
+    std::string server = ReadDescriptionFromPage("metadata-search.md", 0);
+    const std::string database = "values.db";
+    const auto service =
+        Create<ImServiceToolkit>(server.replace(server.find(database), database.size(), folder / "values.db"));
+    std::string response;
+    service->ProcessRequest("<start_server/>", response);
+
+    const CmMaskedCamera camera;
+    std::string index = ReadDescriptionFromPage("metadata-search.md", 1);
+    const std::size_t source = index.rfind("<toolkit"), end = index.find("</toolkit>") + 10;
+    const auto client = Create<ImLiveSourceToolkit>(index.replace(source, end - source, camera.Describe()));
+    std::set<std::string> provided;
+    client->Connect({PropertyKeys::PrivacyMask}, provided, Patience);
+    client->StartLiveStream(nullptr);
+    EXPECT_TRUE(IsProtected(*Read(*client)));
+}
+
+// An audio toolkit over a camera reports packages, but their bytes are only accessible if they are sound.
+TEST(MaskRoads, ToAnAudioHostIsClosed) {
+    const CmMaskedCamera camera;
+    const auto toolkit = Create<ImAudioToolkit>(Describe("audio", "aud", camera.Describe()));
+    const auto listener = std::make_shared<CmListener>();
+    listener->Attach(*toolkit);
+    toolkit->Connect();
+    toolkit->DoLive();
+    const auto packages = listener->AwaitPackages(1);
+    ASSERT_FALSE(packages.empty());
+    for (const auto& package : packages) EXPECT_THROW(package->GetData(), std::exception);
+    toolkit->Disconnect();
+}
+
+}  // namespace
