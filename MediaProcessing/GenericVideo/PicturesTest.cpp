@@ -221,17 +221,25 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
     Bytes warningThenError = plain;
     warningThenError[static_cast<std::size_t>(find(0xC0)) + 12] = 3;
     warningThenError.insert(warningThenError.begin() + find(0xC0), 0);
+    const auto cut = [&](std::ptrdiff_t missing, const Bytes& end) {
+        Bytes jpeg(plain.begin(), plain.end() - missing);
+        jpeg.insert(jpeg.end(), end.begin(), end.end());
+        return jpeg;
+    };
 
     const struct {
         const char* name;
         Bytes jpeg;
-        bool decodes;
+        bool decodes, isDamaged = false;
     } cases[] = {{"Gray", MakeJpeg({"-grayscale"}), true},
                  {"Sampling411", MakeJpeg({"-sample", "4x1"}), false},
                  {"Progressive", MakeJpeg({"-progressive"}), true},
                  {"RGB", MakeJpeg({"-rgb"}), false},
                  {"CutInTheHeader", Bytes(plain.begin(), plain.begin() + 100), false},
-                 {"CutInTheData", Bytes(plain.begin(), plain.end() - 6), true},
+                 {"CutInTheData", cut(6, {}), true, true},
+                 {"CutInTheDataAndEnded", cut(6, {0xFF, 0xD9}), true, true},
+                 {"WithoutTheEndMarker", cut(2, {}), true},
+                 {"StrayBytesBeforeTheEndMarker", cut(2, {0, 0, 0xFF, 0xD9}), true},
                  {"Huge", huge, false},
                  {"WarningThenError", warningThenError, false},
                  {"Plain", plain, true}};
@@ -245,6 +253,7 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
         ASSERT_EQ(recorder.images.size(), c.decodes ? 1u : 0u);
         if (c.decodes) {
             EXPECT_EQ(GetPixels(recorder.images[0])[0], 200);
+            EXPECT_EQ(recorder.images[0].GetAttributes().skip, c.isDamaged);
         }
     }
 }

@@ -119,6 +119,28 @@ TEST_P(CmStream, DamageCostsAtMostTheRestOfTheGroupAndShiftsNoLaterTime) {
     }
 }
 
+TEST_P(CmStream, PicturesThatLackDataAreMarkedUpToTheNextKeyFrame) {
+    for (const std::size_t victim : {Group, Group + 1}) {
+        for (const int threads : {0, 3}) {
+            // Some B pictures are shown before the damaged picture that they refer to.
+            if (GetParam().bPictures != 0 && (victim != Group || threads != 0)) continue;
+            for (const std::size_t part : {1, 5}) {
+                SCOPED_TRACE(testing::Message() << victim << ", " << threads << " threads, " << part << " tenths");
+                CmClip clip = mClip;
+                const auto whole = clip[victim].GetPayload();
+                clip[victim] = NmTesting::MakeVideoPacket(GetParam().codec, whole.first(whole.size() * part / 10),
+                                                          clip[victim].time, clip[Group].time);
+                const std::vector<CmImage> images = DecodeAll(clip, {.numberOfThreads = threads});
+                ASSERT_EQ(images.size(), Length);
+                for (std::size_t i = 0; i < Length; ++i)
+                    EXPECT_EQ(images[i].GetAttributes().skip, i >= victim && i < 2 * Group) << "picture " << i;
+                if (threads != 0) continue;
+                EXPECT_LT(GetMeanDifference(GetPixels(images[victim]), GetPixels(mPictures[victim])), 25);
+            }
+        }
+    }
+}
+
 TEST_P(CmStream, PicturesAfterALostPacketStillShowTheScene) {
     CmClip clip = mClip;
     clip.erase(clip.begin() + Group + 1);

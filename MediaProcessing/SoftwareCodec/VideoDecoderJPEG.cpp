@@ -47,7 +47,9 @@ bool CmVideoDecoderJPEG::DecodeUsingJPEGView(std::span<const std::uint8_t> bytes
     const SmJpegScale scale = ToScale(configuration.GetScaleDivisor());
     const NmPixels::SmSize padded = NmPlatform::CmJpegDecoder::GetPlaneSize(*header, scale);
     const SmColorFormat format = configuration.luminanceOnly ? SmColorFormat::Gray : ToColorFormat(header->chroma);
-    if (!mKit.Decode(bytes, *header, scale, AllocatePlanes(image, padded.width, padded.height, format))) return false;
+    const NmPlatform::SmJpegDecoded result =
+        mKit.Decode(bytes, *header, scale, AllocatePlanes(image, padded.width, padded.height, format));
+    if (result == NmPlatform::SmJpegDecoded::Failed) return false;
     const auto divided = [scale](std::uint32_t side) { return std::max(side / static_cast<std::uint32_t>(scale), 1u); };
     CmImageCrop(0, 0, divided(header->width), divided(header->height)).Execute(image);
 
@@ -56,6 +58,7 @@ bool CmVideoDecoderJPEG::DecodeUsingJPEGView(std::span<const std::uint8_t> bytes
     attributes.isKeyFrame = true;
     attributes.subColorFormat = SmSubColorFormat::JFIF;
     attributes.pixelAspectRatio = header->pixelAspectRatio;
+    attributes.skip = result == NmPlatform::SmJpegDecoded::Damaged;
     return true;
 }
 

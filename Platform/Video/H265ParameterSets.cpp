@@ -127,11 +127,17 @@ bool IsSoundRestOfVui(CmHeaderBits& bits, std::uint32_t subLayers) {
 }
 
 // The part of 7.3.2.2.1 that follows the bit depths.
-bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, bool& fullRange) {
+bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStreamFormat& format) {
+    constexpr std::uint32_t largestBlockExponent = 6;
     const std::uint32_t extraOrderCountBits = bits.Unsigned();
     if (extraOrderCountBits > 12) return false;
     SkipSubLayerOrdering(bits, subLayers);
-    SkipCodes(bits, 6);  // Block sizes and transform depths.
+    const std::uint32_t smallestBlockExponent = bits.Unsigned() + 3, extraBlockExponent = bits.Unsigned();
+    if (smallestBlockExponent > largestBlockExponent ||
+        extraBlockExponent > largestBlockExponent - smallestBlockExponent)
+        return false;
+    format.blockSize = 1u << (smallestBlockExponent + extraBlockExponent);
+    SkipCodes(bits, 4);  // Transform sizes and depths.
     const bool scales = bits.Flag();
     if (scales && bits.Flag()) SkipScalingLists(bits);
     bits.Skip(2);       // amp_enabled_flag and sample_adaptive_offset_enabled_flag
@@ -144,7 +150,7 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, bool&
     bits.Skip(2);  // sps_temporal_mvp_enabled_flag and strong_intra_smoothing_enabled_flag
     const bool hasVui = bits.Flag();
     if (bits.IsOverrun() || !hasVui) return !bits.IsOverrun();
-    fullRange = ReadVuiRange(bits);
+    format.fullRange = ReadVuiRange(bits);
     return IsSoundRestOfVui(bits, subLayers);
 }
 
@@ -204,7 +210,7 @@ std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> 
     if (bits.Flag()) SkipCodes(bits, 4);  // The conformance window.
     const std::uint32_t extraLumaBits = bits.Unsigned();
     format.bitsPerSample = bits.Unsigned() == extraLumaBits ? 8 + extraLumaBits : 0;
-    if (!IsSoundRestOfSequenceSet(bits, subLayers, format.fullRange)) return std::nullopt;
+    if (!IsSoundRestOfSequenceSet(bits, subLayers, format)) return std::nullopt;
     return format;
 }
 

@@ -6,6 +6,7 @@
 #include <new>
 #include <string_view>
 
+#include "Platform/Video/JpegDamage.h"
 #include "Primitives/BitStream/JpegSegments.h"
 
 namespace NmPlatform {
@@ -80,11 +81,11 @@ NmPixels::SmSize CmJpegDecoder::GetPlaneSize(const SmJpegHeader& header, SmJpegS
     return size;
 }
 
-bool CmJpegDecoder::Decode(std::span<const std::uint8_t> bytes, const SmJpegHeader& header, SmJpegScale scale,
-                           const NmPixels::SmTargetPlanes& planes) {
+SmJpegDecoded CmJpegDecoder::Decode(std::span<const std::uint8_t> bytes, const SmJpegHeader& header, SmJpegScale scale,
+                                    const NmPixels::SmTargetPlanes& planes) {
     const std::uint32_t width = Scale(header.width, scale), height = Scale(header.height, scale);
     const bool luminanceOnly = planes.cb.data == nullptr;
-    if (header.rgb && !luminanceOnly) return false;
+    if (header.rgb && !luminanceOnly) return SmJpegDecoded::Failed;
 
     // TurboJPEG reports a fatal error that follows a warning as a warning. The planes would then still show an earlier
     // picture, perhaps of another camera, so a pattern in the last row proves that they were written.
@@ -100,10 +101,11 @@ bool CmJpegDecoder::Decode(std::span<const std::uint8_t> bytes, const SmJpegHead
                                       steps[0], static_cast<int>(height), TJPF_GRAY, TJFLAG_LIMITSCANS)
                       : tjDecompressToYUVPlanes(GetHandle(), bytes.data(), bytes.size(), data, static_cast<int>(width),
                                                 steps, static_cast<int>(height), TJFLAG_LIMITSCANS);
-    if (result == 0) return true;
+    if (result == 0) return SmJpegDecoded::Whole;
     const bool warning = tjGetErrorCode(mHandle.get()) == TJERR_WARNING;
     mHandle.reset();
-    return warning && !std::equal(mark.begin(), mark.end(), lastRow);
+    if (!warning || std::equal(mark.begin(), mark.end(), lastRow)) return SmJpegDecoded::Failed;
+    return HasDamagedJpegData(bytes) ? SmJpegDecoded::Damaged : SmJpegDecoded::Whole;
 }
 
 }  // namespace NmPlatform

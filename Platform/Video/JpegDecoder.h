@@ -1,6 +1,6 @@
 // Decodes JPEG pictures into planes that the caller owns, at full size or scaled in the DCT domain.
 //
-// Not thread-safe. Pictures that cannot be decoded give false or nothing; only std::bad_alloc is thrown.
+// Not thread-safe. Pictures that cannot be decoded give Failed or nothing; only std::bad_alloc is thrown.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +22,12 @@ struct SmJpegHeader {
 
 enum class SmJpegScale : std::uint32_t { Full = 1, Half = 2, Quarter = 4, Eighth = 8 };
 
+enum class SmJpegDecoded {
+    Whole,
+    Damaged,  // Picture data is missing or invalid. The planes show what could be decoded, and the rest is gray.
+    Failed
+};
+
 class CmJpegDecoder {
 public:
     // Returns nothing for a damaged header, for CMYK, for a sampling other than those of SmChroma and for a size beyond
@@ -32,10 +38,9 @@ public:
     // The picture lies at its top left.
     static NmPixels::SmSize GetPlaneSize(const SmJpegHeader& header, SmJpegScale scale);
 
-    // Without chroma planes only the luminance is decoded. A picture whose data is damaged or cut short is delivered as
-    // far as it was decoded, and the rest is gray.
-    [[nodiscard]] bool Decode(std::span<const std::uint8_t> bytes, const SmJpegHeader& header, SmJpegScale scale,
-                              const NmPixels::SmTargetPlanes& planes);
+    // Without chroma planes only the luminance is decoded.
+    [[nodiscard]] SmJpegDecoded Decode(std::span<const std::uint8_t> bytes, const SmJpegHeader& header,
+                                       SmJpegScale scale, const NmPixels::SmTargetPlanes& planes);
 
 private:
     struct SmDestroy {

@@ -28,11 +28,19 @@ struct SmStreamFormat {
     SmChroma chroma = SmChroma::Planar420;
     std::uint32_t bitsPerSample = 8;  // 0 if luma and chroma differ.
     bool fullRange = false;           // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
+    std::uint32_t blockSize = 0;      // H.265: the side of a coding tree block.
 
     bool IsSupported() const {
         return (bitsPerSample == 8 || bitsPerSample == 10) && IsSupportedPictureSize(width, height);
     }
+    std::uint32_t GetBlocksPerRow() const { return GetBlocks(width); }
+    int GetBlockCount() const { return static_cast<int>(GetBlocksPerRow() * GetBlocks(height)); }
     bool operator==(const SmStreamFormat&) const = default;
+
+private:
+    std::uint32_t GetBlocks(std::uint64_t side) const {
+        return blockSize != 0 ? static_cast<std::uint32_t>((side + blockSize - 1) / blockSize) : 0;
+    }
 };
 
 struct SmCodedPicture {

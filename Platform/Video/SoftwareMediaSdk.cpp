@@ -154,8 +154,10 @@ private:
             {&mJpegPlanes[0], size.width, header->width, header->height},
             {&mJpegPlanes[area], size.width / 2, size.width / 2, size.height / 2},
             {&mJpegPlanes[area + area / 4], size.width / 2, size.width / 2, size.height / 2}};
-        if (!mJpeg.Decode(bytes, *header, SmJpegScale::Full, planes)) return MFX_ERR_UNDEFINED_BEHAVIOR;
+        const SmJpegDecoded result = mJpeg.Decode(bytes, *header, SmJpegScale::Full, planes);
+        if (result == SmJpegDecoded::Failed) return MFX_ERR_UNDEFINED_BEHAVIOR;
         SmPicture picture;
+        picture.damaged = result == SmJpegDecoded::Damaged;
         picture.planes = planes;
         picture.label.tag = static_cast<std::int64_t>(stream.TimeStamp);
         return WriteFrame(picture, frame);

@@ -13,6 +13,7 @@
 #include <optional>
 #include <utility>
 
+#include "Platform/Video/SliceResults.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 extern "C" {
@@ -127,12 +128,18 @@ Owned<AVFrame> RoundToEightBits(const AVFrame& frame, SmChroma chroma) {
     return rounded;
 }
 
-void CopyPicture(const AVFrame& source, const AVFrame& target) {
+// Copies the picture from that row of its luminance on.
+void CopyPicture(const AVFrame& source, const AVFrame& target, std::uint32_t firstRow = 0) {
     if (source.format != target.format || source.width > target.width || source.height > target.height) return;
     const NmPixels::SmSourcePlanes planes = Describe(source, *ToChroma(source.format), {}).planes;
     const NmPixels::SmSource sources[] = {planes.y, planes.cb, planes.cr};
-    for (int i = 0; i < 3; ++i)
-        NmPixels::Copy(sources[i], {target.data[i], target.linesize[i], sources[i].width, sources[i].height});
+    for (int i = 0; i < 3; ++i) {
+        const std::uint32_t first = sources[i].height == planes.y.height ? firstRow : firstRow / 2;
+        if (first >= sources[i].height) continue;
+        NmPixels::Copy({sources[i].Row(first), sources[i].step, sources[i].width, sources[i].height - first},
+                       {target.data[i] + static_cast<std::ptrdiff_t>(first) * target.linesize[i], target.linesize[i],
+                        sources[i].width, sources[i].height - first});
+    }
 }
 
 // Otherwise libavcodec 59 makes the sender of each packet wait for a frame thread and allocate the frame for it, and
@@ -145,6 +152,9 @@ void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
 #pragma GCC diagnostic pop
 #endif
 }
+
+// The number of the packet for which this thread has allocated a frame last. It then decodes the slices of that frame.
+thread_local Id decodingId = 0;
 
 class CmLibavEngine final : public CmVideoEngine {
 public:
@@ -166,22 +176,30 @@ private:
         SmLostUnit ifLost;
         bool hasFrame;
     };
+    struct SmDamage {
+        Id group = 0, id = 0;
+    };
     struct SmReady {
         Owned<AVFrame> frame;
         SmPicture picture;
     };
 
     static int AllocateFrame(AVCodecContext* context, AVFrame* frame, int flags);
-    static int DecodeSlices(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
-                            int count, int size);
+    static int DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments, int* results,
+                           int count, int size);
+    static int DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int), void* arguments,
+                               int* results, int count);
 
     // Both return NeedMore unless they fail; pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
     SmDecoded Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost);
+    void PaintMissingReferences();
+    void PaintMissingBlocks();
     void KeepHeaders(Bytes headers);
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
     void Enqueue(Owned<AVFrame> frame);
+    bool RepeatsDamage(Id id, Id group, bool intra);
     void Drain();
     void Restart();
     bool UsesFrameThreads() const { return (mContext->active_thread_type & FF_THREAD_FRAME) != 0; }
@@ -196,12 +214,17 @@ private:
     Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last. H.265 keeps it to conceal losses.
     std::vector<SmLostUnit> mLost;
 
-    decltype(AVCodecContext::execute) mExecute = nullptr;  // What DecodeSlices has replaced.
-    std::vector<Owned<AVFrame>> mMissingReferences;        // Of the H.265 picture that is being decoded.
+    // Only for H.265.
+    decltype(AVCodecContext::execute) mExecute = avcodec_default_execute;  // What DecodeSlice has replaced.
+    decltype(AVCodecContext::execute2) mExecute2 = avcodec_default_execute2;
+    Owned<AVFrame> mDecoding;                        // The picture that is being decoded, except by frame threads.
+    std::vector<Owned<AVFrame>> mMissingReferences;  // Of that picture.
+    CmSliceResults mSlices;
 
     std::vector<std::uint8_t> mHeaders;  // Headers that came without a picture, to be sent with the next one.
     std::optional<SmStreamFormat> mFormat;
     Id mLatestKey = 0;           // The packet that began the current group.
+    SmDamage mDamage;            // The first damaged picture of its group, in coding order.
     bool mStarted = false;       // A key picture has been sent.
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
@@ -227,11 +250,17 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
-    if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     if (mCodec == SmCodec::H265) {
         constexpr std::size_t mostReferences = 16;
         mMissingReferences.reserve(mostReferences);
-        mExecute = std::exchange(context->execute, DecodeSlices);
+        // Frame threads take over the functions that are set now. Slice threads replace them by their own.
+        context->execute = DecodeSlice;
+        context->execute2 = DecodeSliceRows;
+    }
+    if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    if (mCodec == SmCodec::H265 && context->execute != DecodeSlice) {
+        mExecute = std::exchange(context->execute, DecodeSlice);
+        mExecute2 = std::exchange(context->execute2, DecodeSliceRows);
     }
     mContext = std::move(context);
     return true;
@@ -249,20 +278,53 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     // After its own frame, an H.265 picture gets one for each reference that is missing. No exception may pass through
     // libavcodec, so the list must not grow beyond its capacity.
     auto& missing = engine.mMissingReferences;
-    if (std::exchange(sent->hasFrame, true) && missing.size() < missing.capacity() && !engine.UsesFrameThreads())
-        missing.emplace_back(av_frame_clone(frame));
+    const bool own = !std::exchange(sent->hasFrame, true);
+    if (engine.mCodec != SmCodec::H265) return result;
+    if (own) {
+        decodingId = frame->pts;
+        if (!engine.UsesFrameThreads()) engine.mDecoding.reset(av_frame_clone(frame));
+        return result;
+    }
+    engine.mSlices.NoteMissingReference(frame->pts);
+    if (missing.size() < missing.capacity() && !engine.UsesFrameThreads()) missing.emplace_back(av_frame_clone(frame));
     return result;
 }
 
-// libavcodec calls this before it decodes the slices of an H.265 picture. It has then painted the missing references
-// gray, which would spread over all pictures up to the next key picture.
-int CmLibavEngine::DecodeSlices(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments,
-                                int* results, int count, int size) {
+// libavcodec calls this to decode one slice of an H.265 picture.
+int CmLibavEngine::DecodeSlice(AVCodecContext* context, int (*work)(AVCodecContext*, void*), void* arguments,
+                               int* results, int count, int size) {
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
-    for (const Owned<AVFrame>& reference : engine.mMissingReferences)
-        if (reference && engine.mDelivered) CopyPicture(*engine.mDelivered, *reference);
-    engine.mMissingReferences.clear();
-    return engine.mExecute(context, work, arguments, results, count, size);
+    engine.PaintMissingReferences();
+    const int result = engine.mExecute(context, work, arguments, results, count, size);
+    engine.mSlices.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    return result;
+}
+
+// The same for a slice whose rows are decoded by several threads.
+int CmLibavEngine::DecodeSliceRows(AVCodecContext* context, int (*work)(AVCodecContext*, void*, int, int),
+                                   void* arguments, int* results, int count) {
+    auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
+    engine.PaintMissingReferences();
+    const int result = engine.mExecute2(context, work, arguments, results, count);
+    engine.mSlices.NoteSlice(decodingId, {results, static_cast<std::size_t>(count)});
+    return result;
+}
+
+// libavcodec has painted them gray, which would spread over all pictures up to the next key picture.
+void CmLibavEngine::PaintMissingReferences() {
+    for (const Owned<AVFrame>& reference : mMissingReferences)
+        if (reference && mDelivered) CopyPicture(*mDelivered, *reference);
+    mMissingReferences.clear();
+}
+
+// Where the data of an H.265 picture ended too early, libavcodec leaves what the frame's memory held before.
+void CmLibavEngine::PaintMissingBlocks() {
+    const Owned<AVFrame> frame = std::exchange(mDecoding, nullptr);
+    if (!frame || !mDelivered || !mFormat) return;
+    const int decoded = mSlices.GetDecodedBlocks(frame->pts);
+    if (decoded < mFormat->GetBlockCount())
+        CopyPicture(*mDelivered, *frame,
+                    static_cast<std::uint32_t>(decoded) / mFormat->GetBlocksPerRow() * mFormat->blockSize);
 }
 
 SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
@@ -344,9 +406,15 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
 }
 
 SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost) {
+    // If the data of an H.265 slice is cut short, libavcodec reads zeros and decodes blocks from them up to the end of
+    // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mSlices. After the
+    // real end of a slice they are ignored.
+    constexpr std::size_t endOfSliceBytes = 4096;
     std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
-    if (!joined.empty()) {
+    if (!joined.empty() || mCodec == SmCodec::H265) {
+        joined.reserve(joined.size() + bytes.size() + endOfSliceBytes);
         joined.insert(joined.end(), bytes.begin(), bytes.end());
+        if (mCodec == SmCodec::H265) joined.insert(joined.end(), endOfSliceBytes, 0xFF);
         bytes = joined;
     }
     // libavcodec copies a packet that has no buffer of its own, and adds the padding that it needs.
@@ -357,9 +425,11 @@ SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLo
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
         mSent.push_back({mPacket->pts, {label.tag, ifLost}, false});
     }
+    if (mCodec == SmCodec::H265 && mFormat) mSlices.AddPicture(mPacket->pts, mFormat->GetBlockCount());
     mStarted = true;
     if (label.key) mLatestKey = mPacket->pts;
     const bool accepted = avcodec_send_packet(mContext.get(), mPacket.get()) >= 0;
+    PaintMissingBlocks();
     const bool received = ReceiveFrames();
 
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
@@ -398,6 +468,7 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
 
 void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     if (mContext->has_b_frames == 0) mTimes.DropBefore(frame->pts);
+    const Id group = mTimes.GetGroup(frame->pts);
     const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
     const std::optional<SmChroma> chroma = ToChroma(frame->format);
     if (!label || !chroma) return;
@@ -408,11 +479,24 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
         mLost.push_back({label->tag, SmLoss::Leading});
         return;
     }
+    const Id id = frame->pts;
     if (HasTenBits(frame->format)) frame = RoundToEightBits(*frame, *chroma);
     SmPicture picture = Describe(*frame, *chroma, *label);
+    picture.damaged = picture.damaged || mSlices.IsDamaged(id);
+    if (picture.damaged && !(mDamage.group == group && mDamage.id < id)) mDamage = {group, id};
+    picture.damaged = picture.damaged || RepeatsDamage(id, group, picture.intra);
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
     mReady.push_back({std::move(frame), picture});
+}
+
+// Pictures that refer to a damaged one show its damage too, up to the next intra picture.
+bool CmLibavEngine::RepeatsDamage(Id id, Id group, bool intra) {
+    // Some streams have no further intra pictures. They refresh the picture part by part, within seconds.
+    constexpr Id longestRefresh = 250;
+    if (group != mDamage.group || id <= mDamage.id) return false;
+    if (intra || id > mDamage.id + longestRefresh) mDamage = {};
+    return mDamage.group == group;
 }
 
 void CmLibavEngine::Drain() {
@@ -428,6 +512,8 @@ void CmLibavEngine::Restart() {
     if (mStarted) avcodec_flush_buffers(mContext.get());
     mStarted = mRecovered = mKeyAnnounced = false;
     mTimes.Clear();
+    mSlices.Clear();
+    mDamage = {};
     mMissingReferences.clear();
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mSent.clear();

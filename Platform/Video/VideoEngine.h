@@ -45,7 +45,9 @@ struct SmPicture {
     std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
     SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
     bool intra = false;
-    bool damaged = false;  // Errors were concealed.
+    // Data of this picture is missing or invalid, or of one that it refers to. Threads that decode several H.264
+    // pictures at once lose some of these marks if there are B pictures.
+    bool damaged = false;
     SmUnitLabel label;
 };
 

@@ -137,7 +137,7 @@ bool CmTestNvdecParser::ParseJpeg(Bytes bytes, std::int64_t timeStamp) {
     const SmOwnedPlane y(size.width, size.height), cb(chromaWidth, chromaHeight), cr(chromaWidth, chromaHeight);
     const SmTargetPlanes planes =
         header->chroma == SmChroma::Gray ? SmTargetPlanes{y.rows, {}, {}} : SmTargetPlanes{y.rows, cb.rows, cr.rows};
-    if (!mJpeg.Decode(bytes, *header, SmJpegScale::Full, planes)) return false;
+    if (mJpeg.Decode(bytes, *header, SmJpegScale::Full, planes) == SmJpegDecoded::Failed) return false;
     SmPicture picture;
     picture.planes = planes;
     picture.chroma = header->chroma;

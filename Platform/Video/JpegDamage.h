@@ -1,0 +1,15 @@
+// Tells damaged JPEG pictures from those that are whole but not quite regular.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+namespace NmPlatform {
+
+// Returns whether data of the picture itself is missing or invalid. Many cameras leave out the end marker or write
+// stray bytes before it. TurboJPEG warns about these in the same way, but they cost nothing of the picture.
+//
+// This decodes the picture once more, at an eighth of its size and up to the first damage.
+bool HasDamagedJpegData(std::span<const std::uint8_t> bytes);
+
+}  // namespace NmPlatform
