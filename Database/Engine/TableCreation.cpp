@@ -63,8 +63,9 @@ CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const Sm
                  CmTableError::AlreadyExists);
     const CmScopedTableOpen open(*table);
     SmTableConfigurationUpdate update;
-    update.description = request.description;
-    update.group = request.group;
+    // Most clients that only want to write give no texts.
+    if (!request.description.empty()) update.description = request.description;
+    if (!request.group.empty()) update.group = request.group;
     const bool changed = table->ApplyConfiguration(update);
     if (const CmNameSet columns = GetStandardColumnIds(request.columns); !table->HasTableColumns(columns)) {
         const CmScopedCriticalSectionLock lock(table->GetLock());

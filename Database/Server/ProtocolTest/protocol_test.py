@@ -264,6 +264,7 @@ class ProtocolTest(unittest.TestCase):
         self.assertEqual(db.GetArchiveSourceOfTable(table=table), [""])
         db.ApplyConfiguration(data="""<database><table><name>Gate</name>
             <description>New</description></table></database>""")
+        db.CloseTable(table=db.create("Gate", self.live))
         self.assertEqual(db.GetDescriptionOfTable(table=table), ["New"])
 
         for key, value, expected in [("a", "1", ["1", ""]), ("bb", "22", ["1", "22"]), ("a", "", ["", "22"]),
