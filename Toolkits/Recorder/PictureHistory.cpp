@@ -34,10 +34,10 @@ SmPictureMatch CmPictureHistory::Find(const SmStreamPacketHeader& picture) {
         mNext = *known + 1;
         return SmPictureMatch::Known;
     }
-    const bool knowsLater = mNext && *mNext < mPictures.size();
-    if (!picture.keyFrame && knowsLater) return SmPictureMatch::Skipped;
+    const bool wasAllRepeated = mNext == mPictures.size();
+    if (!picture.keyFrame && !wasAllRepeated) return SmPictureMatch::Skipped;
     mNext.reset();
-    return picture.keyFrame ? SmPictureMatch::New : SmPictureMatch::Resumed;
+    return wasAllRepeated ? SmPictureMatch::Resumed : SmPictureMatch::New;
 }
 
 std::optional<std::size_t> CmPictureHistory::FindFrom(std::size_t first, std::size_t hash) const {

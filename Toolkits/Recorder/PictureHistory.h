@@ -20,7 +20,7 @@ namespace NmToolkit {
 enum class SmPictureMatch {
     New,
     Known,
-    Resumed,  // The first new picture after a repetition of all that is known. It continues the latest group.
+    Resumed,  // The first new picture after a repetition up to the latest known one. Nothing is missing between them.
     Skipped   // A picture that was missing the first time. There is no place for it any more.
 };
 

@@ -121,8 +121,9 @@ void CmRecordingBuffer::JoinGroup(const ImData& picture, SmItemReceipt& receipt)
     const SmPictureMatch match = mHistory.Find(header);
     receipt.isRepeated = match == SmPictureMatch::Known;
     if (receipt.isRepeated) return;
-    const bool canFollow = header.keyFrame || match == SmPictureMatch::Resumed || !mIsInterrupted;
-    receipt.isRejected = match == SmPictureMatch::Skipped || !canFollow || !FindGroup(picture);
+    if (match == SmPictureMatch::Resumed) mIsInterrupted = false;
+    const bool canFollow = header.keyFrame || (match != SmPictureMatch::Skipped && !mIsInterrupted);
+    receipt.isRejected = !canFollow || !FindGroup(picture);
     if (receipt.isRejected) return;
     mIsInterrupted = false;
     mHistory.Add(header, {mOpenGroup, &mOpenGroup->isDropped});

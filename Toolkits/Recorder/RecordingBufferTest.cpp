@@ -105,6 +105,7 @@ INSTANTIATE_TEST_SUITE_P(
         {"AfterAReconnectionAKeyFrameComesFirst", {}, "K10 d20 R d40 a45 K50 d60 T", "1:10,20 1:45 2:50,60"},
         {"ARepeatedGroupGoesOn", {}, "K10 d20 R K10 d20 d30 d40 K50 T", "1:10,20 1:30,40 1:50"},
         {"AfterAllThatIsKnown", {}, "K10 K20 d25 K30 R d25 K20 d25 K30 d35 K40 T", "1:10 1:20,25 1:30 1:35 1:40"},
+        {"NothingIsMissingAfterAWholeGroup", {}, "K10 d20 R K10 d20 K30 T", "1:10,20 1:30"},
         {"AFailedGroupIsRecordedWhenItComesAgain", {}, "K10 d20 F T R K10 d20 d30 T", "2:10,20,30"},
         {"AFailedWriteLosesItsGroupOnly", {OnMotion}, "K10 a15 d20 K30 F K40! T", "2:30 2:40!"}}),
     [](const auto& info) { return std::string(info.param.name); });
