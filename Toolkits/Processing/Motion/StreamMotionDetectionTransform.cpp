@@ -102,6 +102,8 @@ void CmStreamMotionDetectionTransform::ChooseProperties(const CmPropertyNames& k
 CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
     const bool enabled =
         mMode == SmMode::Overlay ? Settings().IsOn("enable", true) : Settings().IsExactlyTrue("enable", true);
+    // An update must not keep the stage from connecting again.
+    if (mMode == SmMode::Overlay) Settings().IsOn("apply_privacy_mask", true);
     const bool blendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
     const bool forcesColor = Settings().GetBoolValue("force_color_overlay", true);
     CmMotionChecker check(mCheck);
@@ -134,7 +136,8 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
 
 std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(const std::string& setting,
                                                                               const std::string& value) {
-    if (mMode == SmMode::Overlay && setting == "enable" && value != "false") return "true";
+    const bool isSwitch = setting == "enable" || setting == "apply_privacy_mask";
+    if (mMode == SmMode::Overlay && isSwitch && value != "false") return "true";
     return std::nullopt;
 }
 

@@ -100,6 +100,7 @@ void CmVideoDecoderBase::ChooseProperties(const CmPropertyNames& kept) {
 }
 
 CmCommit CmVideoDecoderBase::ReadSettings() {
+    Settings().IsOn("apply_privacy_mask", true);  // An update must not keep the stage from connecting again.
     SmConfiguration configuration = mConfiguration;
     configuration.luminanceOnly = Settings().IsExactlyTrue("luminance_only", false);
     configuration.numberOfThreads = Settings().GetInteger("number_of_threads", 0);
@@ -121,6 +122,7 @@ void CmVideoDecoderBase::PrepareUpdate() {
 
 std::optional<std::string> CmVideoDecoderBase::FindMaskingValue(const std::string& setting, const std::string& value) {
     if (setting == "removable_masks_lifted" && value != "true") return "false";
+    if (setting == "apply_privacy_mask" && value != "false") return "true";
     return std::nullopt;
 }
 
