@@ -190,7 +190,7 @@ INSTANTIATE_TEST_SUITE_P(
                     SmRoute{"Threads", Nest({"video_decoder number_of_threads='4'", ImposedLater}), 30},
                     SmRoute{"Queue", Nest({"video_decoder", "skip_to_catch_up", ImposedLater}), 20},
                     SmRoute{"QueueOfPictures", Nest({"skip_to_catch_up", "video_decoder", ImposedLater}), 1},
-                    SmRoute{"CodedQueue", Nest({"skip_to_catch_up", ImposedLater}), 20},
+                    SmRoute{"CodedQueue", Nest({"skip_to_catch_up lookahead_limit='3'", ImposedLater}), 20},
                     SmRoute{"LaterStage",
                             Nest({"apply_privacy_mask", "video_decoder apply_privacy_mask='false'", ImposedLater}), 30},
                     SmRoute{"DecodedTwice",
