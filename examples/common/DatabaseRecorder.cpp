@@ -5,14 +5,19 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <functional>
 #include <stdexcept>
 #include <system_error>
+#include <utility>
 
 #include "Host.h"
 
 namespace NmExamples {
 namespace {
+
+using namespace NmToolkit;
 
 enum class SmRequest : std::uint16_t {
     ApplyConfiguration = 10,
@@ -24,6 +29,7 @@ enum class SmRequest : std::uint16_t {
     Record = 47,
     AddRecords = 48,
     SignTable = 60,
+    BreakSequence = 109,
     SetStickers = 115,
     Authenticate = 117
 };
@@ -33,6 +39,11 @@ constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
 constexpr std::uint16_t AnonymousMethod = 1, OpenOrCreate = 1, FiveColumns = 2, RecordingCursor = 4;
 constexpr std::string_view MediaColumn = "7ea9b53b-749e-420b-891b-43b238f6144e";
 constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a";
+
+// All in milliseconds. The first two tell a clock that was set back from one that was corrected, and from sound that
+// arrives later than the video.
+constexpr std::int64_t LargestCorrection = 1000, LargestLag = 10'000, SmallestGap = 2000;
+constexpr std::size_t RememberedPackets = 2000, HashedBytes = 4096;
 
 // Appends big-endian numbers and bytes to a packet's header.
 struct SmPacket {
@@ -67,6 +78,33 @@ std::uint64_t ReadNumber(std::string_view bytes) {
     for (const char byte : bytes) value = value << 8 | static_cast<std::uint8_t>(byte);
     return value;
 }
+
+std::string_view GetView(const ImMediaData& packet) {
+    return {reinterpret_cast<const char*>(packet.GetDataPointer()), packet.GetDataSize()};
+}
+
+// The header of a packet; see doc/packets.md.
+constexpr std::size_t TypeEnd = 2, FlagsEnd = 12, StreamTime = 12, PictureTime = 20, TimeSize = 8, HeaderEnd = 32;
+
+bool IsVideo(std::string_view packet) {
+    return packet.size() > HeaderEnd && ReadNumber(packet.substr(0, TypeEnd)) == 0x0010;
+}
+bool IsKeyFrame(std::string_view packet) { return IsVideo(packet) && (packet[FlagsEnd - 1] & 1) != 0; }
+
+// Changes a packet's own time, and moves the time of the key frame that a picture depends on.
+void Stamp(std::string& request, std::size_t packet, std::int64_t time, std::int64_t keyFrameShift) {
+    const auto write = [&](std::size_t offset, std::uint64_t value) {
+        for (std::size_t i = TimeSize; i-- > 0; value >>= 8) request[packet + offset + i] = static_cast<char>(value);
+    };
+    const std::string_view bytes = std::string_view(request).substr(packet);
+    if (bytes.size() <= HeaderEnd) return;
+    if (!IsVideo(bytes)) return write(StreamTime, static_cast<std::uint64_t>(time));
+    write(StreamTime, ReadNumber(bytes.substr(StreamTime, TimeSize)) + static_cast<std::uint64_t>(keyFrameShift));
+    write(PictureTime, static_cast<std::uint64_t>(time));
+}
+
+// The first bytes include the header, with its times and sequence number.
+std::size_t Hash(std::string_view packet) { return std::hash<std::string_view>()(packet.substr(0, HashedBytes)); }
 
 template <class Result>
 Result Check(Result result, const char* what) {
@@ -158,6 +196,8 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
 }
 
 void CmTableRecorder::OpenCursor() {
+    mStored = {};  // Motion that goes on begins anew.
+    mHashes.clear();
     mCursor = static_cast<std::uint32_t>(mConnection.Call(
         SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(RecordingCursor).Zeros(6).bytes));
     mMediaColumn = GetColumnId(MediaColumn);
@@ -170,34 +210,72 @@ std::uint32_t CmTableRecorder::GetColumnId(std::string_view name) {
     return static_cast<std::uint32_t>(mConnection.Call(request.bytes));
 }
 
-void CmTableRecorder::Add(const std::vector<NmToolkit::ImMediaData*>& packets) {
-    if (packets.empty()) return;
-    if (packets.front()->GetBeginTimeStamp() < mLatest) {
-        CloseCursor();
+std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& packets) const {
+    if (packets.empty() || packets.front()->GetBeginTimeStamp() > mStored.latest) return 0;
+    const auto isNew = [&](const ImMediaData* packet) {
+        return std::find(mHashes.begin(), mHashes.end(), Hash(GetView(*packet))) == mHashes.end();
+    };
+    return std::find_if(packets.begin(), packets.end(), isNew) - packets.begin();
+}
+
+void CmTableRecorder::Prepare(const ImMediaData& packet) {
+    const std::int64_t time = packet.GetBeginTimeStamp(),
+                       sameKind = IsVideo(GetView(packet)) ? mStored.latestVideo : mStored.latestSound;
+    const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
+    const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
+    if (mHasFailed || time < sameKind - LargestCorrection || time < mStored.latest - LargestLag) {
+        // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
+        try {
+            CloseCursor();
+        } catch (const std::runtime_error&) {
+            if (!mHasFailed) throw;
+        }
         OpenCursor();
+    } else if (mStored.latest != 0 &&
+               (mSequence != lastSequence || time - mStored.latest > SmallestGap + 3 * mStored.interval)) {
+        mConnection.Call(SmPacket(SmRequest::BreakSequence).U64(time).Zeros(8).U32(mTable).Zeros(4).bytes);
     }
-    mLatest = packets.back()->GetBeginTimeStamp();
+}
+
+void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
+    const std::vector<ImMediaData*> packets(group.begin() + CountRepeated(group), group.end());
+    if (packets.empty()) return;
+    Prepare(*packets.front());
+
+    SmStored stored = mStored;
     std::size_t size = 0;
-    std::vector<const NmToolkit::ImMediaData*> motionChanges;
-    for (const NmToolkit::ImMediaData* packet : packets) {
+    std::vector<std::int64_t> times, motionChanges;
+    for (const ImMediaData* packet : packets) {
+        const std::int64_t time = std::max(packet->GetBeginTimeStamp(), stored.latest + 1);
+        stored.interval = time - std::exchange(stored.latest, time);
+        times.push_back(time);
         size += SubRecordOverhead + packet->GetDataSize();
-        if (HasMotion(*packet) != mHasMotion) motionChanges.push_back(packet);
-        mHasMotion = HasMotion(*packet);
+        if (HasMotion(*packet) != stored.hasMotion) motionChanges.push_back(time);
+        stored.hasMotion = HasMotion(*packet);
     }
+    (IsVideo(GetView(*packets.back())) ? stored.latestVideo : stored.latestSound) = packets.back()->GetBeginTimeStamp();
 
     SmPacket request(SmRequest::AddRecords);
     request.U32(mCursor).U32(1 + motionChanges.size()).Zeros(8).U32(mMediaColumn);
     for (std::size_t i = 0; i < motionChanges.size(); ++i) request.U32(mMotionColumn);
-    request.Record(packets.front()->GetBeginTimeStamp(), packets.back()->GetBeginTimeStamp(), size, packets.size(),
-                   false);
-    for (const NmToolkit::ImMediaData* packet : packets) {
-        const std::int64_t time = packet->GetBeginTimeStamp();
-        request.Record(time, time, packet->GetDataSize(), 0, false)
-            .Bytes({reinterpret_cast<const char*>(packet->GetDataPointer()), packet->GetDataSize()});
+    request.Record(times.front(), times.back(), size, packets.size(), false);
+    for (std::size_t i = 0; i < packets.size(); ++i) {
+        const std::string_view packet = GetView(*packets[i]);
+        const std::int64_t shift = times[i] - packets[i]->GetBeginTimeStamp();
+        if (IsKeyFrame(packet)) stored.keyFrameShift = shift;
+        request.Record(times[i], times[i], packet.size(), 0, false).Bytes(packet);
+        if (shift != 0 || stored.keyFrameShift != 0)
+            Stamp(request.bytes, request.bytes.size() - packet.size(), times[i], stored.keyFrameShift);
     }
-    for (const NmToolkit::ImMediaData* packet : motionChanges)
-        request.Record(packet->GetBeginTimeStamp(), packet->GetBeginTimeStamp(), 0, 0, HasMotion(*packet));
+    bool motion = mStored.hasMotion;
+    for (const std::int64_t time : motionChanges) request.Record(time, time, 0, 0, motion = !motion);
+
+    mHasFailed = true;
     mConnection.Call(request.bytes);
+    mHasFailed = false;
+    mStored = stored;
+    for (const ImMediaData* packet : packets) mHashes.push_back(Hash(GetView(*packet)));
+    while (mHashes.size() > RememberedPackets) mHashes.pop_front();
 }
 
 void CmTableRecorder::CloseCursor() { mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(mCursor).Zeros(4).bytes); }

@@ -6,7 +6,9 @@
 
 #include <Ostrakit/Ostrakit.h>
 
+#include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,7 +25,9 @@ public:
     CmDatabaseConnection(const CmDatabaseConnection&) = delete;
     CmDatabaseConnection& operator=(const CmDatabaseConnection&) = delete;
 
-    // Once after each start of the server. Until then it archives and deletes nothing.
+    // Tells the server that no recording is to be protected, once after each start. Only the client that manages all
+    // stickers of the server may do that, because recordings that others protect would be deleted. Until a client has
+    // spoken, the server archives and deletes nothing.
     void SetNoStickers();
     // The document is described in doc/database-documents.md.
     void ApplyConfiguration(const std::string& document);
@@ -47,12 +51,21 @@ private:
 enum class SmSigning { Off, On };
 
 // Writes one table, which is created if necessary. The connection must outlive this object.
+//
+// A record of video holds consecutive pictures of one group of pictures. It begins with the group's key frame, or
+// continues the record of video before it. doc/packets.md has the details, and the recorder toolkit delivers its
+// vectors in that form.
 class CmTableRecorder {
 public:
     CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
                     SmSigning signing);
 
-    // Stores the packets as one record, such as a group of pictures, and notes where their Has_Motion changes.
+    // Stores the packets as one record, and notes where their Has_Motion changes.
+    //
+    // Packets that have been stored before are skipped, because cameras repeat their current group after a
+    // reconnection. The database ignores what is not later than the packet before it, so such packets get the next free
+    // millisecond, and after the camera's clock has been set back, the table goes on in a new archive. If storing
+    // fails, this throws, and the next call tries again with its own packets.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();
@@ -61,13 +74,25 @@ private:
     void OpenCursor();
     void CloseCursor();
     std::uint32_t GetColumnId(std::string_view name);
+    // Returns how many of the first packets have been stored before.
+    std::ptrdiff_t CountRepeated(const std::vector<NmToolkit::ImMediaData*>& packets) const;
+    // Makes the cursor ready for a record that begins with this packet.
+    void Prepare(const NmToolkit::ImMediaData& packet);
 
     CmDatabaseConnection& mConnection;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
-    // A cursor ignores packets that are earlier than this. After the camera's clock has been set back, a new cursor is
-    // needed.
-    std::int64_t mLatest = 0;
-    bool mHasMotion = false;
+    bool mHasFailed = false;
+    std::int64_t mSequence = 0;
+
+    // What was stored through the cursor. The times are 0 if there was nothing.
+    struct SmStored {
+        std::int64_t latest = 0;
+        std::int64_t interval = 0;                      // Between the last two packets.
+        std::int64_t latestVideo = 0, latestSound = 0;  // As the camera has stamped them.
+        std::int64_t keyFrameShift = 0;                 // By how much its time was changed.
+        bool hasMotion = false;
+    } mStored;
+    std::deque<std::size_t> mHashes;  // Of the latest packets.
 };
 
 }  // namespace NmExamples

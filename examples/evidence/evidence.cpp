@@ -117,7 +117,6 @@ void Run(const path& sources, const path& output, const std::vector<std::string>
                                  "</path></bank></banks><socket_communication><port_number>" + std::to_string(port) +
                                  "</port_number></socket_communication></database_server>"));
     CmDatabaseConnection connection(port);
-    connection.SetNoStickers();
 
     std::cout << "2. Recording " << RecordedMilliseconds / 1000
               << " seconds of video and sound, and looking for motion." << std::endl;

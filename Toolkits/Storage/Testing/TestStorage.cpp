@@ -7,7 +7,9 @@
 #include "Primitives/Xerces/Xerces.h"
 #include "Testing/RecordedSource.h"
 #include "Toolkits/Dictionary/QTDGenericToolkit.h"
+#include "Toolkits/Fork/ZFORKToolkit.h"
 #include "Toolkits/Processing/Chain/StageFactory.h"
+#include "Toolkits/Recorder/ChRecCompositeToolkit.h"
 #include "Toolkits/Storage/Export/StorageExportToolkit.h"
 #include "Toolkits/Storage/Server/StorageServerToolkit.h"
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
@@ -24,6 +26,8 @@ ImToolkit* CreateInstance(const char* description) {
     try {
         if (provider == "zkr") return CreateProcessingSourceToolkit(description);
         if (provider == "qtd") return CreateQTDToolkit(description);
+        if (provider == "zfork") return CreateZFORKToolkit(description);
+        if (provider == "chrec") return CreateChRecCompositeToolkit(description);
         if (provider != "qvks") return NmTesting::CreateScriptedSource(description);
         return type == "export" ? CreateQVKStorageExportToolkit(description) : CreateQVKStorageToolkit(description);
     } catch (const NmError::CmError&) {
@@ -74,10 +78,23 @@ std::string DescribeBankSource(const std::string& path, const std::string& table
                            "</bank></table>");
 }
 
-CmTestServer::CmTestServer()
-    : mDictionary(Create<ImDictionaryToolkit>("<toolkit type='generic'><provider>qtd</provider><config/></toolkit>")) {
-    mDictionary->Add("db", DescribeStorage("<database_server><banks><bank><path>" + GetBank() +
-                                           "</path></bank></banks></database_server>"));
+CmTestServer::CmTestServer(std::uint16_t port)
+    : mPort(port),
+      mDictionary(Create<ImDictionaryToolkit>("<toolkit type='generic'><provider>qtd</provider><config/></toolkit>")) {
+    Start();
+}
+
+void CmTestServer::Start() {
+    const std::string socket =
+        "<socket_communication><port_number>" + std::to_string(mPort) + "</port_number></socket_communication>";
+    mDictionary->Add("db",
+                     DescribeStorage("<database_server><banks><bank><path>" + GetBank() + "</path></bank></banks>" +
+                                     (mPort != 0 ? socket : "") + "</database_server>"));
+}
+
+void CmTestServer::Restart() {
+    mDictionary->Remove("db");
+    Start();
 }
 
 CmTestServer::~CmTestServer() { mDictionary->Remove("db"); }

@@ -1,6 +1,6 @@
 // A running storage server, a recorder and a player for the tests of the storage toolkits. Link
-// toolkit::StorageTesting, which also defines CreateInstance for these toolkits, the dictionary, the processing chain
-// and the scripted source.
+// toolkit::StorageTesting, which also defines CreateInstance for these toolkits, the dictionary, the fork, the
+// recorder, the processing chain and the scripted source.
 //
 //     CmTestServer server;
 //     CmTestRecording(server, "gate").Add(MakePictures(0, 10), 5);
@@ -49,8 +49,11 @@ std::string DescribeBankSource(const std::string& path, const std::string& table
 // A server toolkit with one bank, registered in the dictionary as "db".
 class CmTestServer {
 public:
-    CmTestServer();
+    // Port 0 stands for no port.
+    explicit CmTestServer(std::uint16_t port = 0);
     ~CmTestServer();
+    // The sources of the server must be gone.
+    void Restart();
 
     std::string GetBank() const { return mFolder / "bank"; }
     NmDatabase::CmServer* GetServer() const;
@@ -58,6 +61,9 @@ public:
     std::string DescribeSource(const std::string& table, const std::string& attributes = {}) const;
 
 private:
+    void Start();
+
+    const std::uint16_t mPort;
     CmTemporaryFolder mFolder;
     std::unique_ptr<NmToolkit::ImDictionaryToolkit> mDictionary;
 };
