@@ -226,6 +226,42 @@ TEST(FrameCodecs, EncodeWhatIndependentDecodersRead) {
     }
 }
 
+// Puts a fill element with the name in front of the other elements of an ADTS frame.
+Bytes AddEncoderName(const Bytes& frame, const std::string& name) {
+    constexpr std::size_t headerSize = 7;
+    std::string bits;
+    const auto add = [&](std::uint32_t value, int count) {
+        while (count-- > 0) bits += (value >> count & 1) != 0 ? '1' : '0';
+    };
+    constexpr std::uint32_t fillElement = 6, longCount = 15;
+    const std::size_t length = 3 + name.size();
+    add(fillElement, 3);
+    add(longCount, 4);
+    add(static_cast<std::uint32_t>(length - longCount + 1), 8);
+    add(0, 4 + 13);
+    for (const char character : name) add(static_cast<std::uint8_t>(character), 8);
+    add(0, 7);
+    for (std::size_t i = headerSize; i < frame.size(); ++i) add(frame[i], 8);
+    bits.resize((bits.size() + 7) / 8 * 8, '0');
+
+    Bytes named(frame.begin(), frame.begin() + headerSize);
+    for (std::size_t i = 0; i < bits.size(); i += 8)
+        named.push_back(static_cast<std::uint8_t>(std::stoi(bits.substr(i, 8), nullptr, 2)));
+    named[3] = static_cast<std::uint8_t>((named[3] & 0xFC) | named.size() >> 11);
+    named[4] = static_cast<std::uint8_t>(named.size() >> 3);
+    named[5] = static_cast<std::uint8_t>((named[5] & 0x1F) | (named.size() & 7) << 5);
+    return named;
+}
+
+TEST(FrameCodecs, DecodeAacFramesThatNameTheirEncoder) {
+    const SmAudioStreamFormat format{SmAudioCodec::MPEG4AAC, 0, 1, 16000, 16};
+    const Bytes plain =
+        EncodeAll(CmCodecEncoderParameters(format.codec, 0, 1, 16000, 16), MakeTone(1000, 16000, 5000, 9000));
+    const Bytes first = SplitIntoPayloads(format.codec, plain, 1).at(0);
+    const Bytes named = AddEncoderName(first, "libfaac 1.28") + Bytes(plain.begin() + std::ssize(first), plain.end());
+    EXPECT_EQ(DecodeAll(format, named), DecodeAll(format, plain));
+}
+
 TEST(FrameCodecs, SurviveDamageSilently) {
     using Error = CmAudioDecoderError;
     for (const std::uint32_t codec : {SmAudioCodec::MPEG1, SmAudioCodec::MPEG4AAC}) {

@@ -172,6 +172,9 @@ bool CmAudioDecodingEngine::Open(const SmAudioFrameHeader& header) {
     if (codec == nullptr) return false;
     mContext = std::make_unique<CmAudioCodecContext>(*codec);
     mOpenedFor = header;
+    // Some AAC encoders write their name into the first frame, and libavcodec then drops that frame as a start-up
+    // delay.
+    mContext->context->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     return avcodec_open2(mContext->context, nullptr, nullptr) >= 0;
 }
 
