@@ -31,7 +31,10 @@ void CmGenericAudioDecoder::Decode(const CmGenericByteData& input, CmRawAudioDat
         more = mDecoder->GetFrame(*packet, output);
         return;
     }
+    const std::uint64_t sizeBefore = output.GetSize();
     do {
+        if (output.GetSize() - sizeBefore > MostBytesOfOnePacket)
+            NM_THROW(CmAudioDecoderError, "The packet holds too much audio!", CmAudioDecoderError::Decode);
         output.EnsureFreeSpace(StepSize);
     } while (mDecoder->GetFrame(*packet, output));
 }

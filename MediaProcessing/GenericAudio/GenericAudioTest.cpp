@@ -226,7 +226,7 @@ TEST(GenericAudioTranscoder, NamesTheStepThatFailed) {
     const CmPCMEncoderParameters pcm(1, 8000, 16, 0, {});
     expect(pcm, {SmAudioCodec::DTS, 0, 1, 8000, 16}, CmAudioTranscoderError::Decode, "Unknown codec found!");
     expect(pcm, {SmAudioCodec::PCM, 0, 1, 2, 16}, CmAudioTranscoderError::Resample,
-           "Failed to pre-initialize resampling state");
+           "Only supports resampling from 2800Hz to 192kHz");
     expect(CmCodecEncoderParameters(SmAudioCodec::G711, 1, 2, 8000, 16), MuLaw, CmAudioTranscoderError::Encode,
            "Error initializing audio encoder!");
 }

@@ -7,7 +7,7 @@
 namespace NmMediaProcessing {
 namespace {
 
-constexpr std::uint64_t WorkingBits = 16, LowestRate = 2800, HighestRate = 192000;
+constexpr std::uint64_t WorkingBits = 16, LowestRate = 2800, HighestRate = 192000;  // For both sides.
 
 void RequireOfTarget(bool condition, const char* message) {
     if (!condition) NM_THROW(CmAudioResamplerError, message, CmAudioResamplerError::InvalidTarget);
@@ -85,6 +85,13 @@ void CmGenericAudioResampler::Reset() {
 
 void CmGenericAudioResampler::Resample(const CmRawAudioData& input, CmRawAudioData& output) {
     RequireOfInput(input.GetFormat().IsComplete(), "Error resampling data. The input contains an illegal value");
+    RequireOfInput(input.GetSamplingRate() >= LowestRate && input.GetSamplingRate() <= HighestRate,
+                   "Only supports resampling from 2800Hz to 192kHz");
+    // Counted here, because a low rate and many target channels multiply the size of the input.
+    const std::uint64_t sampleBytes = mTarget.channels * BytesPerSample16;
+    RequireOfInput(
+        input.GetSampleCount() * mTarget.samplingRate / input.GetSamplingRate() <= MostBytesOfOnePacket / sampleBytes,
+        "The input is too long to be resampled at once");
     const CmRawAudioData& working = ChangeSamplePrecision(input, WorkingBits, mWorking);
 
     const CmRawAudioData* result = &input;

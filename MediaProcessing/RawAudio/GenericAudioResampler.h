@@ -25,7 +25,8 @@ public:
     CmGenericAudioResampler(const CmGenericAudioResampler&) = delete;
     CmGenericAudioResampler& operator=(const CmGenericAudioResampler&) = delete;
 
-    // Replaces the format and content of the output.
+    // Replaces the format and content of the output. The input's rate has the same limits as the target's, and the
+    // output has at most MostBytesOfOnePacket.
     void Resample(const CmRawAudioData& input, CmRawAudioData& output);
     // Returns true if the block is not in the target format, or if held samples must come out before it.
     bool NeedsResampling(const CmRawAudioData& block) const;

@@ -14,6 +14,9 @@
 
 namespace NmMediaProcessing {
 
+// More than minutes of sound. One packet of a camera never decodes to that much.
+inline constexpr std::uint64_t MostBytesOfOnePacket = 64 << 20;
+
 struct SmRawAudioFormat {
     std::uint64_t channels = 0;
     std::uint64_t samplingRate = 0;

@@ -138,7 +138,7 @@ TEST(GenericAudioResampler, RemovesWhatTheLowerRateCannotCarry) {
 
 TEST(GenericAudioResampler, NeitherDriftsNorDependsOnTheBlocks) {
     const Samples input = MakeTone(997, 44100, 30011, 20000);
-    const std::uint64_t pairs[][2] = {{44100, 48000}, {48000, 8000}, {8000, 11025}, {44101, 8000}, {358400, 2800}};
+    const std::uint64_t pairs[][2] = {{44100, 48000}, {48000, 8000}, {8000, 11025}, {44101, 8000}, {192000, 2800}};
     std::vector<std::jthread> threads;  // They share the cache of filters.
     for (const auto& pair : pairs) {
         threads.emplace_back([&input, from = pair[0], to = pair[1]] {
@@ -198,7 +198,7 @@ TEST(GenericAudioResampler, ReleasesHeldSamplesInOrder) {
 
     // A refused block must not disturb the stream.
     EXPECT_EQ(CodeOf<CmAudioResamplerError>([&] { resampler.Resample(MakeBlock(Samples(2), 2, 2), output); }),
-              CmAudioResamplerError::InitializeFilter);
+              CmAudioResamplerError::InvalidInput);
     EXPECT_EQ(output.GetSampleCount(), 2000u);
 
     resampler.Resample(MakeBlock(Samples{7}, 8000), output);
@@ -221,7 +221,7 @@ TEST(GenericAudioResampler, RefusesFormats) {
         SmRawAudioFormat input, target;
         std::optional<std::uint32_t> code;
     } cases[] = {{"LowestTarget", {1, 8000, 16}, {1, 2800, 16}, {}},
-                 {"HighestTargetAndRatio", {1, 1500, 16}, {1, 192000, 16}, {}},
+                 {"LowestInputAndHighestTarget", {1, 2800, 16}, {1, 192000, 16}, {}},
                  {"TargetTooLow", {1, 8000, 16}, {1, 2799, 16}, Error::InvalidTarget},
                  {"TargetTooHigh", {1, 8000, 16}, {1, 192001, 16}, Error::InvalidTarget},
                  {"NoTargetChannels", {1, 8000, 16}, {0, 8000, 16}, Error::InvalidTarget},
@@ -229,8 +229,8 @@ TEST(GenericAudioResampler, RefusesFormats) {
                  {"32Bits", {1, 8000, 32}, {1, 8000, 16}, Error::InvalidInput},
                  {"To24Bits", {1, 8000, 16}, {1, 8000, 24}, Error::InvalidInput},
                  {"24To8Directly", {1, 8000, 24}, {1, 8000, 8}, Error::InvalidInput},
-                 {"InputTooSlow", {1, 1499, 16}, {1, 192000, 16}, Error::InitializeFilter},
-                 {"InputTooFast", {1, 1024001, 16}, {1, 8000, 16}, Error::InitializeFilter}};
+                 {"InputTooSlow", {1, 2799, 16}, {1, 8000, 16}, Error::InvalidInput},
+                 {"InputTooFast", {1, 192001, 16}, {1, 8000, 16}, Error::InvalidInput}};
     for (const auto& c : cases) {
         const auto resample = [&] {
             CmRawAudioData output;
@@ -239,6 +239,16 @@ TEST(GenericAudioResampler, RefusesFormats) {
         };
         EXPECT_EQ(CodeOf<Error>(resample), c.code) << c.name;
     }
+}
+
+TEST(GenericAudioResampler, RefusesBlocksThatWouldGrowTooLarge) {
+    CmGenericAudioResampler resampler(2, 192000, 16);
+    CmRawAudioData output;
+    const auto resample = [&](std::size_t samples) {
+        return CodeOf<CmAudioResamplerError>([&] { resampler.Resample(MakeBlock(Samples(samples), 2800), output); });
+    };
+    EXPECT_EQ(resample(1 << 20), CmAudioResamplerError::InvalidInput);  // Six minutes become 275 MB.
+    EXPECT_EQ(resample(2800), std::nullopt);
 }
 
 }  // namespace
