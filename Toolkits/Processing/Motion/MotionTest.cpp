@@ -83,6 +83,30 @@ TEST(MotionDetection, KeepsItsStateOverUpdatesUntilTheFirstComparisonAndSurvives
     EXPECT_EQ(Feed(camera, chain, 20, 35), "##########.....");
 }
 
+TEST(MotionDetection, FindsNoMotionInDamage) {
+    for (const std::uint32_t codec :
+         {SmVideoCodec::JPEG, SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
+        const CmClip clip = MakeVideoClip({.codec = codec, .width = 320, .height = 240, .source = "smptebars"});
+        for (const std::size_t damaged : {10, 12}) {  // A key frame, and a picture that depends on one.
+            CmClip packets = clip;
+            const SmClipPacket& whole = clip[damaged];
+            packets[damaged] = MakeVideoPacket(codec, whole.GetPayload().first(whole.GetPayload().size() / 2),
+                                               whole.time, whole.keyFrame ? whole.time : clip[10].time);
+            for (const std::string& stage :
+                 {Detection, std::string("stream_motion_overlay span_minimum_interval='0'")}) {
+                CmSourceScript camera;
+                camera.PushLive(packets);
+                CmTestChain chain(camera, Nest({stage}));
+                const CmItems items = chain.Connect({PropertyKeys::MotionLevel}).Start().PullAll();
+                EXPECT_GE(items.size(), 15u) << codec;
+                for (const CmItem& item : items)
+                    EXPECT_LT(ValueOf<ImDoubleProperty>(*item, PropertyKeys::MotionLevel), 0.001)
+                        << "codec " << codec << ", damage at " << damaged << ", picture " << IndexOf(*item);
+            }
+        }
+    }
+}
+
 TEST(MotionDetection, AttachesAGridThatReadsBack) {
     CmSourceScript camera;
     camera.PushLive(GetJumpingSquare());
