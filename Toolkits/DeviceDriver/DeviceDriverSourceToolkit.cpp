@@ -123,6 +123,7 @@ void CmDeviceDriverSourceToolkit::StopLiveStream() {
 }
 
 std::uint32_t CmDeviceDriverSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
+    data = nullptr;
     ThrowIfBroken();
     if (!mDevice) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
     if (!mLive) throw CmInvalidOperationError<ImInvalidOperationError::WrongState>("GetLiveData");

@@ -73,6 +73,27 @@ TEST(HostDeathTest, TheDebugFileTellsWhyThereIsNoToolkit) {
                 "CreateInstance: Could not parse toolkit configuration xml! : No toolkit is registered as 'nobody'.\n");
 }
 
+// A host that tests the pointer must not find the object that it has deleted before.
+TEST(Host, FindsNullWhenASourceDeliversNothing) {
+    for (const char* provider : {"dd", "imagefolder", "is", "qvks", "tav", "zkr"}) {
+        const auto toolkit =
+            Create(std::string("<toolkit type='source'><provider>") + provider + "</provider><config/></toolkit>");
+        ASSERT_NE(toolkit, nullptr) << provider;
+        const auto expectNull = [&](const auto& get) {
+            ImData* data = reinterpret_cast<ImData*>(&data);
+            try {
+                EXPECT_NE(get(data), StatusSuccess) << provider;
+            } catch (const ImToolkitError&) {  // It is not connected.
+            }
+            EXPECT_EQ(data, nullptr) << provider;
+        };
+        if (auto* live = dynamic_cast<ImLiveSourceToolkit*>(toolkit.get()))
+            expectNull([&](ImData*& data) { return live->GetLiveData(data, 0); });
+        if (auto* playback = dynamic_cast<ImPlaybackSourceToolkit*>(toolkit.get()))
+            expectNull([&](ImData*& data) { return playback->GetData(data); });
+    }
+}
+
 TEST(Host, FindsInterfacesAndCatchesErrorsByKind) {
     const auto toolkit = Create("<toolkit type='source'><provider>imagefolder</provider></toolkit>");
     auto* live = dynamic_cast<ImLiveSourceToolkit*>(toolkit.get());

@@ -68,6 +68,7 @@ void CmImageServerSourceToolkit::StopLiveStream() {
 }
 
 std::uint32_t CmImageServerSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
+    data = nullptr;
     const Lock lock(mLock);
     if (mState != SmState::Live) {
         if (mSignalling.TakeBreak()) throw BreakRequested();

@@ -197,6 +197,7 @@ void CmImageServerSourceToolkit::MoveToCurrentPosition() {
 }
 
 std::uint32_t CmImageServerSourceToolkit::GetData(ImData*& data) {
+    data = nullptr;
     const Lock lock(mLock);
     CheckPlayback("GetData");
     if (!mPosition.response) throw ReadFailed("GetData failed: there is no data to return!");

@@ -224,6 +224,7 @@ void CmMobileServerSourceToolkit::StopLiveStream() {
 
 std::uint32_t CmMobileServerSourceToolkit::GetLiveData(ImData*& data, std::int64_t timeout) {
     using SmWait = CmLiveMediaResponseHandler::SmWait;
+    data = nullptr;
     CheckConnected();
     if (mState != SmState::Live) throw CmInvalidOperationError<ImInvalidOperationError::InPlaybackMode>("GetLiveData");
     CmLiveMediaResponseHandler& handler = GetHandler();
@@ -355,6 +356,7 @@ std::uint32_t CmMobileServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode 
 }
 
 std::uint32_t CmMobileServerSourceToolkit::GetData(ImData*& data) {
+    data = nullptr;
     CheckPlayback("GetData");
     // Building empties the response, so it is dropped even if that fails.
     if (const auto response = std::move(mCurrentResponse)) {
@@ -363,7 +365,6 @@ std::uint32_t CmMobileServerSourceToolkit::GetData(ImData*& data) {
         } catch (const CmError& error) {
             throw CmUnexpected(error.GetDescription());
         }
-        data = nullptr;
     }
     if (!mCurrentData) return StatusNone;
     data = mCurrentData->Clone();

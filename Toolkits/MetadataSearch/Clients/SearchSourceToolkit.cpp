@@ -112,6 +112,7 @@ void CmSearchSourceToolkit::StopSearch() {
 }
 
 bool CmSearchSourceToolkit::GetSearchResult(ImData*& result, std::int64_t timeout) {
+    result = nullptr;
     if (mBreak.IsSet()) ThrowBreak();
     const auto session = RequireSession("The toolkit must be connected before search results can be retrieved!");
     if (!mResultQueue)
@@ -121,10 +122,7 @@ bool CmSearchSourceToolkit::GetSearchResult(ImData*& result, std::int64_t timeou
     const auto outcome = mResultQueue->Take(item, CmDeadline::After(ToTimeout(timeout)));
     // Break also makes the receive thread fail, and that error may have arrived first.
     if (outcome == CmDataQueue::SmOutcome::Cancelled || mBreak.IsSet()) ThrowBreak();
-    if (outcome == CmDataQueue::SmOutcome::TimedOut) {
-        result = nullptr;
-        return true;
-    }
+    if (outcome == CmDataQueue::SmOutcome::TimedOut) return true;
     if (!item) {
         EndSearch(*session);
         return false;

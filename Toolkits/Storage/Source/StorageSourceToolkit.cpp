@@ -190,14 +190,17 @@ std::uint32_t CmQVKStorageSourceToolkit::MoveTo(std::int64_t time, MoveToMode mo
 }
 
 std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
+    data = nullptr;
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
     try {
         data = playback.GetReader().Read().release();
         return StatusSuccess;
     } catch (const CmError& error) {
+        const std::string time = playback.GetReader().GetCursor().GetCurrentTimeStamp().GetAsRFC3339String(true);
         playback.ReopenCursor();
-        throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ":" + error.GetDescription());
+        throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": The record at " + time +
+                                                 " cannot be read: " + error.GetDescription());
     }
 }
 
