@@ -58,6 +58,7 @@ struct CmSourceScript::SmState {
     std::mutex mutex;
     std::condition_variable changed;
     std::map<std::int64_t, CmClip> records;  // By begin time.
+    std::set<std::int64_t> damaged;          // Begin times.
     std::int64_t sequenceGap = 2000;
     std::deque<SmLiveItem> live;
     std::map<std::string, std::map<std::int64_t, std::unique_ptr<ImProperty>>> properties;
@@ -290,6 +291,7 @@ public:
         PlayFault(lock, SmCall::GetData);
         const auto record = mPosition ? Records().find(*mPosition) : Records().end();
         if (record == Records().end()) return StatusNone;
+        if (mScript->damaged.contains(record->first)) std::rethrow_exception(UsualErrorOf(SmCall::GetData));
 
         std::vector<CmMediaDataFactory::ByteRange> packets;
         CmMediaDataFactory::SubProperties packetProperties;
@@ -426,6 +428,25 @@ void CmSourceScript::AddRecords(const CmClip& clip, int keyFramesPerRecord) {
         record.push_back(packet);
     }
     if (!record.empty()) AddRecord(record);
+}
+
+void CmSourceScript::AddPieces(const CmClip& clip, std::size_t picturesPerRecord) {
+    CmClip record;
+    const auto addRecord = [&] {
+        if (record.empty()) return;
+        AddRecord(record);
+        AddRecord({MakeMetadataPacket("<between/>", record.back().time + 1)});
+        record.clear();
+    };
+    for (const SmClipPacket& packet : clip) {
+        if (packet.keyFrame || record.size() == picturesPerRecord) addRecord();
+        record.push_back(packet);
+    }
+    addRecord();
+}
+
+void CmSourceScript::DamageRecord(std::int64_t beginTime) {
+    mState->Locked([&] { mState->damaged.insert(beginTime); });
 }
 
 void CmSourceScript::RemoveRecord(std::int64_t beginTime) {

@@ -59,12 +59,16 @@ public:
     // Returns a <toolkit> element from which CreateScriptedSource makes a toolkit of this script.
     std::string GetDescription() const;
 
-    // Adds one record. Its packets must have rising times, and a video record must begin with its only key frame.
-    // Records may be added in any order but must not overlap.
+    // Adds one record. Its packets must have rising times. Records may be added in any order but must not overlap.
     void AddRecord(const CmClip& packets);
     // Cuts a clip into records of that many key frames each: one group of pictures, or that many audio packets.
     void AddRecords(const CmClip& clip, int keyFramesPerRecord = 1);
+    // Cuts a video clip into records of at most that many pictures, with metadata between them. All but the first
+    // record of a group of pictures continue it.
+    void AddPieces(const CmClip& clip, std::size_t picturesPerRecord);
     void RemoveRecord(std::int64_t beginTime);
+    // Moves still find the record, but GetData throws ImStreamError::Read there.
+    void DamageRecord(std::int64_t beginTime);
     // Records that are further apart than this belong to different sequences. The default is 2000.
     void SetSequenceGap(std::int64_t milliseconds);
 

@@ -77,6 +77,11 @@ void CmRandomAccessVideoDecoder::SetConfiguration(const SmVideoDecoderConfigurat
 }
 
 void CmRandomAccessVideoDecoder::Reset() {
+    mUndecodable.reset();
+    Restart();
+}
+
+void CmRandomAccessVideoDecoder::Restart() {
     mPacket.Clear();
     mRunActive = mPacketPending = mEndOfData = false;
     mGopStartTime = mTargetTime = mReadTime = CmTimeStamp();
@@ -92,18 +97,14 @@ std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindTime(const CmTimeStam
 }
 
 SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& time, DxSurfacePtr& output) {
-    constexpr int attempts = 4;
     const std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
-    if (!keyTime) {
-        mRunActive = false;
-        return SmPictureSearch::NoMatch;
-    }
+    if (!keyTime || (mUndecodable && mUndecodable->Contains(time, *keyTime))) return SmPictureSearch::DecodingFailed;
     const bool forward = time > mTargetTime;
     CmTimeStamp start = *keyTime;
-    for (int attempt = 0; attempt < attempts; ++attempt) {
+    for (;;) {
         const bool continued = CanContinueTo(time, *keyTime);
         if (!continued) {
-            CmRandomAccessVideoDecoder::Reset();
+            Restart();
             mReadTime = start;
         }
         mGopStartTime = *keyTime;
@@ -111,7 +112,8 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         SetSeekTarget(forward ? time : CmTimeStamp());
         // Cleared while RunTo works, so that the next call starts from scratch if it throws.
         mRunActive = false;
-        const SmRunResult result = RunTo(time, output);
+        CmTimeStamp end;
+        const SmRunResult result = RunTo(time, output, end);
         if (result == SmRunResult::Found) {
             mRunActive = true;
             return SmPictureSearch::Found;
@@ -119,34 +121,46 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
-        if (result != SmRunResult::Overshot) break;
-        // The first pictures of an open group refer to the previous group, so the next attempt begins there.
-        start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
+        if (result == SmRunResult::Overshot && start == *keyTime) {
+            // The first pictures of an open group refer to the previous group, so the next attempt begins there.
+            start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
+            if (start != *keyTime) continue;
+        }
+        mUndecodable = {*keyTime, time, end};
+        return SmPictureSearch::DecodingFailed;
     }
-    return SmPictureSearch::DecodingFailed;
 }
 
 bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
     if (!mRunActive || time <= mTargetTime) return false;
     return keyTime == mGopStartTime ||
-           (keyTime > mGopStartTime && FindTime(mGopStartTime, TimeMatch::After, SmPictures::Keys) == keyTime);
+           (keyTime > mGopStartTime && FindTime(keyTime, TimeMatch::Before, SmPictures::Keys) == mGopStartTime);
 }
 
-CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time,
-                                                                          DxSurfacePtr& output) {
+CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time, DxSurfacePtr& output,
+                                                                          CmTimeStamp& end) {
     // More than any decoder holds back. Without a limit, a damaged picture would cost a pass through all later data.
     constexpr int mostReadAhead = 64;
     for (int readAhead = 0;;) {
         if (!mPacketPending) ReadPacket();
         DxSurfacePtr surface;
         bool taken;
-        if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) return SmRunResult::Failed;
-        if (!taken && mEndOfData) return SmRunResult::EndOfData;
+        if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {
+            end = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);  // Every run through this group ends here.
+            return SmRunResult::Failed;
+        }
+        if (!taken && mEndOfData) {
+            end = mReadTime + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+            return SmRunResult::EndOfData;
+        }
         if (!mPacketPending) Advance();
         if (!mPacketPending && mReadTime > time && ++readAhead > mostReadAhead) EndData();
         if (!taken) continue;
         mCache.Insert(surface);
-        if (surface->GetTimeStamp() > time) return SmRunResult::Overshot;
+        if (surface->GetTimeStamp() > time) {
+            end = surface->GetTimeStamp();
+            return SmRunResult::Overshot;
+        }
         if (surface->GetTimeStamp() < time) continue;
         output = std::move(surface);
         return SmRunResult::Found;
@@ -159,8 +173,11 @@ void CmRandomAccessVideoDecoder::ReadPacket() {
 
 void CmRandomAccessVideoDecoder::Advance() {
     if (mEndOfData) return;
+    std::optional<CmTimeStamp> next = FindTime(mReadTime, TimeMatch::After, SmPictures::All);
+    // Pictures whose key picture is lost would disturb those of the group before, which the decoder may still hold.
+    if (next && !FindTime(*next, TimeMatch::AtOrBefore, SmPictures::Keys))
+        next = FindTime(*next, TimeMatch::After, SmPictures::Keys);
     // If the data access returned the same time again, RunTo would never end.
-    const std::optional<CmTimeStamp> next = FindTime(mReadTime, TimeMatch::After, SmPictures::All);
     if (next && *next > mReadTime)
         mReadTime = *next;
     else

@@ -54,17 +54,27 @@ private:
     };
     enum class SmPictures { All, Keys };
     enum class SmRunResult { Found, Overshot, EndOfData, Failed };
+    // Pictures of one group that did not come out of the decoder. They are not tried again.
+    struct SmUndecodable {
+        bool Contains(const CmTimeStamp& time, const CmTimeStamp& keyTimeOfPicture) const {
+            return keyTimeOfPicture == keyTime && begin <= time && time < end;
+        }
+        CmTimeStamp keyTime, begin, end;
+    };
 
     std::optional<CmTimeStamp> FindTime(const CmTimeStamp& time, TimeMatch match, SmPictures pictures);
     SmPictureSearch DecodePicture(const CmTimeStamp& time, std::shared_ptr<CmDxSurface>& output);
     bool CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime);
-    SmRunResult RunTo(const CmTimeStamp& time, std::shared_ptr<CmDxSurface>& output);
+    // If the picture is not found, `end` is the time up to which no later picture of the group can be found either.
+    SmRunResult RunTo(const CmTimeStamp& time, std::shared_ptr<CmDxSurface>& output, CmTimeStamp& end);
+    void Restart();  // Keeps what is known about pictures that cannot be decoded.
     void ReadPacket();
     void Advance();
     void EndData();
 
     ImVideoDataAccess* mDataAccess = nullptr;
     CmSurfaceCache mCache;
+    std::optional<SmUndecodable> mUndecodable;
 
     bool mRunActive = false;
     CmTimeStamp mGopStartTime;  // The key picture of the group that the run has reached.

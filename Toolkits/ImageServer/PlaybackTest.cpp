@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Testing/Clips.h"
 #include "Testing/Network.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
@@ -153,7 +154,8 @@ TEST_F(Playback, AnOddAnswerFailsOnlyItsOwnMove) {
 }
 
 TEST_F(Playback, ARecordThatCannotBeBuiltFailsOnce) {
-    server.AddRecord(device, {.time = 5000, .packets = {MakeFakeVideoPacket(5000, 4000)}});
+    constexpr std::uint32_t unsupportedBlock = 2;  // MPEG-1, which cannot be split into pictures.
+    server.AddRecord(device, {.time = 5000, .packets = {NmMediaProcessing::Block(unsupportedBlock, 0, 5000, 5080, 2)}});
     Connect();
     ASSERT_EQ(source->MoveLast(), StatusSuccess);
     EXPECT_THAT(ErrorOf([&] { TakeRecord(*source); }), StartsWith("Stream 0: GetData failed: "));

@@ -1,5 +1,6 @@
 #include <Ostrakit/PropertyKeys.h>
 
+#include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Text.h"
 #include "Testing/ToolkitPage.h"
@@ -17,6 +18,8 @@ using Player = ImPlaybackSourceToolkit;
 std::string Joining(const std::string& id, const std::string& more = {}) {
     return "<use_existing><id>" + id + "</id><shared_key>the-shared-key</shared_key>" + more + "</use_existing>";
 }
+
+constexpr std::uint32_t UnsupportedBlock = 2;  // MPEG-1, which cannot be split into pictures.
 
 std::string Picture(std::int64_t time, std::int64_t keyFrame) {
     const ServedPacket packet = MakeFakeVideoPacket(time, keyFrame);
@@ -117,7 +120,8 @@ TEST_F(MobileSource, UnknownModeSendsNoMove) {
 TEST_F(MobileSource, RecordThatCannotBeBuiltIsDropped) {
     source.MoveFirst();
     server.On("GET", [](auto&, auto&, ImMobilePeer& peer) {
-        peer.Send(WriteHTTPAnswer({Picture(1, 1), Picture(2, 2)}));
+        const auto block = NmMediaProcessing::Block(UnsupportedBlock, 0, 1, 3, 2);
+        peer.Send(WriteHTTPAnswer({WriteMediaResponse({1, {block.begin(), block.end()}})}));
     });
     ASSERT_EQ(source.MoveNext(), StatusSuccess);
     EXPECT_THAT(ErrorOf([&] { TakeRecord(source); }), StartsWith("ToolkitIntegrity 0"));

@@ -22,13 +22,13 @@ void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range,
     constexpr std::int64_t stride = 1000;
     std::int64_t time = range.begin;
     for (int skipped = 0; isAtItem; ++skipped) {
-        open.item = open.source->GetData();
+        open.item = open.source->GetNextData();
         if (open.item && !GetMediaPackets(*open.item).empty()) return;
         if (!keepSearching()) break;
         if (skipped < mostSingleSteps)
             isAtItem = open.source->MoveNext();
         else
-            isAtItem = (time += stride) <= range.end && open.source->MoveTo(time);
+            isAtItem = (time += stride) <= range.end && open.source->SkipTo(time);
     }
     open = {};
 }

@@ -6,6 +6,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -53,7 +54,7 @@ bool CanDecodeVideo(SmOpenSource open) {
             if (picture && picture->IsValid()) return true;
         }
         if (!open.source->MoveNext()) return false;
-        open.item = open.source->GetData();
+        open.item = open.source->GetNextData();
     }
     return false;
 }
@@ -180,7 +181,7 @@ void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std
     std::vector<SmBlock> blocks;
     blocks.reserve(packets.size());
     for (const ImMediaData* packet : packets) {
-        const bool keyFrame = blocks.empty();
+        const bool keyFrame = IsKeyFrame(*packet);
         blocks.push_back({std::max<std::int64_t>(packet->GetBeginTimeStamp() - fileBegin, 0), keyFrame,
                           strategy.PrepareFrame(GetPayload(*packet), keyFrame)});
     }

@@ -3,10 +3,12 @@
 #include <chrono>
 #include <exception>
 #include <future>
+#include <optional>
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
 namespace {
@@ -73,13 +75,19 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
     return false;
 }
 
-// A group of pictures ends at the time of its last picture, so TimeOrAfter passes over it when given that very time.
 bool CmExportSource::MoveTo(std::int64_t time) {
-    return MoveToGroupEndingAt(time) || mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
+    const bool hasEarlierData = mSource->MoveTo(time, MoveToMode::TimeOrBefore) == StatusSuccess;
+    if (!(hasEarlierData && IsAtGroupEndingAt(time)) && !SkipTo(time)) return false;
+    if (hasEarlierData) GoBackToKeyFrame();
+    return true;
 }
 
-bool CmExportSource::MoveToGroupEndingAt(std::int64_t time) {
-    if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return false;
+bool CmExportSource::SkipTo(std::int64_t time) {
+    return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
+}
+
+// A group of pictures ends at the time of its last picture, so TimeOrAfter passes over it when given that very time.
+bool CmExportSource::IsAtGroupEndingAt(std::int64_t time) {
     std::unique_ptr<ImData> item;
     try {
         item = GetData();
@@ -90,6 +98,34 @@ bool CmExportSource::MoveToGroupEndingAt(std::int64_t time) {
            group->GetMediaDataVector().back()->GetBeginTimeStamp() == time;
 }
 
+// If the item at the position is sound from the same camera, the next video decides whether a group has begun before.
+void CmExportSource::GoBackToKeyFrame() {
+    constexpr int mostItemsWithoutVideo = 50;
+    const auto read = [this]() -> std::unique_ptr<ImData> {
+        try {
+            return GetData();
+        } catch (const ImStreamError&) {  // Whoever reads the item will meet this error again.
+            return nullptr;
+        }
+    };
+    std::unique_ptr<ImData> item = read();
+    if (!item || dynamic_cast<const ImImage*>(item.get()) != nullptr) return;
+    const std::int64_t begin = item->GetBeginTimeStamp();
+    for (int i = 0; i < mostItemsWithoutVideo && item && !IsVideoRecord(*item); ++i)
+        item = MoveNext() ? read() : nullptr;
+
+    std::optional<std::int64_t> keyTime;
+    if (item && ContinuesGroup(*item))
+        keyTime = CmKeyFrameSearch().Find(*item, item->GetBeginTimeStamp(), [this](std::int64_t time) {
+            std::unique_ptr<ImData> earlier;
+            if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) == StatusSuccess)
+                (void)ReadDeliverableRecord(*mSource, SmSearch::Backward, earlier);
+            return earlier;
+        });
+    if (keyTime || !item || item->GetBeginTimeStamp() != begin || ContinuesGroup(*item))
+        mSource->MoveTo(keyTime.value_or(begin), MoveToMode::TimeOrBefore);
+}
+
 bool CmExportSource::MoveNext() { return mSource->MoveNext() == StatusSuccess; }
 
 std::unique_ptr<ImData> CmExportSource::GetData() {
@@ -97,6 +133,13 @@ std::unique_ptr<ImData> CmExportSource::GetData() {
     const std::uint32_t status = mSource->GetData(data);
     std::unique_ptr<ImData> item(data);
     return status == StatusSuccess ? std::move(item) : nullptr;
+}
+
+std::unique_ptr<ImData> CmExportSource::GetNextData() {
+    std::unique_ptr<ImData> item;
+    if (!ReadDeliverableRecord(*mSource, SmSearch::Forward, item)) return mHasDelivered ? nullptr : GetData();
+    mHasDelivered = mHasDelivered || item;
+    return item;
 }
 
 void RequireExportAllowed(const ImData& item) {

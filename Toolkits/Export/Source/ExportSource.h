@@ -58,17 +58,25 @@ public:
     // is interrupted and Connect returns false. The source is then good for nothing but to be destroyed.
     [[nodiscard]] bool Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled);
 
-    // These return false if there is no more data. MoveTo goes to the first item with data at or after the time.
+    // These return false if there is no more data. MoveTo goes to the first item with data at or after the time. If
+    // that continues a group of pictures, it goes back to the item with the group's key frame.
     [[nodiscard]] bool MoveTo(std::int64_t time);
+    // Never goes back, for a search among items that cannot be used.
+    [[nodiscard]] bool SkipTo(std::int64_t time);
     [[nodiscard]] bool MoveNext();
     // Returns null if there is no item at this position, for example because a stage could not encode it.
     std::unique_ptr<ImData> GetData();
+    // Like GetData, but goes on to the next item that the source can deliver. Only a source that has never delivered an
+    // item fails.
+    std::unique_ptr<ImData> GetNextData();
 
 private:
-    bool MoveToGroupEndingAt(std::int64_t time);
+    bool IsAtGroupEndingAt(std::int64_t time);
+    void GoBackToKeyFrame();
 
     CmExportSourceFactory& mFactory;
     ImPlaybackSourceToolkit* const mSource;
+    bool mHasDelivered = false;
 };
 
 // Throws ImAuthorizationError::ExportNotAllowed if the item or any of its elements has "Export_Disallowed" set.

@@ -64,10 +64,15 @@ bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {
 }
 
 void CmToolkitPrefetchThread::ReadAll() {
+    constexpr int mostSkipped = 1000;
+    int skipped = 0;
     for (bool isAtItem = mSource.MoveTo(mStartTime); isAtItem; isAtItem = mSource.MoveNext()) {
         ApplyConfigurationUpdates();
-        const std::shared_ptr<ImData> item = mSource.GetData();
-        if (!item) throw CmStreamError<ImStreamError::Read>("Unable to get data from underlying source toolkit!");
+        const std::shared_ptr<ImData> item = mSource.GetNextData();
+        if (!item && ++skipped > mostSkipped)
+            throw CmStreamError<ImStreamError::Read>("Unable to get data from underlying source toolkit!");
+        if (!item) continue;
+        skipped = 0;
         if (!mQueue.EnqueueBlocking(item)) return;
     }
 }

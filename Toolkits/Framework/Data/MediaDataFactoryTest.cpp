@@ -53,10 +53,11 @@ CmSharedPacket MakeBlock() {
                        KeyPicture() + NmH264::Slice(1) + NmH264::Slice(2) + NmH264::Slice(3)));
 }
 
-std::unique_ptr<ImData> MakeGroup(const Bytes& keyPicture, std::uint32_t codec = SmVideoCodec::H264) {
+std::unique_ptr<ImData> MakeGroup(const Bytes& keyPicture, std::uint32_t codec = SmVideoCodec::H264,
+                                  std::int64_t secondTime = 2) {
     return CmMediaDataFactory().CreateMediaData(
-        {Share(Picture(1, 1, 1, 0, keyPicture, codec)), Share(Picture(1, 2, 2, 0, {7}, codec))}, CmTimeStamp(), {},
-        nullptr);
+        {Share(Picture(1, 1, 1, 0, keyPicture, codec)), Share(Picture(1, secondTime, 2, 0, {7}, codec))}, CmTimeStamp(),
+        {}, nullptr);
 }
 
 std::unique_ptr<ImPropertySet> With(const std::string& name, std::int64_t value) {
@@ -140,15 +141,38 @@ TEST(MediaDataFactory, ChoosesTheVideoOfAMultiPacket) {
     EXPECT_EQ(data->GetDataSize(), video->GetLength());
 }
 
-TEST(MediaDataFactory, SkipsAPacketThatIsNotLaterAndItsProperties) {
+TEST(MediaDataFactory, GivesAPacketThatIsNotLaterTheNextFreeMillisecond) {
     const auto data =
         CmMediaDataFactory().CreateMediaData({MakeAudio(10, true), MakeAudio(10, true), MakeAudio(20, true)},
                                              CmTimeStamp(), Each({1, 2, 3}), With("whole", 7));
-    EXPECT_THAT(TimesOf(*data), ElementsAre(10, 20));
+    EXPECT_THAT(TimesOf(*data), ElementsAre(10, 11, 20));
     const auto items = dynamic_cast<const ImMediaDataVector&>(*data).GetMediaDataVector();
-    EXPECT_EQ(NumberIn(*items[1], "own"), 3);
+    EXPECT_EQ(NumberIn(*items[1], "own"), 2);
     EXPECT_EQ(NumberIn(*data, "whole"), 7);
     EXPECT_EQ(data->GetEndTimeStamp(), 20);
+}
+
+TEST(MediaDataFactory, KeepsEveryPictureOfARecord) {
+    const auto key = [](std::int64_t time) { return MakeVideo(time, true); };
+    const auto picture = [](std::int64_t time) { return MakeVideo(time, false); };
+    const struct {
+        const char* name;
+        std::vector<CmSharedPacket> packets;
+        std::vector<std::int64_t> times;
+    } cases[] = {{"a group", {key(1), picture(2), picture(3)}, {1, 2, 3}},
+                 {"a record that continues a group", {picture(4), picture(5)}, {4, 5}},
+                 {"several key frames", {key(1), key(2), key(3)}, {1, 2, 3}},
+                 {"repeated times", {key(1), picture(1), picture(1), picture(3)}, {1, 2, 3, 4}},
+                 {"times in display order", {key(0), picture(120), picture(40), picture(160)}, {0, 120, 121, 160}}};
+    for (const auto& c : cases) {
+        const auto data = CmMediaDataFactory().CreateMediaData(c.packets, CmTimeStamp(), {}, nullptr);
+        ASSERT_NE(data, nullptr) << c.name;
+        EXPECT_EQ(TimesOf(*data), c.times) << c.name;
+        EXPECT_EQ(data->GetEndTimeStamp(), c.times.back()) << c.name;
+        const auto items = dynamic_cast<const ImMediaDataVector&>(*data).GetMediaDataVector();
+        for (std::size_t i = 0; i < items.size(); ++i)  // Signatures cover the stored bytes.
+            EXPECT_EQ(items[i]->GetDataPointer(), c.packets[i]->GetData()) << c.name;
+    }
 }
 
 TEST(MediaDataFactory, AVectorOfOneItemHasTheItemsProperties) {
@@ -207,10 +231,6 @@ TEST(MediaDataFactory, ThrowsForContradictoryArguments) {
               "Invalid amount of properties defined!");
     EXPECT_EQ(TextOf([&] { factory.CreateMediaData(Buffers(2), CmTimeStamp(), Each({1}), nullptr); }),
               "Invalid media data pointers given!");
-    EXPECT_EQ(TextOf([&] {
-                  factory.CreateMediaData({MakeVideo(1, false), MakeVideo(2, false)}, CmTimeStamp(), {}, nullptr);
-              }),
-              "Invalid index and byte data relationship");
     EXPECT_EQ(TextOf([&] { CmMediaDataByteBufferFactory::CreateMediaDataByteBuffer(&byte, 0); }),
               "Invalid external byte pointer and length given");
 }
@@ -228,10 +248,18 @@ TEST(MediaDataVector, ClonesShareTheBlockOnceItIsJoined) {
 
 TEST(MediaDataVector, HasNoBytesIfItCannotBeJoined) {
     for (const auto& data : {MakeGroup({7}), MakeGroup({7}, SmVideoCodec::MPEG2),
-                             CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr)}) {
+                             CmMediaDataFactory().CreateMediaData({MakeAudio(1, true)}, CmTimeStamp(), {}, nullptr),
+                             CmMediaDataFactory().CreateMediaData({MakeVideo(2, false)}, CmTimeStamp(), {}, nullptr)}) {
         EXPECT_EQ(data->GetDataSize(), 0u);
         EXPECT_EQ(data->GetDataPointer(), nullptr);
     }
+}
+
+TEST(MediaDataVector, JoinsPicturesWhoseTimesFall) {
+    const auto data = MakeGroup(KeyPicture(), SmVideoCodec::H264, /*secondTime=*/0);
+    const CmGenericVideoByteDataBlock block(data->GetDataPointer(), data->GetDataSize());
+    EXPECT_EQ(block.GetNumberOfImages(), 2u);
+    EXPECT_EQ(block.GetEndTimeStamp(), CmTimeStamp(std::int64_t{2}));
 }
 
 TEST(MediaDataVector, ThreadsShareOneBlock) {

@@ -1,10 +1,13 @@
 #include "Toolkits/Framework/Data/MediaDataVector.h"
 
+#include <deque>
 #include <utility>
 
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 
 namespace NmToolkit {
+
+using NmMediaProcessing::CmGenericByteData;
 
 CmMediaDataVector::CmMediaDataVector(std::vector<std::unique_ptr<ImMediaData>> elements,
                                      const NmTimeStamp::CmTimeStamp& begin, const NmTimeStamp::CmTimeStamp& end,
@@ -54,12 +57,18 @@ ImData* CmMediaDataVector_NEW::Clone() const {
     return new CmMediaDataVector_NEW(*this, mBlock, mJoin);
 }
 
-const NmMediaProcessing::CmGenericByteData* CmMediaDataVector_NEW::GetBlock() const {
+const CmGenericByteData* CmMediaDataVector_NEW::GetBlock() const {
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     if (!mBlock && mJoin == SmJoin::Video && !mElements.empty()) {
         std::vector<std::pair<const std::uint8_t*, std::uint64_t>> packets;
         packets.reserve(mElements.size());
-        for (const auto& element : mElements) packets.emplace_back(element->GetDataPointer(), element->GetDataSize());
+        std::deque<CmGenericByteData> retimed;
+        for (const auto& element : mElements) {
+            packets.emplace_back(element->GetDataPointer(), element->GetDataSize());
+            if (!HasOtherTimeInPacket(*element)) continue;
+            CopyPacket(*element, retimed.emplace_back(/*releaseOnDestruction=*/true));
+            packets.back() = {retimed.back().GetData(), retimed.back().GetLength()};
+        }
         mBlock = CmSharedPacket(JoinVideoPackets(packets, mBegin).release());
         if (!mBlock) mJoin = SmJoin::Never;
     }

@@ -5,6 +5,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataMultiPacket.h"
+#include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Properties/Properties.h"
@@ -56,9 +57,10 @@ SmStreamPacketHeader Describe(CmSharedPacket& packet) {
     return ReadHeader(*packet);
 }
 
-CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& header, CmSharedPropertySet properties) {
+CmMediaData_NEW MakeItem(CmSharedPacket packet, const SmStreamPacketHeader& header, CmSharedPropertySet properties,
+                         const CmTimeStamp& time) {
     return CmMediaData_NEW(std::move(packet), header.packet, header.packetLength, header.payload, header.payloadLength,
-                           std::move(properties), header.timeStamp, header.timeStamp);
+                           std::move(properties), time, time);
 }
 
 // Creates the result for a list that is empty or whose only entry has no bytes. Such an entry can have no properties.
@@ -92,8 +94,8 @@ std::unique_ptr<ImData> CreateItem(CmVideoBlockConverter& converter, CmSharedPac
         header = Describe(packet);
     }
     if (!header.IsValid()) return nullptr;
-    return std::unique_ptr<ImData>(
-        new CmMediaData_NEW(MakeItem(std::move(packet), header, CmSharedPropertySet(properties.release()))));
+    return std::unique_ptr<ImData>(new CmMediaData_NEW(
+        MakeItem(std::move(packet), header, CmSharedPropertySet(properties.release()), header.timeStamp)));
 }
 
 }  // namespace
@@ -197,21 +199,16 @@ std::unique_ptr<ImData> CmMediaDataFactory::CreateVector(const std::vector<CmSha
         CmSharedPacket packet = OwnCopy(packets[index]);
         const SmStreamPacketHeader header = Describe(packet);
         if (!header.IsValid()) return nullptr;
-        if (header.IsVideo() && header.keyFrame != (index == 0))
-            NM_THROW(NmError::CmIntegrityError, "Invalid index and byte data relationship",
-                     NmError::CmIntegrityErrorCode::InvalidInput);
         if (!items.empty() && header.dataType != dataType) return nullptr;
-        // A skipped packet uses up its properties too.
         CmSharedPropertySet itemProperties(index < subProperties.size() ? subProperties[index].release()
                                            : forLaterPictures           ? forLaterPictures->Clone()
                                                                         : nullptr);
-        if (index > 0 && header.timeStamp <= end) continue;
-        if (items.empty()) begin = header.timeStamp;
+        end = items.empty() ? header.timeStamp : GetRisingTime(header.timeStamp, end);
+        if (items.empty()) begin = end;
         dataType = header.dataType;
-        end = header.timeStamp;
         lastItemProperties = itemProperties;
-        items.push_back(
-            CmCountedPtrTSFast<CmMediaData_NEW>::Make(MakeItem(std::move(packet), header, std::move(itemProperties))));
+        items.push_back(CmCountedPtrTSFast<CmMediaData_NEW>::Make(
+            MakeItem(std::move(packet), header, std::move(itemProperties), end)));
     }
     if (items.empty()) return nullptr;
     if (splitBlock && !mOriginalDataPropertyName.empty())

@@ -48,10 +48,10 @@ public:
                                                               const NmTimeStamp::CmTimeStamp& time,
                                                               Properties properties);
 
-    // These create a vector, even for a single packet. All packets must be of the same type. For video, the first must
-    // be a key frame and the others must not be. A packet that is not later than its predecessor is skipped. No
-    // packets, or a single entry without bytes, give an empty vector. A one-item vector without properties of its own
-    // uses its item's.
+    // These create a vector, even for a single packet. All packets must be of the same type. A packet that is not later
+    // than its predecessor becomes an item with the next free millisecond as its time, while its bytes stay as they
+    // are. No packets, or a single entry without bytes, give an empty vector. A one-item vector without properties of
+    // its own uses its item's.
     std::unique_ptr<ImData> CreateMediaData(const std::vector<ByteRange>& ranges, const NmTimeStamp::CmTimeStamp& time,
                                             SubProperties subProperties, Properties properties);
     // Moves the bytes out of the buffers.

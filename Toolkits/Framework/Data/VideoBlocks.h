@@ -1,4 +1,7 @@
 // Splits video blocks, which hold a whole group of pictures, into packets, and joins packets into blocks.
+//
+// The time of a picture in a vector can differ from that in its packet, which keeps the bytes that were stored (see
+// RisingTime.h). Whoever decodes the pictures of a vector needs packets with the pictures' times.
 #pragma once
 
 #include <cstdint>
@@ -17,6 +20,11 @@ namespace NmToolkit {
                                    const NmMediaProcessing::CmGenericByteData& block,
                                    const NmTimeStamp::CmTimeStamp& time, NmMediaProcessing::SmPictures pictures,
                                    std::vector<CmSharedPacket>& packets);
+
+// Returns whether the picture's packet has another time than the picture.
+bool HasOtherTimeInPacket(const ImData& picture);
+// Copies the picture's packet and gives the copy the picture's time.
+void CopyPacket(const ImData& picture, NmMediaProcessing::CmGenericByteData& packet);
 
 // Returns one block that owns its bytes and ends at the last packet, or null if the packets cannot be joined.
 std::unique_ptr<NmMediaProcessing::CmGenericByteData> JoinVideoPackets(

@@ -48,6 +48,83 @@ TEST(VideoDataAccessAdapter, FindsTheFrameForEveryTimeAndMatch) {
     }
 }
 
+// A recording has one letter for each packet, 100 ms apart, and a bar between its records: K for a key frame, X for one
+// that is lost, p for any other picture, and m for metadata. Each picture names the time of its key frame.
+struct SmKeyCase {
+    const char* name;
+    const char* recording;
+    std::int64_t errorOfNamedTime;
+    const char* keys;  // The number of the packet that each picture depends on, or '-'.
+};
+void PrintTo(const SmKeyCase& c, std::ostream* out) { *out << c.recording; }
+class CmKeySearch : public testing::TestWithParam<SmKeyCase> {};
+
+TEST_P(CmKeySearch, GoesBackToTheKeyFrameOfTheGroup) {
+    NmTesting::CmSourceScript script;
+    NmTesting::CmClip record;
+    std::vector<std::int64_t> pictures;
+    std::int64_t time = 0, keyTime = 0;
+    for (const char each : GetParam().recording + std::string("|")) {
+        const std::uint8_t payload[] = {1};
+        if (each == '|') {
+            if (!record.empty()) script.AddRecord(std::exchange(record, {}));
+            continue;
+        }
+        time += 100;
+        if (each == 'K' || each == 'X') keyTime = time;
+        const std::int64_t namedTime = each == 'K' ? time : keyTime + GetParam().errorOfNamedTime;
+        if (each == 'm') record.push_back(NmTesting::MakeMetadataPacket("<a/>", time));
+        if (each == 'K' || each == 'p') {
+            record.push_back(NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, namedTime));
+            pictures.push_back(time);
+        }
+    }
+    const auto source = script.CreateSource();
+    source->ConnectSimple(0);
+    const auto find = [](CmVideoDataAccessAdapter& adapter, std::int64_t at) {
+        CmTimeStamp found;
+        const bool exists = adapter.GetVideoDataTime(At(at), TimeMatch::AtOrBefore, /*sequenceStart=*/true, found);
+        return exists ? std::to_string(found.GetAsMilliseconds() / 100) : "-";
+    };
+    CmVideoDataAccessAdapter adapter(source.get());
+    std::string forward, backward, separately;
+    for (const std::int64_t at : pictures) forward += find(adapter, at);
+    for (auto at = pictures.rbegin(); at != pictures.rend(); ++at) backward = find(adapter, *at) + backward;
+    for (const std::int64_t at : pictures) {
+        CmVideoDataAccessAdapter fresh(source.get());
+        separately += find(fresh, at);
+    }
+    EXPECT_EQ(forward, GetParam().keys);
+    EXPECT_EQ(backward, GetParam().keys);
+    EXPECT_EQ(separately, GetParam().keys);
+}
+INSTANTIATE_TEST_SUITE_P(, CmKeySearch,
+                         testing::Values(SmKeyCase{"WholeGroups", "Kpp|Kpp", 0, "111444"},
+                                         SmKeyCase{"SeveralRecords", "Kp|pp|p|Kp|p", 0, "11111666"},
+                                         SmKeyCase{"SinglePicturesWithMetadata", "K|m|p|m|m|p|K|p", 0, "11177"},
+                                         SmKeyCase{"CamerasNameWrongTimes", "Kp|m|pp|p|Kp|p", 50, "11111777"},
+                                         SmKeyCase{"SeveralKeyFramesInARecord", "KKpK|pK|p", 0, "1224466"},
+                                         SmKeyCase{"TheKeyFrameIsLost", "Kp|X|pp|p|Kp", 0, "11---77"},
+                                         SmKeyCase{"TheRecordingBeginsInAGroup", "pp|m|p|Kp", 0, "---55"}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(VideoDataAccessAdapter, ReadsALongStretchWithoutVideoOnce) {
+    NmTesting::CmSourceScript script;
+    const std::uint8_t payload[] = {1};
+    constexpr std::int64_t last = 1000;
+    for (std::int64_t time = 2; time < last; ++time) script.AddRecord({NmTesting::MakeMetadataPacket("<a/>", time)});
+    for (const std::int64_t time : {std::int64_t{1}, last})
+        script.AddRecord({NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, time)});
+    const auto source = script.CreateSource();
+    source->ConnectSimple(0);
+    CmVideoDataAccessAdapter adapter(source.get());
+    for (std::int64_t time = 2; time < last; time += 50) {
+        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrBefore), 1);
+        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrAfter), last);
+    }
+    EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 2 * last);
+}
+
 TEST(VideoDataAccessAdapter, UsesTheGroupThatWasFetchedLast) {
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
     CmVideoDataAccessAdapter adapter(&source);
@@ -55,7 +132,7 @@ TEST(VideoDataAccessAdapter, UsesTheGroupThatWasFetchedLast) {
     const int moves = source.moves;
     EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter), 120);
     EXPECT_EQ(source.moves, moves);
-    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter, true), 0);  // No sequence begins within the group.
+    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter, true), 200);
     EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrBefore, true), 100);
 }
 

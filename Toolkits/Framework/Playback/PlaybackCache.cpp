@@ -117,14 +117,15 @@ void CmPlaybackCache::StopLiveStream() {
 }
 
 std::uint32_t CmPlaybackCache::GetLiveData(ImData*& data, std::int64_t timeout) {
+    data = nullptr;
     const CmUsersTurn turn(*this);
     return Live().GetLiveData(data, timeout);
 }
 
 // --- Moves ---
 
-std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
-                                          std::int64_t* storedKey) {
+std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, SmSearch search,
+                                          const std::function<std::uint32_t()>& move, std::int64_t* storedKey) {
     std::uint64_t generation;
     bool wasPositioned;
     {
@@ -138,17 +139,18 @@ std::uint32_t CmPlaybackCache::MoveSource(SmFetchFor fetchFor, const std::functi
         const CmScopedCriticalSectionLock lock(mLock);
         mPositioned = wasPositioned;
     }
-    const std::int64_t key = status == StatusSuccess ? FetchCurrentData(fetchFor, generation) : 0;
+    if (storedKey != nullptr) *storedKey = 0;
+    if (status != StatusSuccess) return status;
+    std::unique_ptr<ImData> data;
+    if (!ReadDeliverableRecord(*mPlayback, search, data)) return StatusNone;
+    const std::int64_t key = Store(std::move(data), fetchFor, generation);
     if (storedKey != nullptr) *storedKey = key;
-    return status;
+    return StatusSuccess;
 }
 
-std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) {
-    ImData* raw = nullptr;
-    const std::uint32_t status = mPlayback->GetData(raw);
-    std::shared_ptr<ImData> data(raw);
+std::int64_t CmPlaybackCache::Store(std::unique_ptr<ImData> data, SmFetchFor fetchFor, std::uint64_t generation) {
     const bool isForUser = fetchFor == SmFetchFor::User;
-    if (status == StatusNone || !data) {
+    if (!data) {
         const CmScopedCriticalSectionLock lock(mLock);
         if (isForUser) mPosition = 0;
         return 0;
@@ -168,7 +170,7 @@ std::int64_t CmPlaybackCache::FetchCurrentData(SmFetchFor fetchFor, std::uint64_
     return isOutdated ? 0 : key;
 }
 
-bool CmPlaybackCache::Reposition(SmDirection direction) {
+bool CmPlaybackCache::Reposition(SmSearch direction) {
     std::int64_t position;
     {
         const CmScopedCriticalSectionLock lock(mLock);
@@ -178,7 +180,7 @@ bool CmPlaybackCache::Reposition(SmDirection direction) {
     // Both modes find the current record. If it was deleted, `behind` finds the record before it, as seen in the
     // direction of the step, and the step continues from there. If there is none, `ahead` finds the record after it,
     // which is already the result of the step.
-    const bool isForward = direction == SmDirection::Forward;
+    const bool isForward = direction == SmSearch::Forward;
     const MoveToMode behind = isForward ? MoveToMode::TimeOrBefore : MoveToMode::TimeOrAfter;
     const MoveToMode ahead = isForward ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore;
     return mPlayback->MoveTo(position, behind) == StatusNone && mPlayback->MoveTo(position, ahead) == StatusSuccess;
@@ -188,7 +190,7 @@ std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
     const CmUsersTurn turn(*this);
     std::uint32_t status = StatusNone;
-    MoveSource(SmFetchFor::User, [&] {
+    MoveSource(SmFetchFor::User, SmSearch::Anywhere, [&] {
         status = (mPlayback->*move)();
         return status == StatusNone ? StatusNone : StatusSuccess;  // With any other status there is a record to read.
     });
@@ -199,18 +201,18 @@ std::uint32_t CmPlaybackCache::MoveToEnd(SourceMove move) {
 std::uint32_t CmPlaybackCache::MoveFirst() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveFirst); }
 std::uint32_t CmPlaybackCache::MoveLast() { return MoveToEnd(&ImPlaybackSourceToolkit::MoveLast); }
 
-std::uint32_t CmPlaybackCache::MoveSequence(SmDirection direction, SourceMove move) {
+std::uint32_t CmPlaybackCache::MoveSequence(SmSearch direction, SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
     const CmUsersTurn turn(*this);
     Reposition(direction);
-    return MoveSource(SmFetchFor::User, [&] { return (mPlayback->*move)(); });
+    return MoveSource(SmFetchFor::User, direction, [&] { return (mPlayback->*move)(); });
 }
 
 std::uint32_t CmPlaybackCache::MoveNextSequence() {
-    return MoveSequence(SmDirection::Forward, &ImPlaybackSourceToolkit::MoveNextSequence);
+    return MoveSequence(SmSearch::Forward, &ImPlaybackSourceToolkit::MoveNextSequence);
 }
 std::uint32_t CmPlaybackCache::MovePreviousSequence() {
-    return MoveSequence(SmDirection::Backward, &ImPlaybackSourceToolkit::MovePreviousSequence);
+    return MoveSequence(SmSearch::Backward, &ImPlaybackSourceToolkit::MovePreviousSequence);
 }
 
 void CmPlaybackCache::SetCachedPosition(std::int64_t key) {
@@ -219,11 +221,11 @@ void CmPlaybackCache::SetCachedPosition(std::int64_t key) {
     mWake.Set();
 }
 
-bool CmPlaybackCache::StepInCache(SmDirection direction) {
+bool CmPlaybackCache::StepInCache(SmSearch direction) {
     const CmScopedCriticalSectionLock lock(mLock);
     const auto current = mEntries.find(mPosition);
     if (mPosition == 0 || current == mEntries.end()) return false;
-    const bool isForward = direction == SmDirection::Forward;
+    const bool isForward = direction == SmSearch::Forward;
     const std::int64_t key = isForward ? current->second.next : current->second.previous;
     // Of several records with the same begin time only one is cached. The source has to find the others.
     const bool leadsOn = isForward ? key > mPosition : key < mPosition;
@@ -232,19 +234,19 @@ bool CmPlaybackCache::StepInCache(SmDirection direction) {
     return true;
 }
 
-std::uint32_t CmPlaybackCache::Step(SmDirection direction, SourceMove move) {
+std::uint32_t CmPlaybackCache::Step(SmSearch direction, SourceMove move) {
     if (mPlayback == nullptr) return StatusNone;
     Trim();
     if (StepInCache(direction)) return StatusSuccess;
     const CmUsersTurn turn(*this);
     if (StepInCache(direction)) return StatusSuccess;  // The fill thread has fetched it meanwhile.
     const bool isThere = Reposition(direction);
-    return MoveSource(SmFetchFor::User, [&] { return isThere ? StatusSuccess : (mPlayback->*move)(); });
+    return MoveSource(SmFetchFor::User, direction, [&] { return isThere ? StatusSuccess : (mPlayback->*move)(); });
 }
 
-std::uint32_t CmPlaybackCache::MoveNext() { return Step(SmDirection::Forward, &ImPlaybackSourceToolkit::MoveNext); }
+std::uint32_t CmPlaybackCache::MoveNext() { return Step(SmSearch::Forward, &ImPlaybackSourceToolkit::MoveNext); }
 std::uint32_t CmPlaybackCache::MovePrevious() {
-    return Step(SmDirection::Backward, &ImPlaybackSourceToolkit::MovePrevious);
+    return Step(SmSearch::Backward, &ImPlaybackSourceToolkit::MovePrevious);
 }
 
 bool CmPlaybackCache::MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status) {
@@ -268,7 +270,7 @@ std::uint32_t CmPlaybackCache::MoveTo(std::int64_t time, MoveToMode mode) {
         const CmScopedCriticalSectionLock cacheLock(mLock);
         target = AdjustMoveTarget(mEntries, time, mode);
     }
-    return MoveSource(SmFetchFor::User, [&] { return mPlayback->MoveTo(target.time, target.mode); });
+    return MoveSource(SmFetchFor::User, GetSearch(mode), [&] { return mPlayback->MoveTo(target.time, target.mode); });
 }
 
 std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
@@ -353,7 +355,7 @@ void CmPlaybackCache::Refresh(std::int64_t key) {
     std::int64_t storedKey;
     try {
         MoveSource(
-            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(key, MoveToMode::Time); }, &storedKey);
+            SmFetchFor::Cache, SmSearch::Nowhere, [&] { return mPlayback->MoveTo(key, MoveToMode::Time); }, &storedKey);
     } catch (...) {
         PostponeRefresh(key);
         throw;
@@ -473,7 +475,8 @@ void CmPlaybackCache::Fill() {
     try {
         std::int64_t storedKey;
         MoveSource(
-            SmFetchFor::Cache, [&] { return mPlayback->MoveTo(target->time, target->mode); }, &storedKey);
+            SmFetchFor::Cache, GetSearch(target->mode), [&] { return mPlayback->MoveTo(target->time, target->mode); },
+            &storedKey);
         // A record may name a neighbour that has been deleted. Without this check, the thread would ask for it forever.
         if (storedKey == target->time) mWake.Set();
     } catch (const ImBreakError&) {

@@ -1,6 +1,8 @@
 // A cache in front of a source that makes playback smooth. It keeps the records around the current position, serves a
 // move from them whenever they prove what its result is, and prefetches in the playing direction.
 //
+// A record that the source cannot deliver costs only itself: a move that reaches it goes on in its own direction.
+//
 // If the source does not support playback, live calls are forwarded and moves find nothing. The caller keeps ownership
 // of the source.
 //
@@ -51,6 +53,7 @@
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
 #include "Toolkits/Framework/Playback/PlaybackCacheEntries.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
 
@@ -94,7 +97,6 @@ public:
 
 private:
     using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
-    enum class SmDirection { Forward, Backward };
     enum class SmFetchFor { User, Cache };  // Only a fetch for the user changes the position.
     // The default range is empty.
     struct SmTimeRange {
@@ -123,17 +125,19 @@ private:
     };
 
     ImLiveSourceToolkit& Live() const;
-    // Performs a move on the source and caches the record that it reaches. storedKey receives that record's key, or 0.
-    std::uint32_t MoveSource(SmFetchFor fetchFor, const std::function<std::uint32_t()>& move,
+    // Performs a move on the source and caches the record that it reaches, or the next one that the source can deliver.
+    // storedKey receives that record's key, or 0.
+    std::uint32_t MoveSource(SmFetchFor fetchFor, SmSearch search, const std::function<std::uint32_t()>& move,
                              std::int64_t* storedKey = nullptr) NM_REQUIRES(mSourceLock);
-    std::int64_t FetchCurrentData(SmFetchFor fetchFor, std::uint64_t generation) NM_REQUIRES(mSourceLock);
+    std::int64_t Store(std::unique_ptr<ImData> data, SmFetchFor fetchFor, std::uint64_t generation)
+        NM_REQUIRES(mSourceLock);
     // Moves the source's cursor back to the current record, in preparation for a step in the given direction. Returns
     // true if that record has been deleted and the cursor is already on the next one.
-    bool Reposition(SmDirection direction) NM_REQUIRES(mSourceLock);
+    bool Reposition(SmSearch direction) NM_REQUIRES(mSourceLock);
     std::uint32_t MoveToEnd(SourceMove move);
-    std::uint32_t MoveSequence(SmDirection direction, SourceMove move);
-    std::uint32_t Step(SmDirection direction, SourceMove move);
-    bool StepInCache(SmDirection direction);
+    std::uint32_t MoveSequence(SmSearch direction, SourceMove move);
+    std::uint32_t Step(SmSearch direction, SourceMove move);
+    bool StepInCache(SmSearch direction);
     bool MoveToInCache(std::int64_t time, MoveToMode mode, std::uint32_t& status);
     void SetCachedPosition(std::int64_t key) NM_REQUIRES(mLock);
     void ClearEntries() NM_REQUIRES(mLock);

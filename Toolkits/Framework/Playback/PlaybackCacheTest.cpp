@@ -199,6 +199,41 @@ TEST(PlaybackCache, StepsOverARecordWithoutData) {
     EXPECT_EQ(Current(cache), 300);
 }
 
+TEST(PlaybackCache, PassesOverRecordsThatCannotBeDelivered) {
+    struct SmDamagedSource : CmRecordedSource {
+        using CmRecordedSource::CmRecordedSource;
+        std::uint32_t GetData(ImData*& data) override {
+            const std::uint32_t status = CmRecordedSource::GetData(data);
+            if (!damaged.contains(data->GetBeginTimeStamp())) return status;
+            delete std::exchange(data, nullptr);
+            throw CmStreamError<ImStreamError::Read>();
+        }
+        std::set<std::int64_t> damaged{300, 400, 900};
+    };
+    SmDamagedSource source(Singles(9));
+    CmPlaybackCache cache(&source);
+    for (const double rate : {0.0, 1.0, -1.0}) {
+        cache.SetPlaybackRate(rate);
+        std::vector<std::int64_t> times;
+        for (auto status = cache.MoveFirst(); status == StatusSuccess; status = cache.MoveNext())
+            times.push_back(Current(cache));
+        for (auto status = cache.MoveLast(); status == StatusSuccess; status = cache.MovePrevious())
+            times.push_back(Current(cache));
+        EXPECT_THAT(times, testing::ElementsAre(100, 200, 500, 600, 700, 800, 800, 700, 600, 500, 200, 100)) << rate;
+    }
+    cache.SetPlaybackRate(0);
+    cache.Clear();
+    const std::pair<MoveToMode, std::int64_t> cases[] = {{MoveToMode::TimeOrAfter, 500},
+                                                         {MoveToMode::TimeAfter, 500},
+                                                         {MoveToMode::TimeOrBefore, 200},
+                                                         {MoveToMode::TimeBefore, 200},
+                                                         {MoveToMode::Time, 500}};
+    for (const auto& [mode, expected] : cases) {
+        EXPECT_EQ(cache.MoveTo(mode == MoveToMode::TimeBefore ? 400 : 300, mode), StatusSuccess);
+        EXPECT_EQ(Current(cache), expected) << static_cast<int>(mode);
+    }
+}
+
 TEST(PlaybackCache, DoesNotRequestADeletedRecordForever) {
     CmRecordedSource source(Singles(3));
     CmPlaybackCache cache(&source);

@@ -1,4 +1,7 @@
 // The random-access decoder reading a source toolkit through CmVideoDataAccessAdapter.
+#include <gmock/gmock.h>
+
+#include <functional>
 #include <random>
 
 #include "MediaProcessing/GenericVideo/DecodingForTests.h"
@@ -40,6 +43,7 @@ struct SmRecordingCase {
     std::uint32_t codec;
     int bPictures;
     std::vector<std::string> arguments = {};
+    std::size_t picturesPerRecord = 0;  // 0 stands for a whole group of pictures.
 };
 void PrintTo(const SmRecordingCase& c, std::ostream* out) { *out << c.name; }
 
@@ -48,7 +52,10 @@ protected:
     static constexpr std::int64_t Length = 32;
 
     CmRandomAccess() {
-        mScript.AddRecords(mClip);
+        if (const std::size_t length = GetParam().picturesPerRecord)
+            mScript.AddPieces(mClip, length);
+        else
+            mScript.AddRecords(mClip);
         mSource->ConnectSimple(60'000);
         mDecoder.SetDataAccess(&mAccess);
         mInOrder.DecodeAll(mClip);
@@ -103,7 +110,7 @@ TEST_P(CmRandomAccess, AStepForwardFeedsOnePacketAndAStepBackNone) {
 
 TEST_P(CmRandomAccess, SnapsToKeyPicturesAndSurvivesErrors) {
     ExpectPicture(TimeOfPicture(1), TimeMatch::Exact, 1);
-    mScript.Fail(NmTesting::SmCall::GetData, {.after = 2, .times = 1});
+    mScript.Fail(NmTesting::SmCall::GetData, {.times = 1});
     EXPECT_ANY_THROW(mDecoder.GetImage(CmTimeStamp(TimeOfPicture(12)), TimeMatch::Exact));
     ExpectPicture(TimeOfPicture(13), TimeMatch::Exact, 13);
 
@@ -127,8 +134,50 @@ INSTANTIATE_TEST_SUITE_P(
                         Codec::H265,
                         2,
                         {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1"}},
-                    SmRecordingCase{"MPEG4OpenGroups", Codec::MPEG4, 3}),
+                    SmRecordingCase{"MPEG4OpenGroups", Codec::MPEG4, 3},
+                    SmRecordingCase{"H264InPieces", Codec::H264, 0, {}, 3},
+                    SmRecordingCase{"H264BInSinglePictures", Codec::H264, 3, {}, 1},
+                    SmRecordingCase{"H265BInPieces", Codec::H265, 3, {}, 5}),
     NameOfCase);
+
+// A group whose key frame is lost cannot be decoded. Each of its pictures is asked for in turn when somebody steps over
+// them, which must not decode the neighbouring groups again and again.
+TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
+    constexpr std::int64_t length = 30;
+    const struct {
+        const char* name;
+        std::function<void(NmTesting::CmSourceScript&, CmClip&)> damage;
+    } cases[] = {{"damaged bytes",
+                  [](NmTesting::CmSourceScript& script, CmClip& clip) {
+                      std::fill(clip[10].bytes.begin() + static_cast<std::ptrdiff_t>(clip[10].headerLength),
+                                clip[10].bytes.end(), std::uint8_t{0x55});
+                      script.AddRecords(clip);
+                  }},
+                 {"missing record", [](NmTesting::CmSourceScript& script, CmClip& clip) {
+                      script.AddPieces(clip, 1);
+                      script.RemoveRecord(TimeOfPicture(10));
+                  }}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmClip clip = MakeVideoClip({.pictures = length, .groupLength = 10});
+        NmTesting::CmSourceScript script;
+        c.damage(script, clip);
+        const auto source = script.CreateSource();
+        source->ConnectSimple(60'000);
+        CmCountingAccess access(*source);
+        CmRandomAccessVideoDecoder decoder;
+        decoder.SetDataAccess(&access);
+        std::vector<std::int64_t> found;
+        for (std::size_t i = 0; i < length; ++i) {
+            DxSurfacePtr surface;
+            if (decoder.GetSurface(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact, surface) == SmPictureSearch::Found)
+                found.push_back(static_cast<std::int64_t>(i));
+        }
+        for (const std::int64_t i : {0, 9, 20, 29}) EXPECT_THAT(found, testing::Contains(i));
+        EXPECT_LT(found.size(), length);
+        EXPECT_LT(access.packetsRead, 3 * length);
+    }
+}
 
 }  // namespace
 }  // namespace NmMediaProcessing

@@ -1,12 +1,11 @@
 #include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
@@ -16,8 +15,11 @@ namespace {
 using NmMediaProcessing::CmGenericByteData;
 using NmMediaProcessing::TimeMatch;
 
+constexpr std::size_t HeldRecords = 3;
 // More than any decoder reads ahead, even if every record has a single picture.
 constexpr std::size_t RememberedMaskSpans = 128;
+// A source that does not move on, or has nothing at all these positions, would otherwise be searched forever.
+constexpr int MostStepsWithoutProgress = 1000;
 
 bool IsSameMask(const ImPrivacyMaskProperty* a, const ImPrivacyMaskProperty* b) {
     constexpr std::uint64_t alwaysDifferent = ~std::uint64_t{0};
@@ -25,84 +27,22 @@ bool IsSameMask(const ImPrivacyMaskProperty* a, const ImPrivacyMaskProperty* b) 
     return a->GetMaskId() == b->GetMaskId() && a->GetMaskId() != alwaysDifferent;
 }
 
-bool MatchesTime(const ImData& data, std::int64_t time, TimeMatch match) {
-    switch (match) {
-        case TimeMatch::After:
-            return data.GetBeginTimeStamp() > time;
-        case TimeMatch::Before:
-            return data.GetEndTimeStamp() < time;
-        case TimeMatch::AtOrAfter:
-            return data.GetEndTimeStamp() >= time;
-        case TimeMatch::AtOrBefore:
-            return data.GetBeginTimeStamp() <= time;
-        case TimeMatch::Nearest:
-            return true;
-        case TimeMatch::Exact:
-            return data.GetBeginTimeStamp() == time;
-    }
-    return false;
-}
-
-bool IsGroup(const ImData* data) {
-    const auto* vector = dynamic_cast<const ImMediaDataVector*>(data);
-    return vector != nullptr && vector->GetMediaDataVector().size() >= 2;
-}
-
-// Returns true if the result for this time must be one of the pictures in the group.
-bool Covers(const ImData& group, std::int64_t time, TimeMatch match) {
-    const std::int64_t begin = group.GetBeginTimeStamp(), end = group.GetEndTimeStamp();
-    switch (match) {
-        case TimeMatch::After:
-            return begin <= time && time < end;
-        case TimeMatch::Before:
-            return begin < time && time <= end;
-        case TimeMatch::AtOrAfter:
-        case TimeMatch::AtOrBefore:
-        case TimeMatch::Nearest:
-            return begin <= time && time <= end;
-        case TimeMatch::Exact:
-            return false;
-    }
-    return false;
-}
-
-// Returns the candidate's picture that matches best, or null if none does.
-const ImMediaData* ChoosePicture(const ImMediaData& candidate, std::int64_t time, TimeMatch match, bool sequenceStart) {
-    const auto* vector = dynamic_cast<const ImMediaDataVector*>(&candidate);
-    // The source has applied the match already, except that it was asked for the nearest record instead of an exact
-    // one.
-    if (vector == nullptr)
-        return match != TimeMatch::Exact || MatchesTime(candidate, time, match) ? &candidate : nullptr;
+// Returns the pictures of a record, in decoding order.
+std::vector<const ImMediaData*> GetPictures(const ImMediaData& record) {
+    const auto* const vector = dynamic_cast<const ImMediaDataVector*>(&record);
+    if (vector == nullptr) return {&record};
     const auto items = vector->GetMediaDataVector();
-    if (sequenceStart) return !items.empty() && MatchesTime(*items.front(), time, match) ? items.front() : nullptr;
-    const ImMediaData* nearest = nullptr;
-    for (const ImMediaData* item : items) {
-        const auto distance = [&](const ImMediaData& each) { return std::llabs(each.GetBeginTimeStamp() - time); };
-        if (MatchesTime(*item, time, match) && (nearest == nullptr || distance(*item) < distance(*nearest)))
-            nearest = item;
-    }
-    return nearest;
+    return {items.begin(), items.end()};
+}
+
+const ImMediaData* FindPictureAtOrBefore(const ImMediaData& record, std::int64_t time) {
+    const auto pictures = GetPictures(record);
+    const auto found = std::find_if(pictures.rbegin(), pictures.rend(),
+                                    [&](const ImMediaData* each) { return each->GetBeginTimeStamp() <= time; });
+    return found != pictures.rend() ? *found : nullptr;
 }
 
 }  // namespace
-
-MoveToMode ToMoveToMode(TimeMatch match) {
-    switch (match) {
-        case TimeMatch::After:
-            return MoveToMode::TimeAfter;
-        case TimeMatch::Before:
-            return MoveToMode::TimeBefore;
-        case TimeMatch::AtOrAfter:
-            return MoveToMode::TimeOrAfter;
-        case TimeMatch::AtOrBefore:
-            return MoveToMode::TimeOrBefore;
-        case TimeMatch::Nearest:
-        case TimeMatch::Exact:
-            return MoveToMode::Time;
-    }
-    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
-        "Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) + ")");
-}
 
 CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
     : mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)), mCache(dynamic_cast<ImPlaybackCache*>(source)) {
@@ -113,49 +53,155 @@ CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
 
 void CmVideoDataAccessAdapter::Reset() {
     if (mCache != nullptr) mCache->Clear();
-    mHeld.reset();
+    mHeld.clear();
+    mWithoutVideo.reset();
+    mKeyFrames.Reset();
     mMasks.clear();
 }
 
-CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FetchMediaData(std::int64_t time, TimeMatch match) {
+// --- Records ---
+
+CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadCurrentRecord() {
     ImData* raw = nullptr;
-    if (mPlayback->MoveTo(time, ToMoveToMode(match)) != StatusSuccess || mPlayback->GetData(raw) != StatusSuccess)
-        return nullptr;
-    std::unique_ptr<ImData> data(raw);
-    auto* media = dynamic_cast<ImMediaData*>(raw);
-    if (media == nullptr) return nullptr;
-    RememberMasks(*media);
-    data.release();
-    return CmMedia(media);
+    const std::uint32_t status = mPlayback->GetData(raw);
+    const std::shared_ptr<const ImData> data(raw);
+    return status == StatusSuccess ? std::dynamic_pointer_cast<const ImMediaData>(data) : nullptr;
 }
 
-CmVideoDataAccessAdapter::CmMedia CmVideoDataAccessAdapter::FindCandidate(std::int64_t time, TimeMatch match,
-                                                                          bool sequenceStart) {
-    if (sequenceStart) return FetchMediaData(time, match);
-    if (mHeld && IsGroup(mHeld.get()) && Covers(*mHeld, time, match)) return CmMedia(std::move(mHeld));
-    if (match == TimeMatch::AtOrAfter) {
-        // Most sources would move to the next record that begins, and so skip the rest of a group.
-        CmMedia spanning = FetchMediaData(time, TimeMatch::AtOrBefore);
-        if (spanning && spanning->GetEndTimeStamp() >= time) return spanning;
+CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint32_t moveStatus, CmStep step) {
+    std::optional<SmStretch> passed;
+    CmRecord record;
+    for (int steps = 0; moveStatus == StatusSuccess && steps < MostStepsWithoutProgress; ++steps) {
+        record = ReadCurrentRecord();
+        if (record && IsVideoRecord(*record)) break;
+        if (record) {
+            const std::int64_t time = record->GetBeginTimeStamp();
+            if (!passed) passed = {time, time};
+            if (!passed->Contains(time)) steps = 0;
+            passed = {std::min(passed->first, time), std::max(passed->last, time)};
+            record.reset();
+        }
+        moveStatus = (mPlayback->*step)();
     }
-    CmMedia candidate = FetchMediaData(time, match);
-    if (!candidate && (match == TimeMatch::After || match == TimeMatch::Before)) {
-        // There is no further record, but the result may be inside the nearest one.
-        candidate = FetchMediaData(time, TimeMatch::Nearest);
-        if (dynamic_cast<const ImMediaDataVector*>(candidate.get()) == nullptr) return nullptr;
+    if (passed) {
+        if (mWithoutVideo && passed->first <= mWithoutVideo->last && mWithoutVideo->first <= passed->last)
+            passed = {std::min(passed->first, mWithoutVideo->first), std::max(passed->last, mWithoutVideo->last)};
+        mWithoutVideo = passed;
     }
-    if (!candidate) return nullptr;
-    const std::int64_t begin = candidate->GetBeginTimeStamp(), end = candidate->GetEndTimeStamp();
-    if (match == TimeMatch::After && begin > time) {
-        CmMedia before = FetchMediaData(begin, TimeMatch::Before);
-        if (IsGroup(before.get()) && before->GetEndTimeStamp() > time) return before;
-    }
-    if (match == TimeMatch::Before && end < time) {
-        CmMedia after = FetchMediaData(end, TimeMatch::After);
-        if (IsGroup(after.get()) && after->GetBeginTimeStamp() < time) return after;
-    }
-    return candidate;
+    if (!record) return nullptr;
+    RememberMasks(*record);
+    if (mHeld.size() == HeldRecords) mHeld.pop_back();
+    return mHeld.emplace_front(std::move(record));
 }
+
+std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAtOrBefore(std::int64_t time) {
+    const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
+    CmRecord record =
+        ReadVideo(mPlayback->MoveTo(isWithoutVideo ? mWithoutVideo->first : time, MoveToMode::TimeOrBefore),
+                  &ImPlaybackSourceToolkit::MovePrevious);
+    return record && record->GetBeginTimeStamp() <= time ? record : nullptr;
+}
+
+std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAfter(std::int64_t time) {
+    const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
+    CmRecord record = ReadVideo(isWithoutVideo ? mPlayback->MoveTo(mWithoutVideo->last, MoveToMode::TimeOrBefore)
+                                               : mPlayback->MoveTo(time, MoveToMode::TimeAfter),
+                                &ImPlaybackSourceToolkit::MoveNext);
+    return record && record->GetBeginTimeStamp() > time ? record : nullptr;
+}
+
+CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::FindHeldRecord(std::int64_t time) const {
+    const auto held = std::find_if(mHeld.begin(), mHeld.end(), [&](const CmRecord& record) {
+        return record->GetBeginTimeStamp() <= time && time <= record->GetEndTimeStamp();
+    });
+    return held != mHeld.end() ? *held : nullptr;
+}
+
+// --- Pictures ---
+
+std::optional<std::int64_t> CmVideoDataAccessAdapter::FindAtOrBefore(std::int64_t time, SmPictures pictures) {
+    CmRecord record = FindHeldRecord(time);
+    if (!record) record = FindRecordAtOrBefore(time);
+    if (!record) return std::nullopt;
+    if (pictures == SmPictures::Keys)
+        return mKeyFrames.Find(*record, time, [this](std::int64_t earlier) {
+            const CmRecord held = FindHeldRecord(earlier);
+            return held ? held : FindRecordAtOrBefore(earlier);
+        });
+    const ImMediaData* const picture = FindPictureAtOrBefore(*record, time);
+    return picture != nullptr ? std::optional(picture->GetBeginTimeStamp()) : std::nullopt;
+}
+
+std::optional<std::int64_t> CmVideoDataAccessAdapter::FindAfter(std::int64_t time, SmPictures pictures) {
+    // The last record of a recording may have grown, so it is read again when its pictures have been used up.
+    CmRecord record = FindHeldRecord(time);
+    if (!record || record->GetEndTimeStamp() == time) record = FindRecordAtOrBefore(time);
+    for (std::int64_t recordTime = time;;) {
+        if (record) {
+            for (const ImMediaData* picture : GetPictures(*record))
+                if (picture->GetBeginTimeStamp() > time && (pictures == SmPictures::All || IsKeyFrame(*picture)))
+                    return picture->GetBeginTimeStamp();
+            recordTime = std::max(recordTime, record->GetBeginTimeStamp());
+        }
+        record = FindRecordAfter(recordTime);
+        if (!record) return std::nullopt;
+    }
+}
+
+std::optional<std::int64_t> CmVideoDataAccessAdapter::FindTime(std::int64_t time, TimeMatch match,
+                                                               SmPictures pictures) {
+    switch (match) {
+        case TimeMatch::After:
+            return FindAfter(time, pictures);
+        case TimeMatch::AtOrAfter:
+            return FindAfter(time - 1, pictures);
+        case TimeMatch::Before:
+            return FindAtOrBefore(time - 1, pictures);
+        case TimeMatch::AtOrBefore:
+            return FindAtOrBefore(time, pictures);
+        case TimeMatch::Exact: {
+            const auto found = FindAtOrBefore(time, pictures);
+            return found == time ? found : std::nullopt;
+        }
+        case TimeMatch::Nearest: {
+            const auto before = FindAtOrBefore(time, pictures);
+            if (before == time) return before;
+            const auto after = FindAfter(time, pictures);
+            return before && (!after || time - *before <= *after - time) ? before : after;
+        }
+    }
+    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+        "Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) + ")");
+}
+
+bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                            CmGenericByteData& packet) {
+    CmTimeStamp found;
+    if (!GetVideoDataTime(time, match, sequenceStart, found)) return false;
+    const std::int64_t pictureTime = found.GetAsMilliseconds();
+    CmRecord record = FindHeldRecord(pictureTime);
+    if (!record) record = FindRecordAtOrBefore(pictureTime);
+    const ImMediaData* const picture = record ? FindPictureAtOrBefore(*record, pictureTime) : nullptr;
+    if (picture == nullptr) return false;
+    CopyPacket(*picture, packet);
+    return true;
+}
+
+bool CmVideoDataAccessAdapter::HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
+    CmTimeStamp found;
+    return GetVideoDataTime(time, match, sequenceStart, found);
+}
+
+bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                                CmTimeStamp& found) {
+    const auto foundTime =
+        FindTime(time.GetAsMilliseconds(), match, sequenceStart ? SmPictures::Keys : SmPictures::All);
+    if (!foundTime) return false;
+    found = CmTimeStamp(*foundTime);
+    return true;
+}
+
+// --- Masks ---
 
 void CmVideoDataAccessAdapter::RememberMasks(const ImMediaData& record) {
     const ImPrivacyMaskProperty* const recordMask = GetPrivacyMaskProperty(record);
@@ -187,54 +233,11 @@ std::optional<CmVideoDataAccessAdapter::CmMask> CmVideoDataAccessAdapter::FindRe
     return std::nullopt;
 }
 
-const ImMediaData* CmVideoDataAccessAdapter::FindPicture(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
-    const std::int64_t milliseconds = time.GetAsMilliseconds();
-    CmMedia candidate = FindCandidate(milliseconds, match, sequenceStart);
-    if (!candidate) return nullptr;
-    const ImMediaData* picture = ChoosePicture(*candidate, milliseconds, match, sequenceStart);
-    if (picture != nullptr) mHeld = std::move(candidate);
-    return picture;
-}
-
-bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
-                                            CmGenericByteData& packet) {
-    const ImMediaData* picture = FindPicture(time, match, sequenceStart);
-    if (picture == nullptr) return false;
-    packet = CmGenericByteData(picture->GetDataPointer(), picture->GetDataSize());
-    return true;
-}
-
-bool CmVideoDataAccessAdapter::HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
-    return FindPicture(time, match, sequenceStart) != nullptr;
-}
-
-bool CmVideoDataAccessAdapter::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
-                                                CmTimeStamp& found) {
-    if (mCache != nullptr) {
-        std::uint32_t status;
-        std::int64_t key;
-        const std::int64_t milliseconds = time.GetAsMilliseconds();
-        const MoveToMode mode = ToMoveToMode(match);
-        if (sequenceStart ? mCache->FindCachedTime(milliseconds, mode, status, key)
-                          : mCache->FindCachedItemTime(milliseconds, mode, status, key)) {
-            found = CmTimeStamp(key);
-            return true;
-        }
-    }
-    const ImMediaData* picture = FindPicture(time, match, sequenceStart);
-    if (picture == nullptr) return false;
-    const CmGenericByteData packet(picture->GetDataPointer(), picture->GetDataSize());
-    const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, false, nullptr);
-    if (!video.IsValid()) return false;
-    found = video.firstTimeStamp;
-    return true;
-}
-
 std::shared_ptr<const ImPrivacyMaskProperty> CmVideoDataAccessAdapter::SelectPrivacyMask(const CmTimeStamp& time) {
     const std::int64_t milliseconds = time.GetAsMilliseconds();
     if (const auto mask = FindRememberedMask(milliseconds)) return *mask;
     // In a gap after the record, the mask of its last picture applies.
-    if (const CmMedia record = FetchMediaData(milliseconds, TimeMatch::AtOrBefore))
+    if (const CmRecord record = FindRecordAtOrBefore(milliseconds))
         if (const auto mask = FindRememberedMask(std::min(milliseconds, record->GetEndTimeStamp()))) return *mask;
     throw CmStreamError<ImStreamError::Read>("The privacy mask of the picture at " + std::to_string(milliseconds) +
                                              " ms is not available!");

@@ -82,12 +82,20 @@ CmRecordPtr CmCache::Read(std::int64_t time, MoveToMode mode) {
     return record;
 }
 
+CmRecordPtr CmCache::ReadExactly(std::int64_t time) {
+    CmRecordPtr record;
+    Find({SmMove::SmKind::To, time, MoveToMode::TimeOrBefore}, SmSearch::Nowhere, record);
+    return record;
+}
+
 CmRecordPtr CmCache::ReadCurrent() {
     if (mFollowsSource) {
-        SetPosition(FetchFromSource());
+        CmRecordPtr record;
+        FetchFromSource(SmSearch::Nowhere, record);
+        SetPosition(std::move(record));
         if (mCurrent) mRecords = {mCurrent};
     } else if (mPosition && !mCurrent) {
-        CmRecordPtr record = Read(*mPosition, MoveToMode::TimeOrBefore);
+        CmRecordPtr record = ReadExactly(*mPosition);
         if (record && record->GetBeginTimeStamp() == *mPosition) mCurrent = std::move(record);
     }
     return mCurrent;
@@ -102,6 +110,10 @@ std::uint32_t CmCache::GetData(ImData*& data) {
 }
 
 std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) {
+    return Find(move, mFailsOnDamage ? SmSearch::Nowhere : move.GetSearch(), record);
+}
+
+std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& record) {
     SmMove request = move;
     if (move.kind == SmMove::SmKind::To) {
         if ((record = FindInMemory(move.time, move.mode))) return StatusSuccess;
@@ -111,17 +123,18 @@ std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) {
     mSourcePosition.reset();
     mFollowsSource = false;
     const std::uint32_t status = request.ApplyTo(mSource);
-    if (status == StatusSuccess && (record = FetchFromSource())) Remember(record, move);
-    return status;
+    if (status != StatusSuccess) return status;
+    if (!FetchFromSource(search, record)) return StatusNone;
+    if (record) Remember(record, move);
+    return StatusSuccess;
 }
 
-CmRecordPtr CmCache::FetchFromSource() {
-    ImData* data = nullptr;
-    const std::uint32_t status = mSource.GetData(data);
-    CmRecordPtr record(data);
-    if (status != StatusSuccess || !record) return nullptr;
-    mSourcePosition = record->GetBeginTimeStamp();
-    return record;
+bool CmCache::FetchFromSource(SmSearch search, CmRecordPtr& record) {
+    std::unique_ptr<ImData> data;
+    if (!ReadDeliverableRecord(mSource, search, data)) return false;
+    record = std::move(data);
+    if (record) mSourcePosition = record->GetBeginTimeStamp();
+    return true;
 }
 
 // Sources disagree on TimeBefore and TimeOrAfter for a time inside a record, so those requests are left to the source.
@@ -200,6 +213,7 @@ void CmCache::StopLiveStream() {
 }
 
 std::uint32_t CmCache::GetLiveData(ImData*& data, std::int64_t timeout) {
+    data = nullptr;
     return RequireLive("GetLiveData").GetLiveData(data, timeout);
 }
 

@@ -2,7 +2,8 @@
 //
 // Several readers inside such a stage ask for the same or neighbouring records. The cache answers from memory whenever
 // it knows what the source would answer, and steps the source instead of seeking when it can. It keeps its own
-// position, which survives failed moves and configuration updates. Live calls are passed through.
+// position, which survives failed moves and configuration updates. Moves pass over records that the source cannot
+// deliver, unless they are told to fail. Live calls are passed through.
 //
 // Threads: one call at a time, except for Break. Failures: those of the source, and ImInvalidOperationError for live
 // calls if the source has no live interface.
@@ -31,13 +32,20 @@ public:
 
     // Returns the record that MoveTo would move to, or null. The position stays where it is.
     CmRecordPtr Read(std::int64_t time, MoveToMode mode);
+    // Returns the last record that begins at or before the time, or null. Throws if the source cannot deliver it.
+    CmRecordPtr ReadExactly(std::int64_t time);
     // Finds the record of a move in memory or else in the source. After success the record is null if the source moved
     // but did not deliver it. The position stays where it is.
     std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
+<<<<<<< HEAD
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
+=======
+    // Whether moves throw the source's error for a record that it cannot deliver.
+    void SetFailsOnDamage(bool fails) { mFailsOnDamage = fails; }
+>>>>>>> bbfa182 (Playback: play groups of pictures that are stored as several records)
 
     void Break() override { mSource.Break(); }
     void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,
@@ -63,8 +71,10 @@ public:
 
 private:
     std::uint32_t Move(const SmMove& move);
+    std::uint32_t Find(const SmMove& move, SmSearch search, CmRecordPtr& record);
     CmRecordPtr FindInMemory(std::int64_t time, MoveToMode mode) const;
-    CmRecordPtr FetchFromSource();
+    // Returns false if the source can deliver no record in that direction.
+    bool FetchFromSource(SmSearch search, CmRecordPtr& record);
     void Remember(const CmRecordPtr& record, const SmMove& move);
     void SetPosition(CmRecordPtr record);
     void Reset();
@@ -72,6 +82,7 @@ private:
 
     ImPlaybackSourceToolkit& mSource;
     ImLiveSourceToolkit* const mLive;
+    bool mFailsOnDamage = false;
 
     std::deque<CmRecordPtr> mRecords;  // Consecutive, the earliest first.
     // Positions are the begin times of records.

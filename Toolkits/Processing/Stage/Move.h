@@ -5,12 +5,32 @@
 
 #include <cstdint>
 
+#include "Toolkits/Framework/Playback/RecordSearch.h"
+
 namespace NmToolkit {
 
 struct SmMove {
     enum class SmKind { First, Last, Next, Previous, NextSequence, PreviousSequence, To };
 
     bool IsSequenceMove() const { return kind == SmKind::NextSequence || kind == SmKind::PreviousSequence; }
+
+    // Returns where to go on from a record that cannot be delivered.
+    SmSearch GetSearch() const {
+        switch (kind) {
+            case SmKind::First:
+            case SmKind::Last:
+                return SmSearch::Anywhere;
+            case SmKind::Next:
+            case SmKind::NextSequence:
+                return SmSearch::Forward;
+            case SmKind::Previous:
+            case SmKind::PreviousSequence:
+                return SmSearch::Backward;
+            case SmKind::To:
+                break;
+        }
+        return NmToolkit::GetSearch(mode);
+    }
 
     std::uint32_t ApplyTo(ImPlaybackSourceToolkit& source) const {
         switch (kind) {

@@ -206,7 +206,7 @@ TEST_F(CmCacheTest, KeepsThreeRecordsUntilAnUpdate) {
     EXPECT_EQ(TimeAt(cache), 1200);
     EXPECT_EQ(camera.CountCalls(SmCall::GetData), 6);
 
-    camera.Fail(SmCall::GetData, {.times = 1});
+    camera.Fail(SmCall::GetData);
     EXPECT_THROW(cache.MoveLast(), ImStreamError);
     EXPECT_EQ(TimeAt(cache), 1200);
 }

@@ -14,6 +14,7 @@ CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames&
     return CmVideoDecoder::PrepareConnect(requested);
 }
 
+<<<<<<< HEAD
 CmCommit CmConditionalVideoDecoder::ReadSettings() {
     return [this, base = CmVideoDecoder::ReadSettings(), conditions = SmPassConditions(Settings()),
             failsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false)]() mutable {
@@ -28,6 +29,14 @@ std::optional<std::string> CmConditionalVideoDecoder::FindMaskingValue(const std
                                                                        const std::string& value) {
     if (setting == "pass_privacy_mask" && value != "*") return "none";
     return CmVideoDecoder::FindMaskingValue(setting, value);
+=======
+void CmConditionalVideoDecoder::Configure() {
+    mConditions.Configure(Settings());
+    mFailsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false);
+    mTestedRecords.clear();
+    if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
+    CmVideoDecoder::Configure();
+>>>>>>> bbfa182 (Playback: play groups of pictures that are stored as several records)
 }
 
 void CmConditionalVideoDecoder::OnUndecodable(std::int64_t time) const {
@@ -42,12 +51,29 @@ CmRecordPtr CmConditionalVideoDecoder::ReadRecord(std::int64_t time, MoveToMode 
     return record;
 }
 
+CmRecordPtr CmConditionalVideoDecoder::ReadVideo(std::int64_t time, MoveToMode mode) {
+    CmRecordPtr record = ReadRecord(time, mode);
+    while (record && !IsVideoRecord(*record)) record = ReadRecord(record->GetBeginTimeStamp(), mode);
+    return record;
+}
+
 bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
     if (!mConditions.PassesMask(*record, AreRemovableMasksLifted())) return false;
     for (const auto& [tested, passes] : mTestedRecords)
         if (tested == record) return passes;
     if (mTestedRecords.size() == 2) mTestedRecords.pop_front();
-    return mTestedRecords.emplace_back(record, mConditions.PassesVideo(*record)).second;
+    return mTestedRecords.emplace_back(record, PassesWithItsGroup(record)).second;
+}
+
+bool CmConditionalVideoDecoder::PassesWithItsGroup(CmRecordPtr record) {
+    const auto read = [this](std::int64_t time) { return Cache().Read(time, MoveToMode::TimeOrBefore); };
+    while (const CmRecordPtr earlier = FindContinuedRecord(*record, read)) {
+        if (!mConditions.PassesMask(*earlier, AreRemovableMasksLifted())) return false;
+        for (const auto& [tested, passes] : mTestedRecords)
+            if (tested->GetBeginTimeStamp() == earlier->GetBeginTimeStamp()) return passes;
+        record = earlier;
+    }
+    return mConditions.PassesVideo(*record);
 }
 
 std::optional<std::int64_t> CmConditionalVideoDecoder::GetPosition() const {
@@ -76,7 +102,16 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
             mPassingRecord = begin;
             return true;
         }
-        if (!forward && !backward) return ShowImageIn(*record, std::max(begin, std::min(time, end)), mode);
+        if (!forward && !backward) {
+            if (IsVideoRecord(*record)) return ShowImageIn(*record, std::max(begin, std::min(time, end)), mode);
+            // Sound and events are no pictures, so the video next to them counts.
+            const CmRecordPtr earlier = ReadVideo(begin, MoveToMode::TimeBefore);
+            const CmRecordPtr later = mode == MoveToMode::Time ? ReadVideo(begin, MoveToMode::TimeAfter) : nullptr;
+            const bool isLaterNearer =
+                later && (!earlier || later->GetBeginTimeStamp() - time < time - earlier->GetEndTimeStamp());
+            record = isLaterNearer ? later : earlier;
+            continue;
+        }
         // A record that spans the time has been searched above.
         if (forward && begin > time && ShowImageIn(*record, begin, MoveToMode::TimeOrAfter)) return true;
         if (backward && end < time && ShowImageIn(*record, end + 1, MoveToMode::TimeBefore)) return true;
@@ -89,7 +124,7 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
 
 std::uint32_t CmConditionalVideoDecoder::Fetch(CmDataPtr& item) {
     if (!mPassingRecord) return CmVideoDecoder::Fetch(item);
-    const CmRecordPtr record = Cache().Read(*mPassingRecord, MoveToMode::TimeOrBefore);
+    const CmRecordPtr record = Cache().ReadExactly(*mPassingRecord);
     if (!record || record->GetBeginTimeStamp() != *mPassingRecord) return StatusNone;
     // An update may have added a mask, or put a lifted one back, since the move.
     if (!Passes(record))

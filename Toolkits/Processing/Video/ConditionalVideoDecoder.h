@@ -2,7 +2,9 @@
 // the rest is decoded as by "video_decoder".
 //
 // Live, each key frame decides for its group. In playback, a record that passes is one position, and every picture of
-// any other record is one. In both modes an item is tested for masks immediately before it is delivered coded.
+// any other record is one. A record that continues a group passes only if the group has passed so far, because its
+// pictures could not be decoded otherwise. In both modes an item is tested for masks immediately before it is delivered
+// coded.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +34,10 @@ private:
 
     // Like CmCache::Read, but a record that the source finds and does not deliver counts as undecodable.
     CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
+    // Returns the nearest record of video before or after a time.
+    CmRecordPtr ReadVideo(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
+    bool PassesWithItsGroup(CmRecordPtr record);
     // Like ShowImageAt, for the pictures of one record.
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 
@@ -40,7 +45,8 @@ private:
     bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
-    // The latest results of PassesVideo. Every move tests its record again, and the test may have to decode.
+    // The latest results for records without their own masks. Every move tests its record again, and the test may have
+    // to decode.
     std::deque<std::pair<CmRecordPtr, bool>> mTestedRecords;
 };
 

@@ -24,8 +24,20 @@ std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecode
     return picture;
 }
 
-// A picture has the begin time of its record, so a time inside a record must not count as the record's.
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
+    const std::uint32_t status = MoveToRecord(move);
+    const CmRecordPtr record = status == StatusSuccess ? Cache().ReadCurrent() : nullptr;
+    if (!record || !ContinuesGroup(*record)) return status;
+    const std::int64_t time = record->GetBeginTimeStamp();
+    const bool isForward = move.GetSearch() == SmSearch::Forward;
+    const auto before = FindNeighbour(time, MoveToMode::TimeBefore), after = FindNeighbour(time, MoveToMode::TimeAfter);
+    if (const auto found = isForward ? after : before) return Cache().MoveTo(*found, MoveToMode::TimeOrBefore);
+    if (const auto start = isForward ? before : after) Cache().MoveTo(*start, MoveToMode::TimeOrBefore);
+    return StatusNone;
+}
+
+// A picture has the begin time of its record, so a time inside a record must not count as the record's.
+std::uint32_t CmKeyFramesOnlyVideoDecoder::MoveToRecord(const SmMove& move) {
     if (move.kind != SmMove::SmKind::To) return move.ApplyTo(Cache());
     const std::int64_t time = LimitTime(move.time);
     switch (move.mode) {
@@ -54,7 +66,8 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::MoveToNearest(std::int64_t time) {
 }
 
 std::optional<std::int64_t> CmKeyFramesOnlyVideoDecoder::FindNeighbour(std::int64_t time, MoveToMode mode) {
-    const CmRecordPtr record = Cache().Read(time, mode);
+    CmRecordPtr record = Cache().Read(time, mode);
+    while (record && ContinuesGroup(*record)) record = Cache().Read(record->GetBeginTimeStamp(), mode);
     return record ? std::optional(record->GetBeginTimeStamp()) : std::nullopt;
 }
 

@@ -1,6 +1,7 @@
 // The stage "key_frames_only_video_decoder", which decodes each key frame by itself and ignores the other pictures.
 //
-// In playback its position is a record of the source. A record without a key frame gives an empty picture.
+// In playback its position is a record of the source. Records that continue a group of pictures are passed over. Any
+// other record without a key frame gives an empty picture.
 #pragma once
 
 #include <cstdint>
@@ -28,7 +29,9 @@ private:
     std::uint32_t Fetch(CmDataPtr& item) override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
+    std::uint32_t MoveToRecord(const SmMove& move);
     std::uint32_t MoveToNearest(std::int64_t time);
+    // Returns the time of the next or previous record that can be a position.
     std::optional<std::int64_t> FindNeighbour(std::int64_t time, MoveToMode mode);
     // Returns nothing if the decoder threw an error.
     std::optional<SmPicture> Decode(const ImData& item);

@@ -144,12 +144,12 @@ CmPropertySet CmVideoDecoderBase::GetPropertiesInRecord(const ImData& record, st
 std::optional<CmPropertySet> CmVideoDecoderBase::FetchFramePropertiesAt(std::int64_t packetTime,
                                                                         std::int64_t pictureTime) {
     if (!mAppliesMasks && mFrameProperties.empty()) return CmPropertySet();
-    const CmRecordPtr record = mCache->Read(packetTime, MoveToMode::TimeOrBefore);
+    const CmRecordPtr record = mCache->ReadExactly(packetTime);
     if (!record || packetTime < record->GetBeginTimeStamp() || packetTime > record->GetEndTimeStamp())
         return std::nullopt;
     CmPropertySet properties = GetPropertiesInRecord(*record, packetTime);
     if (pictureTime != packetTime && !HasMaskedCells(properties)) {
-        const CmRecordPtr other = mCache->Read(pictureTime, MoveToMode::TimeOrBefore);
+        const CmRecordPtr other = mCache->ReadExactly(pictureTime);
         if (!other) return std::nullopt;
         AddMaskOfPictureTime(properties, GetPropertiesInRecord(*other, pictureTime));
     }

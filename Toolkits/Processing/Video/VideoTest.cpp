@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Processing/Stage/Move.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
@@ -83,14 +84,20 @@ struct SmMovesCase {
     const char* name;
     const char* stage;
     int step;  // The distance between the pictures that the stage delivers.
+    std::size_t picturesPerRecord = 5;
+    bool isDamaged = false;  // The missing pictures are in records that cannot be read.
 };
 class CmRandomMoves : public testing::TestWithParam<SmMovesCase> {};
 
 TEST_P(CmRandomMoves, LandWhereAListOfTimesSays) {
     static const auto pixels = DecodeWithFfmpeg(GetClip());
     CmSourceScript camera;
-    camera.AddRecords(GetClip());
-    camera.RemoveRecord(TimeOf(10));
+    if (GetParam().picturesPerRecord < 5)
+        camera.AddPieces(GetClip(), GetParam().picturesPerRecord);
+    else
+        camera.AddRecords(GetClip());
+    for (int i = 10; i < 15; ++i)
+        GetParam().isDamaged ? camera.DamageRecord(TimeOf(i)) : camera.RemoveRecord(TimeOf(i));
     CmTimes times;
     for (int i = 0; i < 25; i += GetParam().step)
         if (i / 5 != 2) times.push_back(TimeOf(i));
@@ -120,6 +127,7 @@ TEST_P(CmRandomMoves, LandWhereAListOfTimesSays) {
                   FindInList(times, position, MoveToMode::TimeAfter));
     }
 
+    if (GetParam().picturesPerRecord < 5 || GetParam().isDamaged) return;  // The records leave no gap.
     camera.SetSequenceGap(100);
     chain->MoveTo(TimeOf(5), MoveToMode::Time);
     EXPECT_EQ(chain->MoveNextSequence(), StatusSuccess);
@@ -131,12 +139,19 @@ TEST_P(CmRandomMoves, LandWhereAListOfTimesSays) {
     EXPECT_EQ(chain->MoveTo(INT64_MAX, MoveToMode::Time), StatusSuccess);
     EXPECT_THROW(chain->MoveTo(0, MoveToMode{5}), ImInvalidArgumentError);
 }
-INSTANTIATE_TEST_SUITE_P(, CmRandomMoves,
-                         testing::Values(SmMovesCase{"Decoder", "video_decoder", 1},
-                                         SmMovesCase{"ReadingAhead", "video_decoder number_of_threads='4'", 1},
-                                         SmMovesCase{"Conditional", "conditional_video_decoder pass_format='jpeg'", 1},
-                                         SmMovesCase{"KeyFrames", "key_frames_only_video_decoder", 5}),
-                         NameOfRow);
+INSTANTIATE_TEST_SUITE_P(
+    , CmRandomMoves,
+    testing::Values(SmMovesCase{"Decoder", "video_decoder", 1},
+                    SmMovesCase{"ReadingAhead", "video_decoder number_of_threads='4'", 1},
+                    SmMovesCase{"Conditional", "conditional_video_decoder pass_format='jpeg'", 1},
+                    SmMovesCase{"KeyFrames", "key_frames_only_video_decoder", 5},
+                    SmMovesCase{"GroupsInPieces", "video_decoder", 1, 2},
+                    SmMovesCase{"ConditionalInPieces", "conditional_video_decoder pass_format='jpeg'", 1, 1},
+                    SmMovesCase{"DamagedGroup", "video_decoder", 1, 5, true},
+                    SmMovesCase{"DamagedPieces", "video_decoder", 1, 3, true},
+                    SmMovesCase{"ConditionalDamagedGroup", "conditional_video_decoder pass_format='jpeg'", 1, 5, true},
+                    SmMovesCase{"KeyFramesDamagedGroup", "key_frames_only_video_decoder", 5, 5, true}),
+    NameOfRow);
 
 TEST(VideoDecoders, ReadEachRecordAboutOnceWhenWalkingForward) {
     for (const char* stage : {"video_decoder", "video_decoder number_of_threads='3'", "key_frames_only_video_decoder",
@@ -217,6 +232,36 @@ INSTANTIATE_TEST_SUITE_P(
                     SmPassCase{"WidthThatIsNoNumber", "pass_width='wide'", false},
                     SmPassCase{"OtherAspectRatio", "pass_pixel_aspect_ratio='1.002'", false}),
     NameOfRow);
+
+TEST(KeyFramesOnlyVideoDecoder, PassesOverRecordsThatContinueAGroup) {
+    CmSourceScript camera;
+    for (std::size_t i = 0; i < 25; ++i) camera.AddRecord({GetClip()[i]});
+    CmTestChain chain(camera, Nest({"key_frames_only_video_decoder"}));
+    const CmItems pictures = chain.Connect({NextBeginTime, PreviousBeginTime}).Walk();
+    EXPECT_EQ(IndicesOf(pictures), (CmTimes{0, 5, 10, 15, 20}));
+    EXPECT_EQ(ValueOf<ImUTCTimeProperty>(*pictures[1], NextBeginTime), TimeOf(10));
+    EXPECT_EQ(chain->MoveNext(), StatusNone);
+    EXPECT_EQ(IndexOf(*chain.Get()), 20);
+    EXPECT_EQ(chain->MovePrevious(), StatusSuccess);
+    EXPECT_EQ(IndexOf(*chain.Get()), 15);
+}
+
+TEST(ConditionalVideoDecoder, PassesARecordOnlyIfItsGroupHasPassedSoFar) {
+    const auto walk = [](const CmSourceScript& camera) {
+        std::string text;
+        for (const CmItem& item :
+             CmTestChain(camera, Nest({"conditional_video_decoder pass_width='176'"})).Connect({PrivacyMask}).Walk())
+            if (IsImage(*item) || IsVideoRecord(*item))
+                text += (IsImage(*item) ? " " : " coded") + std::to_string(IndexOf(*item));
+        return text;
+    };
+    CmSourceScript camera;
+    camera.AddPieces(CmClip(GetClip().begin(), GetClip().begin() + 10), 2);
+    EXPECT_EQ(walk(camera), " coded0 coded2 coded4 coded5 coded7 coded9");
+    camera.SetMask(TimeOf(2), 1, PrivacyMaskFromString("1x1;1;"));
+    camera.ClearMask(TimeOf(4));
+    EXPECT_EQ(walk(camera), " coded0 2 3 4 coded5 coded7 coded9");
+}
 
 TEST(ConditionalVideoDecoder, TellsShortHeadersFromMPEG4) {
     const auto passes = [](const std::vector<std::uint8_t>& payload) {

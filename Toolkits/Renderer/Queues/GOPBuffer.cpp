@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
 namespace NmToolkit {
@@ -40,13 +41,10 @@ private:
 
 }  // namespace
 
-CmGOP::CmGOP(const std::shared_ptr<const ImData>& record) {
-    if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(record.get())) {
-        for (const ImMediaData* item : vector->GetMediaDataVector())
-            mPackets.push_back({{record, item}, item->GetBeginTimeStamp()});
-    } else {
-        mPackets.push_back({record, record->GetBeginTimeStamp()});
-    }
+void CmGOP::AddRecord(const std::shared_ptr<const ImData>& record) {
+    const auto* const vector = dynamic_cast<const ImMediaDataVector*>(record.get());
+    if (vector == nullptr) return Add(record, record->GetBeginTimeStamp());
+    for (const ImMediaData* item : vector->GetMediaDataVector()) Add({record, item}, item->GetBeginTimeStamp());
 }
 
 void CmGOP::Add(std::shared_ptr<const ImData> packet, std::int64_t time) {
@@ -71,8 +69,11 @@ DxSurfacePtr CmGOP::DecodeUpTo(std::size_t index, std::int64_t pictureTime) cons
     }
     CmPictureChooser chooser(packets.back().time, pictureTime);
     CmSequentialVideoDecoder decoder({.lowDelay = true, .numberOfThreads = -1, .reserved4 = true}, &chooser);
-    for (const SmPacket& packet : packets)
-        decoder.Decode(CmGenericByteData(packet.data->GetDataPointer(), packet.data->GetDataSize()));
+    for (const SmPacket& packet : packets) {
+        CmGenericByteData bytes(/*releaseOnDestruction=*/true);
+        CopyPacket(*packet.data, bytes);
+        decoder.Decode(bytes);
+    }
     decoder.Flush();
     return chooser.GetResult();
 }

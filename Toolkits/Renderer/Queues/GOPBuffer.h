@@ -22,10 +22,8 @@ namespace NmToolkit {
 // The packets of one group of pictures, in decoding order. Thread-safe.
 class CmGOP {
 public:
-    CmGOP() = default;
-    // Takes the items of a vector, or the record itself.
-    explicit CmGOP(const std::shared_ptr<const ImData>& record);
-
+    // Adds the items of a vector, or else the record itself.
+    void AddRecord(const std::shared_ptr<const ImData>& record);
     // A camera may never send another key frame, so packets beyond a generous limit are not kept.
     void Add(std::shared_ptr<const ImData> packet, std::int64_t time);
     // Returns the index of the last packet with that time.

@@ -66,14 +66,31 @@ CmSharedMaskGrid CmVideoDataProvider::SelectMask(const CmDxSurface& surface) {
 
 SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {
     std::optional<std::size_t> index = mLastGroup ? mLastGroup->Find(packetTime) : std::nullopt;
-    if (!index) {
-        const auto record =
-            mCache.MoveTo(packetTime, MoveToMode::TimeOrBefore) == StatusSuccess ? GetCurrentRecord() : nullptr;
-        if (!record) return {};
-        mLastGroup = std::make_shared<CmGOP>(record);
-        index = mLastGroup->Find(packetTime);
+    // The last record of a recording may have grown. Then the second attempt reads the whole group again.
+    for (int attempt = 0; !index && attempt < 2; ++attempt) {
+        if (attempt > 0) mLastGroup.reset();
+        ReadGroup(packetTime);
+        if (mLastGroup) index = mLastGroup->Find(packetTime);
     }
     return index ? SmCodedPicture{mLastGroup, *index} : SmCodedPicture();
+}
+
+void CmVideoDataProvider::ReadGroup(std::int64_t packetTime) {
+    NmTimeStamp::CmTimeStamp keyTime;
+    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(packetTime), TimeMatch::AtOrBefore, /*sequenceStart=*/true, keyTime))
+        return mLastGroup.reset();
+    // Playback moves on from record to record within the group, so only the new ones are read.
+    const bool isContinued = mLastGroup && mLastKeyTime == keyTime.GetAsMilliseconds() && mLastRecordBegin < packetTime;
+    mLastKeyTime = keyTime.GetAsMilliseconds();
+    auto record =
+        isContinued ? mDataAccess.FindRecordAfter(mLastRecordBegin) : mDataAccess.FindRecordAtOrBefore(*mLastKeyTime);
+    if (!isContinued) mLastGroup = std::make_shared<CmGOP>();
+    while (record && record->GetBeginTimeStamp() <= packetTime) {
+        mLastGroup->AddRecord(record);
+        mLastRecordBegin = record->GetBeginTimeStamp();
+        if (record->GetEndTimeStamp() >= packetTime) break;
+        record = mDataAccess.FindRecordAfter(mLastRecordBegin);
+    }
 }
 
 std::optional<std::int64_t> CmVideoDataProvider::FindFrameTime(std::int64_t time, TimeMatch match) {

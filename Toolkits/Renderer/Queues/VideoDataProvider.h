@@ -58,12 +58,16 @@ private:
     std::shared_ptr<const ImData> GetCurrentRecord();
     CmSharedMaskGrid SelectMask(const NmMediaProcessing::CmDxSurface& surface);
     SmCodedPicture Locate(std::int64_t packetTime);
+    // Reads the packets that it takes to decode that packet, which may be in several records.
+    void ReadGroup(std::int64_t packetTime);
 
     ImPlaybackCache& mCache;
     CmVideoDataAccessAdapter mDataAccess;
     std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
     std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
-    std::shared_ptr<const CmGOP> mLastGroup;
+    std::shared_ptr<CmGOP> mLastGroup;
+    std::optional<std::int64_t> mLastKeyTime;  // Of that group.
+    std::int64_t mLastRecordBegin = 0;         // Of the last record that was added to it.
 };
 
 }  // namespace NmToolkit
