@@ -32,6 +32,7 @@ bool CmImageQueuePause::GetNextImage(CmImageDetails& image) {
 }
 
 std::int64_t CmImageQueuePause::GetPosition() const {
+    if (mFailedTime) return *mFailedTime;
     return mIsAtRequestedTime ? mRequestedTime : mShownTime.value_or(mRequestedTime);
 }
 
@@ -41,14 +42,35 @@ void CmImageQueuePause::MoveFirst() {
 
 void CmImageQueuePause::MoveLast() {
     if (mProvider.GetCache().MoveLast() != StatusSuccess) return;
-    if (const auto record = mProvider.GetCurrentTimes()) ShowStep(FetchFrame(record->end, TimeMatch::AtOrBefore));
+    if (const auto record = mProvider.GetCurrentTimes()) ShowStep(Fetch(record->end, TimeMatch::AtOrBefore));
 }
 
-void CmImageQueuePause::MoveNext() { ShowStep(FetchFrame(GetPosition(), TimeMatch::After, TimeMatch::AtOrBefore)); }
+void CmImageQueuePause::MoveNext() { ShowStep(FetchStep(GetPosition(), TimeMatch::After, TimeMatch::AtOrBefore)); }
 
 void CmImageQueuePause::MovePrevious() {
     const bool isOnPicture = mShownTime && mShownStatus == ImageStatus::Ordinary;
-    ShowStep(FetchFrame(isOnPicture ? *mShownTime : mRequestedTime, TimeMatch::Before, TimeMatch::AtOrAfter));
+    const std::int64_t position = mFailedTime.value_or(isOnPicture ? *mShownTime : mRequestedTime);
+    ShowStep(FetchStep(position, TimeMatch::Before, TimeMatch::AtOrAfter));
+}
+
+SmRecordedFrame CmImageQueuePause::Fetch(std::int64_t time, TimeMatch match, std::optional<TimeMatch> otherwise) {
+    SmRecordedFrame frame = FetchFrame(time, match, otherwise);
+    mFailedTime.reset();
+    if (frame.result == SmPictureSearch::DecodingFailed) mFailedTime = time;
+    return frame;
+}
+
+SmRecordedFrame CmImageQueuePause::FetchStep(std::int64_t time, TimeMatch match, TimeMatch otherwise) {
+    constexpr int mostSkipped = 1000;
+    SmRecordedFrame frame = Fetch(time, match, otherwise);
+    for (int skipped = 0; mFailedTime && skipped < mostSkipped; ++skipped) {
+        const std::optional<std::int64_t> failedTime = mProvider.FindFrameTime(*mFailedTime, match);
+        if (!failedTime) break;
+        mFailedTime = failedTime;
+        if (!mProvider.FindFrameTime(*failedTime, match)) break;  // Nothing follows, so the failure is shown.
+        frame = Fetch(*failedTime, match);
+    }
+    return frame;
 }
 
 void CmImageQueuePause::MoveNextSequence() {
@@ -80,7 +102,7 @@ void CmImageQueuePause::MoveTo(std::int64_t time) {
         const CmScopedCriticalSectionLock lock(mLock);
         mBlankTime = mRequestedTime;
     }
-    const SmRecordedFrame frame = FetchFrame(mRequestedTime, TimeMatch::AtOrBefore, TimeMatch::AtOrAfter);
+    const SmRecordedFrame frame = Fetch(mRequestedTime, TimeMatch::AtOrBefore, TimeMatch::AtOrAfter);
     if (frame.result == SmPictureSearch::NoMatch) return ShowBlank(ImageStatus::LiveOrBlank);
     ShowFrame(frame, frame ? Classify(frame.coded.time, mRequestedTime) : ImageStatus::EndOfData);
 }
@@ -94,7 +116,7 @@ std::uint32_t CmImageQueuePause::Classify(std::int64_t frameTime, std::int64_t r
 }
 
 void CmImageQueuePause::ShowCurrentRecord() {
-    if (const auto record = mProvider.GetCurrentTimes()) ShowStep(FetchFrame(record->begin, TimeMatch::AtOrAfter));
+    if (const auto record = mProvider.GetCurrentTimes()) ShowStep(Fetch(record->begin, TimeMatch::AtOrAfter));
 }
 
 bool CmImageQueuePause::ShowStep(const SmRecordedFrame& frame) {
@@ -149,7 +171,7 @@ void CmImageQueuePause::Step() {
 void CmImageQueuePause::Redraw() {
     if (!mShownTime) return ShowBlank(mShownStatus);
     if (mIsAtRequestedTime) return MoveTo(0);
-    const SmRecordedFrame frame = FetchFrame(*mShownTime, TimeMatch::AtOrAfter);
+    const SmRecordedFrame frame = Fetch(*mShownTime, TimeMatch::AtOrAfter);
     // If the picture has been deleted, the old one must not stay on the screen: it may lack a mask.
     if (frame.result == SmPictureSearch::NoMatch) return ShowBlank(ImageStatus::LiveOrBlank);
     ShowFrame(frame);

@@ -1,5 +1,5 @@
 // Shows one recorded picture, and moves through the recording on command. It holds at most one image, which is due at
-// once.
+// once. Single steps pass over pictures that cannot be decoded.
 //
 // Threads and failures: as CmImageQueue. A move that throws has changed nothing and can be repeated.
 #pragma once
@@ -39,6 +39,10 @@ private:
     void Refresh(std::int64_t begin, std::int64_t end) override;
     void Redraw();
     void ShowCurrentRecord();
+    // Like FetchFrame, and notes where a picture could not be decoded.
+    SmRecordedFrame Fetch(std::int64_t time, TimeMatch match, std::optional<TimeMatch> otherwise = std::nullopt);
+    // Fetches the next picture that can be decoded in the direction of the match, which is After or Before.
+    SmRecordedFrame FetchStep(std::int64_t time, TimeMatch match, TimeMatch otherwise);
     // These two return false if there is no picture to show.
     bool ShowFrame(const SmRecordedFrame& frame, std::uint32_t status = ImageStatus::Ordinary);
     bool ShowStep(const SmRecordedFrame& frame);
@@ -47,7 +51,8 @@ private:
     std::uint32_t Classify(std::int64_t frameTime, std::int64_t requestedTime);
 
     std::int64_t mRequestedTime;
-    bool mIsAtRequestedTime = false;  // The last move was MoveTo.
+    bool mIsAtRequestedTime = false;          // The last move was MoveTo.
+    std::optional<std::int64_t> mFailedTime;  // Where the last move found a picture that cannot be decoded.
     std::optional<std::int64_t> mShownTime;
     std::uint32_t mShownStatus = ImageStatus::NoPictureYet;
     bool mShowsPicture = false;  // No blank has replaced the picture of mShownTime.

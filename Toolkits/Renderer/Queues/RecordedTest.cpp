@@ -154,6 +154,42 @@ TEST_F(CmRecorded, APausedPictureIsDrawnAgainAfterEveryChange) {
     EXPECT_EQ(colors, std::multiset<std::string>({"green", "green", "other", "other"}));
 }
 
+// Three groups of ten pictures are stored as records of three, with metadata between them. The second one cannot be
+// decoded, because its key frame is lost.
+TEST_F(CmRecorded, StepsFollowGroupsThroughTheirRecordsAndPassOverWhatCannotBeDecoded) {
+    CmSourceScript camera;
+    camera.AddPieces(MakeNumberedClip({.pictures = 30, .groupLength = 10, .bPictures = 2}), 3);
+    camera.RemoveRecord(TimeOfPicture(10));
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    CmImageQueuePause queue(cache, {MakeWindow()}, mObserver, TimeOfPicture(0), CmImageQueuePause::SmFollows::Other);
+    const auto show = [&] {
+        const auto image = TakeImage(queue);
+        if (!image || !image->surface) return -1;
+        EXPECT_EQ(ReadSurface(image->surface).GetNumber(), NumberAt(image->time) % 24);
+        const DxSurfacePtr snapshot = queue.GetShownPicture().DecodeSnapshot({});
+        EXPECT_TRUE(snapshot && ReadSurface(snapshot).GetNumber() == NumberAt(image->time) % 24)
+            << NumberAt(image->time);
+        return NumberAt(image->time);
+    };
+    queue.MoveFirst();
+    for (int number = 0; number < 30; number = number == 9 ? 20 : number + 1, queue.MoveNext())
+        EXPECT_EQ(show(), number);
+    EXPECT_EQ(show(), -1) << "There is no further picture.";
+    for (int number = 28; number >= 0; number = number == 20 ? 9 : number - 1) {
+        queue.MovePrevious();
+        EXPECT_EQ(show(), number);
+    }
+    queue.MoveTo(TimeOfPicture(15));
+    EXPECT_EQ(show(), -1);
+    queue.MovePrevious();
+    EXPECT_EQ(show(), 9);
+    queue.MoveTo(TimeOfPicture(15));
+    queue.MoveNext();
+    EXPECT_EQ(show(), 20);
+}
+
 TEST_F(CmRecorded, APictureThatCannotBeDecodedIsReportedOnce) {
     const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
     mCamera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, garbage, TimeOfPicture(300), TimeOfPicture(300))});
