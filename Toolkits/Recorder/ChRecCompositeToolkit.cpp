@@ -21,17 +21,26 @@ using NmThread::CmDeadline;
 
 constexpr std::int64_t NoLimit = -1;
 constexpr std::int64_t ReadTimeout = 35'000;
+constexpr char SourceFault[] = "SourceFault";
+constexpr int ItemsBeforeComplaint = 25;  // Some sources mark only their key frames, or only the video beside sound.
 constexpr auto RetryPause = NmTimeStamp::CmTimeSpan::FromSeconds(5);
 
-// Returns false if the work throws. No exception of a source or a sink may end the recording thread.
-template <class Work>
-bool Attempt(Work work) {
+// Returns false if the work throws. No exception of a source or a sink may end the recording thread. The handler runs
+// while the exception is being handled.
+template <class Work, class Handler>
+bool Attempt(Work work, Handler onError) {
     try {
         work();
         return true;
     } catch (...) {
+        onError();
         return false;
     }
+}
+// For errors that change nothing, or that have been reported.
+template <class Work>
+bool Attempt(Work work) {
+    return Attempt(std::move(work), [] {});
 }
 
 SmRecordingRules ReadRules(const CmNode& element) {
@@ -115,7 +124,13 @@ bool CmChRecCompositeToolkit::ThreadFunction(void*) {
 }
 
 void CmChRecCompositeToolkit::ConnectSink() {
-    mSink->Connect(NoLimit);
+    try {
+        mSink->Connect(NoLimit);
+    } catch (...) {
+        if (!mStop.IsSet()) mFaults.ReportException("SinkFault", "The sink cannot be connected");
+        throw;
+    }
+    mFaults.Clear("SinkFault");
     mSinkNeedsConnection = false;
     WriteBufferedData();  // Entries that remain after a write fault need not wait for the source.
 }
@@ -128,8 +143,8 @@ bool CmChRecCompositeToolkit::Connect() {
         source.Connect(requested, provided, static_cast<std::uint64_t>(NoLimit));
     };
     if (mSinkNeedsConnection && !Attempt([&] { ConnectSink(); })) return false;
-    if (mStop.IsSet() || !Attempt(connectSource)) return false;
-    if (!mStop.IsSet() && Attempt([&] { source.StartLiveStream(nullptr); })) return true;
+    if (mStop.IsSet() || !Attempt(connectSource, [&] { ReportSourceFault(); })) return false;
+    if (!mStop.IsSet() && Attempt([&] { source.StartLiveStream(nullptr); }, [&] { ReportSourceFault(); })) return true;
     Attempt([&] { source.Disconnect(); });
     return false;
 }
@@ -137,7 +152,10 @@ bool CmChRecCompositeToolkit::Connect() {
 void CmChRecCompositeToolkit::RecordUntilDisconnected() {
     CmRecorderStatistics statistics(mLog, mStatisticsInterval);
     SmLoggedState logged;
-    const bool hasFailed = !Attempt([&] { Receive(statistics, logged); });
+    const bool hasFailed = !Attempt([&] { Receive(statistics, logged); },
+                                    [&] {
+                                        if (!mSinkNeedsConnection) ReportSourceFault();
+                                    });
 
     // The queue reports an error or a break before its items, and there may never be another connection.
     Attempt([&] {
@@ -179,7 +197,13 @@ void CmChRecCompositeToolkit::HandleItem(std::unique_ptr<ImData> item, CmRecorde
 }
 
 void CmChRecCompositeToolkit::LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged) {
-    if (!std::exchange(logged.isConnected, true)) WriteRecorderEvent(mLog, "Connected", "Connected");
+    if (!std::exchange(logged.isConnected, true)) {
+        mFaults.Clear(SourceFault);
+        WriteRecorderEvent(mLog, "Connected", "Connected");
+    }
+    if (!receipt.problem.empty())
+        mFaults.Report("Rejected", "What the source delivers cannot be recorded", receipt.problem);
+    CheckMotionProperty(receipt, logged);
     if (mRules.mode != SmRecordingMode::OnMotion || logged.hasMotion == receipt.hasMotion) return;
     logged.hasMotion = receipt.hasMotion;
     if (receipt.hasMotion)
@@ -188,16 +212,36 @@ void CmChRecCompositeToolkit::LogChanges(const SmItemReceipt& receipt, SmLoggedS
         WriteRecorderEvent(mLog, "MotionEnded", "Motion ended");
 }
 
+// A fork or a pipe may grant a property that no item has, so the items decide.
+void CmChRecCompositeToolkit::CheckMotionProperty(const SmItemReceipt& receipt, SmLoggedState& logged) {
+    const bool isMedia = receipt.kind == SmItemReceipt::SmKind::Video || receipt.kind == SmItemReceipt::SmKind::Audio;
+    if (mRules.mode != SmRecordingMode::OnMotion || !isMedia || logged.itemsWithoutProperty < 0) return;
+    if (receipt.isMotionKnown) {
+        logged.itemsWithoutProperty = -1;
+        mFaults.Clear("NoMotionProperty");
+    } else if (++logged.itemsWithoutProperty == ItemsBeforeComplaint) {
+        mFaults.Report("NoMotionProperty", "Nothing is recorded",
+                       "The source does not deliver the property Has_Motion, which <on_has_motion> needs. For video, "
+                       "the stage <stream_motion_detection> adds it. Record sound with <on_always>");
+    }
+}
+
 // After a failure the sink is disconnected, and the next cycle connects it again.
 void CmChRecCompositeToolkit::WriteBufferedData() {
     try {
         mBuffer->WriteBufferedData([this](const ImData& entry) { mSink->PutData(&entry); });
     } catch (...) {
         mSinkNeedsConnection = true;
-        WriteRecorderEvent(mLog, "WriteFault", "Failed to write data");
+        mFaults.Clear("WriteFault");  // Each of them loses an entry.
+        mFaults.ReportException("WriteFault", "Failed to write data");
         Attempt([&] { mSink->Disconnect(); });
         throw;
     }
+}
+
+// Call this in an exception handler.
+void CmChRecCompositeToolkit::ReportSourceFault() noexcept {
+    if (!mStop.IsSet()) mFaults.ReportException(SourceFault, "The source has failed");
 }
 
 void CmChRecCompositeToolkit::WaitBeforeRetry() {

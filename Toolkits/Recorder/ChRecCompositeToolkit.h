@@ -2,7 +2,7 @@
 // doc/toolkits/recorder.md.
 //
 // The recording thread runs from construction to destruction, and only it uses the source, the sink and the buffer.
-// After any exception it writes what is due, disconnects, pauses and connects again.
+// After any exception it reports the cause, writes what is due, disconnects, pauses and connects again.
 //
 // Threads: the host can only delete the recorder. Failures: only the constructor throws.
 #pragma once
@@ -18,6 +18,7 @@
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Log/LogEventWriter.h"
 #include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
+#include "Toolkits/Recorder/FaultReporter.h"
 #include "Toolkits/Recorder/RecordingBuffer.h"
 
 namespace NmToolkit {
@@ -39,6 +40,7 @@ private:
     struct SmLoggedState {
         bool isConnected = false;
         bool hasMotion = false;
+        int itemsWithoutProperty = 0;  // Of the media since the beginning, until one has the property Has_Motion.
     };
 
     void ReadConfiguration(const boost::shared_ptr<NmXerces::CmXmlNodeWrapper>& configuration);
@@ -53,10 +55,13 @@ private:
     void Receive(CmRecorderStatistics& statistics, SmLoggedState& logged);
     void HandleItem(std::unique_ptr<ImData> item, CmRecorderStatistics& statistics, SmLoggedState& logged);
     void LogChanges(const SmItemReceipt& receipt, SmLoggedState& logged);
+    void CheckMotionProperty(const SmItemReceipt& receipt, SmLoggedState& logged);
     void WriteBufferedData();
+    void ReportSourceFault() noexcept;
     void WaitBeforeRetry();
 
     CmLogEventWriter mLog{"chrec"};
+    CmFaultReporter mFaults{mLog};
     std::shared_ptr<ImSinkToolkit> mSink;
     std::shared_ptr<ImLiveSourceToolkit> mSource;
     std::unique_ptr<CmBufferedLiveSourceToolkit> mBufferedSource;  // Null without "threaded_queue".

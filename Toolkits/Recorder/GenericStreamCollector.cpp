@@ -14,10 +14,12 @@ CmGenericStreamCollector::SmResult CmGenericStreamCollector::Collect(const std::
     result.accepted = mTracker.HandleData(CmGenericByteData(packet, length, SmAttach::OneThread));
     result.groupBoundary = mTracker.WasGroupClosed();
     result.wholeBlock = mTracker.WasBlockTaken();
-    if (result.accepted)
+    if (result.accepted) {
         result.framesAdded = result.groupBoundary ? 1 : mTracker.GetFrameCount() - framesBefore;
-    else
+    } else {
         result.errorCode = mTracker.GetLastError()->GetErrorCode();
+        result.error = mTracker.GetLastError()->what();
+    }
     return result;
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "MediaProcessing/StreamCollector/VideoGOPTracker.h"
 
@@ -19,6 +20,7 @@ public:
         bool wholeBlock = false;  // The packet is a complete group.
         std::uint64_t framesAdded = 0;
         std::uint32_t errorCode = 0;  // One of SmVideoStreamCollectorErrorCode if the packet was refused.
+        std::string error;            // Why it was refused.
     };
 
     CmGenericStreamCollector();

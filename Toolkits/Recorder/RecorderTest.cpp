@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <atomic>
 #include <thread>
@@ -9,6 +9,7 @@
 #include "Testing/RecordedSource.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Fork/ItemsForTests.h"
+#include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Recorder/BufferedLiveSourceToolkit.h"
 #include "Toolkits/ToolkitCreators.h"
@@ -88,11 +89,12 @@ struct SmOutputs {
         return Create<ImToolkit>(DescribeRecorder(source, sink.empty() ? recording.DescribeSink() : sink,
                                                   settings + "<log_sink>" + log.DescribeSink() + "</log_sink>"));
     }
-    // Returns the ids of the next log entries, with the counts of a report.
+    // Returns the ids of the next log entries, with the counts of a report. Faults of the source are passed over.
     std::string AwaitLog(int entries) const {
         std::string text;
         for (int i = 0; i < entries; ++i) {
-            const CmItem entry = Await(*logBranch);
+            CmItem entry = Await(*logBranch);
+            while (GetLogField(*entry, "message_id") == "SourceFault") entry = Await(*logBranch);
             text += (i > 0 ? " " : "") + GetLogField(*entry, "message_id");
             for (const char* name : {"interval", "video", "video_bytes", "audio", "audio_bytes", "event", "out_of_band",
                                      "rejected", "total", "lost"})
@@ -100,6 +102,10 @@ struct SmOutputs {
                     text += std::string(",") + name + "=" + value;
         }
         return text;
+    }
+    std::string AwaitFault() const {
+        const CmItem entry = Await(*logBranch);
+        return GetLogField(*entry, "message_id") + ": " + GetLogField(*entry, "error");
     }
     std::vector<std::int64_t> AwaitTimes() const {
         std::vector<std::int64_t> times;
@@ -222,6 +228,31 @@ TEST_F(Recorder, SurvivesAnyExceptionOfTheSourceAndRetriesEveryFiveSeconds) {
     EXPECT_EQ(mOut.AwaitLog(6), "Connected MotionStarted MotionEnded NoSequenceNo Disconnected Connected");
     EXPECT_EQ(mOut.AwaitTimes(), CmTimes{30});
     EXPECT_EQ(mCamera.GetRequestedProperties(), std::set<std::string>{PropertyKeys::HasMotion});
+}
+
+TEST_F(Recorder, ReportsEachCauseOfAFaultOnce) {
+    const auto fail = [&](SmCall call, const char* cause) {
+        mCamera.Fail(call, {}, std::make_exception_ptr(std::runtime_error(cause)));
+    };
+    fail(SmCall::Connect, "unreachable");
+    const auto recorder = mOut.Record(mCamera.GetDescription(), OnMotion);
+    EXPECT_EQ(mOut.AwaitFault(), "SourceFault: unreachable");
+    for (int i = 0; i < 3; ++i) mClock.AdvanceToNextDeadline();
+    fail(SmCall::Connect, "no such stage");
+    mClock.AdvanceToNextDeadline();
+    EXPECT_EQ(mOut.AwaitFault(), "SourceFault: no such stage");
+
+    const CmItem sound = MakeSound(1);
+    for (int i = 0; i < 30; ++i)
+        mCamera.PushLive(
+            CmMediaDataFactory().CreateSingleMediaData(sound->GetDataPointer(), sound->GetDataSize(), {}, nullptr));
+    mCamera.Heal(SmCall::Connect);
+    mClock.AdvanceToNextDeadline();
+    EXPECT_EQ(mOut.AwaitLog(1), "Connected");
+    EXPECT_THAT(mOut.AwaitFault(), testing::HasSubstr("NoMotionProperty: The source does not deliver"));
+
+    mCamera.PushLive(std::make_unique<CmImageData>(NmMediaProcessing::CmImage(), CmPropertySet()));
+    EXPECT_THAT(mOut.AwaitFault(), testing::HasSubstr("Rejected: The source delivers decoded pictures"));
 }
 
 TEST_F(Recorder, AWriteFaultLosesOneEntryAndReconnectsBothSides) {

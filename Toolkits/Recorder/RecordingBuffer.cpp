@@ -60,20 +60,25 @@ std::int64_t AddSaturating(std::int64_t time, std::int64_t span) {
     return sum;
 }
 
-bool HasMotion(const ImData& item) {
-    const auto* const motion = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::HasMotion));
-    return motion != nullptr && motion->GetValue();
-}
-
 SmItemReceipt Examine(const ImData& item) {
-    SmItemReceipt receipt{.hasMotion = HasMotion(item)};
+    const auto* const motion = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::HasMotion));
+    SmItemReceipt receipt;
+    receipt.isMotionKnown = motion != nullptr;
+    receipt.hasMotion = receipt.isMotionKnown && motion->GetValue();
     if (dynamic_cast<const ImMediaData*>(&item) == nullptr) {
         if (dynamic_cast<const ImOutOfBandData*>(&item) != nullptr)
             receipt.kind = dynamic_cast<const ImEventData*>(&item) != nullptr ? SmKind::Event : SmKind::OutOfBand;
         return receipt;
     }
+    if (dynamic_cast<const ImImage*>(&item) != nullptr) {
+        receipt.problem = "The source delivers decoded pictures, but only encoded ones can be recorded";
+        return receipt;
+    }
     // Asking a vector for its bytes could copy all its payloads.
-    if (dynamic_cast<const ImMediaDataVector*>(&item) != nullptr) return receipt;
+    if (dynamic_cast<const ImMediaDataVector*>(&item) != nullptr) {
+        receipt.problem = "The source delivers vectors, but only single packets can be recorded";
+        return receipt;
+    }
     const SmStreamPacketHeader header(item.GetDataPointer(), item.GetDataSize());
     receipt.packetLength = header.packetLength;
     if (header.IsVideo()) {
@@ -123,16 +128,17 @@ void CmRecordingBuffer::JoinGroup(const ImData& picture, SmItemReceipt& receipt)
     if (receipt.isRepeated) return;
     if (match == SmPictureMatch::Resumed) mIsInterrupted = false;
     const bool canFollow = header.keyFrame || (match != SmPictureMatch::Skipped && !mIsInterrupted);
-    receipt.isRejected = !canFollow || !FindGroup(picture);
+    receipt.isRejected = !canFollow || !FindGroup(picture, receipt.problem);
     if (receipt.isRejected) return;
     mIsInterrupted = false;
     mHistory.Add(header, {mOpenGroup, &mOpenGroup->isDropped});
 }
 
 // Returns false if the picture belongs to no group.
-bool CmRecordingBuffer::FindGroup(const ImData& picture) {
+bool CmRecordingBuffer::FindGroup(const ImData& picture, std::string& problem) {
     auto result = Collect(picture);
     if (!result.accepted) {
+        if (mOpenGroup) problem = result.error;
         // A key frame is also refused after the camera's clock was set back. After CloseGroup the collector accepts it.
         CloseGroup();
         result = Collect(picture);
@@ -141,6 +147,7 @@ bool CmRecordingBuffer::FindGroup(const ImData& picture) {
         CloseGroup();
         return false;
     }
+    problem.clear();
     if (result.groupBoundary || !mOpenGroup) {
         FlushGroup();
         mOpenGroup = std::make_shared<SmGroup>(SmGroup{.followsInterruption = mIsInterrupted});
@@ -151,8 +158,10 @@ bool CmRecordingBuffer::FindGroup(const ImData& picture) {
 CmGenericStreamCollector::SmResult CmRecordingBuffer::Collect(const ImData& picture) {
     try {
         return mCollector.Collect(picture.GetDataPointer(), picture.GetDataSize());
-    } catch (const std::exception&) {
-        return {};  // It counts as a refusal.
+    } catch (const std::exception& error) {
+        CmGenericStreamCollector::SmResult refusal;
+        refusal.error = error.what();
+        return refusal;
     }
 }
 

@@ -23,6 +23,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "Toolkits/Recorder/GenericStreamCollector.h"
 #include "Toolkits/Recorder/ItemTimes.h"
@@ -46,6 +47,8 @@ struct SmItemReceipt {
     bool isRejected = false;  // The item is unusable, or is a picture that belongs to no group.
     bool isRepeated = false;  // The picture has been recorded before.
     bool hasMotion = false;
+    bool isMotionKnown = false;        // The item has the property Has_Motion.
+    std::string problem;               // Why more than this item is lost, if its source or the host can change that.
     std::uint64_t packetLength = 0;    // For video and audio.
     std::uint16_t sequenceNumber = 0;  // For video.
 };
@@ -98,7 +101,7 @@ private:
 
     // Sets isRepeated or isRejected if the picture is not to be recorded.
     void JoinGroup(const ImData& picture, SmItemReceipt& receipt);
-    bool FindGroup(const ImData& picture);
+    bool FindGroup(const ImData& picture, std::string& problem);
     CmGenericStreamCollector::SmResult Collect(const ImData& picture);
     void Append(std::unique_ptr<ImData> item, const SmItemReceipt& receipt);
     void CloseGroup();
