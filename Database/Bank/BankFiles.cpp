@@ -22,6 +22,7 @@ constexpr std::string_view ReservedNames[] = {".",
                                               DisplayNameFileName,
                                               IdentityCheckFileName,
                                               PostponedRepairsFileName,
+                                              OwnerFileName,
                                               "bankchk.txt",
                                               "__testing_writable__"};
 

@@ -21,6 +21,7 @@ inline constexpr char SyncKeyFileName[] = "synckey";
 inline constexpr char DisplayNameFileName[] = "desktop.ini";
 inline constexpr char IdentityCheckFileName[] = "identitycheck.txt";
 inline constexpr char PostponedRepairsFileName[] = "postponed_repairs.txt";
+inline constexpr char OwnerFileName[] = "bank_owner.txt";
 inline constexpr char LostAndFoundName[] = "lost+found";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
                                                     "config.backup.xml"};

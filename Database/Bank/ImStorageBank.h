@@ -68,8 +68,12 @@ public:
     // Returns true if the directory holds one of the bank's files or any subdirectory other than "lost+found".
     virtual bool HasBankContents() const = 0;
     virtual void EnsureParentDirectory() = 0;
-    // Throws unless the bank's files can be opened for writing.
+    // Makes this bank the owner of its folder. Throws if another process is, or unless the bank's files can be opened
+    // for writing.
     virtual void CheckWritable() = 0;
+    // Returns false if the folder in which the bank was opened is no longer at its path. Thread-safe, and takes no
+    // lock.
+    virtual bool IsInPlace() const = 0;
     virtual bool IsWritable() const = 0;
     virtual LoadResult OpenNew(const std::string& password) = 0;
     // The repair information may be null. If it asks to stop, the source is Stopped and the bank stays closed.

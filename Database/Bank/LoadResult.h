@@ -44,6 +44,9 @@ enum class SmLoadSource : std::uint32_t { Listing = 0, CacheFile = 1, Catalogue 
 struct LoadResult {
     SmLoadSource source = SmLoadSource::Listing;
     std::vector<LoadedTableEntry> tables;
+    // The folders that the listing could not open now, for example for lack of descriptors. They hold tables all the
+    // same.
+    std::vector<std::string> skipped;
 };
 
 }  // namespace NmDatabase

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "Database/Bank/BankConfigurationHelper.h"
+#include "Database/Bank/BankFolder.h"
 #include "Database/Bank/CacheState.h"
 #include "Database/Events/EventSink.h"
 #include "Primitives/File/Directory.h"
@@ -24,7 +25,15 @@ struct SmSharedBankState {
           name(std::move(bankName)),
           displayNames(names),
           events(sink),
+          folder(directory),
           cache(directory, writable) {}
+
+    // Comes before every change of the bank's files. Throws if another folder has taken the place of the bank's, or if
+    // "cache.xml" cannot be deleted.
+    void BeginChange() {
+        folder.CheckInPlace();
+        cache.BeginChange();
+    }
 
     const NmFile::CmDirectory directory;
     const std::string name;
@@ -36,6 +45,7 @@ struct SmSharedBankState {
     // The bank's destructor clears it under the lock.
     std::atomic<ImStorageBank*> bank{nullptr};
     std::atomic<std::uint64_t> usedSpace{0};
+    CmBankFolder folder;
     CmCacheState cache;
 };
 

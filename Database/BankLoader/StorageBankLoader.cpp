@@ -57,7 +57,7 @@ std::optional<LoadResult> StorageBankLoader::TryCacheFile() {
 }
 
 LoadResult StorageBankLoader::ReadCacheFile(const CmFile& file) {
-    LoadResult result{SmLoadSource::CacheFile, {}};
+    LoadResult result{SmLoadSource::CacheFile, {}, {}};
     try {
         CmXmlCacheConfigHandler::ReadStorageBankCacheFile(
             file, [&](BankConfigurationVersion version, std::string& text) {
@@ -104,11 +104,11 @@ std::optional<LoadResult> StorageBankLoader::TryCatalogue(SmRepairInfo* repairIn
          "Rebuilding missing bank cache file from table database for '" + mPath + "'!");
     const std::string reading = "Reading existing table database for '" + mPath;
     Post(SmEventId::BankLoadingProgress, SmSeverity::Info, reading + "' begun.");
-    LoadResult result{SmLoadSource::Catalogue, {}};
+    LoadResult result{SmLoadSource::Catalogue, {}, {}};
     try {
         mCatalogue.List(mBank.GetName(), [&](ITableDatabase::TableData& row) {
             if (IsStopRequested(repairInfo)) {
-                result = {SmLoadSource::Stopped, {}};
+                result = {SmLoadSource::Stopped, {}, {}};
                 return false;
             }
             AddRow(row, result);
@@ -153,11 +153,11 @@ LoadResult StorageBankLoader::ListFolders(SmRepairInfo* repairInfo) {
          listing + "' completed. It contained " + std::to_string(files.size()) + " files and " +
              std::to_string(folders.size()) + " folders.");
 
-    LoadResult result{SmLoadSource::Listing, {}};
+    LoadResult result{SmLoadSource::Listing, {}, {}};
     CmProgressCounter progress(folders.size());
     std::unordered_set<std::string_view, SmTableNameHash, SmTableNameEqual> seen;
     for (const std::string& name : folders) {
-        if (IsStopRequested(repairInfo)) return {SmLoadSource::Stopped, {}};
+        if (IsStopRequested(repairInfo)) return {SmLoadSource::Stopped, {}, {}};
         if (!IsValidTableName(name)) {
             // For example "lost+found".
         } else if (const auto [first, isNew] = seen.insert(name); !isNew) {
@@ -165,8 +165,10 @@ LoadResult StorageBankLoader::ListFolders(SmRepairInfo* repairInfo) {
                  "Table folder '" + name + "' of bank '" + mPath + "' is skipped because its name differs from '" +
                      std::string(*first) + "' only in case.");
         } else if (std::optional<LoadedTableEntry> entry = OpenFolder(name, repairInfo)) {
-            if (entry->openResult.status == SmOpenStatus::Stopped) return {SmLoadSource::Stopped, {}};
+            if (entry->openResult.status == SmOpenStatus::Stopped) return {SmLoadSource::Stopped, {}, {}};
             result.tables.push_back(std::move(*entry));
+        } else {
+            result.skipped.push_back(name);
         }
         if (const std::optional<std::string> text = progress.Step())
             Post(SmEventId::BankLoadingProgress, SmSeverity::Info, "Table folder enumeration " + *text);

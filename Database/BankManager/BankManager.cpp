@@ -94,18 +94,6 @@ std::vector<SmArchiveSchedule> CmBankManager::GetArchiveSchedules() const {
     return schedules;
 }
 
-std::vector<SmBankDiskSpace> CmBankManager::GetBanksWithVolumes() const {
-    std::vector<SmBankDiskSpace> spaces;
-    for (const BankEntry& entry : CopyBanks()) {
-        try {
-            spaces.push_back({entry.bank.get(), entry.volumeName, entry.bank->GetAvailableDiskSpace()});
-        } catch (const CmError&) {
-            // Retention must go on in the other banks.
-        }
-    }
-    return spaces;
-}
-
 CmBanksByVolume CmBankManager::GetBanksByVolume() const {
     CmBanksByVolume volumes;
     for (const BankEntry& entry : CopyBanks()) {

@@ -6,11 +6,14 @@
 //
 // Thread-safe. The lists are guarded by the engine's main lock, which is taken before any bank's lock. Queries for free
 // space and availability work on a copy of the list without that lock, so that a dead disk does not stop every lookup.
+// Those for all banks also ask each bank on a thread of its own, so that a disk that does not answer delays no other.
 // Failures throw NmError::CmError and leave the lists unchanged.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <future>
 #include <list>
 #include <map>
 #include <memory>
@@ -44,6 +47,11 @@ struct SmBankDiskSpace {
     ImStorageBank* bank = nullptr;
     std::wstring volumeName;
     std::uint64_t availableSpace = 0;
+};
+
+struct SmLostBank {
+    SmBankInfo info;
+    std::string reason;
 };
 
 struct SmVolumeBanks {
@@ -133,8 +141,8 @@ public:
         const bool mWasRunning;
     };
 
-    // The lock must outlive the manager, and the manager its reservations.
-    explicit CmBankManager(NmThread::CmCriticalSection& engineLock) : mLock(engineLock) {}
+    // The lock and the event sink must outlive the manager, and the manager its reservations.
+    CmBankManager(NmThread::CmCriticalSection& engineLock, ImEventSink& events) : mLock(engineLock), mEvents(events) {}
     CmBankManager(const CmBankManager&) = delete;
     CmBankManager& operator=(const CmBankManager&) = delete;
 
@@ -160,7 +168,7 @@ public:
 
     std::vector<std::string> ListBankPaths() const;
     std::vector<SmArchiveSchedule> GetArchiveSchedules() const;
-    // Leaves out a bank whose free space cannot be read.
+    // Leaves out a bank whose free space cannot be read, or whose disk does not answer.
     std::vector<SmBankDiskSpace> GetBanksWithVolumes() const;
     CmBanksByVolume GetBanksByVolume() const override;
 
@@ -209,8 +217,9 @@ public:
     // A bank whose configuration file is gone, as on an unmounted disk, is not accessible. Only an added bank that is
     // writable gets a probe file.
     bool IsBankAccessible(const CmDirectory& directory) const;
-    // Returns the added banks that are not accessible. They stay added.
-    std::vector<SmBankInfo> GetUnavailableBanks() const;
+    // Returns the added banks that are not accessible, or whose folder is no longer the one that was opened. They stay
+    // added. A bank whose disk does not answer is not among them.
+    std::vector<SmLostBank> GetUnavailableBanks() const;
     [[nodiscard]] AvailabilityCheckGuard BeginAvailabilityCheck() { return AvailabilityCheckGuard(mCheckRunning); }
     // The added banks, followed by the monitored ones.
     std::vector<SmBankStatus> GetBankStatusList() const;
@@ -229,6 +238,14 @@ private:
         CmDirectoryLocation location;
     };
 
+    // Puts a question to each added bank on a thread of its own. Returns the answers that came in time, in the order of
+    // the banks. A disk that did not answer is not asked again until it has.
+    template <class Answer>
+    std::vector<std::pair<BankEntry, Answer>> AskBanks(
+        const std::function<Answer(const ImStorageBank&)>& question) const;
+    bool IsSilent(const ImStorageBank& bank) const;
+    void NoteSilence(const ImStorageBank& bank, std::future<void> answer) const;
+
     static BankEntry MakeEntry(std::unique_ptr<ImStorageBank> bank, SmBankValue value);
     std::list<BankEntry> CopyBanks() const;
     template <class Predicate>
@@ -240,6 +257,7 @@ private:
     std::list<MonitoredBank>::iterator FindMonitored(const CmDirectory& directory) NM_REQUIRES(mLock);
 
     NmThread::CmCriticalSection& mLock;
+    ImEventSink& mEvents;
     std::list<BankEntry> mBanks NM_GUARDED_BY(mLock);
     std::list<BankEntry> mRemovedBanks NM_GUARDED_BY(mLock);
     std::list<SmPendingAddition> mPendingAdditions NM_GUARDED_BY(mLock);
@@ -248,6 +266,10 @@ private:
     std::atomic<bool> mCheckRunning{false};
     // Keeps two callers of VerifyDirectoryAsNewBank from seeing each other's probe. No other lock is taken inside it.
     mutable NmThread::CmCriticalSection mProbeLock;
+    // The banks whose disks have not answered yet, with the threads that wait for them. No other lock is taken inside
+    // it.
+    mutable NmThread::CmCriticalSection mSilentLock;
+    mutable std::map<const ImStorageBank*, std::future<void>> mSilentBanks NM_GUARDED_BY(mSilentLock);
 };
 
 }  // namespace NmDatabase

@@ -38,7 +38,7 @@ protected:
     NmTesting::CmRecordedEvents mEvents;
     const std::shared_ptr<ImStorage> mStorage = std::make_shared<CmStorage>();
     NmThread::CmCriticalSection mEngineLock;
-    CmBankManager mManager{mEngineLock};
+    CmBankManager mManager{mEngineLock, mEvents};
 };
 
 TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
@@ -68,7 +68,8 @@ TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
                 ThrowsMessage<CmError>(HasSubstr("Alternateid 'BANK' is already in use.")));
     EXPECT_THAT([&] { mManager.MakeDirectory(mFolder / "link/x"); },
                 ThrowsMessage<CmError>(HasSubstr("within an existing bank")));
-    EXPECT_EQ(std::distance(fs::directory_iterator(mFolder / "bank"), {}), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(mFolder / "bank"), {}), 2)
+        << "The configuration and the owner.";
 
     mManager.VerifyDirectoryForAddBank(mFolder / "bank2", "id");
     EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "bank2", *mStorage));
@@ -181,19 +182,50 @@ TEST_F(BankManager, ADeadDiskHidesOnlyItsOwnBankAndBlocksNoLookup) {
     EXPECT_THAT(volume.banks, ElementsAre(&dead, &alive));
 }
 
+TEST_F(BankManager, ASilentDiskDelaysNoOtherBank) {
+    ImStorageBank &silent = Add("silent"), &alive = Add("alive");
+    struct SmSilentDisk : NmTesting::CmForwardingFiles {
+        int GetSpace(const char* path, NmFile::SmSpace& space) override {
+            if (std::string_view(path).ends_with("silent")) {
+                ++questions;
+                answers.wait(false);
+            }
+            return mNext.GetSpace(path, space);
+        }
+        std::atomic<bool> answers = false;
+        std::atomic<int> questions = 0;
+    } disk;
+    const auto listBanks = [&] {
+        std::vector<const ImStorageBank*> banks;
+        for (const SmBankDiskSpace& each : mManager.GetBanksWithVolumes()) banks.push_back(each.bank);
+        return banks;
+    };
+    for (int i = 0; i < 2; ++i) EXPECT_THAT(listBanks(), ElementsAre(&alive));
+    EXPECT_EQ(disk.questions, 1);
+    EXPECT_THAT(mEvents.TakeIds(), testing::Contains(SmEventId::DiskNotAnswering).Times(1));
+    EXPECT_TRUE(mManager.GetUnavailableBanks().empty()) << "Its recordings may still be written.";
+
+    disk.answers = true;
+    disk.answers.notify_all();
+    while (listBanks().size() < 2) std::this_thread::yield();
+    EXPECT_THAT(listBanks(), ElementsAre(&silent, &alive));
+    EXPECT_THAT(mEvents.TakeIds(), testing::Contains(SmEventId::DiskNotAnswering).Times(1));
+}
+
 TEST_F(BankManager, ProbesNeitherAnUnmountedBankNorAReadOnlyOne) {
     Create("evidence");
     Add("evidence", SmBankAccess::ReadOnly);
     Add("unmounted");
     EXPECT_TRUE(mManager.IsBankAccessible(mFolder / "unmounted"));
-    fs::remove(mFolder / "unmounted/config.xml");
+    fs::rename(mFolder / "unmounted", mFolder / "disk");
+    fs::create_directory(mFolder / "unmounted");
 
     const NmTesting::CmFaultyFiles changes;
     EXPECT_TRUE(mManager.IsBankAccessible(mFolder / "evidence"));
-    const std::vector<SmBankInfo> unavailable = mManager.GetUnavailableBanks();
+    const std::vector<SmLostBank> unavailable = mManager.GetUnavailableBanks();
     ASSERT_EQ(unavailable.size(), 1u);
-    EXPECT_EQ(unavailable[0].alternateId, "unmounted");
-    EXPECT_EQ(unavailable[0].password, "pw");
+    EXPECT_EQ(unavailable[0].info.alternateId, "unmounted");
+    EXPECT_EQ(unavailable[0].info.password, "pw");
     EXPECT_EQ(changes.GetChangeCount(), 0);
 }
 

@@ -2,6 +2,7 @@
 #include "Database/BankManager/BankManager.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
 
 #include "Database/Bank/BankFiles.h"
@@ -14,14 +15,18 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
+// How long all disks together may take to answer a question that takes them microseconds.
+constexpr std::chrono::seconds Patience(2);
+
 auto IsAt(const CmDirectory& directory) {
     return [&directory](const MonitoredBank& monitored) { return CmDirectory(monitored.info.path) == directory; };
 }
 
 // The bank is null if none is added at the directory.
 bool IsAccessible(const CmDirectory& directory, const ImStorageBank* bank) {
-    // An unmounted disk leaves an empty folder, which would pass the other checks.
-    if (!CmDatabaseStorage::FileExists(directory, ConfigFileName) &&
+    // An unmounted disk leaves an empty folder, which would pass the other checks. An added bank knows its folder.
+    if (bank != nullptr && !bank->IsInPlace()) return false;
+    if (bank == nullptr && !CmDatabaseStorage::FileExists(directory, ConfigFileName) &&
         !CmDatabaseStorage::FileExists(directory, TemporaryConfigFileName))
         return false;
     if (bank != nullptr && bank->IsWritable()) return CmDatabaseStorage::CheckBankAccess(directory);
@@ -31,6 +36,12 @@ bool IsAccessible(const CmDirectory& directory, const ImStorageBank* bank) {
     } catch (const CmError&) {
         return false;
     }
+}
+
+// Returns an empty string if the bank can be used.
+std::string GetReasonOfLoss(const ImStorageBank& bank) {
+    if (!bank.IsInPlace()) return "Its disk is missing, or another one has been mounted there.";
+    return IsAccessible(bank.GetDirectory(), &bank) ? "" : "Its files cannot be reached.";
 }
 
 }  // namespace
@@ -97,16 +108,84 @@ bool CmBankManager::IsBankAccessible(const CmDirectory& directory) const {
     return IsAccessible(directory, nullptr);
 }
 
-std::vector<SmBankInfo> CmBankManager::GetUnavailableBanks() const {
-    std::vector<SmBankInfo> banks;
-    for (const BankEntry& entry : CopyBanks()) {
+// --- Questions to all banks ---
+
+bool CmBankManager::IsSilent(const ImStorageBank& bank) const {
+    {
+        const CmScopedCriticalSectionLock lock(mSilentLock);
+        const auto silent = mSilentBanks.find(&bank);
+        if (silent == mSilentBanks.end()) return false;
+        if (silent->second.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return true;
+        mSilentBanks.erase(silent);
+    }
+    mEvents.PostEvent(bank.CreateEvent(SmEventId::DiskNotAnswering, SmSeverity::Info,
+                                       "The disk of bank '" + bank.GetPath() + "' answers again."));
+    return false;
+}
+
+void CmBankManager::NoteSilence(const ImStorageBank& bank, std::future<void> answer) const {
+    {
+        const CmScopedCriticalSectionLock lock(mSilentLock);
+        // Another thread may have noticed it too. The destructor of its future would wait for the disk.
+        if (!mSilentBanks.try_emplace(&bank, std::move(answer)).second) return;
+    }
+    mEvents.PostEvent(bank.CreateEvent(SmEventId::DiskNotAnswering, SmSeverity::Error,
+                                       "The disk of bank '" + bank.GetPath() +
+                                           "' does not answer. The bank's limits are not enforced until it does."));
+}
+
+template <class Answer>
+std::vector<std::pair<CmBankManager::BankEntry, Answer>> CmBankManager::AskBanks(
+    const std::function<Answer(const ImStorageBank&)>& question) const {
+    struct SmAsked {
+        BankEntry entry;
+        std::shared_ptr<std::optional<Answer>> answer;
+        std::future<void> done;
+    };
+    std::vector<SmAsked> asked;
+    for (BankEntry& entry : CopyBanks()) {
+        if (IsSilent(*entry.bank)) continue;
+        auto answer = std::make_shared<std::optional<Answer>>();
+        std::future<void> done =
+            std::async(std::launch::async, [question, answer, bank = entry.bank] { *answer = question(*bank); });
+        asked.push_back({std::move(entry), std::move(answer), std::move(done)});
+    }
+    const auto deadline = std::chrono::steady_clock::now() + Patience;
+    std::vector<std::pair<BankEntry, Answer>> answers;
+    for (SmAsked& each : asked) {
+        if (each.done.wait_until(deadline) != std::future_status::ready) {
+            NoteSilence(*each.entry.bank, std::move(each.done));
+            continue;
+        }
+        try {
+            each.done.get();
+            answers.emplace_back(std::move(each.entry), std::move(**each.answer));
+        } catch (const CmError&) {
+            // The others go on without this bank.
+        }
+    }
+    return answers;
+}
+
+std::vector<SmBankDiskSpace> CmBankManager::GetBanksWithVolumes() const {
+    std::vector<SmBankDiskSpace> spaces;
+    for (const auto& [entry, available] :
+         AskBanks<std::uint64_t>([](const ImStorageBank& bank) { return bank.GetAvailableDiskSpace(); }))
+        spaces.push_back({entry.bank.get(), entry.volumeName, available});
+    return spaces;
+}
+
+std::vector<SmLostBank> CmBankManager::GetUnavailableBanks() const {
+    std::vector<SmLostBank> banks;
+    for (const auto& [entry, reason] : AskBanks<std::string>(GetReasonOfLoss)) {
+        if (reason.empty()) continue;
         const ImStorageBank& bank = *entry.bank;
-        if (IsAccessible(bank.GetDirectory(), &bank)) continue;
-        banks.push_back({.path = bank.GetPath(),
-                         .alternateId = bank.GetName(),
-                         .password = bank.GetMasterPassword(),
-                         .value = entry.value,
-                         .readOnly = !bank.IsWritable()});
+        banks.push_back({{.path = bank.GetPath(),
+                          .alternateId = bank.GetName(),
+                          .password = bank.GetMasterPassword(),
+                          .value = entry.value,
+                          .readOnly = !bank.IsWritable()},
+                         reason});
     }
     return banks;
 }

@@ -119,6 +119,14 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     scope.KeepRegistration();
     mOpenedBanks.insert(info.path);
     AddTablesOfBank(*recovered);
+    PostponeTables(mContext.banks.FindExistingBank(info.path), recovered->postponed);
+    if (source == SmLoadSource::NewBank)
+        mContext.events.PostEvent(
+            {SmEventId::BankLoadingProgress, SmSeverity::Warning,
+             "Bank '" + info.path +
+                 "' has been created, because its folder was missing or empty. If the bank is on a disk that has not been "
+                 "mounted yet, recordings stay in the folder below the mount point until it is.",
+             info.path, info.alternateId});
     return {source, false, std::move(recovered->directoriesToRepair)};
 }
 
@@ -176,6 +184,56 @@ void CmBankOperations::AddTablesOfBank(SmRecoveredBank& recovered) {
     for (const CmTablePtr& table : added)
         if (mLifeCycle.ApplyPostponedOfflineConfigurationOfTable(*table))
             Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });
+}
+
+// --- Tables that wait for their disk ---
+
+void CmBankOperations::PostponeTables(const ImStorageBank& bank, const CmNameSet& names) {
+    std::erase_if(mContext.postponedTables, [&](const auto& each) { return bank.IsAtDirectory(each.second); });
+    for (const std::string& name : names) mContext.postponedTables.emplace(name, bank.GetDirectory());
+}
+
+void CmBankOperations::OnDiskCheck(const std::vector<SmBankDiskSpace>& banks) {
+    // An empty table takes up about this much, so less room is not worth an attempt.
+    constexpr std::uint64_t sizeOfTable = 64 << 10;
+    bool misplaced = false;
+    for (const SmBankDiskSpace& each : banks) {
+        misplaced |= !each.bank->IsInPlace();
+        if (each.availableSpace >= sizeOfTable) Attempt([&] { RecoverPostponedTables(*each.bank); });
+    }
+    if (misplaced) CheckBankAvailability();
+}
+
+void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
+    CmNameSet names;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        for (const auto& [name, directory] : mContext.postponedTables)
+            if (bank.IsAtDirectory(directory)) names.insert(name);
+    }
+    if (names.empty()) return;
+    TableReservationsScope scope(mContext.reservations);
+    for (const std::string& name : names)
+        if (!scope.TryReserveTable(name)) return;
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
+    bank.BeginChange();
+    std::optional<SmRecoveredBank> recovered =
+        TableRecoveryActionHandler(bank, *mContext.catalogue.GetTableDatabase(), mContext, mContext.tables,
+                                   mContext.events, mContext.repairInfo)
+            .RecoverPostponed(names);
+    if (!recovered) return;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        CheckTableNamesAreUnique(bank, *recovered);
+        for (const auto& each : recovered->tables)
+            mContext.events.PostEvent(bank.CreateEventWithDetails(
+                each.first, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Info,
+                "Table '" + each.first + "' of bank '" + bank.GetPath() + "' can be used again."));
+        AddTablesOfBank(*recovered);
+        PostponeTables(bank, recovered->postponed);
+    }
+    mContext.repairThread.QueueDirectories(recovered->directoriesToRepair);
 }
 
 // --- Monitored banks ---

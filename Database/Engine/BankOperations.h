@@ -10,6 +10,7 @@
 #include <list>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "Database/Engine/TableLifeCycle.h"
 
@@ -38,6 +39,9 @@ public:
     void AddBankInBackground(const SmBankInfo& info);
     // Tries each monitored bank once.
     void OpenMonitoredBanks(SmRepairInfo& repairInfo);
+    // For each disk check, with the banks whose disks answer. Loads the tables for which there was no room when their
+    // bank was added, and takes a bank out of use if another disk has been mounted in its place.
+    void OnDiskCheck(const std::vector<SmBankDiskSpace>& banks);
 
     // --- In BankRemoval.cpp ---
 
@@ -58,6 +62,8 @@ private:
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered);
     void AddTablesOfBank(SmRecoveredBank& recovered);
+    void RecoverPostponedTables(ImStorageBank& bank);
+    void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
 
     void RemoveBankInternal(const CmDirectory& directory, SmReason reason);

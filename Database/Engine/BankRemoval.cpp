@@ -31,11 +31,13 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
         bank = reservation.GetBank();
         if (deleteFiles && !bank->IsWritable())
             NM_THROW(CmError, "The bank '" + bank->GetPath() + "' is a read only directory!");
+        if (deleteFiles && !bank->IsInPlace()) NM_THROW(CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
         if (deleteFiles && !mContext.archiveMap.RemoveArchivesOfBankUnlessLocked(bank)) return;
         if (reason != SmReason::Unavailable) mOpenedBanks.erase(directory);
         if (bank == nullptr) return;
         reservation.Commit();
         mRetiringBanks.insert(directory);
+        PostponeTables(*bank, {});
         tables = mContext.tables.GetTablesInDirectory(bank->GetDirectory(), SmArchives::Include);
     }
     const auto endRetiring = [&] {
@@ -87,15 +89,16 @@ void CmBankOperations::ForgetOpenedBanks() {
 void CmBankOperations::CheckBankAvailability() {
     const CmBankManager::AvailabilityCheckGuard guard = mContext.banks.BeginAvailabilityCheck();
     if (guard.IsAnotherCheckRunning()) return;
-    std::vector<SmBankInfo> unavailable;
+    std::vector<SmLostBank> unavailable;
     Attempt([&] { unavailable = mContext.banks.GetUnavailableBanks(); });
-    for (const SmBankInfo& info : unavailable) {
+    for (const auto& [info, reason] : unavailable) {
         // A client may have removed the bank since the check.
         if (!mContext.banks.HasBank(info.path)) continue;
         Attempt([&] { RemoveBankInternal(info.path, SmReason::Unavailable); });
         if (!mContext.banks.IsMonitored(info.path)) mContext.banks.AddUnavailableBank(info);
         mContext.events.PostEvent({SmEventId::BankUnavailable, SmSeverity::Info,
-                                   "Bank '" + info.path + "' is unavailable!", info.path, info.alternateId});
+                                   "Bank '" + info.path + "' is unavailable!\n\n" + reason, info.path,
+                                   info.alternateId});
         mContext.availabilityMonitor.TriggerCheck();
     }
 }

@@ -33,6 +33,7 @@ void CmDatabase::Close() {
         if (dropsBufferedRecords) Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });
     }
     mContext.tables.Clear();
+    mContext.postponedTables.clear();
     mContext.banks.DeleteAllBanks();
     mBanks.ForgetOpenedBanks();
     mOpen = false;
@@ -70,10 +71,8 @@ void CmDatabase::Public_AddBank(const SmBankInfo& info) {
 
 void CmDatabase::Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) {
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error setting master password of bank '" + directory.GetPath() + "'",
-                                SmErrorKind::SetMasterPassword, [&] {
-                                    const CmScopedCriticalSectionLock lock(mContext.mainLock);
-                                    mContext.banks.FindExistingBank(directory).ChangeMasterPassword(password);
-                                });
+                                SmErrorKind::SetMasterPassword,
+                                [&] { mContext.banks.FindExistingBank(directory).ChangeMasterPassword(password); });
 }
 
 void CmDatabase::Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) {

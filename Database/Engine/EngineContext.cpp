@@ -67,6 +67,11 @@ void CmEngineContext::CheckTableReserved(const std::string& name) const {
     if (!reservations.IsTableReserved(name)) RaiseFatalError("Table '" + name + "' was not reserved as expected.");
 }
 
+bool CmEngineContext::IsKnownTable(const std::string& name) const {
+    const NmThread::CmScopedCriticalSectionLock lock(mainLock);
+    return tables.HasTable(name) || postponedTables.contains(name);
+}
+
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
     const ImStorageBank* const bank = banks.FindBankByDirectory(table.GetParentPath());
     if (bank == nullptr || bank != table.GetStorageBank())

@@ -60,6 +60,9 @@ public:
     // Raises the fatal error unless somebody has reserved the name.
     void CheckTableReserved(const std::string& name) const;
 
+    // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it. Retention
+    // then goes on with the table's archives.
+    bool IsKnownTable(const std::string& name) const;
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
@@ -76,11 +79,14 @@ public:
     CmDumpFactory dumps;
     CmStorageManager storages;
     NmInternal::CmSimpleOfflineConfigurationHelper offlineConfigurations;
-    CmBankManager banks{mainLock};
+    CmBankManager banks{mainLock, events};
     CmTableManager tables{mainLock};
     TableReservations reservations;
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
+    // The tables that could not be loaded with their bank, such as for lack of space, with the bank's directory. They
+    // are tried again at each disk check.
+    CmNameMap<NmFile::CmDirectory> postponedTables NM_GUARDED_BY(mainLock);
 
 private:
     bool WaitsForItself(const CmNameSet* importer) const;

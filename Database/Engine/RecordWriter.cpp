@@ -38,6 +38,11 @@ void CmRecordWriter::CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* c
 
 void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTableWriteCursor* cursor,
                                 CmColumnNames columns, CmRecordsToWrite records) {
+    // The open files of a bank whose disk has been replaced or covered by another still accept records, which nobody
+    // would find again.
+    const ImStorageBank* const bank = table.GetStorageBank();
+    if (bank != nullptr && !bank->IsInPlace())
+        NM_THROW(NmError::CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
     const bool checked = CheckDiskSpace(state, table, records);
     table.AddRecords(cursor, columns, records, checked ? SmTrim::Yes : SmTrim::No);
     if (checked || state.postponedSplits != 0) SplitIfDue(state, table, checked);

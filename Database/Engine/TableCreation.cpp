@@ -144,9 +144,9 @@ void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& nam
     WrapErrors<CmTableError>(NM_LOCATION, "Error creating table '" + name + "'!", CmTableError::Open, [&] {
         CheckTableName(name);
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
-        // If the bank's configuration file is missing, the directory is the empty mount point of a missing disk.
-        if (!CmDatabaseStorage::FileExists(bank.GetDirectory(), ConfigFileName))
-            NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
+        bank.BeginChange();
+        if (!mContext.tables.HasTable(name) && mContext.IsKnownTable(name))
+            NM_THROW(CmError, "The table exists, but it cannot be used until its disk has room for its repair.");
         const CmDirectory folder = bank.GetDirectory() + name;
         if (folder.GetState() == NmFile::SmDirectoryState::Missing) return;
         // The marker shows that an earlier deletion has failed halfway. Finish it, as the next start would. An import
@@ -181,6 +181,7 @@ void CmTableLifeCycle::DiscardNewTable(CmTable& table) {
 void CmTableLifeCycle::DiscardNewFolder(ImStorageBank& bank, const std::string& name) {
     Attempt([&] { bank.DetachTableBank(name); });
     Attempt([&] {
+        bank.BeginChange();
         CmTableBank::DeleteTableFolder(bank.GetDirectory() + name);
         mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name);
     });

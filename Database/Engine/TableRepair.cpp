@@ -55,6 +55,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     }
     if (empty) {
         table.reset();
+        bank.BeginChange();
         CmTableBank::DeleteTableFolder(bank.GetDirectory() + name);
         Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
         return false;
@@ -77,7 +78,8 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
 void CmTableRepair::PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories) {
     for (const auto& each : directories) {
         // Write nothing for a bank that has been removed. Its directory may be the mount point of a missing disk.
-        if (ImStorageBank* const bank = mContext.banks.FindBankByDirectory(each.first))
+        ImStorageBank* const bank = mContext.banks.FindBankByDirectory(each.first);
+        if (bank != nullptr && bank->IsInPlace())
             Attempt([&] { bank->AllocateSpace(WritePostponedRepairs(bank->GetDirectory(), each.second)); });
     }
 }

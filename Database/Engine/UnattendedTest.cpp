@@ -141,11 +141,77 @@ TEST_P(RealDisk, ThatIsFullLosesItsOldestUnlockedArchiveAndRecordsOn) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3000) + Numbers(9000, next) + Numbers(20000, 20020));
 }
 
+TEST_P(RealDisk, ThatIsFullAfterAKillGetsItsCamerasBack) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    db.configuration.forceDeleteLimit = 100'000;
+    Start();
+    for (const int begin : {0, 3000, 6000}) db.Record("Gate", "a", begin, begin + 3000);
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        Start();
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(9000, 9010);
+        disk.Fill();
+        ::raise(SIGKILL);
+    }));
+    Start();
+    EXPECT_FALSE(db->Public_TableExists("Gate", SmArchives::Include)) << "There is no room for its repair.";
+    EXPECT_THROW(db.Record("Gate", "a", 9010, 9020), CmError);
+
+    EXPECT_TRUE(db->CheckDiskUsage());
+    EXPECT_EQ(db.RunTasks(), 1u) << "Retention knows the missing table.";
+    EXPECT_TRUE(db->CheckDiskUsage());
+    db.RunRepairs();
+    db.Record("Gate", "a", 9010, 9020);
+    EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
+    Start();
+    EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
+}
+
+TEST_P(RealDisk, ThatIsMountedLateReplacesTheFolderBelow) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    Start();
+    db.Record("Gate", "a", 0, 3);
+    for (const bool isRecording : {true, false}) {
+        SCOPED_TRACE(isRecording);
+        db.Stop();
+        disk.Unplug();
+        db.events.Take();
+        Start();
+        const std::vector<CmDatabaseEvent> events = db.events.Take();
+        EXPECT_EQ(std::any_of(events.begin(), events.end(),
+                              [](const CmDatabaseEvent& event) {
+                                  return event.GetSeverity() == SmSeverity::Warning &&
+                                         event.GetMessage().find("has been created") != std::string::npos;
+                              }),
+                  isRecording)
+            << "The second start finds the bank that the first one has made.";
+        if (isRecording) {
+            CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+            recorder.Write(10, 12);
+            disk.Plug();
+            EXPECT_THROW(recorder.Write(12, 13), CmError) << "Nobody would find the record.";
+            db->Public_CheckBankAvailability();
+        } else {
+            disk.Plug();
+            EXPECT_THROW(db->Public_DeleteTable("Gate", 1), CmError) << "That would hit the records of the disk.";
+            db->CheckDiskUsage();
+        }
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankUnavailable).Times(1));
+        db->OpenMonitoredBanks(db.repairInfo);
+        db.RunRepairs();
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, isRecording ? 3 : 4));
+        db.Record("Gate", "a", isRecording ? 3 : 4, isRecording ? 4 : 5);
+    }
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
 TEST_P(RealDisk, ThatVanishesDuringAWriteReturnsWithAllRecords) {
     if (!IsInNamespace("-Urm")) return;
     CmDisk disk(db.GetPath("a"));
     db.configuration.tableSplit.maxTime = CmTimeSpan::FromSeconds(20);
-    // The writer notices at its next block file, or else at its next split, which comes after the record is stored.
     for (const std::uint64_t recordsInBlock : {5, 1000}) {
         const std::string name = "Gate" + std::to_string(recordsInBlock);
         db.configuration.diskUtilization.maxRecordsInBlockFile = recordsInBlock;
@@ -164,7 +230,7 @@ TEST_P(RealDisk, ThatVanishesDuringAWriteReturnsWithAllRecords) {
         ExpectLostAndFound(disk);
         other.Write(30, 60);
         db.Record(name, "a", 100, 101);
-        EXPECT_EQ(db.Read(name), Numbers(0, recordsInBlock == 5 ? next : next + 1) + Numbers(100, 101));
+        EXPECT_EQ(db.Read(name), Numbers(0, next) + Numbers(100, 101));
         EXPECT_EQ(db.Read("Other" + name), Numbers(0, 60));
     }
 }

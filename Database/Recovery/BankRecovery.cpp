@@ -48,6 +48,8 @@ bool TableRecoveryActionHandler::RunStep(const std::string& name, const Step& st
             // It was not attached.
         }
         if (mRepairInfo.IsStopRequested()) return false;
+        if (mBank.IsWritable()) mResult.postponed.insert(name);
+        if (mIsRetry) return false;
         mEvents.PostEvent(
             mBank.CreateEventWithDetails(name, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
                                          "Table folder '" + name + "' of bank '" + mBank.GetPath() +
@@ -57,9 +59,29 @@ bool TableRecoveryActionHandler::RunStep(const std::string& name, const Step& st
 }
 
 std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadResult loaded) {
+    if (mBank.IsWritable()) mResult.postponed.insert(loaded.skipped.begin(), loaded.skipped.end());
     const bool listed = loaded.source == SmLoadSource::Listing || loaded.source == SmLoadSource::NewBank;
     if (!listed) ListFolders();
     ReadRows(loaded);
+    return HandleTables(std::move(loaded), listed);
+}
+
+std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverPostponed(const CmNameSet& names) {
+    mIsRetry = true;
+    ListFolders();
+    std::erase_if(mFolders, [&](const std::string& name) { return !names.contains(name); });
+    LoadResult loaded{SmLoadSource::Catalogue, {}, {}};
+    if (mCatalogue.IsConfigured())
+        mCatalogue.List(mBank.GetName(), [&](ITableDatabase::TableData& row) {
+            mRows.emplace(row.name, row.state);
+            if (names.contains(row.name))
+                loaded.tables.push_back({std::move(row.name), nullptr, {}, row.state, std::move(row.data)});
+            return true;
+        });
+    return HandleTables(std::move(loaded), /*listed=*/false);
+}
+
+std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResult loaded, bool listed) {
     std::set<std::string> unnamedFolders = mFolders;
     for (const LoadedTableEntry& entry : loaded.tables) {
         mTakenNames.insert(entry.name);
@@ -86,8 +108,13 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadRes
     for (const auto& folder : std::exchange(mFormerLiveFolders, {}))
         // Leave the repair to the next start. It would turn the folder into an ordinary archive, from which the live
         // table could no longer be restored.
-        if (!RunStep(folder.first, [&] { RestoreLiveTable(folder.first, folder.second); }))
+        if (!RunStep(folder.first, [&] { RestoreLiveTable(folder.first, folder.second); })) {
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
+            if (mBank.IsWritable()) mResult.postponed.insert(folder.second);
+        }
+    std::erase_if(mResult.postponed, [this](const std::string& name) {
+        return mResult.tables.contains(name) || mOtherTables.HasTable(name);
+    });
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
     return std::move(mResult);

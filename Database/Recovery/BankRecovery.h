@@ -31,6 +31,9 @@ namespace NmDatabase {
 struct SmRecoveredBank {
     CmNameMap<std::unique_ptr<CmTable>> tables;  // They are closed, and their table banks are attached.
     std::list<NmFile::CmDirectory> directoriesToRepair;
+    // The tables that are missing from the bank because the disk refused something, such as room for a marker. Their
+    // folders are as the next attempt needs them.
+    CmNameSet postponed;
 };
 
 class TableRecoveryActionHandler {
@@ -47,6 +50,9 @@ public:
 
     // Returns nothing if the repair information asked to stop. Throws NmError::CmError if the bank cannot be listed.
     std::optional<SmRecoveredBank> RecoverTables(LoadResult loaded);
+    // Tries the postponed tables of a bank that is in use again. Nobody else may open or create them meanwhile. It
+    // posts no events for those that fail again. Throws NmError::CmError if the bank or its rows cannot be listed.
+    std::optional<SmRecoveredBank> RecoverPostponed(const CmNameSet& names);
 
 private:
     using RecoveryAction = ITableDatabase::RecoveryAction;
@@ -59,6 +65,7 @@ private:
     // --- BankRecovery.cpp ---
     void ReadRows(LoadResult& loaded);
     void ListFolders();
+    std::optional<SmRecoveredBank> HandleTables(LoadResult loaded, bool listed);
     // Returns false if the step failed, in which case the named folder is reported and left out.
     template <class Step>
     bool RunStep(const std::string& name, const Step& step);
@@ -92,6 +99,7 @@ private:
     ImEventSink& mEvents;
     SmRepairInfo& mRepairInfo;
 
+    bool mIsRetry = false;
     SmRecoveredBank mResult;
     std::set<std::string> mFolders;  // As they were at the start.
     CmNameMap<RecoveryAction> mRows;

@@ -186,6 +186,36 @@ TEST_F(CmSocketTest, CopiesASignedEncryptedTableWithoutShowingPasswords) {
     EXPECT_THAT(ReadLog(), Not(HasSubstr(password)));
 }
 
+// --- What a site's disks and administrators do to a bank ---
+
+// Somebody starts the host twice.
+TEST_F(CmSocketTest, RefusesABankThatAnotherServerOwns) {
+    Start();
+    Client client(Port());
+    const SmOpenColumn writer = client.OpenMedia(SmCursorKind::RecordingWrite, "Gate", bank);
+    client.Ask(Id::AddRecords, AddRequest(writer, MakeGroup(0, 3, SmallPicture)));
+    {
+        CmServer second;
+        try {
+            second.Start("<database_server><banks><bank><path>" + bank + "</path></bank></banks></database_server>",
+                         SmMaintenance::With);
+            ADD_FAILURE();
+        } catch (const CmServerError& error) {
+            EXPECT_THAT(error.GetDescription(), HasSubstr("is in use by process " + std::to_string(::getpid())));
+        }
+        second.StartWithDefaults(SmMaintenance::Without);
+        const CmDirectConnection reader = second.Connect();
+        reader->AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
+        EXPECT_THAT(reader->ListBanks(), ElementsAre(bank));
+    }
+    client.Ask(Id::AddRecords, AddRequest(writer, MakeGroup(1, 3, SmallPicture)));
+    client.Ask(Id::CloseTable, SmCloseTableRequest{writer.table});
+    server.Stop();
+    Start();
+    Client reader(Port());
+    EXPECT_EQ(CountGroups(reader, "Gate"), 2);
+}
+
 TEST_F(CmSocketTest, ParsesTheTextsOfEventRequests) {
     Start();
     Client client(Port());

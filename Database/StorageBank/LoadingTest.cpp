@@ -148,7 +148,7 @@ TEST_F(Loading, AllThreeSourcesGiveTheSameTables) {
                                                 ". This can be a very time consuming operation!",
                                             "2028 INFO Listing all files and folders of bank " + path + " begun!",
                                             "2028 INFO Listing all files and folders of bank " + path +
-                                                " completed. It contained 2 files and 3 folders.",
+                                                " completed. It contained 3 files and 3 folders.",
                                             "2028 INFO Table folder enumeration 33% complete (1/3).",
                                             "2028 INFO Table folder enumeration 67% complete (2/3).",
                                             "2028 INFO Table folder enumeration 100% complete (3/3).",

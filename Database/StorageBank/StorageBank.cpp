@@ -80,9 +80,21 @@ bool CmStorageBank::HasBankContents() const {
 void CmStorageBank::EnsureParentDirectory() { CmDatabaseStorage::EnsureParentDirectoryExists(GetDirectory()); }
 
 void CmStorageBank::CheckWritable() {
+    if (mStorage->DirectoryExists(GetDirectory())) ClaimFolder();
     const std::vector<std::string> names{ConfigFileName, TemporaryConfigFileName, CacheFileName, SyncKeyFileName};
     for (const std::string& name : names) RemoveSpecialFile(CmFile(GetPath(), name));
     CmDatabaseStorage::CheckFilesWritable(GetDirectory(), names);
+}
+
+void CmStorageBank::ClaimFolder() {
+    if (mShared->folder.IsRemembered()) return;
+    if (mWritable && mShared->folder.Own() == CmBankFolder::SmOwnership::NotSupported)
+        Post(
+            SmEventId::BankLoadingProgress, SmSeverity::Warning,
+            "The bank '" + GetPath() +
+                "' cannot be locked, because its file system does not support that or is full. Make sure that no other "
+                "server writes to it.");
+    mShared->folder.Remember();
 }
 
 // --- Opening and closing ---
@@ -107,6 +119,7 @@ LoadResult CmStorageBank::OpenNew(const std::string& password) {
         // A disk that was away for a moment makes an existing bank look like a missing one.
         if (mWritable && GetSizeIfPresent(CmFile(GetPath(), ConfigFileName)) != 0)
             NM_THROW(CmDatabaseError, "The directory '" + GetPath() + "' already holds a bank!");
+        ClaimFolder();
         if (mWritable) SyncAncestors(GetDirectory());
         Reset(OrDefaultBankPassword(password));
         mFipsState = tablepasswordsfipsstate_t::Compliant;
@@ -116,13 +129,14 @@ LoadResult CmStorageBank::OpenNew(const std::string& password) {
         NM_THROW(CmError, "Error creating bank!", cause);
     }
     mOpen = true;
-    return {SmLoadSource::NewBank, {}};
+    return {SmLoadSource::NewBank, {}, {}};
 }
 
 LoadResult CmStorageBank::OpenExisting(const std::string& password, ITableDatabase& catalogue,
                                        SmRepairInfo* repairInfo) {
     const CmScopedCriticalSectionLock lock(mLock);
     if (mOpen) NM_THROW(CmError, AlreadyOpen);
+    ClaimFolder();
     try {
         LoadConfiguration(OrDefaultBankPassword(password));
         CheckFipsCompliance();
@@ -191,12 +205,14 @@ void CmStorageBank::CheckFipsCompliance() const {
 
 void CmStorageBank::Close(SmWriteCacheFile writeCacheFile) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (!mOpen) return;
-    if (writeCacheFile == SmWriteCacheFile::Yes) FlushCacheFile();
-    // The cache state stays writable: a column that is closed late must still delete the file.
-    mWritable = false;
-    mTables.Clear();
-    mOpen = false;
+    if (mOpen) {
+        if (writeCacheFile == SmWriteCacheFile::Yes) FlushCacheFile();
+        // The cache state stays writable: a column that is closed late must still delete the file.
+        mWritable = false;
+        mTables.Clear();
+        mOpen = false;
+    }
+    mShared->folder.Release();
 }
 
 // --- The sync key ---
@@ -211,6 +227,7 @@ void CmStorageBank::WriteStorageSyncKey(const std::string& key) {
         NM_THROW(CmIntegrityError, "Attempt to write empty storage sync key.", CmIntegrityErrorCode::OutOfRange);
     const CmScopedCriticalSectionLock lock(mLock);
     if (!mWritable) return;
+    mShared->folder.CheckInPlace();
     const CmFile file(GetPath(), SyncKeyFileName);
     RemoveSpecialFile(file);
     const std::uint64_t oldSize = GetSizeIfPresent(file);

@@ -42,6 +42,7 @@ public:
     void EnsureParentDirectory() override;
     void CheckWritable() override;
     bool IsWritable() const override { return mWritable; }
+    bool IsInPlace() const override { return mShared->folder.IsInPlace(); }
     LoadResult OpenNew(const std::string& password) override;
     LoadResult OpenExisting(const std::string& password, ITableDatabase& catalogue, SmRepairInfo* repairInfo) override;
     void Close(SmWriteCacheFile writeCacheFile) override;
@@ -55,7 +56,7 @@ public:
 
     // --- StorageBankTables.cpp ---
     void EnableCacheFile(SmWriteCacheFile writeNow) override;
-    void BeginChange() override { mShared->cache.BeginChange(); }
+    void BeginChange() override { mShared->BeginChange(); }
     std::shared_ptr<CmTableBank> CreateTableBank(const std::string& name, const std::string& description,
                                                  const std::string& group, const std::string& deviceType) override;
     LoadedTableEntry OpenTableBankForRepair(const std::string& name, SmRepairInfo* repairInfo,
@@ -86,6 +87,8 @@ private:
 
     void Post(SmEventId id, SmSeverity severity, const std::string& message) const;
     void NoteChange();
+    // Remembers the folder, and for a writable bank becomes its owner. Does nothing the second time.
+    void ClaimFolder();
     void Reset(const std::string& masterPassword) NM_REQUIRES(mLock);
     void LoadConfiguration(const std::string& masterPassword) NM_REQUIRES(mLock);
     LoadResult LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) NM_REQUIRES(mLock);

@@ -140,7 +140,7 @@ void CmStorageBank::EnableCacheFile(SmWriteCacheFile writeNow) {
 }
 
 void CmStorageBank::FlushCacheFile() {
-    if (!mOpen || !mCacheFileEnabled || mTablesSkipped) return;
+    if (!mOpen || !mCacheFileEnabled || mTablesSkipped || !IsInPlace()) return;
     const CmTableBankList::CmList& tables = mTables.GetAll();
     // The file would describe a damaged table as an empty one.
     if (std::any_of(tables.begin(), tables.end(), [](const auto& table) { return table->IsDamaged(); })) return;

@@ -106,13 +106,14 @@ TEST_F(StorageBank, StoresItsSettingsAndPlansTheNextArchiveRun) {
 
 TEST_F(StorageBank, RefusesTableNamesBeforeCreatingAnything) {
     mBank.CreateTable("Camera");
+    const auto entries = std::distance(fs::recursive_directory_iterator(mBank.folder.GetPath()), {});
     for (const char* name : {"", "..", "../x", "a/b", "Cache.xml", "CAMERA", "Camera"})
         EXPECT_THAT([&] { mBank.CreateTable(name); }, ThrowsMessage<CmError>(StrEq("Error creating new sub bank!")));
     for (const char* name : {"", "..", "../bank"}) {
         EXPECT_THROW(mBank->OpenTableBankForRepair(name, nullptr, SmRegisterTable::Yes), CmError);
         EXPECT_THAT([&] { mBank->RemoveTableBank(name); }, ThrowsMessage<CmError>(StrEq("Error removing sub bank!")));
     }
-    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mBank.folder.GetPath()), {}), 4);
+    EXPECT_EQ(std::distance(fs::recursive_directory_iterator(mBank.folder.GetPath()), {}), entries);
 }
 
 TEST_F(StorageBank, CountsATableOnceWhileItIsRegistered) {

@@ -201,7 +201,7 @@ public:
     // --- ImColumnBankParent ---
 
     void GetTableEncryption(SmTableEncryptionRequest& request) const override;
-    void BeginChange() override { mBank->cache.BeginChange(); }
+    void BeginChange() override { mBank->BeginChange(); }
     void OnSpaceAllocated(std::uint64_t bytes) override { AllocateSpace(bytes); }
     void OnSpaceReleased(std::uint64_t bytes) override { ReleaseSpace(bytes); }
     void OnTimeSliceExtended(const CmTimeSlice& slice) override;

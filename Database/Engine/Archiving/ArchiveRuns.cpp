@@ -32,15 +32,16 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
       mChanges(changes),
       mBanks(banks),
       mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
-                 [&context](const std::string& name) { return context.tables.HasTable(name); },
+                 [&context](const std::string& name) { return context.IsKnownTable(name); },
                  [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
                 {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
                  context.configuration.forceArchiveLimit}) {}
 
 bool CmArchiveRuns::CheckDiskUsage() {
-    if (!mContext.archiveMap.AreStickersInitialized()) return true;
     try {
         const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
+        mBanks.OnDiskCheck(banks);
+        if (!mContext.archiveMap.AreStickersInitialized()) return true;
         if (const CmScopedCriticalSectionLock lock(mContext.mainLock); mArchiver.EnforceLimits(banks)) return false;
         mSplitter.CheckLiveTables();
     } catch (const CmError& error) {

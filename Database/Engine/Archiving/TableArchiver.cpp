@@ -68,7 +68,7 @@ CmTableArchiver::SmArchivePreparation CmTableArchiver::PrepareToArchive(const Sm
     const CmTablePtr source = mContext.tables.FindExistingTable(request.name);
     source->ThrowIfNotActive();
     SmArchivePreparation preparation{source, source->IsLiveTable() ? source->GetName() : source->GetArchiveSource()};
-    if (!mContext.tables.HasTable(preparation.liveTableName)) {
+    if (!mContext.IsKnownTable(preparation.liveTableName)) {
         checkBanksOnFailure = false;
         NM_THROW(CmError, "Live table for the archive is missing.");
     }
