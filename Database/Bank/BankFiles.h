@@ -15,6 +15,7 @@ namespace NmDatabase {
 
 inline constexpr char ConfigFileName[] = "config.xml";
 inline constexpr char TemporaryConfigFileName[] = "config.xml.tmp";
+inline constexpr char ConfigCopyFileName[] = "config_copy.xml";
 inline constexpr char CacheFileName[] = "cache.xml";
 inline constexpr char CorruptCacheFileName[] = "cache.xml,corrupt";
 inline constexpr char SyncKeyFileName[] = "synckey";

@@ -68,8 +68,8 @@ TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
                 ThrowsMessage<CmError>(HasSubstr("Alternateid 'BANK' is already in use.")));
     EXPECT_THAT([&] { mManager.MakeDirectory(mFolder / "link/x"); },
                 ThrowsMessage<CmError>(HasSubstr("within an existing bank")));
-    EXPECT_EQ(std::distance(fs::directory_iterator(mFolder / "bank"), {}), 2)
-        << "The configuration and the owner.";
+    EXPECT_EQ(std::distance(fs::directory_iterator(mFolder / "bank"), {}), 3)
+        << "The configuration, its copy, the owner.";
 
     mManager.VerifyDirectoryForAddBank(mFolder / "bank2", "id");
     EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "bank2", *mStorage));

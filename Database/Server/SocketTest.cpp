@@ -216,6 +216,54 @@ TEST_F(CmSocketTest, RefusesABankThatAnotherServerOwns) {
     EXPECT_EQ(CountGroups(reader, "Gate"), 2);
 }
 
+TEST_F(CmSocketTest, OpensABankWhoseConfigurationIsLostOrOld) {
+    const std::string file = bank + "/config.xml", copy = bank + "/config_copy.xml";
+    const auto recordEncrypted = [&](const std::string& table) {
+        Client client(Port());
+        Record(client, table, 0);
+        client.Ask(Id::EncryptTable, SmEncryptTableRequest{table, "secret of " + table, "AES"});
+        Record(client, table, 2);
+    };
+    const auto countGroups = [&](const std::string& table) {
+        Client client(Port());
+        return client.Ask<SmIntegerResponse>(Id::TableExists, SmInfoRequest{1, table}).first == 0
+                   ? -1
+                   : CountGroups(client, table);
+    };
+    Start();
+    recordEncrypted("First");
+    const std::string old = ReadText(file);
+    recordEncrypted("Second");
+    server.Stop();
+    const std::string current = ReadText(file);
+
+    for (const bool isLost : {true, false}) {
+        SCOPED_TRACE(isLost);
+        isLost ? static_cast<void>(fs::remove(file)) : WriteText(file, old);
+        Start();
+        EXPECT_EQ(countGroups("First"), 2);
+        EXPECT_EQ(countGroups("Second"), 2);
+        server.Stop();
+        EXPECT_THAT(ReadLog(), HasSubstr("with the help of 'config_copy.xml'"));
+        fs::remove_all(folder / "log");
+    }
+
+    // If the copy is gone too, the table waits for its password.
+    WriteText(file, old);
+    fs::remove(copy);
+    Start();
+    EXPECT_EQ(countGroups("First"), 2);
+    EXPECT_EQ(countGroups("Second"), -1);
+    recordEncrypted("Third");
+    server.Stop();
+    EXPECT_THAT(ReadLog(), HasSubstr("The password of the table 'Second' is missing"));
+    WriteText(file, current);
+    fs::remove(copy);
+    Start();
+    EXPECT_EQ(countGroups("Second"), 2);
+    EXPECT_EQ(countGroups("Third"), -1);
+}
+
 TEST_F(CmSocketTest, ParsesTheTextsOfEventRequests) {
     Start();
     Client client(Port());

@@ -53,4 +53,25 @@ SmLoadedBankConfiguration LoadBankConfiguration(const CmFile& file, const std::s
                                                          : FromV11(read.v11, masterPassword);
 }
 
+SmBankConfigurationWithCopy LoadBankConfigurationWithCopy(const NmFile::CmDirectory& bankDirectory,
+                                                          const std::string& masterPassword) {
+    SmBankConfigurationWithCopy result;
+    const CmFile copy(bankDirectory.GetPath(), ConfigCopyFileName);
+    try {
+        if (copy.IsRegular()) result.copy = LoadBankConfiguration(copy, masterPassword);
+    } catch (const NmError::CmError&) {
+        // It is only needed if the file itself is not what it should be.
+    }
+    try {
+        const CmFile file = FindBankConfigurationFile(bankDirectory);
+        result.loaded = LoadBankConfiguration(file, masterPassword);
+        result.fileSize = file.GetSize();
+    } catch (const NmError::CmError& error) {
+        if (!result.copy) throw;
+        result.problem = error.GetDescription();
+        result.loaded = *result.copy;
+    }
+    return result;
+}
+
 }  // namespace NmDatabase

@@ -2,6 +2,8 @@
 // Thread-safe. Nothing is written.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
 #include "Database/Configuration/DatabaseConfiguration.h"
@@ -21,5 +23,18 @@ NmFile::CmFile FindBankConfigurationFile(const NmFile::CmDirectory& bankDirector
 
 // Throws CryptographicError for a wrong password, and NmError::CmError if the file cannot be read.
 SmLoadedBankConfiguration LoadBankConfiguration(const NmFile::CmFile& file, const std::string& masterPassword);
+
+// What a bank's "config.xml" holds, and what its copy holds. A bank replaces the copy after each change of the file, so
+// that it can go on if somebody loses the file or puts an old one in its place.
+struct SmBankConfigurationWithCopy {
+    SmLoadedBankConfiguration loaded;
+    std::uint64_t fileSize = 0;
+    std::optional<SmLoadedBankConfiguration> copy;  // Empty if there is none that the password opens.
+    std::string problem;  // Why `loaded` comes from the copy. Empty if it comes from the file.
+};
+
+// Fails like the two functions above, with the failure of the file itself, if the copy cannot be read either.
+SmBankConfigurationWithCopy LoadBankConfigurationWithCopy(const NmFile::CmDirectory& bankDirectory,
+                                                          const std::string& masterPassword);
 
 }  // namespace NmDatabase

@@ -148,7 +148,7 @@ TEST_F(Loading, AllThreeSourcesGiveTheSameTables) {
                                                 ". This can be a very time consuming operation!",
                                             "2028 INFO Listing all files and folders of bank " + path + " begun!",
                                             "2028 INFO Listing all files and folders of bank " + path +
-                                                " completed. It contained 3 files and 3 folders.",
+                                                " completed. It contained 4 files and 3 folders.",
                                             "2028 INFO Table folder enumeration 33% complete (1/3).",
                                             "2028 INFO Table folder enumeration 67% complete (2/3).",
                                             "2028 INFO Table folder enumeration 100% complete (3/3).",
@@ -223,11 +223,6 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
         {"NoColumn", [](const std::string& table) { fs::create_directory(table + "/x"); }},
         {"FolderInColumn",
          [](const std::string& table) { fs::create_directory(table + "/" + MediaColumnName + "/x"); }},
-        {"UnknownSelector",
-         [](const std::string& table) {
-             std::string text = ReadText(table + "/config.xml");
-             WriteText(table + "/config.xml", text.replace(text.find("selection>1"), 11, "selection>9"));
-         }},
     };
     fs::create_directory(mBank / "lost+found");
     for (const auto& c : cases) {
@@ -248,6 +243,18 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
         mBank->RemoveTableBank("broken");
         EXPECT_EQ(mBank->GetUsedSpace(), mBank.MeasureUsedSpace());
     }
+}
+
+TEST_F(Loading, ATableWithoutItsPasswordIsLeftWhereItIs) {
+    const std::string text = ReadText(mBank / "secret/config.xml");
+    WriteText(mBank / "secret/config.xml", std::string(text).replace(text.find("selection>1"), 11, "selection>9"));
+    const LoadResult result = mBank.Reopen();
+    EXPECT_THAT(NamesOf(result), ElementsAre(" a & b ", "plain"));
+    EXPECT_THAT(result.skipped, ElementsAre("secret"));
+    EXPECT_EQ(mBank->AddPassword("another key"), 10u) << "The table would be read with the wrong password.";
+
+    WriteText(mBank / "secret/config.xml", text);
+    EXPECT_THAT(NamesOf(mBank.Reopen()), ElementsAre(" a & b ", "plain", "secret"));
 }
 
 TEST_F(Loading, ATableWhoseCreationWasInterruptedIsTemporary) {
@@ -395,8 +402,11 @@ TEST_F(Loading, NeverWaitsForAPipe) {
     update.description = "Name";
     mBank->ApplyConfiguration(update);
 
-    fs::remove(mBank / ConfigFileName);
-    ASSERT_EQ(::mkfifo((mBank / ConfigFileName).c_str(), 0600), 0);
+    mBank.Close();
+    for (const char* name : {ConfigFileName, ConfigCopyFileName}) {
+        fs::remove(mBank / name);
+        ASSERT_EQ(::mkfifo((mBank / name).c_str(), 0600), 0);
+    }
     EXPECT_THAT([&] { mBank.Reopen(); },
                 testing::ThrowsMessage<CmDatabaseError>(HasSubstr("Unable to find bank config")));
 }

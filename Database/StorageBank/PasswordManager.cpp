@@ -22,10 +22,16 @@ const std::string& CmPasswordManager::GetPassword(std::uint32_t selector) const 
 CmPasswordManager::SmAdded CmPasswordManager::AddPassword(const std::string& password) {
     for (const auto& [selector, known] : mPasswords)
         if (selector != BankPasswordSelector && known == password) return {selector, false};
-    const std::uint32_t largest = mPasswords.empty() ? BankPasswordSelector : mPasswords.rbegin()->first;
+    const std::uint32_t largest = std::max(mLargestReserved, mPasswords.empty() ? 0 : mPasswords.rbegin()->first);
     if (largest == std::numeric_limits<std::uint32_t>::max()) NM_THROW(CmDatabaseError, "No password selector is left");
     mPasswords.emplace(largest + 1, password);
     return {largest + 1, true};
+}
+
+std::size_t CmPasswordManager::AddMissing(const CmPasswordManager& other) {
+    const std::size_t before = mPasswords.size();
+    mPasswords.insert(other.mPasswords.begin(), other.mPasswords.end());
+    return mPasswords.size() - before;
 }
 
 void CmPasswordManager::Load(encryption_algorithm_t algorithm, const CmStoredPasswords& stored) {

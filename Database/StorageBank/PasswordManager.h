@@ -4,6 +4,8 @@
 // A plain value, so that the bank can go back to a copy when a save fails. Failures throw NmError::CmError.
 #pragma once
 
+#include <algorithm>
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <string>
@@ -24,6 +26,7 @@ public:
     void SetMasterPassword(const std::string& password) { mMasterPassword = password; }
     const std::string& GetBankPassword() const { return mBankPassword.empty() ? mMasterPassword : mBankPassword; }
     const std::string& GetPassword(std::uint32_t selector) const;
+    bool HasPassword(std::uint32_t selector) const { return mPasswords.contains(selector); }
 
     struct SmAdded {
         std::uint32_t selector;
@@ -32,6 +35,12 @@ public:
     // Never returns selector 0.
     SmAdded AddPassword(const std::string& password);
 
+    // Keeps AddPassword from giving out the selector of a table whose password is missing here. The table would be read
+    // with the wrong one.
+    void ReserveSelector(std::uint32_t selector) { mLargestReserved = std::max(mLargestReserved, selector); }
+    // Adds the passwords whose selectors are missing here, and returns their number.
+    std::size_t AddMissing(const CmPasswordManager& other);
+
     void Load(encryption_algorithm_t algorithm, const CmStoredPasswords& stored);
     // Encrypts with AES and a new IV, so the result differs at every call.
     CmStoredPasswords GetStoredPasswords() const;
@@ -39,6 +48,7 @@ public:
 private:
     std::string mMasterPassword;
     std::string mBankPassword;
+    std::uint32_t mLargestReserved = 0;
     std::map<std::uint32_t, std::string> mPasswords;  // After Load it also holds selector 0.
 };
 

@@ -67,7 +67,7 @@ bool CmStorageBank::HasBankContents() const {
     if (!mStorage->DirectoryExists(GetDirectory())) return false;
     // A crash before the bank existed can leave an empty file from CheckWritable, or half a temporary file from
     // OpenNew.
-    for (const char* const name : {ConfigFileName, CacheFileName, SyncKeyFileName})
+    for (const char* const name : {ConfigFileName, ConfigCopyFileName, CacheFileName, SyncKeyFileName})
         if (GetSizeIfPresent(CmFile(GetPath(), name)) != 0) return true;
     if (mStorage->FileExists(GetDirectory(), TemporaryConfigFileName) &&
         IsLoadableXmlFile(GetDirectory(), TemporaryConfigFileName))
@@ -109,6 +109,7 @@ void CmStorageBank::Reset(const std::string& masterPassword) {
     mPasswords = CmPasswordManager(masterPassword);
     mFipsState = tablepasswordsfipsstate_t::Undetermined;
     mConfigurationLoaded = false;
+    mRestoredFromCopy.clear();
 }
 
 LoadResult CmStorageBank::OpenNew(const std::string& password) {
@@ -155,18 +156,30 @@ LoadResult CmStorageBank::OpenExisting(const std::string& password, ITableDataba
 
 void CmStorageBank::LoadConfiguration(const std::string& masterPassword) {
     Reset(masterPassword);
-    const CmFile file = FindBankConfigurationFile(GetDirectory());
-    const SmLoadedBankConfiguration loaded = LoadBankConfiguration(file, masterPassword);
+    const SmBankConfigurationWithCopy found = LoadBankConfigurationWithCopy(GetDirectory(), masterPassword);
+    const SmLoadedBankConfiguration& loaded = found.loaded;
     mPasswords.Load(loaded.configuration.passwordEncryption, loaded.configuration.passwords);
+    if (!found.problem.empty()) {
+        mRestoredFromCopy = "It cannot be used.\n\n" + found.problem;
+    } else if (found.copy) {
+        CmPasswordManager kept(masterPassword);
+        kept.Load(found.copy->configuration.passwordEncryption, found.copy->configuration.passwords);
+        if (const std::size_t added = mPasswords.AddMissing(kept); added != 0)
+            mRestoredFromCopy = "It is an old version that lacks " + std::to_string(added) + " passwords.";
+    }
     mSettings = loaded.configuration;
     mSettings.archiveLink.source = GetDirectory();
     mFipsState = loaded.configuration.tablePasswordsFipsState;
     mPasswordSelection = loaded.passwordSelection;
-    mShared->usedSpace = mStorage->GetFileSize(file);
+    mShared->usedSpace = found.fileSize;
     mConfigurationLoaded = true;
 }
 
 LoadResult CmStorageBank::LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) {
+    if (!mRestoredFromCopy.empty())
+        Post(SmEventId::BankLoadingProgress, SmSeverity::Warning,
+             "The bank '" + GetPath() + "' is opened with the help of '" + ConfigCopyFileName +
+                 "', because something is wrong with its '" + ConfigFileName + "'. " + mRestoredFromCopy);
     if (mWritable) RemoveLeftovers();
     LoadResult result = StorageBankLoader(*this, *this, *mStorage, catalogue, mShared->events).Load(repairInfo);
     if (result.source == SmLoadSource::Stopped) {
@@ -176,6 +189,8 @@ LoadResult CmStorageBank::LoadTables(ITableDatabase& catalogue, SmRepairInfo* re
     if (mFipsState == tablepasswordsfipsstate_t::Undetermined) mFipsState = tablepasswordsfipsstate_t::Compliant;
     CheckFipsCompliance();
     mOpen = true;
+    // This comes last, because saving the configuration deletes the cache file.
+    if (mWritable) RestoreConfiguration();
     return result;
 }
 
@@ -193,6 +208,32 @@ void CmStorageBank::RemoveLeftovers() {
         for (const char* const name : ObsoleteFileNames) mStorage->DeleteFileIfExists(GetDirectory(), name);
     } catch (const CmError&) {
         // The files are no longer read, so they do no harm.
+    }
+}
+
+void CmStorageBank::RestoreConfiguration() {
+    if (mRestoredFromCopy.empty()) return KeepConfigurationCopy();
+    try {
+        SaveConfiguration(mSettings, mPasswords);
+    } catch (const CmError&) {
+        // The copy remains for the next opening.
+    }
+}
+
+// A copy that is out of date would accept an earlier master password, so it is deleted if it cannot be replaced.
+void CmStorageBank::KeepConfigurationCopy() const {
+    const CmFile copy(GetPath(), ConfigCopyFileName);
+    try {
+        const std::string text = CmDatabaseStorage::ReadFile(CmFile(GetPath(), ConfigFileName));
+        if (copy.IsRegular() && CmDatabaseStorage::ReadFile(copy) == text) return;
+        RemoveSpecialFile(copy);
+        NmFile::CmFileHelpers::SaveFile(copy, text);
+    } catch (const CmError&) {
+        try {
+            mStorage->DeleteFileIfExists(GetDirectory(), ConfigCopyFileName);
+        } catch (const CmError&) {
+            // A disk that refuses this refuses everything.
+        }
     }
 }
 

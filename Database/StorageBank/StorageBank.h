@@ -93,9 +93,12 @@ private:
     void LoadConfiguration(const std::string& masterPassword) NM_REQUIRES(mLock);
     LoadResult LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) NM_REQUIRES(mLock);
     void RemoveLeftovers() NM_REQUIRES(mLock);
+    void RestoreConfiguration() NM_REQUIRES(mLock);
+    void KeepConfigurationCopy() const NM_REQUIRES(mLock);
     void CheckFipsCompliance() const NM_REQUIRES(mLock);
 
     std::shared_ptr<CmTableBank> MakeTableBank(std::string name) const;
+    // Throws CmDatabaseError if the bank does not know the password.
     void ApplyTablePassword(CmTableBank& table) const;
     std::shared_ptr<CmTableBank> TakeTableBank(const std::string& name);
     void FlushCacheFile() NM_REQUIRES(mLock);
@@ -114,11 +117,14 @@ private:
     CmTableBankList mTables NM_GUARDED_BY(mLock);
     SmBankSettings mSettings NM_GUARDED_BY(mLock);
     NmTimeStamp::CmTimeStamp mNextArchiveTime NM_GUARDED_BY(mLock);
-    CmPasswordManager mPasswords NM_GUARDED_BY(mLock){GetDefaultBankPassword()};
+    // Mutable, because a look for a missing password reserves its selector.
+    mutable CmPasswordManager mPasswords NM_GUARDED_BY(mLock){GetDefaultBankPassword()};
     password_selection_t mPasswordSelection NM_GUARDED_BY(mLock) = password_selection_t::PasswordA;
     tablepasswordsfipsstate_t mFipsState NM_GUARDED_BY(mLock) = tablepasswordsfipsstate_t::Undetermined;
     // Without this, mPasswords lacks the stored passwords, and a save would destroy them.
     bool mConfigurationLoaded NM_GUARDED_BY(mLock) = false;
+    // Why "config.xml" has to be written again with what its copy has kept. Empty if it does not.
+    std::string mRestoredFromCopy NM_GUARDED_BY(mLock);
     // The last save failed, so "config.xml" may not be durable.
     bool mSaveFailed NM_GUARDED_BY(mLock) = false;
     bool mCacheFileEnabled NM_GUARDED_BY(mLock) = false;

@@ -78,20 +78,15 @@ void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPa
     mPasswords = passwords;
     mSaveFailed = false;
     mConfigurationLoaded = true;
+    KeepConfigurationCopy();
 }
 
 // --- Passwords ---
 
 bool CmStorageBank::CheckMasterPassword(const std::string& masterPassword, const CmDirectory& bankDirectory) {
-    CmFile file;
     try {
-        file = FindBankConfigurationFile(bankDirectory);
-    } catch (const CmError&) {
-        return false;
-    }
-    try {
-        LoadBankConfiguration(file, OrDefaultBankPassword(masterPassword));
-    } catch (const CryptographicError&) {
+        LoadBankConfigurationWithCopy(bankDirectory, OrDefaultBankPassword(masterPassword));
+    } catch (const CmDatabaseError&) {
         return false;
     }
     return true;
@@ -105,7 +100,8 @@ std::string CmStorageBank::GetMasterPassword() const {
 void CmStorageBank::ChangeMasterPassword(const std::string& password) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
-        FindBankConfigurationFile(GetDirectory());
+        // After a power cut, the copy must not accept the old password beside a file that holds the new one.
+        if (mWritable && mStorage->DeleteFileIfExists(GetDirectory(), ConfigCopyFileName)) GetDirectory().Sync();
         CmPasswordManager changed = mPasswords;
         changed.SetMasterPassword(OrDefaultBankPassword(password));
         SaveConfiguration(mSettings, changed);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Errors/DatabaseError.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 
 using NmError::CmError;
@@ -19,8 +20,13 @@ std::shared_ptr<CmTableBank> CmStorageBank::MakeTableBank(std::string name) cons
 
 void CmStorageBank::ApplyTablePassword(CmTableBank& table) const {
     if (table.GetEncryptionAlgorithm() == encryption_algorithm_t::Disabled) return;
+    const auto selector = static_cast<std::uint32_t>(table.GetPasswordSelector());
     const CmScopedCriticalSectionLock lock(mLock);
-    table.SetPassword(mPasswords.GetPassword(static_cast<std::uint32_t>(table.GetPasswordSelector())));
+    if (mPasswords.HasPassword(selector)) return table.SetPassword(mPasswords.GetPassword(selector));
+    mPasswords.ReserveSelector(selector);
+    NM_THROW(CmDatabaseError, "The password of the table '" + table.GetName() +
+                                  "' is missing in the bank's configuration. The table stays closed until a "
+                                  "configuration that holds it is restored.");
 }
 
 std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBank(const std::string& name, const std::string& description,
@@ -63,13 +69,14 @@ LoadedTableEntry CmStorageBank::OpenTableBankForRepair(const std::string& name, 
     try {
         entry.openResult = entry.tableBank->OpenExisting(mWritable, repairInfo);
         if (entry.openResult.status == SmOpenStatus::Stopped) return entry;
-        ApplyTablePassword(*entry.tableBank);
     } catch (const CmError& error) {
         // The engine moves a damaged table out of the bank, so a table is reported as damaged only because of its own
         // content.
         if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;
         entry.openResult = entry.tableBank->OpenDamaged(mWritable);
     }
+    const bool hasContent = !entry.openResult.configurationUnreadable && !entry.openResult.temporaryMarkerFound;
+    if (hasContent) ApplyTablePassword(*entry.tableBank);
     if (registerTable == SmRegisterTable::Yes) AttachTableBank(entry.tableBank);
     return entry;
 }
