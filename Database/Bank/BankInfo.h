@@ -19,6 +19,8 @@ struct SmBankInfo {
     SmBankValue value = SmBankValue::GiveUp;
     bool openInBackground = false;
     bool readOnly = false;
+    // The server's document names the bank, but neither its id nor its password. The engine finds out both.
+    bool fromDocument = false;
 };
 
 // The five status fields are sent to clients as bits 0 to 4, in this order.

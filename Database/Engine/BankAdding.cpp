@@ -34,7 +34,36 @@ void EnsureValidAlternateId(SmBankInfo& info) {
 
 }  // namespace
 
+CmMasterPasswordFile CmBankOperations::GetMasterPasswordFile(const std::string& bankPath,
+                                                             const std::string& bankId) const {
+    return {mContext.configuration.tableDatabase.path, bankPath, bankId};
+}
+
+void CmBankOperations::CompleteConfiguredBank(SmBankInfo& info) {
+    const std::string id = ReadIdOfBank(info.path);
+    if (id.empty()) return;
+    // A copy of a bank has the same id.
+    if (!mContext.banks.IsAlternateIdInUse(id)) info.alternateId = id;
+    info.password = GetMasterPasswordFile(info.path, id).FindPassword(info.path);
+}
+
+void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std::string& password) {
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
+    const bool isConfigured = [&] {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        return mConfiguredBanks.contains(bank.GetDirectory());
+    }();
+    if (!isConfigured || !bank.IsWritable()) return bank.ChangeMasterPassword(password);
+    // The changed configuration will have this id.
+    const CmMasterPasswordFile file = GetMasterPasswordFile(bank.GetPath(), bank.GetName());
+    file.Save({password, bank.GetMasterPassword()});
+    bank.ChangeMasterPassword(password);
+    Attempt([&] { file.Save({password}); });
+}
+
 SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo info) {
+    if (info.fromDocument) Attempt([&] { CompleteConfiguredBank(info); });
     EnsureValidAlternateId(info);
     SmAddBankResult result =
         WrapErrors<CmDatabaseError>(NM_LOCATION, "Error adding bank to database!", SmErrorKind::AddBank,
@@ -118,6 +147,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
     scope.KeepRegistration();
     mOpenedBanks.insert(info.path);
+    if (info.fromDocument) mConfiguredBanks.insert(info.path);
     AddTablesOfBank(*recovered);
     PostponeTables(mContext.banks.FindExistingBank(info.path), recovered->postponed);
     if (source == SmLoadSource::NewBank)

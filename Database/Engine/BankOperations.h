@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/Engine/ConfiguredBanks.h"
 #include "Database/Engine/TableLifeCycle.h"
 
 namespace NmDatabase {
@@ -43,6 +44,9 @@ public:
     // bank was added, and takes a bank out of use if another disk has been mounted in its place.
     void OnDiskCheck(const std::vector<SmBankDiskSpace>& banks);
 
+    // If the bank is in the server's document, also keeps the password for the next start.
+    void SetMasterPassword(const CmDirectory& directory, const std::string& password);
+
     // --- In BankRemoval.cpp ---
 
     // Refuses silently to delete the files while stickers lock any of them, or have not been set yet.
@@ -55,6 +59,8 @@ public:
 private:
     enum class SmReason { Requested, DeleteFiles, Unavailable };
 
+    void CompleteConfiguredBank(SmBankInfo& info);
+    CmMasterPasswordFile GetMasterPasswordFile(const std::string& bankPath, const std::string& bankId) const;
     SmAddBankResult AddBankInternal(SmRepairInfo& repairInfo, const SmBankInfo& info);
     std::unique_ptr<ImStorageBank> PrepareBank(const SmBankInfo& info);
     SmAddBankResult LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info, std::unique_ptr<ImStorageBank> bank,
@@ -73,6 +79,8 @@ private:
     CmTableLifeCycle& mLifeCycle;
     // Where these banks have no files, their disk is missing, so they must not be created again.
     std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
+    // The paths of the banks of the server's document.
+    std::set<CmDirectory> mConfiguredBanks NM_GUARDED_BY(mContext.mainLock);
     // These are hidden from the bank manager, but their tables may still write.
     std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);
 };

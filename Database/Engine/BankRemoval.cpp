@@ -84,6 +84,7 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, const CmTableList& tables
 void CmBankOperations::ForgetOpenedBanks() {
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     mOpenedBanks.clear();
+    mConfiguredBanks.clear();
 }
 
 void CmBankOperations::CheckBankAvailability() {

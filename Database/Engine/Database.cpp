@@ -72,7 +72,7 @@ void CmDatabase::Public_AddBank(const SmBankInfo& info) {
 void CmDatabase::Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) {
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error setting master password of bank '" + directory.GetPath() + "'",
                                 SmErrorKind::SetMasterPassword,
-                                [&] { mContext.banks.FindExistingBank(directory).ChangeMasterPassword(password); });
+                                [&] { mBanks.SetMasterPassword(directory, password); });
 }
 
 void CmDatabase::Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) {

@@ -151,7 +151,9 @@ void CmServerImpl::OpenDatabase(SmRun& run) {
     database.Open();
     SmRepairInfo neverStopped;
     for (const std::string& path : run.configuration.bankPaths)
-        database.AddBank(neverStopped, {path, "", "", SmBankValue::KeepTrying});
+        database.AddBank(
+            neverStopped,
+            {.path = path, .alternateId = {}, .password = {}, .value = SmBankValue::KeepTrying, .fromDocument = true});
 }
 
 void CmServerImpl::StartWorkers(SmRun& run) {

@@ -264,6 +264,43 @@ TEST_F(CmSocketTest, OpensABankWhoseConfigurationIsLostOrOld) {
     EXPECT_EQ(countGroups("Third"), -1);
 }
 
+TEST_F(CmSocketTest, KeepsTheIdAndTheMasterPasswordOfTheDocumentsBanks) {
+    for (const bool hasCatalogue : {true, false}) {
+        SCOPED_TRACE(hasCatalogue);
+        fs::remove_all(bank);
+        const std::string document =
+            "<database_server><logging><path>" + folder / "log" + "</path><prefix>Db</prefix></logging>" +
+            (hasCatalogue ? "<table_database><path>" + folder / "catalogue" +
+                                "</path><pragmas><pragma name='journal_mode' value='truncate'/>"
+                                "<pragma name='synchronous' value='FULL'/></pragmas></table_database>"
+                          : "") +
+            "<banks><bank><path>" + bank +
+            "</path></bank></banks><socket_communication><port_number>0</port_number></socket_communication>"
+            "</database_server>";
+        int groups = 0;
+        for (const char* const password : {"first", "second", ""}) {
+            server.Start(document, SmMaintenance::With);
+            Client client(Port());
+            Record(client, "Gate" + std::to_string(groups++), 1);
+            client.Ask(Id::SetMasterPasswordOfBank, SmSetMasterPasswordOfBankRequest{bank, password});
+            server.Stop();
+            fs::remove(bank + "/cache.xml");
+        }
+        server.Start(document, SmMaintenance::With);
+        Client client(Port());
+        for (int i = 0; i < groups; ++i) EXPECT_EQ(CountGroups(client, "Gate" + std::to_string(i)), 1);
+        server.Stop();
+        EXPECT_EQ(ReadLog().find("Reading existing table database") != std::string::npos, hasCatalogue);
+        fs::remove_all(folder / "log");
+        if (!hasCatalogue) continue;
+        const auto isDatabase = [](const fs::directory_entry& entry) {
+            return ReadText(entry.path()).starts_with("SQLite format 3");
+        };
+        const fs::directory_iterator files(folder / "catalogue");
+        EXPECT_EQ(std::count_if(begin(files), end(files), isDatabase), 1);
+    }
+}
+
 TEST_F(CmSocketTest, ParsesTheTextsOfEventRequests) {
     Start();
     Client client(Port());
