@@ -1,9 +1,12 @@
 #include "Database/Bank/BankFiles.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "Database/Errors/DatabaseError.h"
 #include "Primitives/Common/TextEncoding.h"
+#include "Primitives/File/FileHelpersOS.h"
+#include "Primitives/File/PathText.h"
 
 using NmError::CmError;
 
@@ -62,6 +65,13 @@ std::size_t SmTableNameHash::operator()(std::string_view name) const noexcept {
     std::uint64_t hash = 0xCBF29CE484222325;
     for (const unsigned char c : name) hash = (hash ^ (c | 0x20u)) * 0x100000001B3;
     return hash;
+}
+
+std::string MakeAbsolutePath(const std::string& path) {
+    if (path.empty() || path.find_first_of(NmFile::Separators) == 0) return path;
+    std::error_code error;
+    const std::filesystem::path absolute = std::filesystem::absolute(NmFile::SystemPath(path), error);
+    return error ? path : absolute.string();
 }
 
 std::uint64_t GetSizeIfPresent(const NmFile::CmFile& file) { return file.IsRegular() ? file.GetSize() : 0; }

@@ -41,6 +41,9 @@ struct SmTableNameEqual {
     bool operator()(std::string_view a, std::string_view b) const { return NmCommon::EqualsNoCase(a, b); }
 };
 
+// Completes a relative path with the current working directory, which the host may change later. An empty path stays
+// empty.
+std::string MakeAbsolutePath(const std::string& path);
 // Returns 0 unless the file is a regular file.
 std::uint64_t GetSizeIfPresent(const NmFile::CmFile& file);
 // Call this before opening a file for writing, which would wait forever on a pipe. It deletes anything at the path that

@@ -7,6 +7,7 @@
 
 using NmCommon::cistring_t;
 using NmError::CmError;
+using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
@@ -31,6 +32,22 @@ std::shared_ptr<ImStorageBank> CmBankManager::FindBank(const Predicate& matches)
     for (const BankEntry& entry : mBanks)
         if (matches(*entry.bank)) return entry.bank;
     return nullptr;
+}
+
+CmDirectory CmBankManager::Locate(const CmDirectory& given) const {
+    const std::string absolute = MakeAbsolutePath(given.GetPath());
+    if (absolute == given.GetPath()) return given;
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto known = mRelativePaths.find(given);
+    return known != mRelativePaths.end() ? known->second : CmDirectory(absolute);
+}
+
+std::string CmBankManager::LocateNewBank(const std::string& given) {
+    const std::string absolute = MakeAbsolutePath(given);
+    if (absolute == given) return given;
+    const CmScopedCriticalSectionLock lock(mLock);
+    mRelativePaths[given] = absolute;
+    return absolute;
 }
 
 ImStorageBank* CmBankManager::FindBankByDirectory(const CmDirectory& directory) const {

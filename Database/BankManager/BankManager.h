@@ -148,6 +148,9 @@ public:
 
     // --- Lookups among the added banks. Without a match they return null, an empty string or 0. ---
 
+    // Returns the absolute path for a path from a client or a document. A relative path goes on naming the bank that
+    // was added by it, whatever the working directory is by now.
+    CmDirectory Locate(const CmDirectory& given) const;
     ImStorageBank* FindBankByDirectory(const CmDirectory& directory) const;
     // Throws if there is none.
     ImStorageBank& FindExistingBank(const CmDirectory& directory) const;
@@ -174,6 +177,8 @@ public:
 
     // --- Adding and removing ---
 
+    // Returns the absolute path for a bank that is being added, and remembers it for Locate.
+    std::string LocateNewBank(const std::string& given);
     // Returns a closed bank that is not added.
     static std::unique_ptr<ImStorageBank> CreateStorageBank(std::shared_ptr<ImStorage> storage,
                                                             const CmDirectory& directory, const std::string& name,
@@ -263,6 +268,7 @@ private:
     std::list<SmPendingAddition> mPendingAdditions NM_GUARDED_BY(mLock);
     std::list<MonitoredBank> mMonitored NM_GUARDED_BY(mLock);
     std::map<CmDirectory, SmBankConfigurationUpdate> mPendingConfigurations NM_GUARDED_BY(mLock);
+    std::map<CmDirectory, CmDirectory> mRelativePaths NM_GUARDED_BY(mLock);
     std::atomic<bool> mCheckRunning{false};
     // Keeps two callers of VerifyDirectoryAsNewBank from seeing each other's probe. No other lock is taken inside it.
     mutable NmThread::CmCriticalSection mProbeLock;

@@ -63,6 +63,7 @@ void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std
 }
 
 SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo info) {
+    info.path = mContext.banks.LocateNewBank(info.path);
     if (info.fromDocument) Attempt([&] { CompleteConfiguredBank(info); });
     EnsureValidAlternateId(info);
     SmAddBankResult result =
@@ -268,7 +269,8 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
 
 // --- Monitored banks ---
 
-void CmBankOperations::AddBankInBackground(const SmBankInfo& info) {
+void CmBankOperations::AddBankInBackground(SmBankInfo info) {
+    info.path = mContext.banks.LocateNewBank(info.path);
     if (!mContext.banks.AddBankOpenedInBackground(info)) return;
     mContext.events.PostEvent({SmEventId::BankOpenedInBackground, SmSeverity::Info,
                                "Bank '" + info.path + "' is opened in the background", info.path, info.alternateId});

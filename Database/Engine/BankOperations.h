@@ -37,7 +37,7 @@ public:
     // Does nothing if another thread is adding the same bank.
     SmAddBankResult AddBank(SmRepairInfo& repairInfo, SmBankInfo info);
     // Leaves the bank to the availability monitor.
-    void AddBankInBackground(const SmBankInfo& info);
+    void AddBankInBackground(SmBankInfo info);
     // Tries each monitored bank once.
     void OpenMonitoredBanks(SmRepairInfo& repairInfo);
     // For each disk check, with the banks whose disks answer. Loads the tables for which there was no room when their

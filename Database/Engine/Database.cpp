@@ -64,6 +64,11 @@ void CmDatabase::OnArchivingCompleted(const CmDirectory& source, const CmDirecto
 
 // --- Banks and directories ---
 
+SmCreateTable CmDatabase::LocateBank(SmCreateTable request) const {
+    request.bankDirectory = Locate(request.bankDirectory);
+    return request;
+}
+
 void CmDatabase::Public_AddBank(const SmBankInfo& info) {
     if (info.openInBackground) return mBanks.AddBankInBackground(info);
     mBanks.AddBank(mContext.repairInfo, info);
@@ -72,7 +77,7 @@ void CmDatabase::Public_AddBank(const SmBankInfo& info) {
 void CmDatabase::Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) {
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error setting master password of bank '" + directory.GetPath() + "'",
                                 SmErrorKind::SetMasterPassword,
-                                [&] { mBanks.SetMasterPassword(directory, password); });
+                                [&] { mBanks.SetMasterPassword(Locate(directory), password); });
 }
 
 void CmDatabase::Public_ApplyConfiguration(const std::string& document, SmMissingBank missing) {
@@ -107,12 +112,12 @@ void CmDatabase::Public_MakeDirectory(const CmDirectory& directory) {
 CmTablePtr CmDatabase::Public_CreateTable(const SmCreateTable& request) {
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, request.name);
-    return mLifeCycle.CreateOrOpenTable(request);
+    return mLifeCycle.CreateOrOpenTable(LocateBank(request));
 }
 
 CmTablePtr CmDatabase::Public_CreateTableExclusively(const SmCreateTable& request) {
     const TableReservationsScope scope(mContext.reservations, request.name);
-    return mLifeCycle.CreateTableExclusively(request);
+    return mLifeCycle.CreateTableExclusively(LocateBank(request));
 }
 
 std::string CmDatabase::Public_CreateLocalArchiveOfTable(const std::string& name, const std::string& archiveName,
@@ -129,7 +134,7 @@ void CmDatabase::Public_MoveTableToOtherBank(const std::string& name, const CmDi
                                              const SmEncryptionRequest& encryption, SmSignTable signing) {
     WrapErrors<CmTableError>(
         NM_LOCATION, "Error moving table '" + name + "' to bank '" + target.GetPath() + "'!", CmTableError::Move, [&] {
-            mChanges.MoveTableToOtherBankInternal(name, target, SmMoveSettings{encryption, signing});
+            mChanges.MoveTableToOtherBankInternal(name, Locate(target), SmMoveSettings{encryption, signing});
         });
 }
 

@@ -74,33 +74,33 @@ public:
 
     void Public_AddBank(const SmBankInfo& info) override;
     void Public_RemoveBank(const CmDirectory& directory, SmBankFiles files) override {
-        mBanks.RemoveBank(directory, files);
+        mBanks.RemoveBank(Locate(directory), files);
     }
     void Public_CheckBankAvailability() override { mBanks.CheckBankAvailability(); }
     std::vector<std::string> Public_ListBanks() override { return mContext.banks.ListBankPaths(); }
     std::vector<SmBankStatus> Public_ListBankStatus() override { return mContext.banks.GetBankStatusList(); }
     bool Public_HasTables(const CmDirectory& directory) override {
-        return mContext.tables.HasTablesInDirectory(directory);
+        return mContext.tables.HasTablesInDirectory(Locate(directory));
     }
-    bool Public_BankHasData(const CmDirectory& directory) override { return mQueries.BankHasData(directory); }
+    bool Public_BankHasData(const CmDirectory& directory) override { return mQueries.BankHasData(Locate(directory)); }
     std::string Public_GetStorageIdOfBank(const CmDirectory& directory) override {
-        return mContext.banks.GetBankName(directory);
+        return mContext.banks.GetBankName(Locate(directory));
     }
     SmBankDiskUsage Public_GetBankDiskUsage(const CmDirectory& directory) override {
-        return mQueries.GetBankDiskUsage(directory);
+        return mQueries.GetBankDiskUsage(Locate(directory));
     }
     std::list<SmFilesystemDiskUsage> Public_ListFilesystemDiskUsage() override {
         return mQueries.BuildFilesystemDiskUsage();
     }
     void Public_SetMasterPasswordOfBank(const CmDirectory& directory, const std::string& password) override;
     bool Public_IsBankMasterPasswordValid(const CmDirectory& directory, const std::string& password) override {
-        return CmStorageBank::CheckMasterPassword(password, directory);
+        return CmStorageBank::CheckMasterPassword(password, Locate(directory));
     }
     void Public_TriggerArchivingOfBank(const CmDirectory& directory) override {
-        mRuns.TriggerArchivingOfBank(directory);
+        mRuns.TriggerArchivingOfBank(Locate(directory));
     }
     void Public_MoveAllTablesToOtherBank(const CmDirectory& source, const CmDirectory& destination) override {
-        mRuns.MoveAllTablesToOtherBank(source, destination);
+        mRuns.MoveAllTablesToOtherBank(Locate(source), Locate(destination));
     }
     std::string Public_GetArchiveInfo() override {
         return mContext.taskManager.GetArchiveInfo(
@@ -130,7 +130,7 @@ public:
         return mContext.tables.TableExists(name, archives);
     }
     std::list<std::string> Public_ListTableNames(const CmDirectory& directory, SmArchives archives) override {
-        return mContext.tables.GetTableNamesInDirectory(directory, archives);
+        return mContext.tables.GetTableNamesInDirectory(Locate(directory), archives);
     }
     SmTableConfiguration Public_GetConfigurationOfTable(const std::string& name) override {
         return mQueries.GetConfigurationOfTable(name);
@@ -260,6 +260,10 @@ public:
     }
 
 private:
+    // For every path that comes from a client.
+    CmDirectory Locate(const CmDirectory& given) const { return mContext.banks.Locate(given); }
+    SmCreateTable LocateBank(SmCreateTable request) const;
+
     CmEngineContext mContext;
     CmTableLifeCycle mLifeCycle{mContext};
     CmTableArchives mArchives{mContext.archiveMap, mLifeCycle};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Catalogue/TableDatabase.h"
 #include "Database/Engine/HeldImports.h"
 #include "Database/Errors/FatalError.h"
@@ -15,11 +16,17 @@ std::shared_ptr<ITableDatabase> MakeTableDatabase(const SmTableDatabaseSettings&
     return std::make_shared<TableDatabase>(settings.path, settings.pragmas);
 }
 
+// The catalogue's files are opened again and again.
+SmDatabaseConfiguration WithAbsolutePath(SmDatabaseConfiguration settings) {
+    settings.tableDatabase.path = MakeAbsolutePath(settings.tableDatabase.path);
+    return settings;
+}
+
 }  // namespace
 
 CmEngineContext::CmEngineContext(SmDatabaseConfiguration settings, const SmEngineServices& services)
     : SmEngineServices(services),
-      configuration(std::move(settings)),
+      configuration(WithAbsolutePath(std::move(settings))),
       catalogue(services.events, MakeTableDatabase(configuration.tableDatabase)) {}
 
 std::unique_ptr<CmTable> CmEngineContext::CreateTable(std::shared_ptr<CmTableBank> tableBank) {

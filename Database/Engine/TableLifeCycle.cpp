@@ -169,8 +169,15 @@ bool ApplyTableConfigurationUpdate(CmTable& table, const SmTableConfigurationUpd
 }
 
 void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissingBank missing) {
-    const SmDatabaseConfigurationUpdate updates =
+    SmDatabaseConfigurationUpdate updates =
         CmXmlReaders::XMLReadDatabaseConfiguration(document, mContext.offlineConfigurations);
+    for (SmBankConfigurationUpdate& update : updates.banks) {
+        update.path = mContext.banks.Locate(update.path).GetPath();
+        if (SmArchiveLink link; update.archiveLink.CopyTo(link) && link.HasDestination()) {
+            link.destination = mContext.banks.Locate(link.destination);
+            update.archiveLink = link;
+        }
+    }
     if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
     mContext.banks.ApplyConfigurations(updates.banks, missing);
     const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {

@@ -4,6 +4,7 @@
 #include <exception>
 #include <optional>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Engine/Database.h"
 #include "Database/Events/DatabaseTrace.h"
 #include "Database/Server/PerformanceCounters.h"
@@ -121,7 +122,8 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
     mRun = std::make_unique<SmRun>(*this, configuration, maintenance, mEvents, mRepairInfo);
     SmRun& run = *mRun;
     const std::unique_ptr<CmError> failure = CatchFailure([&] {
-        const SmLoggingSettings& logging = configuration.logging;
+        SmLoggingSettings logging = configuration.logging;
+        logging.path = MakeAbsolutePath(logging.path);
         if (!logging.path.empty()) mLogger.Open(logging);
         mLogger.LogInfo("Starting " + GetVersionText());
         if (!logging.path.empty() && configuration.performanceCounterMethod == FilePerformanceCounterMethod)

@@ -301,6 +301,23 @@ TEST_F(CmSocketTest, KeepsTheIdAndTheMasterPasswordOfTheDocumentsBanks) {
     }
 }
 
+TEST_F(CmSocketTest, FindsARelativeBankAfterTheHostHasChangedItsFolder) {
+    struct SmWorkingFolder {
+        ~SmWorkingFolder() { fs::current_path(before); }
+        const fs::path before = fs::current_path();
+    } const restored;
+    fs::current_path(folder.GetPath());
+    bank = "bank";
+    Start();
+    Client client(Port());
+    Record(client, "Gate", 2);
+    fs::current_path("/");
+    Record(client, "Gate", 2);
+    Record(client, "Door", 1);
+    EXPECT_EQ(CountGroups(client, "Door"), 1);
+    EXPECT_TRUE(fs::exists(folder / "bank/Door"));
+}
+
 TEST_F(CmSocketTest, ParsesTheTextsOfEventRequests) {
     Start();
     Client client(Port());
