@@ -611,6 +611,13 @@ TEST_P(Engine, AVanishedBankIsNotMadeAnewAndReturnsWithItsRecords) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
+TEST_P(Engine, RefusesANameThatLeavesNoRoomForItsArchives) {
+    const std::string longest(220, 'n');
+    EXPECT_THAT(FailureOf([&] { db.Record(longest + "n", "a", 0, 1); }), HasSubstr("up to 220 bytes"));
+    for (int i = 0; i < 3; ++i) db.Record(longest, "a", i, i + 1);
+    EXPECT_EQ(db.Read(longest), Numbers(0, 3));
+}
+
 TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {
     db.Record("Gate", "b", 0, 0);
     db.Record("Door", "b", 0, 2);

@@ -10,6 +10,9 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 namespace {
 
+// A folder's name may have 255 bytes. Archives append "_ARCHIVE_" or "_LOCAL_", a time and possibly a number.
+constexpr std::size_t LongestNewTableName = 220;
+
 // Wraps every error except a CmTableError, which it lets through.
 template <class Work>
 CmTablePtr WrapCreation(const std::string& location, const std::string& message, const Work& work) {
@@ -77,6 +80,11 @@ CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const Sm
 }
 
 CmTablePtr CmTableLifeCycle::CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action) {
+    if (request.name.size() > LongestNewTableName)
+        NM_THROW(CmTableError,
+                 "The table name '" + request.name + "' is too long. It may have up to " +
+                     std::to_string(LongestNewTableName) + " bytes, because the names of its archives are longer.",
+                 CmTableError::Open);
     const CmTablePtr table = CreateTableInBank(request);
     try {
         table->Open();

@@ -8,6 +8,8 @@ namespace NmDatabase {
 namespace {
 
 constexpr std::string_view RepairInfix = "_REPAIR_";
+// A folder's name may have 255 bytes, and FindFreeName may append a number.
+constexpr std::size_t LongestRepairName = 245;
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
@@ -28,9 +30,14 @@ std::string FormatRepairTimeStamp(NmTimeStamp::CmTimeStamp time) {
 }
 
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time) {
+    const std::string timeText = FormatRepairTimeStamp(time);
     const std::size_t position = FindRepairTime(name);
-    return (position == std::string::npos ? name + std::string(RepairInfix) : name.substr(0, position)) +
-           FormatRepairTimeStamp(time);
+    if (position != std::string::npos) return name.substr(0, position) + timeText;
+    const std::size_t longestStem = LongestRepairName - RepairInfix.size() - timeText.size();
+    std::size_t length = std::min(name.size(), longestStem);
+    // Do not cut inside a character, whose further bytes all begin with the bits 10.
+    while (length != 0 && length < name.size() && (name[length] & 0xC0) == 0x80) --length;
+    return name.substr(0, length) + std::string(RepairInfix) + timeText;
 }
 
 bool IsRepairName(std::string_view name) { return FindRepairTime(name) != std::string_view::npos; }

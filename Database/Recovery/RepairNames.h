@@ -19,6 +19,7 @@ inline constexpr std::string_view SplitSuffix = "_TEMP";
 // Returns a string such as "2024-03-03_14-05-09".
 std::string FormatRepairTimeStamp(NmTimeStamp::CmTimeStamp time);
 // Appends "_REPAIR_" and the time. In a name that has them already, it replaces the time and what follows.
+// A name that would become too long for a folder is cut; "repair.txt" holds the whole name.
 std::string MakeRepairName(const std::string& name, NmTimeStamp::CmTimeStamp time);
 bool IsRepairName(std::string_view name);
 
