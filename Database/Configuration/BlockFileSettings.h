@@ -15,13 +15,15 @@ struct SmBufferSizes {
 };
 
 struct SmBlockFileSettings {
+    static constexpr std::uint32_t AsManyFileHandlesAsAllowed = 0;
+
     // What a server uses for the keys that its configuration document leaves out.
     static constexpr SmBlockFileSettings GetServerDefaults() {
         SmBlockFileSettings settings;
         settings.maxRecordsInBlockFile = 16777216;
         settings.precreateSizeSequence = 65536;
         settings.precreateSizeSignature = 4194304;
-        settings.reservedFileHandles = 2048;
+        settings.reservedFileHandles = AsManyFileHandlesAsAllowed;
         return settings;
     }
     bool operator==(const SmBlockFileSettings&) const = default;

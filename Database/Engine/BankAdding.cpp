@@ -9,6 +9,7 @@
 #include "Database/Workers/Monitors.h"
 #include "Database/Workers/RepairThread.h"
 #include "Primitives/GUID/GUID.h"
+#include "Primitives/Process/Process.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -224,9 +225,28 @@ void CmBankOperations::PostponeTables(const ImStorageBank& bank, const CmNameSet
     for (const std::string& name : names) mContext.postponedTables.emplace(name, bank.GetDirectory());
 }
 
+void CmBankOperations::CheckFileHandles() {
+    const int limit = NmProcess::CmProcess::GetUpperFileHandlesLimit();
+    const int open = NmProcess::CmProcess::GetOpenFileHandlesCount();
+    // Between the two marks nothing changes, so that a count that swings around one of them is reported once.
+    const bool scarce = open > limit / 10 * (mFileHandlesScarce ? 7 : 8);
+    if (mFileHandlesScarce.exchange(scarce) == scarce) return;
+    const std::string numbers = std::to_string(open) + " of " + std::to_string(limit) + " possible file descriptors.";
+    if (scarce)
+        mContext.events.PostEvent(
+            {SmEventId::FileHandlesRunningOut, SmSeverity::Warning,
+             "The process uses " + numbers +
+                 " Without more of them, further cameras and clients will fail. Raise the limit of "
+                 "open files of the system's service or user."});
+    else
+        mContext.events.PostEvent(
+            {SmEventId::FileHandlesRunningOut, SmSeverity::Info, "The process uses no more than " + numbers});
+}
+
 void CmBankOperations::OnDiskCheck(const std::vector<SmBankDiskSpace>& banks) {
     // An empty table takes up about this much, so less room is not worth an attempt.
     constexpr std::uint64_t sizeOfTable = 64 << 10;
+    CheckFileHandles();
     bool misplaced = false;
     for (const SmBankDiskSpace& each : banks) {
         misplaced |= !each.bank->IsInPlace();

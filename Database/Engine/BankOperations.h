@@ -6,6 +6,7 @@
 // Thread-safe. The caller must hold neither a lock nor a reservation. Failures throw NmError::CmError.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 #include <set>
@@ -41,7 +42,8 @@ public:
     // Tries each monitored bank once.
     void OpenMonitoredBanks(SmRepairInfo& repairInfo);
     // For each disk check, with the banks whose disks answer. Loads the tables for which there was no room when their
-    // bank was added, and takes a bank out of use if another disk has been mounted in its place.
+    // bank was added, takes a bank out of use if another disk has been mounted in its place, and warns before the
+    // process runs out of descriptors.
     void OnDiskCheck(const std::vector<SmBankDiskSpace>& banks);
 
     // If the bank is in the server's document, also keeps the password for the next start.
@@ -68,6 +70,7 @@ private:
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered);
     void AddTablesOfBank(SmRecoveredBank& recovered);
+    void CheckFileHandles();
     void RecoverPostponedTables(ImStorageBank& bank);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
@@ -79,6 +82,7 @@ private:
     CmTableLifeCycle& mLifeCycle;
     // Where these banks have no files, their disk is missing, so they must not be created again.
     std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
+    std::atomic<bool> mFileHandlesScarce{false};
     // The paths of the banks of the server's document.
     std::set<CmDirectory> mConfiguredBanks NM_GUARDED_BY(mContext.mainLock);
     // These are hidden from the bank manager, but their tables may still write.

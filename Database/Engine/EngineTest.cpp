@@ -1,6 +1,8 @@
 // The engine's operations on real banks and tables, with the catalogue and without.
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
+
 #include <atomic>
 #include <filesystem>
 #include <future>
@@ -12,6 +14,7 @@
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Program.h"
+#include "Testing/Resources.h"
 
 using namespace NmDatabase;
 using namespace NmTesting;
@@ -609,6 +612,50 @@ TEST_P(Engine, AVanishedBankIsNotMadeAnewAndReturnsWithItsRecords) {
     db.RunRepairs();
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
+TEST_P(Engine, ACameraWithoutADescriptorFailsAloneAndGoesOnLater) {
+    struct SmNoDescriptors : CmForwardingFiles {
+        int Open(int, const char*, int, mode_t) override {
+            errno = EMFILE;
+            return -1;
+        }
+    };
+    db.configuration.diskUtilization.maxRecordsInBlockFile = 5;
+    Restart();
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    std::optional<CmTestRecorder> gate(std::in_place, *db, "Gate", db.GetPath("a"));
+    CmTestRecorder door(*db, "Door", db.GetPath("a"));
+    gate->Write(0, 3);
+    door.Write(0, 1);
+    int next = 3;
+    {
+        const SmNoDescriptors disk;
+        while (next < 20 && Attempt([&] { gate->Write(next, next + 1); })) ++next;
+        ASSERT_LT(next, 20) << "The next block file needs a descriptor.";
+        db->Public_CheckBankAvailability();
+        EXPECT_EQ(FailureOf([&] { door.Write(1, 2); }), "no error");
+    }
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::BankUnavailable)));
+    // As after any other failure, the recorder opens its cursor again.
+    gate.reset();
+    gate.emplace(*db, "Gate", db.GetPath("a"));
+    EXPECT_EQ(FailureOf([&] { gate->Write(next, 20); }), "no error");
+    gate.reset();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 20));
+}
+
+TEST_P(Engine, WarnsBeforeTheDescriptorsRunOut) {
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    rlimit scarce = before;
+    scarce.rlim_cur = static_cast<rlim_t>(CountDescriptors()) * 10 / 9;
+    db->CheckDiskUsage();
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::FileHandlesRunningOut)));
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &scarce), 0);
+    for (int i = 0; i < 2; ++i) db->CheckDiskUsage();
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::FileHandlesRunningOut).Times(1));
 }
 
 TEST_P(Engine, RefusesANameThatLeavesNoRoomForItsArchives) {

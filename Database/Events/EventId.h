@@ -57,6 +57,7 @@ enum class SmEventId : std::uint32_t {
     BankAvailableAgain = 3005,
     BankOpenedInBackground = 3006,
     SlowTableSplit = 3007,
+    FileHandlesRunningOut = 3008,
     DiskNotAnswering = 3009,
 
     // Archiving and moving of tables.

@@ -177,7 +177,12 @@ void CmServerImpl::StartWorkers(SmRun& run) {
 
 void CmServerImpl::RaiseFileHandlesLimit(std::uint32_t wanted) {
     using NmProcess::CmProcess;
-    const auto allowed = static_cast<int>(std::min<std::int64_t>(wanted, CmProcess::GetHardFileHandlesLimit()));
+    // Programs that the host starts inherit the limit, and some of them close that many descriptors one by one.
+    constexpr std::uint32_t enough = 1 << 20;
+    const int hardLimit = CmProcess::GetHardFileHandlesLimit();
+    if (wanted == SmBlockFileSettings::AsManyFileHandlesAsAllowed)
+        wanted = std::min(enough, static_cast<std::uint32_t>(hardLimit));
+    const auto allowed = static_cast<int>(std::min<std::int64_t>(wanted, hardLimit));
     if (CmProcess::GetUpperFileHandlesLimit() < allowed) CmProcess::SetUpperFileHandlesLimit(allowed);
     if (static_cast<std::uint32_t>(allowed) < wanted)
         mLogger.LogInfo("The system allows only " + std::to_string(allowed) + " open files instead of " +

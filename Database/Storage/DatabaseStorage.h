@@ -70,7 +70,8 @@ public:
     static bool IsDirectoryWritable(const CmDirectory& directory);
     // Creates the directory and removes it again; parents that it creates remain. Returns false if it already exists.
     static bool CanCreateDirectory(const CmDirectory& directory);
-    // Returns true if the directory can be written or at least listed.
+    // Returns true if the directory can be written or at least listed, or if only a lack of descriptors or memory kept
+    // this process from trying.
     static bool CheckBankAccess(const CmDirectory& directory);
     // Calls CanOpenForWrite for each name. A missing directory is created for the check and removed again.
     static void CheckFilesWritable(const CmDirectory& directory, const std::vector<std::string>& names);

@@ -1,5 +1,6 @@
 // The functions of CmDatabaseStorage that probe, list, create, move, copy and remove directories.
 #include <algorithm>
+#include <cerrno>
 
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Storage/DatabaseStorage.h"
@@ -26,6 +27,14 @@ struct SmListing {
     std::list<CmFile> files;
     std::list<CmDirectory> subdirectories;
 };
+
+// Returns true if the process or the system has run out of descriptors or memory, which says nothing about a disk.
+bool IsShortage(const CmError& error) {
+    const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
+    if (cause == nullptr) return false;
+    const std::uint32_t code = cause->GetErrorCode();
+    return code == EMFILE || code == ENFILE || code == ENOMEM;
+}
 
 void SyncMove(const CmDirectory& source, const CmDirectory& target) {
     CmDirectory(target.GetParentPath()).Sync();
@@ -82,8 +91,8 @@ bool CmDatabaseStorage::CheckBankAccess(const CmDirectory& directory) {
     try {
         const SmListing listing(directory);
         return true;
-    } catch (const CmError&) {
-        return false;
+    } catch (const CmError& error) {
+        return IsShortage(error);
     }
 }
 

@@ -21,6 +21,8 @@ public:
     // Returns the shared library or executable that this code is linked into.
     static NmFile::CmFile CurrentModule();
     static int GetUpperFileHandlesLimit();
+    // Returns the limit if no descriptor is left for counting.
+    static int GetOpenFileHandlesCount();
     // Returns the largest value that SetUpperFileHandlesLimit accepts.
     static int GetHardFileHandlesLimit();
     static void SetUpperFileHandlesLimit(int limit);

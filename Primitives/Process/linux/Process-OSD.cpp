@@ -51,6 +51,17 @@ int CmProcess::GetUpperFileHandlesLimit() {
     return limit.rlim_cur > INT_MAX ? INT_MAX : static_cast<int>(limit.rlim_cur);
 }
 
+int CmProcess::GetOpenFileHandlesCount() {
+    std::error_code error;
+    std::filesystem::directory_iterator descriptors("/proc/self/fd", error);
+    if (error) return GetUpperFileHandlesLimit();
+    int count = -1;  // The listing itself has one open.
+    for (const auto end = std::filesystem::directory_iterator(); descriptors != end && !error;
+         descriptors.increment(error))
+        ++count;
+    return count;
+}
+
 int CmProcess::GetHardFileHandlesLimit() {
     rlimit limit{};
     ::getrlimit(RLIMIT_NOFILE, &limit);
