@@ -12,6 +12,8 @@
 //         ... reopen and check ...
 //     }
 //
+// CmBadSectors damages what is there already.
+//
 // Each object affects every file of the process while it lives. The objects can be nested. Create and destroy them
 // while no other thread is using files; their other methods are thread-safe.
 #pragma once
@@ -116,6 +118,64 @@ public:
 private:
     std::mutex mLock;
     std::map<std::string, std::optional<NmFile::SmSpace>> mSpaces;
+};
+
+// Makes parts of files unreadable, as a bad sector does. Reads that touch such a part fail with EIO. So do writes, for
+// which the system has to read the rest of the page first.
+class CmBadSectors : public CmForwardingFiles {
+public:
+    void Damage(const std::string& path, std::uint64_t offset, std::uint64_t size) {
+        const std::lock_guard lock(mLock);
+        auto file = std::make_unique<NmFile::CmFileHandle>(::open(path.c_str(), O_PATH | O_CLOEXEC));
+        struct stat info {};
+        if (::fstat(file->Get(), &info) != 0) throw std::system_error(errno, std::generic_category(), path);
+        mDamages.push_back({std::move(file), info.st_dev, info.st_ino, offset, offset + size});
+    }
+    void Heal() {
+        const std::lock_guard lock(mLock);
+        mDamages.clear();
+    }
+
+    ssize_t Read(int file, void* buffer, std::size_t count) override {
+        const off_t offset = ::lseek(file, 0, SEEK_CUR);
+        return Touches(file, static_cast<std::uint64_t>(offset), count) ? Fail() : mNext.Read(file, buffer, count);
+    }
+    ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+        return Touches(file, offset, count) ? Fail() : mNext.ReadAt(file, buffer, count, offset);
+    }
+    ssize_t WriteAt(int file, std::span<const iovec> pieces, std::uint64_t offset) override {
+        std::size_t count = 0;
+        for (const iovec& piece : pieces) count += piece.iov_len;
+        return Touches(file, offset, count) ? Fail() : mNext.WriteAt(file, pieces, offset);
+    }
+
+private:
+    struct SmDamage {
+        std::unique_ptr<NmFile::CmFileHandle> file;  // Prevents the reuse of the inode number.
+        dev_t device;
+        ino_t inode;
+        std::uint64_t begin;
+        std::uint64_t end;
+    };
+
+    static int Fail() {
+        errno = EIO;
+        return -1;
+    }
+    bool Touches(int file, std::uint64_t offset, std::size_t count) const {
+        const std::lock_guard lock(mLock);
+        if (mDamages.empty()) return false;
+        struct stat info {};
+        ::fstat(file, &info);
+        for (const SmDamage& each : mDamages)
+            if (each.device == info.st_dev && each.inode == info.st_ino && offset < each.end &&
+                each.begin < offset + count)
+                return true;
+        return false;
+    }
+
+    mutable std::mutex mLock;
+    std::vector<SmDamage> mDamages;
 };
 
 // Makes the n-th change fail, counted from 1. A failing write leaves half of its data behind.

@@ -1,9 +1,9 @@
 #include "Database/Blocks/Block.h"
 
 #include <algorithm>
+#include <array>
 #include <cstddef>
 #include <memory>
-#include <optional>
 
 #include "Database/Errors/CodedErrors.h"
 
@@ -28,42 +28,6 @@ void ReadExactly(const CmRandomAccessFile& file, std::uint64_t offset, void* buf
     if (file.ReadAt(offset, buffer, size) != size)
         NM_THROW(CmFileError, "Error reading block file!", CmFileError::ReadFile);
 }
-
-// Visits the headers of consecutive records. It reads ahead among small records and skips the payload of large ones.
-class CmHeaderWalk {
-public:
-    CmHeaderWalk(const CmRandomAccessFile& file, SmByteRange area)
-        : mFile(file), mPosition(area.begin), mEnd(area.end) {}
-
-    std::uint32_t GetPosition() const { return mPosition; }
-
-    // Steps over the next record. Returns nothing, and stays, if that record does not end inside the area.
-    std::optional<SmRecordHeader> Next() {
-        const std::uint32_t remaining = mEnd - mPosition;
-        if (remaining < HeaderSize) return std::nullopt;
-        if (mPosition + HeaderSize > mBufferOffset + mBuffer.size()) {
-            mBuffer.resize(mPreviousSize < SmallRecord ? std::min(ReadAhead, remaining) : HeaderSize);
-            mBufferOffset = mPosition;
-            ReadExactly(mFile, mPosition, mBuffer.data(), mBuffer.size());
-        }
-        const SmRecordHeader header = SmRecordHeader::Load(mBuffer.data() + (mPosition - mBufferOffset));
-        if (header.GetTotalSize() > remaining) return std::nullopt;
-        mPreviousSize = static_cast<std::uint32_t>(header.GetTotalSize());
-        mPosition += mPreviousSize;
-        return header;
-    }
-
-private:
-    static constexpr std::uint32_t SmallRecord = 2048;
-    static constexpr std::uint32_t ReadAhead = 65536;
-
-    const CmRandomAccessFile& mFile;
-    std::uint32_t mPosition;
-    const std::uint32_t mEnd;
-    std::uint32_t mPreviousSize = SmallRecord;
-    std::vector<std::uint8_t> mBuffer;
-    std::uint64_t mBufferOffset = 0;
-};
 
 SmSecondaryEntry MakeEntry(const SmRecordHeader& header, std::uint32_t block, std::uint32_t offset) {
     return {SmIndexTimes::Of({header.begin, header.end}),
@@ -112,9 +76,9 @@ void CmBlock::Open(std::uint32_t validDataSize) try {
     NM_THROW(CmBlockError, "Error opening block!", CmBlockError::Open, cause);
 }
 
-void CmBlock::OpenReadOnly(std::uint32_t validDataSize) try {
+void CmBlock::OpenReadOnly() try {
     const bool isFirst = !mHandle.IsOpen();
-    mHandle.OpenReadOnly(validDataSize);
+    mHandle.OpenReadOnly();
     try {
         if (isFirst) mFileSize = mHandle.GetFile().GetSize();
     } catch (const CmError&) {
@@ -187,34 +151,45 @@ void CmBlock::GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const t
     NM_THROW(CmBlockError, "Error getting record!", CmBlockError::GetRecord, cause);
 }
 
-bool CmBlock::HoldsRecord(const SmSecondaryEntry& entry) const try {
-    if (!LiesInFile(entry) || entry.beginOffset > entry.endOffset || entry.blockNumber != GetNumber()) return false;
-    CmHeaderWalk walk(mHandle.GetFile(), {entry.beginOffset, entry.endOffset});
-    const std::optional<SmRecordHeader> header = walk.Next();
-    return header && walk.GetPosition() == entry.endOffset &&
-           entry.times.GetSlice() == CmTimeSlice(header->begin, header->end);
-} catch (const CmError& cause) {
-    NM_THROW(CmBlockError, "Error getting record!", CmBlockError::GetRecord, cause);
+SmEntryCheck CmBlock::Check(const SmSecondaryEntry& entry) const {
+    if (!LiesInFile(entry) || entry.blockNumber != GetNumber() || entry.beginOffset + HeaderSize > entry.endOffset)
+        return SmEntryCheck::Differs;
+    std::array<std::uint8_t, HeaderSize> bytes;
+    try {
+        ReadExactly(mHandle.GetFile(), entry.beginOffset, bytes.data(), bytes.size());
+    } catch (const CmFileError&) {
+        return SmEntryCheck::Unreadable;
+    }
+    const SmRecordHeader header = SmRecordHeader::Load(bytes.data());
+    const bool matches = header.GetTotalSize() == entry.endOffset - entry.beginOffset &&
+                         entry.times.GetSlice() == CmTimeSlice(header.begin, header.end);
+    return matches ? SmEntryCheck::Matches : SmEntryCheck::Differs;
+}
+
+bool CmBlock::CanBeContinued(std::uint32_t validDataSize) const {
+    // The last valid byte lies in the page that the next record is written to.
+    std::array<std::uint8_t, 1 + TimesSize> bytes{};
+    const std::uint32_t begin = validDataSize - 1;
+    try {
+        const auto size = std::min<std::uint64_t>(bytes.size(), mFileSize - begin);
+        ReadExactly(mHandle.GetFile(), begin, bytes.data(), size);
+    } catch (const CmFileError&) {
+        return false;
+    }
+    return std::all_of(bytes.begin() + 1, bytes.end(), [](std::uint8_t byte) { return byte == 0; }) ||
+           mFileSize - validDataSize < HeaderSize;
 }
 
 CmRandomAccessFile CmBlock::OpenPrivately() const {
     return mStorage.OpenBlockFileForReading(mHandle.GetKind(), GetNumber(), mSettings);
 }
 
-void CmBlock::Scan(SmByteRange area, std::vector<SmScannedRecord>& records) const try {
+SmBlockScan CmBlock::Scan(SmByteRange area) const try {
     const CmRandomAccessFile file = OpenPrivately();
-    if (area.begin > area.end || area.end > file.GetSize())
-        NM_THROW(CmIntegrityError, "Invalid scan area detected!", CmIntegrityErrorCode::InvalidState);
-    CmHeaderWalk walk(file, area);
-    std::optional<SmRecordHeader> previous;
-    for (std::uint32_t offset = area.begin; const std::optional<SmRecordHeader> header = walk.Next();
-         offset = walk.GetPosition()) {
-        const bool isUnwritten = header->end.GetTicks() == 0;
-        if (isUnwritten || header->begin > header->end) break;
-        if (previous && (header->begin < previous->end || header->begin == previous->begin)) break;
-        records.push_back(MakeEntry(*header, GetNumber(), offset));
-        previous = header;
-    }
+    const std::uint64_t size = file.GetSize();
+    area.end = static_cast<std::uint32_t>(std::min<std::uint64_t>(area.end, size));
+    area.begin = std::min(area.begin, area.end);
+    return ScanBlockFile(file, GetNumber(), area);
 } catch (const CmError& cause) {
     NM_THROW(CmBlockError, "Error scanning block file '" + GetPath() + "'!", CmBlockError::Scan, cause);
 }
@@ -249,14 +224,6 @@ std::uint32_t CmBlock::RemoveRecords(std::uint32_t validDataSize, std::span<cons
 
 std::uint32_t CmBlock::Compact(std::span<const SmByteRange> kept) {
     const CmRandomAccessFile source = OpenPrivately();
-    for (const SmByteRange& range : kept) {
-        CmHeaderWalk walk(source, range);
-        while (walk.GetPosition() != range.end)
-            if (!walk.Next())
-                NM_THROW(CmIntegrityError, "Error scanning block file for moved records!",
-                         CmIntegrityErrorCode::InvalidState);
-    }
-
     CmRandomAccessFile target = mStorage.CreateTemporaryBlockFile(mHandle.GetKind(), GetNumber(), mSettings);
     const std::size_t bufferSize = std::min<std::size_t>(CopyBufferSize, kept.back().end);
     const auto buffer = std::make_unique_for_overwrite<std::uint8_t[]>(bufferSize);

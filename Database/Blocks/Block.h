@@ -11,17 +11,17 @@
 #include <span>
 #include <vector>
 
+#include "Database/Blocks/BlockScan.h"
 #include "Database/ColumnBank/BlockFileHandle.h"
 #include "Database/Record/Record.h"
 
 namespace NmDatabase {
 
-using SmScannedRecord = SmSecondaryEntry;
-
-// The bytes from `begin` up to but not including `end`.
-struct SmByteRange {
-    std::uint32_t begin = 0;
-    std::uint32_t end = 0;
+// What a block file says about an index entry.
+enum class SmEntryCheck {
+    Matches,
+    Differs,     // Something else is there, so either the entry or the record is damaged.
+    Unreadable,  // The disk cannot read the header.
 };
 
 class CmBlock {
@@ -42,7 +42,7 @@ public:
 
     // Creates the file if it is missing. The first writer clears everything beyond the valid size.
     void Open(std::uint32_t validDataSize);
-    void OpenReadOnly(std::uint32_t validDataSize);
+    void OpenReadOnly();
     // These three throw nothing. Close cuts the file to its records if the settings say so and no reader remains.
     // Abandon ends an open for writing without cutting.
     void Close() { mHandle.Close(); }
@@ -54,12 +54,15 @@ public:
     // Gives the stored record a new slice. The block need not be open.
     void AdjustTimeSliceOfRecord(const SmSecondaryEntry& entry, const NmTimeStamp::CmTimeSlice& slice);
 
-    // These two need an open block. GetRecord fails unless the record is the one that the entry describes.
+    // These need an open block. GetRecord fails unless the record is the one that the entry describes.
     void GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const;
-    bool HoldsRecord(const SmSecondaryEntry& entry) const;
+    SmEntryCheck Check(const SmSecondaryEntry& entry) const;
+    // Returns false if the disk cannot read the place where the next record goes, or if bytes are there that may belong
+    // to a record which the index has lost. The valid size must not be 0.
+    bool CanBeContinued(std::uint32_t validDataSize) const;
 
-    // Appends the records in the area to `records`. It stops silently at the first one that is damaged or out of order.
-    void Scan(SmByteRange area, std::vector<SmScannedRecord>& records) const;
+    // Finds the records in a part of the file, which may end before the area does.
+    SmBlockScan Scan(SmByteRange area) const;
     // Removes the ranges, which are ascending and disjoint, and returns the new valid size. The records after a range
     // move down. The file is deleted if nothing remains. The block must be closed.
     std::uint32_t RemoveRecords(std::uint32_t validDataSize, std::span<const SmByteRange> ranges);

@@ -27,11 +27,7 @@ CmRecord MakeRecord(std::int64_t begin, std::int64_t end, const std::string& pay
 class Blocks : public testing::Test {
 protected:
     Blocks() { settings.precreateSizeRegular = 1000; }
-    std::size_t Scan() {
-        std::vector<SmScannedRecord> records;
-        block.Scan({0, static_cast<std::uint32_t>(bank->GetBlockFileSize(0))}, records);
-        return records.size();
-    }
+    std::size_t Scan() { return block.Scan({0, UINT32_MAX}).records.size(); }
 
     CmSkippedSyncs skippedSyncs;
     SmColumnParent parent;
@@ -47,21 +43,36 @@ TEST(BlockFileNames, AreRecognizedLoosely) {
     EXPECT_EQ(ParseSecondaryIndexFileName("SINDEX7.IDX"), 7u);
 }
 
-TEST_F(Blocks, ScanStopsAtTheFirstRecordOutOfOrder) {
+TEST_F(Blocks, AScanGoesOnBehindADamage) {
+    const auto flip = [](std::size_t offset, int mask) {
+        return [=](std::string& bytes) { bytes[offset] = static_cast<char>(bytes[offset] ^ mask); };
+    };
     const struct {
         const char* name;
-        std::vector<std::pair<int, int>> records;
+        std::function<void(std::string&)> damage;
         std::size_t found;
-    } cases[] = {{"Before1970", {{-5000, -4000}, {0, 0}}, 2},
-                 {"Touching", {{10, 20}, {20, 20}}, 2},
-                 {"Overlapping", {{10, 20}, {19, 30}, {40, 50}}, 1},
-                 {"SameBeginAsAnInstant", {{10, 10}, {10, 20}}, 1},
-                 {"BeginAfterEnd", {{10, 20}, {40, 30}}, 1}};
+        std::size_t damages;
+    } cases[] = {{"None", [](std::string&) {}, 6, 0},
+                 {"BeginAfterEnd", flip(40 + 7, 4), 5, 1},
+                 {"WrongTimeIsLeftToTheCaller", flip(40 + 15, 4), 6, 0},
+                 {"SizeBeyondTheFile", flip(40 + 27, 4), 5, 1},
+                 {"SizeThatHidesOthers", flip(40 + 24, 64), 5, 1},
+                 {"SizeInsideTheRecord", flip(40 + 24, 8), 6, 1},
+                 {"Zeros", [](std::string& bytes) { bytes.replace(50, 60, 60, '\0'); }, 4, 1},
+                 {"LastHeader", flip(200 + 7, 4), 5, 1},
+                 {"Tail", [](std::string& bytes) { bytes.resize(1000); }, 6, 0}};
     for (const auto& each : cases) {
-        block.Open(0);
-        for (const auto& times : each.records) block.AddRecord(MakeRecord(times.first, times.second));
-        block.Abandon();
-        EXPECT_EQ(Scan(), each.found) << each.name;
+        std::string bytes;
+        for (int n = 1; n <= 6; ++n) {
+            const CmRecord record = MakeRecord(10 * n, 10 * n + 5);
+            bytes.append(record.GetSerialized().begin(), record.GetSerialized().end());
+        }
+        each.damage(bytes);
+        WriteText(bank->GetBlockFile(0).GetPath(), bytes);
+        const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+        EXPECT_EQ(scan.records.size(), each.found) << each.name;
+        EXPECT_EQ(scan.damages.size(), each.damages) << each.name;
+        EXPECT_EQ(scan.usedEnd, 240u) << each.name;
     }
 }
 
@@ -94,7 +105,7 @@ TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
     for (const auto& damage : damages) {
         SmSecondaryEntry entry = good;
         damage(entry);
-        EXPECT_FALSE(block.HoldsRecord(entry));
+        EXPECT_EQ(block.Check(entry), SmEntryCheck::Differs);
         EXPECT_EQ(CodeOf<CmBlockError>([&] { block.GetRecord(entry, record); }), CmBlockError::GetRecord);
         EXPECT_LT(record.GetCapacity(), 1000u);
     }
@@ -115,7 +126,7 @@ TEST_F(Blocks, CompactsRecordsThatAreLargerThanItsBuffer) {
     large.endOffset = block.RemoveRecords(large.endOffset, first);
     large.beginOffset = 0;
     CmRecord record;
-    block.OpenReadOnly(large.endOffset);
+    block.OpenReadOnly();
     block.GetRecord(large, record);
     EXPECT_TRUE(std::string(record.GetPayload().begin(), record.GetPayload().end()) == payload);
     EXPECT_EQ(bank->GetSize(), bank->GetDirectorySize());

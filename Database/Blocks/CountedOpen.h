@@ -13,7 +13,7 @@ public:
     CmReadOpen() = default;
     template <class... Arguments>
     explicit CmReadOpen(std::shared_ptr<File> file, Arguments... arguments) : mFile(std::move(file)) {
-        mFile->OpenReadOnly(arguments...);
+        mFile->OpenReadOnly(std::move(arguments)...);
     }
     CmReadOpen(CmReadOpen&&) noexcept = default;
     CmReadOpen& operator=(CmReadOpen other) noexcept {

@@ -1,6 +1,7 @@
 #include "Database/Blocks/IndexTable.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <type_traits>
 
@@ -98,6 +99,13 @@ void CmIndexTable<Header, Entry>::OpenReadOnly() try {
 }
 
 template <class Header, class Entry>
+void CmIndexTable<Header, Entry>::OpenReadOnly(Header header, std::vector<Entry> entries) {
+    mHeader = header;
+    mEntries = std::move(entries);
+    ++mReaders;
+}
+
+template <class Header, class Entry>
 void CmIndexTable<Header, Entry>::Close() {
     if (mWriters == 0 || --mWriters != 0) return;
     const bool saved = !mAbandoned && Save();
@@ -185,12 +193,19 @@ void CmIndexTable<Header, Entry>::Erase(std::size_t index) {
 }
 
 template <class Header, class Entry>
-std::uint32_t CmIndexTable<Header, Entry>::FindFreeNumber(std::uint32_t Entry::*field) const {
+std::uint32_t CmIndexTable<Header, Entry>::FindFreeNumber(std::uint32_t Entry::*field,
+                                                          const CmNumberTest& isUsable) const {
     // One of the first n + 1 numbers must be free.
     std::vector<bool> used(mEntries.size() + 1);
     for (const Entry& entry : mEntries)
         if (entry.*field < used.size()) used[entry.*field] = true;
-    return static_cast<std::uint32_t>(std::find(used.begin(), used.end(), false) - used.begin());
+    auto number = static_cast<std::uint32_t>(std::find(used.begin(), used.end(), false) - used.begin());
+    if (!isUsable || isUsable(number)) return number;
+
+    std::set<std::uint32_t> all;
+    for (const Entry& entry : mEntries) all.insert(entry.*field);
+    while (all.contains(number) || !isUsable(number)) ++number;
+    return number;
 }
 
 template class CmIndexTable<SmPrimaryHeader, SmPrimaryEntry>;
@@ -240,8 +255,8 @@ const SmCompoundEntry* CmCompoundTable::FindBlockOf(const SmSecondaryEntry& reco
     return found == mEntries.end() ? nullptr : &*found;
 }
 
-std::uint32_t CmCompoundTable::AddBlock(const CmTimeSlice& slice) {
-    const std::uint32_t number = FindFreeNumber(&SmCompoundEntry::blockNumber);
+std::uint32_t CmCompoundTable::AddBlock(const CmTimeSlice& slice, const CmNumberTest& isUsable) {
+    const std::uint32_t number = FindFreeNumber(&SmCompoundEntry::blockNumber, isUsable);
     AddBlockWithNumber(number, slice, 0);
     return number;
 }

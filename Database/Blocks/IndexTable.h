@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "Database/ColumnBank/ColumnStorage.h"
@@ -24,6 +25,8 @@ public:
     // Creates the file if it is missing and the table is closed.
     void Open();
     void OpenReadOnly();
+    // Takes the content from the caller instead of the file. The table must be closed.
+    void OpenReadOnly(Header header, std::vector<Entry> entries);
     // The open has ended even if this throws. A secondary table without entries is deleted instead of saved.
     void Close();
     // Ends an open for writing and leaves the file marked "OPEN". The Close of any remaining writer then fails.
@@ -55,8 +58,9 @@ protected:
 
     void Append(const Entry& entry);
     void Erase(std::size_t index);
-    // Returns the smallest number that no entry has in that field.
-    std::uint32_t FindFreeNumber(std::uint32_t Entry::*field) const;
+    using CmNumberTest = std::function<bool(std::uint32_t)>;
+    // Returns the smallest number that no entry has in that field and that passes the test, if there is one.
+    std::uint32_t FindFreeNumber(std::uint32_t Entry::*field, const CmNumberTest& isUsable = {}) const;
 
     IFileSpace& mAllocator;
     ImTableColumnStorage& mStorage;
@@ -121,8 +125,8 @@ public:
     // Returns the entry of the record's block, or null.
     const SmCompoundEntry* FindBlockOf(const SmSecondaryEntry& record) const;
 
-    // Adds an empty block and returns its number.
-    std::uint32_t AddBlock(const CmTimeSlice& slice);
+    // Adds an empty block and returns its number, which is the smallest that is not in the table and can be used.
+    std::uint32_t AddBlock(const CmTimeSlice& slice, const CmNumberTest& isUsable = {});
     void AddBlockWithNumber(std::uint32_t number, const CmTimeSlice& slice, std::uint32_t validDataSize);
     // Notes a record that was appended to the last block.
     void AddRecord(const SmSecondaryEntry& record);

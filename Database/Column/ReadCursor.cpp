@@ -21,9 +21,8 @@ CmReadCursor::CmReadCursor(CmColumnData& data, SmVisibility visibility) : mData(
 CmReadCursor::~CmReadCursor() = default;
 
 void CmReadCursor::Open() {
-    static constexpr SmRead Operation{CmReadCursorError::Open, "Error opening read cursor!",
-                                      "Fatal error occurred while opening a read cursor!"};
-    mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::Open, "Error opening read cursor!"};
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         mPosition = std::make_unique<TableColumnData>(mData.files);
         MoveToRecord(mData.slices.GetLastTimeSlice(mVisibility));
     });
@@ -123,8 +122,10 @@ bool CmReadCursor::Step(SmDirection direction) {
 
     // Callers loop until the end of the column. If a damaged index led them back in time, the loop would never end.
     const CmTimeSlice reached = mPosition->GetTimeSlice();
-    if (!reached.IsValid() || (forward ? reached.GetBegin() < start.GetEnd() : start.GetBegin() < reached.GetEnd()))
+    if (!reached.IsValid() || (forward ? reached.GetBegin() < start.GetEnd() : start.GetBegin() < reached.GetEnd())) {
+        forward ? mPosition->MovePrevious() : mPosition->MoveNext();
         ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+    }
     if (mVisibility == SmVisibility::IncludeBuffered || !mData.slices.IsBuffered(reached)) return true;
 
     const CmTimeSlice target =
@@ -136,9 +137,8 @@ bool CmReadCursor::Step(SmDirection direction) {
 
 bool CmReadCursor::MoveFirst() {
     static constexpr SmRead Operation{CmReadCursorError::MoveFirst,
-                                      "Error moving read cursor to first record of table column!",
-                                      "Fatal error occurred while moving read cursor to first record of table column!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+                                      "Error moving read cursor to first record of table column!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckState();
         return MoveToRecord(mData.slices.GetFirstTimeSlice(mVisibility));
     });
@@ -146,9 +146,8 @@ bool CmReadCursor::MoveFirst() {
 
 bool CmReadCursor::MoveLast() {
     static constexpr SmRead Operation{CmReadCursorError::MoveLast,
-                                      "Error moving read cursor to last record of table column!",
-                                      "Fatal error occurred while moving read cursor to last record of table column!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+                                      "Error moving read cursor to last record of table column!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckState();
         return MoveToRecord(mData.slices.GetLastTimeSlice(mVisibility));
     });
@@ -156,36 +155,25 @@ bool CmReadCursor::MoveLast() {
 
 bool CmReadCursor::MoveNext() {
     static constexpr SmRead Operation{CmReadCursorError::MoveNext,
-                                      "Error moving read cursor to next record of table column!",
-                                      "Fatal error occurred while moving read cursor to next record of table column!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+                                      "Error moving read cursor to next record of table column!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursorForMove, CmReadCursorError::NoRecord);
         return Step(SmDirection::Forward);
     });
 }
 
 bool CmReadCursor::MovePrevious() {
-    static constexpr SmRead Operation{
-        CmReadCursorError::MovePrevious, "Error moving read cursor to previous record of table column!",
-        "Fatal error occurred while moving read cursor to previous record of table column!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::MovePrevious,
+                                      "Error moving read cursor to previous record of table column!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursorForMove, CmReadCursorError::NoRecord);
-        try {
-            return Step(SmDirection::Backward);
-        } catch (const CmSecondaryTableError& cause) {
-            mData.SetFatalError(NM_LOCATION,
-                                "Fatal error occurred while moving to read cursor previous record of table column!",
-                                cause);
-            throw;
-        }
+        return Step(SmDirection::Backward);
     });
 }
 
 bool CmReadCursor::MoveTo(CmTimeStamp time, SmMoveMode mode) {
-    static constexpr SmRead Operation{
-        CmReadCursorError::MoveTo, "Error moving read cursor to time stamp of record!",
-        "Fatal error occurred while moving read cursor to time stamp of record in table column!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::MoveTo, "Error moving read cursor to time stamp of record!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckState();
         if (!MoveToNearest(time)) return false;
         // The nearest record is at most one step away from the one that the mode asks for.
@@ -231,11 +219,15 @@ std::uint32_t CmReadCursor::GetFileSize() const {
 }
 
 void CmReadCursor::GetRecord(CmRecord& record) {
-    static constexpr SmRead Operation{CmReadCursorError::GetRecord, "Error getting record!",
-                                      "Fatal error occurred while getting record of read cursor!"};
-    mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::GetRecord, "Error getting record!"};
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
-        mPosition->GetRecord(record);
+        try {
+            mPosition->GetRecord(record);
+        } catch (const CmBlockError& cause) {
+            mData.ReportUnreadableRecord(mPosition->GetEntry(), cause);
+            throw;
+        }
         record.SetTimeSlice(mData.AdjustTimeSlice(record.GetTimeSlice(), mVisibility));
 
         SmTableEncryptionRequest& encryption = mData.encryption;
@@ -253,9 +245,8 @@ void CmReadCursor::GetRecordAllocating(std::unique_ptr<CmRecord>& record) {
 }
 
 CmTimeSlice CmReadCursor::GetNextTimeSlice() const {
-    static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of next record!",
-                                      "Fatal error occurred while getting time slice of next record!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of next record!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         const CmTimeSlice next = Peek(SmDirection::Forward);
         return mVisibility == SmVisibility::Committed ? mData.AdjustTimeSlice(next, mVisibility) : next;
@@ -263,9 +254,8 @@ CmTimeSlice CmReadCursor::GetNextTimeSlice() const {
 }
 
 CmTimeSlice CmReadCursor::GetPreviousTimeSlice() const {
-    static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of previous record!",
-                                      "Fatal error occurred while getting time slice of previous record!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of previous record!"};
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         return Peek(SmDirection::Backward);
     });
@@ -285,7 +275,7 @@ bool CmReadCursor::IsLastRecord() const {
 
 CmTimeSlice CmReadCursor::GetTimeSliceOfFirstRecord() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of first record!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckState();
         return mData.GetTimeSlice(SmColumnEnd::First, mVisibility);
     });
@@ -293,7 +283,7 @@ CmTimeSlice CmReadCursor::GetTimeSliceOfFirstRecord() const {
 
 CmTimeSlice CmReadCursor::GetTimeSliceOfLastRecord() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of last record!"};
-    return mData.Run(NM_LOCATION, Operation, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckState();
         return mData.GetTimeSlice(SmColumnEnd::Last, mVisibility);
     });

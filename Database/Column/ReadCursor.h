@@ -4,8 +4,8 @@
 // cursor that sees only committed records steps over buffered ones. When records are removed, the cursor stays on its
 // record or becomes invalid.
 //
-// Thread-safe through the column's lock. Failures throw CmReadCursorError. A failure of the files also becomes the
-// column's fatal error.
+// Thread-safe through the column's lock. Failures throw CmReadCursorError. If GetRecord fails, the cursor can move on and
+// read the other records.
 #pragma once
 
 #include <cstdint>

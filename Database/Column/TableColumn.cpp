@@ -25,7 +25,9 @@ void CheckNoFatalError(const CmColumnData& data) {
 
 CmTableColumn::CmTableColumn(ImColumnOwner& owner, CmColumnBank& bank, const SmBlockFileSettings& settings,
                              CmTimeSpan bufferTimeSpan)
-    : mData(std::make_unique<CmColumnData>(owner, bank, settings, bufferTimeSpan)) {}
+    : mData(std::make_unique<CmColumnData>(owner, bank, settings, bufferTimeSpan)) {
+    mData->handleFatalError = [this](SmRepairDepth depth) { HandleFatalError(depth); };
+}
 
 CmTableColumn::~CmTableColumn() {
     if (!IsInUse()) return;
@@ -79,7 +81,13 @@ void CmTableColumn::RepairAndLoadRuns(SmRepairInfo& repairInfo) {
 
 // Cursors can be opened and records changed without an Open. The runs are then loaded from the indexes first.
 void CmTableColumn::LoadRunsUnlessInUse() {
-    if (!IsInUse()) mData->LoadRuns();
+    if (IsInUse()) return;
+    try {
+        mData->LoadRuns();
+    } catch (const CmError& cause) {
+        if (!mData->RepairIndexes(cause, SmRepairDepth::Normal)) throw;
+        mData->LoadRuns();
+    }
 }
 
 void CmTableColumn::Close() {
@@ -90,6 +98,8 @@ void CmTableColumn::Close() {
         while (mWriteCursor) CloseWriteCursor(mWriteCursor.get());
         DropBufferedRecords();
         mData->slices.Clear();
+        mData->files.Forget();
+        mData->reportedDamages.clear();
         RequestRepairIfFailed();
     }
     --mOpenCount;
@@ -135,9 +145,15 @@ CmReadCursor* CmTableColumn::OpenReadCursor(SmVisibility visibility) try {
     CheckActive();
     CheckNoFatalError<CmReadCursorError>(*mData);
     LoadRunsUnlessInUse();
-    std::unique_ptr<CmReadCursor> cursor(new CmReadCursor(*mData, visibility));
-    cursor->Open();
-    return mReadCursors.emplace_back(std::move(cursor)).get();
+    // The cursor is in the list while it opens, so that a repair of damaged indexes releases its files.
+    CmReadCursor* const cursor = mReadCursors.emplace_back(new CmReadCursor(*mData, visibility)).get();
+    try {
+        cursor->Open();
+    } catch (const CmError&) {
+        CloseReadCursor(cursor);
+        throw;
+    }
+    return cursor;
 } catch (const CmReadCursorError&) {
     throw;
 } catch (const CmError& cause) {
@@ -161,9 +177,13 @@ CmWriteCursor* CmTableColumn::OpenWriteCursor_Internal(SmColumnKind kind) try {
         mWriteCursor->Open();
     } else {
         LoadRunsUnlessInUse();
-        std::unique_ptr<CmWriteCursor> cursor(new CmWriteCursor(*mData, kind));
-        cursor->Open();
-        mWriteCursor = std::move(cursor);
+        mWriteCursor.reset(new CmWriteCursor(*mData, kind));
+        try {
+            mWriteCursor->Open();
+        } catch (const CmError&) {
+            mWriteCursor.reset();
+            throw;
+        }
     }
     return mWriteCursor.get();
 } catch (const CmWriteCursorError&) {

@@ -1,8 +1,9 @@
 // One column of a table: its records in time order, in one folder of block files and index files. See README.md.
 //
-// Open the column, which repairs it if needed, and then use it through its cursors. A failure of the files becomes the
-// column's fatal error: all further work is refused until HandleFatalError has repaired the column. In a bank that is
-// not writable, no operation changes a file.
+// Open the column, which repairs it if needed, and then use it through its cursors. A record that cannot be read fails
+// alone, and damaged indexes are repaired by the operation that finds them. A failed write becomes the column's fatal
+// error: all further work is refused until HandleFatalError has repaired the column. In a bank that is not writable, no
+// operation changes a file.
 //
 // Thread-safe. One recursive lock guards the column and its cursors; take it after the table's lock and before those of
 // the banks. Failures throw CmTableColumnError, or the error of the cursor that an operation uses. Closing and
@@ -18,6 +19,7 @@
 #include "Database/Bank/RepairInfo.h"
 #include "Database/Column/ColumnOwner.h"
 #include "Database/Column/ReadCursor.h"
+#include "Database/Column/RepairDepth.h"
 #include "Database/Column/TableColumnSlices.h"
 #include "Database/Column/WriteCursor.h"
 #include "Database/ColumnBank/ColumnBank.h"
@@ -35,8 +37,6 @@ struct SmRemoval {
 };
 
 enum class SmRepairWhen { IfNeeded, Always };
-// A normal repair keeps the secondary indexes that fit the block files. A full one scans all block files.
-enum class SmRepairDepth { Normal, Full };
 enum class SmClearBuffer { Everything, KeepNewest };
 // The bank's time range includes buffered records.
 enum class SmEmptyTest { AskBank, CommittedRecords };
@@ -195,6 +195,7 @@ private:
     void CheckWritable(CmTableColumnError::SmCode code) const;
     bool IsInUse() const { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
     void RepairAndLoadRuns(SmRepairInfo& repairInfo);
+    void HandleFatalError(SmRepairDepth depth);
     void LoadRunsUnlessInUse();
     CmWriteCursor* OpenWriteCursor_Internal(SmColumnKind kind);
     void DropBufferedRecords();

@@ -2,6 +2,7 @@
 #include "Database/Column/TableColumn.h"
 
 #include <list>
+#include <utility>
 
 #include "Database/Blocks/FileNames.h"
 #include "Database/Column/Internal/ColumnData.h"
@@ -34,10 +35,11 @@ void CmTableColumn::RemoveRecordsInTimeSlice(const CmTimeSlice& slice, const SmR
 }
 
 void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const SmRemoval& removal) {
-    mData->Run(NM_LOCATION, Removing, [&] {
+    SmIndexTrust trust = SmIndexTrust::Unknown;
+    mData->RunAndRepair(NM_LOCATION, Removing, SmRepairDepth::Full, [&] {
         CheckState();
         LoadRunsUnlessInUse();
-        CmRecordRemover remover(*mData, slices, removal);
+        CmRecordRemover remover(*mData, slices, removal, std::exchange(trust, SmIndexTrust::Repaired));
         if (!remover.ChangesAnything()) return;
         CheckWritable(Removing.code);
 
@@ -120,7 +122,9 @@ std::unique_ptr<CmError> CmTableColumn::GetFatalError() const {
     return std::unique_ptr<CmError>(mData->fatalError ? mData->fatalError->Clone() : nullptr);
 }
 
-void CmTableColumn::HandleFatalError() {
+void CmTableColumn::HandleFatalError() { HandleFatalError(SmRepairDepth::Full); }
+
+void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
     static constexpr SmColumnOperation Operation{CmTableColumnError::HandleFatalError,
                                                  "Error handling fatal error of table column!"};
     mData->Run(NM_LOCATION, Operation, [&] {
@@ -135,11 +139,11 @@ void CmTableColumn::HandleFatalError() {
             // The fatal error is cleared only after this, so the write cursor does not save its damaged indexes.
             CloseCursorsTemporarily();
             handled = std::move(mData->fatalError);
-            mData->slices.Clear();
             SmRepairInfo repairInfo;
-            if (mData->bank.IsWritable())
-                mData->Run(NM_LOCATION, Repairing, [&] { DoRepair(*mData, repairInfo, SmRepairDepth::Full); });
+            mData->Run(NM_LOCATION, Repairing, [&] { DoRepair(*mData, repairInfo, depth); });
+            CmTableColumnSlices before = std::exchange(mData->slices, CmTableColumnSlices(GetType()));
             if (IsInUse()) mData->LoadRuns();
+            mData->slices.Restore(std::move(before));
             ReopenCursors();
             CheckState();
         } catch (const CmError& error) {
@@ -172,7 +176,6 @@ void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepair
         CheckState();
         if (IsInUse()) ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");
         if (when == SmRepairWhen::IfNeeded && !NeedsRepair()) return;
-        CheckWritable(Repairing.code);
         if (when == SmRepairWhen::IfNeeded) repairInfo.SetRepairStarted();
         DoRepair(*mData, repairInfo, depth);
     });

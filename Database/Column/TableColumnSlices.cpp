@@ -100,6 +100,19 @@ void CmTableColumnSlices::Reset(const CmTimeSlice& first, const CmTimeSlice& las
     mCommitted = records;
 }
 
+void CmTableColumnSlices::Restore(CmTableColumnSlices&& before) {
+    mBufferTimeSpan = before.mBufferTimeSpan;
+    if (mRuns.empty()) return;
+    mBuffering = before.mBuffering;
+    const bool isUnchanged = mCommitted == before.mCommitted + before.mBuffered &&
+                             mRuns.front().first == before.mRuns.front().first &&
+                             mRuns.back().last == before.mRuns.back().last;
+    if (isUnchanged)
+        Swap(before);
+    else
+        mRuns.front().hashes = before.CopyHashes();
+}
+
 void CmTableColumnSlices::Swap(CmTableColumnSlices& other) noexcept {
     std::swap(mBuffered, other.mBuffered);
     std::swap(mCommitted, other.mCommitted);

@@ -65,6 +65,10 @@ public:
     void Clear();
     // Replaces the runs by one committed run, or by none if `records` is 0.
     void Reset(const CmTimeSlice& first, const CmTimeSlice& last, std::uint64_t records);
+    // Call it after a Reset that was made from repaired indexes. Takes over what those do not know: the hashes, whether
+    // the column is buffering, and which records are buffered. If the repair has found other records than before, all
+    // count as committed.
+    void Restore(CmTableColumnSlices&& before);
     // Exchanges the runs only.
     void Swap(CmTableColumnSlices& other) noexcept;
     void SetBufferTimeSpan(CmTimeSpan span) { mBufferTimeSpan = span; }

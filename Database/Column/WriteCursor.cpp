@@ -62,7 +62,7 @@ void CmWriteCursor::TakeFiles() {
 }
 
 void CmWriteCursor::Open() {
-    mData.Run(NM_LOCATION, Opening, [&] {
+    mData.RunAndRepair(NM_LOCATION, Opening, SmRepairDepth::Normal, [&] {
         TakeFiles();
         if (mOpenCount == 0) EndRunningSequence();
         ++mOpenCount;
@@ -115,7 +115,7 @@ void CmWriteCursor::EndRunningSequence() {
 void CmWriteCursor::AddRecord(CmRecord& record, const SmAddOptions& options) {
     static constexpr SmWrite Operation{CmWriteCursorError::AddRecord, "Error adding record to write cursor!",
                                        "Fatal error occurred while adding record to write cursor!"};
-    mData.Run(NM_LOCATION, Operation, [&] {
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckOpen("adding a record");
         const CmTimeSlice slice = record.GetTimeSlice();
         if (!slice.IsValid())
@@ -192,7 +192,7 @@ void CmWriteCursor::ExtendRecord(CmTimeStamp end) {
     static constexpr SmWrite Operation{CmWriteCursorError::ExtendRecord, "Error extending record of write cursor!",
                                        "Fatal error occurred while extending record of write cursor!"};
     try {
-        mData.Run(NM_LOCATION, Operation, [&] {
+        mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
             CheckOpen("extending a record");
             const CmTimeSlice last = mData.slices.GetLastAddedTimeSlice();
             if (!last.IsValid() || end <= last.GetEnd()) return;
@@ -211,7 +211,7 @@ void CmWriteCursor::ExtendRecord(CmTimeStamp end) {
 
 void CmWriteCursor::Flush() {
     static constexpr SmWrite Operation{CmWriteCursorError::Flush, "Error flushing cached records!"};
-    mData.Run(NM_LOCATION, Operation, [&] { CheckOpen("adding a record"); });
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] { CheckOpen("adding a record"); });
 }
 
 }  // namespace NmDatabase

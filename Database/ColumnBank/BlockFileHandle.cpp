@@ -8,24 +8,18 @@ CmBlockFileHandle::~CmBlockFileHandle() {
 }
 
 void CmBlockFileHandle::Open(std::uint32_t usedBytes) {
-    if (!IsOpen()) {
-        mFile = mStorage.GetBlockFileState(mBlockNumber) == NmFile::SmFileState::Missing
+    if (mWriters == 0) {
+        mFile = !IsOpen() && mStorage.GetBlockFileState(mBlockNumber) == NmFile::SmFileState::Missing
                     ? mStorage.CreateBlockFile(mKind, mBlockNumber, mSettings, mAllocator)
                     : mStorage.OpenBlockFileForWriting(mKind, mBlockNumber, mSettings, mAllocator);
         mUsedBytes = usedBytes;
         mKeepTail = false;
-    } else if (mWriters == 0) {
-        mFile = mStorage.OpenBlockFileForWriting(mKind, mBlockNumber, mSettings, mAllocator);
     }
     ++mWriters;
 }
 
-void CmBlockFileHandle::OpenReadOnly(std::uint32_t usedBytes) {
-    if (!IsOpen()) {
-        mFile = mStorage.OpenBlockFileForReading(mKind, mBlockNumber, mSettings);
-        mUsedBytes = usedBytes;
-        mKeepTail = false;
-    }
+void CmBlockFileHandle::OpenReadOnly() {
+    if (!IsOpen()) mFile = mStorage.OpenBlockFileForReading(mKind, mBlockNumber, mSettings);
     ++mReaders;
 }
 

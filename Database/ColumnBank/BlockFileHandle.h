@@ -24,9 +24,9 @@ public:
     CmBlockFileHandle(const CmBlockFileHandle&) = delete;
     CmBlockFileHandle& operator=(const CmBlockFileHandle&) = delete;
 
-    // Only the first user sets the used bytes. Open creates the file if it is missing and nobody uses it.
+    // Only the first writer sets the used bytes. Open creates the file if it is missing and nobody uses it.
     void Open(std::uint32_t usedBytes);
-    void OpenReadOnly(std::uint32_t usedBytes);
+    void OpenReadOnly();
     // These do nothing if there is no user of that kind.
     void Close();
     void CloseReadOnly();
@@ -41,7 +41,7 @@ public:
     std::uint32_t GetBlockNumber() const { return mBlockNumber; }
     std::uint32_t GetUsedBytes() const { return mUsedBytes; }
     void SetUsedBytes(std::uint32_t bytes) { mUsedBytes = bytes; }
-    // Keeps the file from being cut when the current users have left. Call it if the used bytes are in doubt.
+    // Keeps the file from being cut when the current writers have left. Call it if the used bytes are in doubt.
     void KeepTail() { mKeepTail = true; }
 
 private:

@@ -59,6 +59,9 @@ public:
     // The column bank only stores this flag. Respecting it is up to the table layer.
     bool IsWritable() const { return mWritable; }
     void SetWritable(bool writable) { mWritable = writable; }
+    // Set while the last repair of the column has failed. The bank's cache file must not vouch for such a column.
+    bool IsDamaged() const { return mDamaged; }
+    void SetDamaged(bool damaged) { mDamaged = damaged; }
 
     // Call it before changing a file of the folder by other means than this class.
     void BeginChange() { mParent.BeginChange(); }
@@ -156,6 +159,9 @@ public:
                                           const std::vector<SmSecondaryEntry>& entries, std::uint32_t number) override;
     bool VerifySecondaryTableIntegrity(const SmBlockFileSettings& settings, std::uint32_t number) const override;
     void DeleteSecondaryTable(IFileSpace& allocator, std::uint32_t number) override;
+    // Returns what can be read of the entries in a damaged or unfinished file. Any of them may be wrong.
+    std::vector<SmSecondaryEntry> SalvageSecondaryTable(const SmBlockFileSettings& settings,
+                                                        std::uint32_t number) const;
 
     NmFile::CmFile GetCompoundTableFile() const override { return GetFile(CompoundIndexFileName); }
     void LoadCompoundTableReadOnly(const SmBlockFileSettings& settings, SmCompoundHeader& header,
@@ -198,6 +204,7 @@ private:
     const SmStandardColumn& mColumn;
     const std::unique_ptr<const std::string> mSpelling;  // Null unless the name contains capital letters.
     std::atomic<bool> mWritable;
+    std::atomic<bool> mDamaged = false;
     CmUnsyncedFiles mUnsynced;
 
     mutable NmThread::CmPlainLock mLock;

@@ -230,7 +230,7 @@ TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
         CmBlockFileHandle handle(SmColumnKind::Master, *mColumn, 0, mSettings, *mColumn);
         handle.Open(0);
         handle.SetUsedBytes(10);
-        handle.OpenReadOnly(99);
+        handle.OpenReadOnly();
         handle.Close();
         handle.CloseReadOnly();
         EXPECT_FALSE(handle.GetFile().IsOpen());
@@ -241,8 +241,8 @@ TEST_F(ColumnBank, AHandleCutsTheFileOnlyIfItsLastUserIsAWriter) {
         handle.Close();
         EXPECT_EQ(mColumn->GetBlockFileSize(0), 1000u);
 
-        handle.OpenReadOnly(10);
-        handle.Open(99);
+        handle.OpenReadOnly();
+        handle.Open(10);
         handle.Open(99);
         handle.GetFile().WriteAt(0, "x", 1);
     }

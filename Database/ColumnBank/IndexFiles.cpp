@@ -360,6 +360,25 @@ bool CmColumnBank::VerifySecondaryTableIntegrity(const SmBlockFileSettings& sett
     }
 }
 
+std::vector<SmSecondaryEntry> CmColumnBank::SalvageSecondaryTable(const SmBlockFileSettings& settings,
+                                                                  std::uint32_t number) const {
+    std::vector<SmSecondaryEntry> entries;
+    try {
+        const CmFile path = GetFile(GetSecondaryIndexFileName(number));
+        if (!path.IsRegular()) return entries;
+        const CmRandomAccessFile file = Open(path, SmOpenMode::OpenExisting, SmAccess::Read, settings);
+        const std::uint64_t size = file.GetSize();
+        if (size < sizeof(SmSecondaryHeader)) return entries;
+        entries.resize((size - sizeof(SmSecondaryHeader)) / sizeof(SmSecondaryEntry));
+        const std::size_t bytes =
+            file.ReadAt(sizeof(SmSecondaryHeader), entries.data(), entries.size() * sizeof(SmSecondaryEntry));
+        entries.resize(bytes / sizeof(SmSecondaryEntry));
+    } catch (const CmFileError&) {
+        entries.clear();
+    }
+    return entries;
+}
+
 void CmColumnBank::DeleteSecondaryTable(IFileSpace& allocator, std::uint32_t number) {
     CmSecondaryWriter(*this, GetSecondaryIndexFileName(number)).Delete(allocator);
 }

@@ -51,6 +51,7 @@ enum class SmEventId : std::uint32_t {
     EmptyArchiveTableLoaded = 2030,
     TablesQueuedForRepair = 2031,
     ColumnNotFound = 2032,
+    DamagedRecords = 2033,
 
     // Availability of banks, and slow operations.
     BankUnavailable = 3004,

@@ -50,7 +50,8 @@ bool CmTableBank::IsOpen() const {
 
 bool CmTableBank::IsDamaged() const {
     const CmScopedPlainLock lock(mLock);
-    return mDamaged;
+    return mDamaged ||
+           std::any_of(mColumns.begin(), mColumns.end(), [](const auto& column) { return column->IsDamaged(); });
 }
 
 void CmTableBank::SetWritable(bool writable) {

@@ -83,7 +83,7 @@ public:
     // Destroys the column banks and closes the table bank. Files and counts do not change.
     void CloseColumnBanks();
     bool IsOpen() const;
-    // Returns true if the last opening reported an unreadable configuration.
+    // Returns true if the last opening reported an unreadable configuration, or if the repair of a column has failed.
     bool IsDamaged() const;
 
     // For the storage bank: adds the table's bytes to the bank's count, and takes them out again.

@@ -45,6 +45,9 @@ public:
 
     // Returns the number of bytes read, which is less than count only at the end of the file.
     [[nodiscard]] std::size_t ReadAt(std::uint64_t offset, void* buffer, std::size_t count) const;
+    // Returns the first offset from the given one on that may hold anything but zeros, or the file's size. This skips
+    // space that was allocated but never written, without reading it.
+    std::uint64_t FindData(std::uint64_t offset) const;
     // Writing beyond the end extends the file; a gap reads as zeros.
     void WriteAt(std::uint64_t offset, const void* data, std::size_t count) const;
     // Writes the pieces one after another, normally with one system call and without copying them.

@@ -1,5 +1,9 @@
 #include "Database/Column/Internal/ColumnData.h"
 
+#include <cerrno>
+
+#include "Database/Errors/CodedErrors.h"
+
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
@@ -24,6 +28,44 @@ void RestampEntry(Table& table, SmColumnEnd end, const CmTimeSlice& before, cons
 }
 
 }  // namespace
+
+namespace {
+
+// An error that the indexes cause themselves, and not a lack of memory, file descriptors or rights.
+bool IsIndexDamage(const CmError& cause) {
+    const auto* const system = NmError::FindCause<NmError::CmSystemError>(cause);
+    if (system != nullptr)
+        for (const int shortage : {EMFILE, ENFILE, ENOMEM, EACCES, EPERM})
+            if (system->GetErrorCode() == static_cast<std::uint32_t>(shortage)) return false;
+    return dynamic_cast<const NmError::CmIntegrityError*>(&cause) != nullptr ||
+           dynamic_cast<const CmPrimaryTableError*>(&cause) != nullptr ||
+           dynamic_cast<const CmSecondaryTableError*>(&cause) != nullptr ||
+           dynamic_cast<const CmCompoundTableError*>(&cause) != nullptr;
+}
+
+}  // namespace
+
+bool CmColumnData::RepairIndexes(const CmError& cause, SmRepairDepth depth) {
+    if (fatalError || !IsIndexDamage(cause)) return false;
+    SetFatalError(NM_LOCATION, "The indexes of the column are damaged!", cause);
+    try {
+        handleFatalError(depth);
+        return true;
+    } catch (const CmError&) {
+        return false;  // The error stays pending, and an event has told why.
+    }
+}
+
+void CmColumnData::ReportUnreadableRecord(const SmSecondaryEntry& record, const CmError& cause) {
+    constexpr std::size_t limit = 1000;
+    if (reportedDamages.size() == limit || !reportedDamages.emplace(record.blockNumber, record.beginOffset).second)
+        return;
+    PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
+              "A record in column '" + bank.GetName() + "' of table '" + owner.GetTableName() +
+                  "' cannot be read. All others are still available.\n\n" +
+                  bank.GetBlockFile(record.blockNumber).GetPath() + ": offset " + std::to_string(record.beginOffset) +
+                  " to " + std::to_string(record.endOffset) + "\n\n" + cause.GetDescription());
+}
 
 void CmColumnData::SetFatalError(const std::string& location, const char* message, const CmError& cause) {
     if (!fatalError) fatalError = std::make_unique<CmError>(location, message, cause);
@@ -70,7 +112,8 @@ void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
     const SmSecondaryEntry record = entries->GetEntries()[GetIndexAt(*entries, end)];
     const CmTimeSlice before = record.times.GetSlice();
 
-    // A damaged index must not make us overwrite payload, or give the new slice to a record in the middle.
+    // A damaged index must not make us overwrite payload, or give the new slice to a record in the middle. If the disk
+    // cannot read the header, only the indexes get the new slice.
     const SmCompoundEntry& block = files.VerifyRecord(record);
     const bool isAtEnd = end == SmColumnEnd::First
                              ? before == slices.GetFirstTimeSlice(SmVisibility::IncludeBuffered)
@@ -79,7 +122,8 @@ void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
         ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
 
     CmWriteOpen<CmSecondaryTable> secondary = files.WriteSecondary(entries->GetNumber());
-    files.GetBlock(record.blockNumber)->AdjustTimeSliceOfRecord(record, slice);
+    if (files.ReadBlock(record.blockNumber)->Check(record) == SmEntryCheck::Matches)
+        files.GetBlock(record.blockNumber)->AdjustTimeSliceOfRecord(record, slice);
     RestampEntry(*secondary, end, before, slice);
     RestampEntry(primary, end, before, slice);
     RestampEntry(compound, end, before, slice);

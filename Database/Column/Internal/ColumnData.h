@@ -3,11 +3,16 @@
 // `lock` guards every member that is not constant. Run takes it; the other functions expect it.
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <memory>
+#include <set>
 #include <string>
+#include <utility>
 
 #include "Database/Column/ColumnOwner.h"
 #include "Database/Column/Internal/ColumnFiles.h"
+#include "Database/Column/RepairDepth.h"
 #include "Database/Column/TableColumnSlices.h"
 #include "Primitives/Lock/CriticalSection.h"
 
@@ -51,11 +56,30 @@ public:
             throw Error(location, operation.message, operation.code, cause);
         }
     }
+    // The same, but if the indexes turn out to be damaged, they are repaired, and the body runs once more. Use it only
+    // where no file is open but those of the cursors.
+    template <class Error, class Body>
+    auto RunAndRepair(const std::string& location, const SmOperation<Error>& operation, SmRepairDepth depth,
+                      const Body& body) {
+        return Run(location, operation, [&] {
+            try {
+                return body();
+            } catch (const NmError::CmError& cause) {
+                if (!RepairIndexes(cause, depth)) throw;
+            }
+            return body();
+        });
+    }
+    // Returns false if the error says nothing about the indexes, or if they could not be repaired.
+    bool RepairIndexes(const NmError::CmError& cause, SmRepairDepth depth);
     // Keeps an error that is already pending.
     void SetFatalError(const std::string& location, const char* message, const NmError::CmError& cause);
     void PostEvent(SmEventId id, SmSeverity severity, const std::string& message) const {
         owner.PostColumnEvent(bank.GetName(), id, severity, message);
     }
+
+    // Names the table, the file and the offset. Each damage is reported once while the column is open.
+    void ReportUnreadableRecord(const SmSecondaryEntry& record, const NmError::CmError& cause);
 
     // These let a running sequence last until the table's reference time.
     CmTimeSlice AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const;
@@ -79,6 +103,8 @@ public:
 
     NmThread::CmCriticalSection lock{"ZodidUr::TableColumn"};
     std::unique_ptr<NmError::CmError> fatalError;
+    std::function<void(SmRepairDepth)> handleFatalError;  // Provided by the column, which knows the cursors.
+    std::set<std::pair<std::uint32_t, std::uint32_t>> reportedDamages;  // Block numbers and offsets.
     CmColumnFiles files;
     CmTableColumnSlices slices;
     SmTableEncryptionRequest encryption;  // Reused, so that asking the bank allocates nothing.

@@ -19,13 +19,13 @@ std::shared_ptr<File> FindOrMake(std::vector<std::weak_ptr<File>>& files, std::u
 }
 
 template <class File>
-void Forget(std::vector<CmReadOpen<File>>& recent, std::uint32_t number) {
+void Drop(std::vector<CmReadOpen<File>>& recent, std::uint32_t number) {
     std::erase_if(recent, [&](const CmReadOpen<File>& each) { return each->GetNumber() == number; });
 }
 
 template <class File>
-void Remember(std::vector<CmReadOpen<File>>& recent, std::size_t limit, CmReadOpen<File> file) {
-    Forget(recent, file->GetNumber());
+void Keep(std::vector<CmReadOpen<File>>& recent, std::size_t limit, CmReadOpen<File> file) {
+    Drop(recent, file->GetNumber());
     if (recent.size() == limit) recent.erase(recent.begin());
     recent.push_back(std::move(file));
 }
@@ -34,6 +34,16 @@ void Remember(std::vector<CmReadOpen<File>>& recent, std::size_t limit, CmReadOp
 
 void ThrowInconsistency(const std::string& location, const char* message) {
     throw NmError::CmIntegrityError(location, message, NmError::CmIntegrityErrorCode::InvalidState);
+}
+
+bool AreInOrder(const std::vector<SmSecondaryEntry>& records) {
+    std::uint64_t previousEnd = 0;
+    for (const SmSecondaryEntry& record : records) {
+        const bool isRecord = record.times.beginTicks <= record.times.endTicks && record.beginOffset < record.endOffset;
+        if (!isRecord || record.times.beginTicks < previousEnd) return false;
+        previousEnd = record.times.endTicks;
+    }
+    return true;
 }
 
 CmColumnFiles::CmColumnFiles(CmColumnBank& bank, const SmBlockFileSettings& settings)
@@ -53,10 +63,17 @@ std::shared_ptr<CmBlock> CmColumnFiles::GetBlock(std::uint32_t number) {
 }
 
 CmReadOpen<CmSecondaryTable> CmColumnFiles::ReadSecondary(std::size_t primaryIndex) {
-    const std::shared_ptr<CmSecondaryTable> table = GetSecondary(mPrimary->GetEntries()[primaryIndex].secondaryNumber);
+    const SmPrimaryEntry& entry = mPrimary->GetEntries()[primaryIndex];
+    const std::shared_ptr<CmSecondaryTable> table = GetSecondary(entry.secondaryNumber);
+    const bool wasLoaded = table->IsOpen();
     CmReadOpen<CmSecondaryTable> open(table);
-    if (table->IsEmpty()) ThrowInconsistency(NM_LOCATION, "Found empty secondary table!");
-    if (mReaders != 0) Remember(mRecentSecondaries, RecentSecondaries, CmReadOpen<CmSecondaryTable>(table));
+    const std::vector<SmSecondaryEntry>& records = table->GetEntries();
+    if (records.empty()) ThrowInconsistency(NM_LOCATION, "Found empty secondary table!");
+    if (!wasLoaded && !AreInOrder(records)) ThrowInconsistency(NM_LOCATION, "Found records that are out of order!");
+    if (records.front().times.beginTicks != entry.times.beginTicks ||
+        records.back().times.endTicks != entry.times.endTicks)
+        ThrowInconsistency(NM_LOCATION, "Primary table and secondary table out of sync!");
+    if (mReaders != 0) Keep(mRecentSecondaries, RecentSecondaries, CmReadOpen<CmSecondaryTable>(table));
     return open;
 }
 
@@ -65,24 +82,40 @@ CmWriteOpen<CmSecondaryTable> CmColumnFiles::WriteSecondary(std::uint32_t number
 }
 
 // A block is cut to its records only if its writer is the last to close it, so the writer's block is never remembered.
-CmReadOpen<CmBlock> CmColumnFiles::ReadBlock(const SmCompoundEntry& entry) {
-    const std::shared_ptr<CmBlock> block = GetBlock(entry.blockNumber);
-    CmReadOpen<CmBlock> open(block, entry.validDataSize);
-    if (mReaders != 0 && !block->IsOpenForWriting())
-        Remember(mRecentBlocks, RecentBlocks, CmReadOpen<CmBlock>(block, entry.validDataSize));
+CmReadOpen<CmBlock> CmColumnFiles::ReadBlock(std::uint32_t number) {
+    const std::shared_ptr<CmBlock> block = GetBlock(number);
+    CmReadOpen<CmBlock> open(block);
+    if (mReaders != 0 && !block->IsOpenForWriting()) Keep(mRecentBlocks, RecentBlocks, CmReadOpen<CmBlock>(block));
     return open;
 }
 
 CmWriteOpen<CmBlock> CmColumnFiles::WriteBlock(const SmCompoundEntry& entry) {
-    Forget(mRecentBlocks, entry.blockNumber);
+    Drop(mRecentBlocks, entry.blockNumber);
     return CmWriteOpen<CmBlock>(GetBlock(entry.blockNumber), entry.validDataSize);
 }
 
 const SmCompoundEntry& CmColumnFiles::VerifyRecord(const SmSecondaryEntry& record) {
     const SmCompoundEntry* const block = mCompound->FindBlockOf(record);
-    if (block == nullptr || !ReadBlock(*block)->HoldsRecord(record))
+    if (block == nullptr || !mBank.BlockFileExists(record.blockNumber) ||
+        ReadBlock(record.blockNumber)->Check(record) == SmEntryCheck::Differs)
         ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
     return *block;
+}
+
+void CmColumnFiles::Remember(SmIndexes indexes) {
+    Forget();
+    const auto tables = static_cast<std::uint32_t>(indexes.primary.size());
+    mRememberedPrimary =
+        CmReadOpen<CmPrimaryTable>(mPrimary, SmPrimaryHeader{indexes.recordCount, tables}, std::move(indexes.primary));
+    mRememberedCompound = CmReadOpen<CmCompoundTable>(mCompound, SmCompoundHeader(), std::move(indexes.compound));
+    for (auto& [number, entries] : indexes.secondaries)
+        mRememberedSecondaries.emplace_back(GetSecondary(number), SmSecondaryHeader(), std::move(entries));
+}
+
+void CmColumnFiles::Forget() {
+    mRememberedPrimary = {};
+    mRememberedCompound = {};
+    mRememberedSecondaries.clear();
 }
 
 CmIndexReader::CmIndexReader(CmColumnFiles& files)

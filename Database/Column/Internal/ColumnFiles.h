@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -22,6 +23,9 @@ namespace NmDatabase {
 // Reports files that contradict each other.
 [[noreturn]] void ThrowInconsistency(const std::string& location, const char* message);
 
+// Returns true if the entries are in time order and each describes a record.
+bool AreInOrder(const std::vector<SmSecondaryEntry>& records);
+
 class CmColumnFiles {
 public:
     // The references must outlive this object, and it must outlive everything that it hands out.
@@ -31,17 +35,31 @@ public:
     CmPrimaryTable& GetPrimary() const { return *mPrimary; }
     CmCompoundTable& GetCompound() const { return *mCompound; }
 
-    // Opens the secondary table of a primary entry. It has at least one entry.
+    // Opens the secondary table of a primary entry. It has at least one entry, and its entries are in order.
     CmReadOpen<CmSecondaryTable> ReadSecondary(std::size_t primaryIndex);
     CmWriteOpen<CmSecondaryTable> WriteSecondary(std::uint32_t number);
-    CmReadOpen<CmBlock> ReadBlock(const SmCompoundEntry& entry);
+    CmReadOpen<CmBlock> ReadBlock(std::uint32_t number);
     // Discards what lies beyond the entry's valid size.
     CmWriteOpen<CmBlock> WriteBlock(const SmCompoundEntry& entry);
+    bool HasBlock(std::uint32_t number) const { return mBank.BlockFileExists(number); }
     // Returns the block without opening it.
     std::shared_ptr<CmBlock> GetBlock(std::uint32_t number);
 
-    // Returns the compound entry of the record's block, after checking that the block file holds that record.
+    // Returns the compound entry of the record's block, after checking that the block file holds that record. A header
+    // that the disk cannot read contradicts nothing.
     const SmCompoundEntry& VerifyRecord(const SmSecondaryEntry& record);
+
+    // The content of indexes that are kept in memory because their files may not be changed.
+    struct SmIndexes {
+        std::uint32_t recordCount = 0;
+        std::vector<SmPrimaryEntry> primary;
+        std::vector<SmCompoundEntry> compound;
+        // Tables that are not listed here are loaded from their files.
+        std::map<std::uint32_t, std::vector<SmSecondaryEntry>> secondaries;
+    };
+    // These need a column without open files. Until Forget, the indexes take the place of the files.
+    void Remember(SmIndexes indexes);
+    void Forget();
 
 private:
     friend class CmIndexReader;
@@ -56,6 +74,10 @@ private:
     std::vector<std::weak_ptr<CmSecondaryTable>> mSecondaries;
     std::vector<std::weak_ptr<CmBlock>> mBlocks;
     std::size_t mReaders = 0;
+    // These hold the indexes in memory, if there are any.
+    CmReadOpen<CmPrimaryTable> mRememberedPrimary;
+    CmReadOpen<CmCompoundTable> mRememberedCompound;
+    std::vector<CmReadOpen<CmSecondaryTable>> mRememberedSecondaries;
     // The most recently used one is last.
     std::vector<CmReadOpen<CmSecondaryTable>> mRecentSecondaries;
     std::vector<CmReadOpen<CmBlock>> mRecentBlocks;

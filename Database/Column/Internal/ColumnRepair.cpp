@@ -4,16 +4,18 @@
 #include <list>
 #include <map>
 #include <set>
-#include <span>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "Database/Blocks/FileNames.h"
+#include "Database/Column/Internal/RecordOrder.h"
 #include "Database/Storage/DatabaseStorage.h"
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
@@ -23,7 +25,11 @@ constexpr double InventoryShare = 10;
 constexpr double SizeWeight = 0.5, TableWeight = 1, PartialScanWeight = 5, BlockScanWeight = 20;
 constexpr double SmallestCount = 0.1;
 
-enum class SmPassResult { Done, Cancelled, Restart };
+// A new record is refused unless it follows the last one, so one damaged time in the future would stop the recording. If
+// a camera's clock is ahead by more than this, more than one record ends in the future.
+constexpr CmTimeSpan IgnoredClockError = CmTimeSpan::FromSeconds(60);
+
+enum class SmPassResult { Done, Cancelled, NeedsFullRepair };
 
 class CmRepairPass {
 public:
@@ -40,16 +46,18 @@ private:
         }
 
         std::uint32_t fileSize = 0;
+        std::uint32_t usedEnd = 0;  // All bytes behind it are zero.
         std::vector<SmByteRange> indexed;
+        // Of the records that go into the indexes.
         CmTimeSlice slice;
         std::uint32_t endOffset = 0;
     };
-    // A secondary table of the repaired column: one that is kept, or a new one for records that the scan has found.
+    // A secondary table of the repaired column: one that is kept, or a new one for some of the records in mRecords.
     struct SmTable {
         std::uint32_t number;
         CmTimeSlice slice;
         std::size_t records;
-        const SmScannedRecord* scanned = nullptr;
+        const SmSecondaryEntry* first = nullptr;  // Null if the table is kept.
     };
 
     // Does one phase, and returns false if the repair was cancelled.
@@ -61,11 +69,17 @@ private:
     void RecoverTemporaryBlock(const std::string& name);
     void CheckTable(std::uint32_t number);
     bool Fits(const std::vector<SmSecondaryEntry>& records);
+    SmEntryCheck CheckEntry(const SmSecondaryEntry& entry);
+    void DropDuplicates();
     void ScanBlock(std::uint32_t number, SmBlock& block);
-    void ArrangeTables();
-    std::vector<std::uint32_t> ArrangeBlocks();
-    void DeleteOverlappingBlocks(const std::vector<std::uint32_t>& numbers);
+    void DropRecordsInsideTables();
+    void DropRecordInTheFuture();
+    bool ArrangeTables();
+    bool ArrangeBlocks();
+    void CutBlocks();
     void WriteIndexes();
+    void RememberIndexes();
+    void ReportDamages();
 
     CmColumnData& mData;
     CmColumnBank& mBank;
@@ -74,17 +88,23 @@ private:
     const SmRepairDepth mDepth;
     double mProgress = 0;
     bool mChanging = false;
+    bool mHasConflict = false;
+    bool mHasUnreadableBytes = false;
 
     std::map<std::uint32_t, SmBlock> mBlocks;
     std::set<std::uint32_t> mTableFiles;
-    std::vector<SmScannedRecord> mScanned;
+    CmReadOpen<CmBlock> mCheckedBlock;
+    // The records that no kept table describes.
+    std::vector<SmSecondaryEntry> mRecords;
+    std::vector<SmSecondaryEntry> mDropped;
+    std::vector<std::pair<std::uint32_t, SmByteRange>> mDamages;  // With the number of the block.
     std::vector<SmTable> mTables;
     std::vector<SmCompoundEntry> mCompound;
 };
 
 SmPassResult CmRepairPass::Run() {
     mInfo.SetRepairRunning();
-    mBank.CreateDirectoryIfMissing();
+    if (mBank.IsWritable()) mBank.CreateDirectoryIfMissing();
     std::list<NmFile::CmFile> files;
     CmDatabaseStorage::ListFiles(mBank.GetDirectory(), files);
     if (!ForEach(files, InventoryShare, [&](const NmFile::CmFile& file) { TakeInventory(file.GetName()); }))
@@ -100,17 +120,21 @@ SmPassResult CmRepairPass::Run() {
             static_cast<std::uint32_t>(std::min(mBank.GetBlockFileSize(block.first), CmBlock::MaxDataSize));
     };
     if (!ForEach(mBlocks, sizes * unit, measure) ||
-        !ForEach(mTableFiles, tables * unit, [&](std::uint32_t number) { CheckTable(number); }) ||
-        !ForEach(mBlocks, scan * unit, [&](auto& block) { ScanBlock(block.first, block.second); }))
+        !ForEach(mTableFiles, tables * unit, [&](std::uint32_t number) { CheckTable(number); }))
+        return SmPassResult::Cancelled;
+    mCheckedBlock = {};
+    DropDuplicates();
+    if (!ForEach(mBlocks, scan * unit, [&](auto& block) { ScanBlock(block.first, block.second); }))
         return SmPassResult::Cancelled;
 
-    mFiles.GetPrimary().Delete();
-    ArrangeTables();
-    if (const std::vector<std::uint32_t> overlapping = ArrangeBlocks(); !overlapping.empty()) {
-        DeleteOverlappingBlocks(overlapping);
-        return SmPassResult::Restart;
-    }
-    WriteIndexes();
+    DropContradictions(mRecords, mDropped);
+    DropRecordsInsideTables();
+    DropRecordInTheFuture();
+    if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
+    if (mHasUnreadableBytes && mCompound.empty())
+        ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
+    mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
+    ReportDamages();
     return SmPassResult::Done;
 }
 
@@ -138,13 +162,8 @@ void CmRepairPass::TakeInventory(const std::string& name) {
         mBlocks.try_emplace(*block);
     } else if (const auto table = ParseSecondaryIndexFileName(name);
                table && name == GetSecondaryIndexFileName(*table)) {
-        if (mDepth == SmRepairDepth::Full) {
-            BeginChange();
-            mBank.DeleteSecondaryTable(mBank, *table);
-        } else {
-            mTableFiles.insert(*table);
-        }
-    } else if (name.ends_with(TemporaryBlockSuffix)) {
+        mTableFiles.insert(*table);
+    } else if (name.ends_with(TemporaryBlockSuffix) && mBank.IsWritable()) {
         RecoverTemporaryBlock(name);
     }
 }
@@ -165,30 +184,31 @@ void CmRepairPass::RecoverTemporaryBlock(const std::string& name) {
 }
 
 void CmRepairPass::CheckTable(std::uint32_t number) {
-    const auto table = std::make_shared<CmSecondaryTable>(mBank, number, mBank, mData.settings);
-    CmReadOpen<CmSecondaryTable> open;
-    try {
-        open = CmReadOpen<CmSecondaryTable>(table);
-    } catch (const CmError&) {
-        // After a crash, the last secondary table is always marked as open and cannot be loaded. The scan of the block
-        // files finds its records.
+    if (mDepth == SmRepairDepth::Normal) {
+        const auto table = std::make_shared<CmSecondaryTable>(mBank, number, mBank, mData.settings);
+        CmReadOpen<CmSecondaryTable> open;
+        try {
+            open = CmReadOpen<CmSecondaryTable>(table);
+        } catch (const CmError&) {
+            // After a crash, the last secondary table is always marked as open and cannot be loaded.
+        }
+        const std::vector<SmSecondaryEntry>& records = table->GetEntries();
+        if (open && Fits(records)) {
+            mTables.push_back(
+                {number, {records.front().times.GetBegin(), records.back().times.GetEnd()}, records.size()});
+            for (const SmSecondaryEntry& record : records) {
+                SmBlock& block = mBlocks[record.blockNumber];
+                block.Add(record);
+                if (!block.indexed.empty() && block.indexed.back().end == record.beginOffset)
+                    block.indexed.back().end = record.endOffset;
+                else
+                    block.indexed.push_back({record.beginOffset, record.endOffset});
+            }
+            return;
+        }
     }
-    const std::vector<SmSecondaryEntry>& records = table->GetEntries();
-    if (!open || !Fits(records)) {
-        open = {};
-        BeginChange();
-        return table->Delete();
-    }
-
-    mTables.push_back({number, {records.front().times.GetBegin(), records.back().times.GetEnd()}, records.size()});
-    for (const SmSecondaryEntry& record : records) {
-        SmBlock& block = mBlocks[record.blockNumber];
-        block.Add(record);
-        if (!block.indexed.empty() && block.indexed.back().end == record.beginOffset)
-            block.indexed.back().end = record.endOffset;
-        else
-            block.indexed.push_back({record.beginOffset, record.endOffset});
-    }
+    for (const SmSecondaryEntry& record : mBank.SalvageSecondaryTable(mData.settings, number))
+        if (CheckEntry(record) != SmEntryCheck::Differs) mRecords.push_back(record);
 }
 
 // The entries must be in order, and each stretch of neighbours in a block must begin and end with the right record.
@@ -197,62 +217,116 @@ bool CmRepairPass::Fits(const std::vector<SmSecondaryEntry>& records) {
     const auto areNeighbours = [](const SmSecondaryEntry& a, const SmSecondaryEntry& b) {
         return a.blockNumber == b.blockNumber && a.endOffset == b.beginOffset;
     };
+    if (!AreInOrder(records)) return false;
     for (std::size_t first = 0, index = 0; index != records.size(); ++index) {
-        const SmSecondaryEntry& record = records[index];
-        const bool isLast = index + 1 == records.size();
-        if (!record.times.GetSlice().IsValid() || record.beginOffset >= record.endOffset) return false;
-        if (!isLast && records[index + 1].times.GetBegin() < record.times.GetEnd()) return false;
-        if (!isLast && areNeighbours(record, records[index + 1])) continue;
-
-        if (!mBlocks.contains(record.blockNumber)) return false;
-        const CmReadOpen<CmBlock> block(mFiles.GetBlock(record.blockNumber), record.endOffset);
-        if (!block->HoldsRecord(records[first]) || !block->HoldsRecord(record)) return false;
+        if (index + 1 != records.size() && areNeighbours(records[index], records[index + 1])) continue;
+        if (CheckEntry(records[first]) == SmEntryCheck::Differs || CheckEntry(records[index]) == SmEntryCheck::Differs)
+            return false;
         first = index + 1;
     }
     return true;
 }
 
+SmEntryCheck CmRepairPass::CheckEntry(const SmSecondaryEntry& entry) {
+    if (!mBlocks.contains(entry.blockNumber) || !entry.times.GetSlice().IsValid()) return SmEntryCheck::Differs;
+    if (!mCheckedBlock || mCheckedBlock->GetNumber() != entry.blockNumber)
+        mCheckedBlock = CmReadOpen<CmBlock>(mFiles.GetBlock(entry.blockNumber));
+    return mCheckedBlock->Check(entry);
+}
+
+// Two tables can describe the same records if a power cut has brought an old one back.
+void CmRepairPass::DropDuplicates() {
+    std::sort(mRecords.begin(), mRecords.end(), [](const SmSecondaryEntry& a, const SmSecondaryEntry& b) {
+        return std::pair(a.blockNumber, a.beginOffset) < std::pair(b.blockNumber, b.beginOffset);
+    });
+    std::size_t kept = 0;
+    for (const SmSecondaryEntry& record : mRecords) {
+        SmBlock& block = mBlocks[record.blockNumber];
+        const bool isFirst = kept == 0 || mRecords[kept - 1].blockNumber != record.blockNumber;
+        if (!isFirst && record.beginOffset < mRecords[kept - 1].endOffset) continue;
+        if (!isFirst && record.beginOffset == mRecords[kept - 1].endOffset)
+            block.indexed.back().end = record.endOffset;
+        else
+            block.indexed.push_back({record.beginOffset, record.endOffset});
+        mRecords[kept++] = record;
+    }
+    mRecords.resize(kept);
+}
+
+// Searches the bytes that no index entry covers.
 void CmRepairPass::ScanBlock(std::uint32_t number, SmBlock& block) {
     std::sort(block.indexed.begin(), block.indexed.end(),
               [](const SmByteRange& a, const SmByteRange& b) { return a.begin < b.begin; });
     block.indexed.push_back({block.fileSize, block.fileSize});
-    const std::size_t known = mScanned.size();
     std::uint32_t position = 0;
     for (const SmByteRange& range : block.indexed) {
-        if (range.begin < position)
-            ThrowInconsistency(
-                NM_LOCATION,
-                "Overlapping allocation units found! Block area is referenced by more than one seconday element!");
-        if (position < range.begin) mFiles.GetBlock(number)->Scan({position, range.begin}, mScanned);
-        position = range.end;
+        block.usedEnd = std::max(block.usedEnd, position);
+        mHasConflict |= range.begin < position;
+        if (position < range.begin) {
+            const SmBlockScan scan = mFiles.GetBlock(number)->Scan({position, range.begin});
+            mRecords.insert(mRecords.end(), scan.records.begin(), scan.records.end());
+            for (const SmByteRange& damage : scan.damages) mDamages.emplace_back(number, damage);
+            mHasUnreadableBytes |= scan.hasUnreadableBytes;
+            block.usedEnd = std::max(block.usedEnd, scan.usedEnd);
+            if (scan.hasUnreadableBytes) block.usedEnd = block.fileSize;
+        }
+        position = std::max(position, range.end);
     }
-    for (const SmScannedRecord& record : std::span(mScanned).subspan(known)) block.Add(record);
 }
 
-// Groups the scanned records into new tables, and puts those and the kept ones in time order.
-void CmRepairPass::ArrangeTables() {
+// A kept table has been checked at both ends, so a record whose time lies inside is the one that is damaged.
+void CmRepairPass::DropRecordsInsideTables() {
+    std::sort(mTables.begin(), mTables.end(), [](const SmTable& a, const SmTable& b) { return a.slice < b.slice; });
+    const auto liesInside = [&](const SmSecondaryEntry& record) {
+        const auto next = std::partition_point(mTables.begin(), mTables.end(), [&](const SmTable& each) {
+            return each.slice.GetEnd() <= record.times.GetBegin();
+        });
+        return next != mTables.end() && next->slice.GetBegin() < record.times.GetEnd();
+    };
+    const auto inside = std::stable_partition(mRecords.begin(), mRecords.end(),
+                                              [&](const SmSecondaryEntry& each) { return !liesInside(each); });
+    mDropped.insert(mDropped.end(), inside, mRecords.end());
+    mRecords.erase(inside, mRecords.end());
+}
+
+// Drops the last record if it alone ends in the future. State columns are exempt, because their sequences may.
+void CmRepairPass::DropRecordInTheFuture() {
+    if (IsStateColumn(mData.kind) || mRecords.empty()) return;
+    const CmTimeStamp limit = CmTimeStamp(NmTimeStamp::SmStampKind::Now) + IgnoredClockError;
+    const auto isInTheFuture = [&](const SmSecondaryEntry& record) { return record.times.GetEnd() > limit; };
+    if (std::count_if(mRecords.begin(), mRecords.end(), isInTheFuture) != 1) return;
+    if (std::any_of(mTables.begin(), mTables.end(), [&](const SmTable& each) { return each.slice.GetEnd() > limit; }))
+        return;
+    if (mRecords.size() == 1 && mTables.empty()) return;
+    const auto record = std::find_if(mRecords.begin(), mRecords.end(), isInTheFuture);
+    mDropped.push_back(*record);
+    mRecords.erase(record);
+}
+
+// Groups the records into new tables, and puts those and the kept ones in time order. Returns false if some overlap.
+bool CmRepairPass::ArrangeTables() {
     std::vector<SmTable> kept = std::exchange(mTables, {});
     std::sort(kept.begin(), kept.end(), [](const SmTable& a, const SmTable& b) { return a.slice < b.slice; });
-    std::sort(mScanned.begin(), mScanned.end(), [](const SmScannedRecord& a, const SmScannedRecord& b) {
+    std::sort(mRecords.begin(), mRecords.end(), [](const SmSecondaryEntry& a, const SmSecondaryEntry& b) {
         return a.times.GetSlice() < b.times.GetSlice();
     });
+    for (const SmSecondaryEntry& record : mRecords) mBlocks[record.blockNumber].Add(record);
     std::set<std::uint32_t> keptNumbers;
     for (const SmTable& table : kept) keptNumbers.insert(table.number);
     std::uint32_t nextNumber = keptNumbers.empty() ? 0 : *keptNumbers.rbegin() + 1;
 
     auto table = kept.begin();
-    auto record = mScanned.begin();
-    while (table != kept.end() || record != mScanned.end()) {
+    auto record = mRecords.begin();
+    while (table != kept.end() || record != mRecords.end()) {
         const bool takeTable =
-            record == mScanned.end() || (table != kept.end() && table->slice < record->times.GetSlice());
+            record == mRecords.end() || (table != kept.end() && table->slice < record->times.GetSlice());
         const CmTimeSlice slice = takeTable ? table->slice : record->times.GetSlice();
-        if (!mTables.empty() && slice.GetBegin() < mTables.back().slice.GetEnd())
-            ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
+        if (!mTables.empty() && slice.GetBegin() < mTables.back().slice.GetEnd()) return false;
         if (takeTable) {
             mTables.push_back(*table++);
             continue;
         }
-        if (mTables.empty() || mTables.back().scanned == nullptr ||
+        if (mTables.empty() || mTables.back().first == nullptr ||
             mTables.back().records == CmSecondaryTable::Capacity) {
             while (keptNumbers.contains(nextNumber)) ++nextNumber;  // The numbers may have wrapped.
             mTables.push_back({nextNumber++, slice, 0, &*record});
@@ -261,51 +335,44 @@ void CmRepairPass::ArrangeTables() {
         ++mTables.back().records;
         ++record;
     }
+    return true;
 }
 
-// Puts the blocks that have records in time order, and returns those that overlap an earlier one.
-std::vector<std::uint32_t> CmRepairPass::ArrangeBlocks() {
-    std::vector<SmCompoundEntry> blocks;
+// Puts the blocks that have records in time order. Returns false if some overlap.
+bool CmRepairPass::ArrangeBlocks() {
     for (const auto& each : mBlocks)
         if (each.second.slice.IsValid())
-            blocks.push_back({each.first, each.second.endOffset, SmIndexTimes::Of(each.second.slice)});
-    std::stable_sort(blocks.begin(), blocks.end(), [](const SmCompoundEntry& a, const SmCompoundEntry& b) {
+            mCompound.push_back({each.first, each.second.endOffset, SmIndexTimes::Of(each.second.slice)});
+    std::stable_sort(mCompound.begin(), mCompound.end(), [](const SmCompoundEntry& a, const SmCompoundEntry& b) {
         return a.times.GetSlice() < b.times.GetSlice();
     });
-
-    std::vector<std::uint32_t> overlapping;
-    for (const SmCompoundEntry& block : blocks) {
-        if (!mCompound.empty() && (block.times.GetBegin() < mCompound.back().times.GetEnd() ||
-                                   block.times.GetBegin() == mCompound.back().times.GetBegin()))
-            overlapping.push_back(block.blockNumber);
-        else
-            mCompound.push_back(block);
-    }
-    return overlapping;
+    return std::adjacent_find(
+               mCompound.begin(), mCompound.end(), [](const SmCompoundEntry& a, const SmCompoundEntry& b) {
+                   return b.times.GetBegin() < a.times.GetEnd() || b.times.GetBegin() == a.times.GetBegin();
+               }) == mCompound.end();
 }
 
-void CmRepairPass::DeleteOverlappingBlocks(const std::vector<std::uint32_t>& numbers) {
-    if (mDepth != SmRepairDepth::Full) ThrowInconsistency(NM_LOCATION, "Found overlapping blocks!");
-    bool deletedAny = false;
-    for (const std::uint32_t number : numbers) {
-        try {
-            mFiles.GetBlock(number)->Delete();
-            deletedAny = true;
-        } catch (const CmError&) {
-            // The next pass of the repair finds the block again and retries.
-        }
-    }
-    if (!deletedAny) ThrowInconsistency(NM_LOCATION, "Found overlapping blocks, but none could be deleted!");
+// A recorder that was killed has left its preallocated space.
+void CmRepairPass::CutBlocks() {
+    if (!mData.settings.truncateBlockFiles) return;
+    for (const auto& [number, block] : mBlocks)
+        if (block.usedEnd < block.fileSize) mBank.TruncateBlockFile(number, block.usedEnd, mBank);
 }
 
 void CmRepairPass::WriteIndexes() {
+    BeginChange();
+    CutBlocks();
+    for (const std::uint32_t number : mTableFiles)
+        if (std::none_of(mTables.begin(), mTables.end(),
+                         [&](const SmTable& each) { return each.first == nullptr && each.number == number; }))
+            mBank.DeleteSecondaryTable(mBank, number);
     mFiles.GetCompound().Delete();
     CmIndexWriter indexes(mFiles);
     for (const SmTable& table : mTables) {
         mFiles.GetPrimary().AddEntryWithNumber(table.slice, static_cast<std::uint32_t>(table.records), table.number);
-        if (table.scanned == nullptr) continue;
+        if (table.first == nullptr) continue;
         CmWriteOpen<CmSecondaryTable> secondary = mFiles.WriteSecondary(table.number);
-        secondary->ReplaceEntries({table.scanned, table.scanned + table.records});
+        secondary->ReplaceEntries({table.first, table.first + table.records});
         secondary.Close();
     }
     for (const SmCompoundEntry& block : mCompound)
@@ -315,17 +382,47 @@ void CmRepairPass::WriteIndexes() {
     mBank.ReportResize(mBank.GetSize(), mBank.GetDirectorySize());
 }
 
+void CmRepairPass::RememberIndexes() {
+    CmColumnFiles::SmIndexes indexes;
+    for (const SmTable& table : mTables) {
+        indexes.primary.push_back({table.number, SmIndexTimes::Of(table.slice)});
+        indexes.recordCount += static_cast<std::uint32_t>(table.records);
+        if (table.first != nullptr) indexes.secondaries[table.number].assign(table.first, table.first + table.records);
+    }
+    indexes.compound = std::move(mCompound);
+    mFiles.Remember(std::move(indexes));
+    mData.UpdateTimeRange();
+}
+
+void CmRepairPass::ReportDamages() {
+    for (const SmSecondaryEntry& record : mDropped)
+        mDamages.push_back({record.blockNumber, {record.beginOffset, record.endOffset}});
+    if (mDamages.empty()) return;
+    constexpr std::size_t listed = 20;
+    std::string message = "Column '" + mBank.GetName() + "' of table '" + mData.owner.GetTableName() +
+                          "' has damaged records. They are left out, and all others are kept.\n";
+    for (std::size_t index = 0; index != std::min(mDamages.size(), listed); ++index)
+        message += "\n" + mBank.GetBlockFile(mDamages[index].first).GetPath() + ": offset " +
+                   std::to_string(mDamages[index].second.begin) + " to " + std::to_string(mDamages[index].second.end);
+    if (mDamages.size() > listed) message += "\nand " + std::to_string(mDamages.size() - listed) + " more";
+    mData.PostEvent(SmEventId::DamagedRecords, SmSeverity::Error, message);
+}
+
 }  // namespace
 
 void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth) {
     try {
-        while (CmRepairPass(data, repairInfo, depth).Run() == SmPassResult::Restart) {
-        }
+        data.files.Forget();
+        if (CmRepairPass(data, repairInfo, depth).Run() == SmPassResult::NeedsFullRepair &&
+            CmRepairPass(data, repairInfo, SmRepairDepth::Full).Run() == SmPassResult::NeedsFullRepair)
+            ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
         repairInfo.SetRepairFinished();
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");
+        data.bank.SetDamaged(false);
     } catch (const CmError&) {
+        data.bank.SetDamaged(!repairInfo.IsStopRequested());
         // The repair that is still needed will measure the column again.
-        if (CmTableColumn::NeedsRepair(data.bank, data.settings)) {
+        if (data.bank.IsWritable() && CmTableColumn::NeedsRepair(data.bank, data.settings)) {
             data.bank.ReleaseAllSpace();
             data.bank.ClearTimeSlice();
         }

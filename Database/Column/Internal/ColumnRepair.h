@@ -1,8 +1,12 @@
-// Rebuilds a column's indexes from its block files.
+// Rebuilds a column's indexes from its files.
 //
-// Secondary tables that still fit the block files are kept, and only the bytes that none of them covers are scanned.
-// Records are never rewritten. "pindex.idx" stops saying "CLOS" before any other file changes, so a repair that fails
-// or is interrupted is started again by the next opening.
+// The secondary tables say where the records are, and the block files are asked whether that is true. Only the bytes
+// that no entry covers are searched for records. A damage therefore costs the records that it hit. Records are never
+// rewritten and no block file is deleted: a record that contradicts the others is only left out of the indexes.
+//
+// Everything is read before anything is changed. "pindex.idx" stops saying "CLOS" before any other file changes, so a
+// repair that fails or is interrupted is started again by the next opening. In a bank that is not writable, no file
+// changes, and the indexes are kept in memory until the column is closed.
 #pragma once
 
 #include "Database/Bank/RepairInfo.h"

@@ -1,6 +1,6 @@
 #include "Database/Column/Internal/ReadPosition.h"
 
-#include <string>
+#include <cstdint>
 
 #include "Database/Errors/CodedErrors.h"
 
@@ -10,7 +10,6 @@ namespace NmDatabase {
 
 void TableColumnData::EnterTable(std::size_t primaryIndex) {
     if (IsValid() && primaryIndex == mPrimaryIndex) return;
-    Invalidate();
     mSecondary = mFiles.ReadSecondary(primaryIndex);
     mPrimaryIndex = primaryIndex;
 }
@@ -44,30 +43,53 @@ bool TableColumnData::MovePrevious() {
     return true;
 }
 
-CmTimeSlice TableColumnData::PeekNextTimeSlice() const {
-    if (!IsAtLastEntry()) return mSecondary->GetEntries()[mSecondaryIndex + 1].times.GetSlice();
-    if (IsInLastTable()) return {};
-    return mFiles.ReadSecondary(mPrimaryIndex + 1)->GetEntries().front().times.GetSlice();
+std::optional<SmSecondaryEntry> TableColumnData::PeekNext() const {
+    if (!IsAtLastEntry()) return mSecondary->GetEntries()[mSecondaryIndex + 1];
+    if (IsInLastTable()) return std::nullopt;
+    return mFiles.ReadSecondary(mPrimaryIndex + 1)->GetEntries().front();
 }
 
-CmTimeSlice TableColumnData::PeekPreviousTimeSlice() const {
-    if (mSecondaryIndex != 0) return mSecondary->GetEntries()[mSecondaryIndex - 1].times.GetSlice();
-    if (mPrimaryIndex == 0) return {};
-    return mFiles.ReadSecondary(mPrimaryIndex - 1)->GetEntries().back().times.GetSlice();
+std::optional<SmSecondaryEntry> TableColumnData::PeekPrevious() const {
+    if (mSecondaryIndex != 0) return mSecondary->GetEntries()[mSecondaryIndex - 1];
+    if (mPrimaryIndex == 0) return std::nullopt;
+    return mFiles.ReadSecondary(mPrimaryIndex - 1)->GetEntries().back();
 }
 
 void TableColumnData::GetRecord(CmRecord& record) {
     const SmSecondaryEntry& entry = GetEntry();
-    if (!mBlock || mBlock->GetNumber() != entry.blockNumber) {
-        const SmCompoundEntry* const block = mFiles.GetCompound().FindBlockOf(entry);
-        if (block == nullptr)
-            NM_THROW(
-                CmReadCursorError,
-                "Failed to get append offset (blockid " + std::to_string(entry.blockNumber) + ") from compound table!",
-                CmReadCursorError::NoRecord);
-        mBlock = mFiles.ReadBlock(*block);
+    try {
+        if (!mBlock || mBlock->GetNumber() != entry.blockNumber) {
+            mBlock = {};
+            mBlock = mFiles.ReadBlock(entry.blockNumber);
+        }
+        return mBlock->GetRecord(entry, record);
+    } catch (const CmBlockError&) {
+        if (mBlock ? mBlock->Check(entry) != SmEntryCheck::Differs : mFiles.HasBlock(entry.blockNumber)) throw;
+        const std::optional<SmSecondaryEntry> stored = FindStoredRecord();
+        if (!stored) throw;
+        mFiles.ReadBlock(stored->blockNumber)->GetRecord(*stored, record);
     }
-    mBlock->GetRecord(entry, record);
+}
+
+// The record lies between its neighbours, in the file and in time.
+std::optional<SmSecondaryEntry> TableColumnData::FindStoredRecord() {
+    constexpr std::uint32_t endOfFile = UINT32_MAX;
+    const std::optional<SmSecondaryEntry> previous = PeekPrevious(), next = PeekNext();
+    const auto findIn = [&](std::uint32_t block, SmByteRange area) -> std::optional<SmSecondaryEntry> {
+        if (!mFiles.HasBlock(block)) return std::nullopt;
+        for (const SmSecondaryEntry& each : mFiles.GetBlock(block)->Scan(area).records)
+            if ((!previous || previous->times.GetEnd() <= each.times.GetBegin()) &&
+                (!next || each.times.GetEnd() <= next->times.GetBegin()))
+                return each;
+        return std::nullopt;
+    };
+    if (previous && next && previous->blockNumber == next->blockNumber)
+        return findIn(previous->blockNumber, {previous->endOffset, next->beginOffset});
+    std::optional<SmSecondaryEntry> found;
+    if (previous) found = findIn(previous->blockNumber, {previous->endOffset, endOfFile});
+    if (!found && next) found = findIn(next->blockNumber, {0, next->beginOffset});
+    if (!found) found = findIn(GetEntry().blockNumber, {0, endOfFile});
+    return found;
 }
 
 }  // namespace NmDatabase

@@ -1,10 +1,11 @@
 // The position of a read cursor in the index tables. It sees every record, buffered or not.
 //
 // It keeps the primary and compound tables open, along with the secondary table that it points into and the block that
-// it read last. Not thread-safe. If a secondary table cannot be loaded, the position becomes invalid.
+// it read last. Not thread-safe. If a secondary table cannot be loaded, the position does not change.
 #pragma once
 
 #include <cstddef>
+#include <optional>
 
 #include "Database/Column/Internal/ColumnFiles.h"
 
@@ -27,11 +28,19 @@ public:
     const SmSecondaryEntry& GetEntry() const { return mSecondary->GetEntries()[mSecondaryIndex]; }
     CmTimeSlice GetTimeSlice() const { return GetEntry().times.GetSlice(); }
     // These return an invalid slice at the end of the column.
-    CmTimeSlice PeekNextTimeSlice() const;
-    CmTimeSlice PeekPreviousTimeSlice() const;
+    CmTimeSlice PeekNextTimeSlice() const { return GetSlice(PeekNext()); }
+    CmTimeSlice PeekPreviousTimeSlice() const { return GetSlice(PeekPrevious()); }
+    // If the entry is damaged and the record is not, this finds the record in the block file.
     void GetRecord(CmRecord& record);
 
 private:
+    // These return nothing at the end of the column.
+    std::optional<SmSecondaryEntry> PeekNext() const;
+    std::optional<SmSecondaryEntry> PeekPrevious() const;
+    std::optional<SmSecondaryEntry> FindStoredRecord();
+    static CmTimeSlice GetSlice(const std::optional<SmSecondaryEntry>& entry) {
+        return entry ? entry->times.GetSlice() : CmTimeSlice();
+    }
     bool IsInLastTable() const { return mPrimaryIndex + 1 == mFiles.GetPrimary().GetEntries().size(); }
     bool IsAtLastEntry() const { return mSecondaryIndex + 1 == mSecondary->GetEntries().size(); }
     void EnterTable(std::size_t primaryIndex);

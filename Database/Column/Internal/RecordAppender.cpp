@@ -22,7 +22,7 @@ void CmRecordAppender::Append(const CmRecord& record) {
 }
 
 void CmRecordAppender::TakeLastFiles() {
-    if (mBlock) return;
+    if (mSecondary) return;
     const std::vector<SmPrimaryEntry>& tables = mFiles.GetPrimary().GetEntries();
     const std::vector<SmCompoundEntry>& blocks = mFiles.GetCompound().GetEntries();
     if (tables.empty() != blocks.empty())
@@ -37,7 +37,12 @@ void CmRecordAppender::TakeLastFiles() {
     mFiles.VerifyRecord(last);
 
     mSecondary = mFiles.WriteSecondary(secondary->GetNumber());
-    mBlock = mFiles.WriteBlock(blocks.back());
+    // A block whose end is damaged is left alone, because what lies there may be saved another day.
+    const auto isIntact = [&] {
+        const CmReadOpen<CmBlock> block = mFiles.ReadBlock(last.blockNumber);
+        return block->Check(last) == SmEntryCheck::Matches && block->CanBeContinued(last.endOffset);
+    };
+    if (isIntact()) mBlock = mFiles.WriteBlock(blocks.back());
 }
 
 bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
@@ -48,15 +53,10 @@ bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
 void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
     mBlock.Close();
     mRecordsInBlock = 0;
-    const std::uint32_t number = mFiles.GetCompound().AddBlock(slice);
-
-    // A crash can leave a file without records, which is reused. One with records means that the index has lost it.
-    if (mData.bank.BlockFileExists(number)) {
-        const std::uint64_t size = std::min(mData.bank.GetBlockFileSize(number), CmBlock::MaxDataSize);
-        std::vector<SmScannedRecord> records;
-        mFiles.GetBlock(number)->Scan({0, static_cast<std::uint32_t>(size)}, records);
-        if (!records.empty()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
-    }
+    // A file that is missing from the index may still hold records. An empty one was left by a crash.
+    mFiles.GetCompound().AddBlock(slice, [this](std::uint32_t number) {
+        return !mData.bank.BlockFileExists(number) || mData.bank.GetBlockFileSize(number) == 0;
+    });
     mBlock = mFiles.WriteBlock(mFiles.GetCompound().GetEntries().back());
 }
 

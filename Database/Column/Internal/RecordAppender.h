@@ -15,7 +15,8 @@ public:
     explicit CmRecordAppender(CmColumnData& data) : mData(data), mFiles(data.files), mIndexes(data.files) {}
 
     void Append(const CmRecord& record);
-    // Opens the last block and secondary table for writing, unless they are open or the column is empty.
+    // Opens the last secondary table and block for writing, unless they are open or the column is empty. If the end of
+    // the block is damaged, the next record starts a new one.
     void TakeLastFiles();
     // Saves the indexes and syncs the column, unless another CmIndexWriter is still open.
     void Close();

@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "Database/Storage/DatabaseStorage.h"
+
+using NmError::CmError;
+using NmFile::CmFileError;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -14,8 +18,9 @@ constexpr char IndexesOutOfSync[] = "Index files out of sync!";
 
 }  // namespace
 
-CmRecordRemover::CmRecordRemover(CmColumnData& data, std::span<const CmTimeSlice> slices, const SmRemoval& removal)
-    : mData(data), mFiles(data.files), mSlices(slices), mRemoval(removal) {
+CmRecordRemover::CmRecordRemover(CmColumnData& data, std::span<const CmTimeSlice> slices, const SmRemoval& removal,
+                                 SmIndexTrust trust)
+    : mData(data), mFiles(data.files), mSlices(slices), mRemoval(removal), mTrust(trust) {
     CmTimeSlice selected;
     for (const SmColumnSlice& run : data.slices.GetRuns())
         if (IsSelected(run)) selected = selected.Unite(run.GetSpan());
@@ -107,7 +112,8 @@ void CmRecordRemover::CheckPlans() {
             if (mFiles.VerifyRecord(gap.last).validDataSize != block.endOffset)
                 ThrowInconsistency(NM_LOCATION, "Secondary index file does not agree with the size of the block file!");
         }
-        if (block.kept.IsValid() == (block.gaps.back().removedBytes == block.endOffset))
+        const bool goesWhole = block.gaps.back().removedBytes == block.endOffset;
+        if (block.kept.IsValid() ? goesWhole : !goesWhole && HidesRecords(each.first, block))
             ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
     }
     for (const auto& each : mRuns) {
@@ -118,6 +124,20 @@ void CmRecordRemover::CheckPlans() {
         if (survives ? plan.removed >= records || lacksEdge : plan.removed != records)
             ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
     }
+}
+
+// A block that loses its last record is deleted, also if it has parts that no index entry covers. After a repair those
+// are known to be damaged. Before, the index may have lost the records that are there.
+bool CmRecordRemover::HidesRecords(std::uint32_t number, const SmBlockPlan& block) const {
+    if (mTrust == SmIndexTrust::Repaired) return false;
+    std::uint32_t position = 0;
+    for (const SmGap& gap : block.gaps) {
+        if (position < gap.first.beginOffset &&
+            !mFiles.GetBlock(number)->Scan({position, gap.first.beginOffset}).records.empty())
+            return true;
+        position = gap.last.endOffset;
+    }
+    return false;
 }
 
 // In a state column, a sequence that reaches into the slice from its end loses the part that lies inside.
@@ -156,13 +176,28 @@ void CmRecordRemover::Execute() {
 void CmRecordRemover::CutBlocks() {
     CmCompoundTable& compound = mFiles.GetCompound();
     std::vector<SmByteRange> ranges;
-    for (const auto& each : mBlocks) {
-        const SmBlockPlan& block = each.second;
+    for (auto& each : mBlocks) {
+        SmBlockPlan& block = each.second;
         const SmCompoundEntry* const entry = compound.FindBlockOf(block.gaps.front().first);
         if (entry == nullptr) ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
         ranges.clear();
         for (const SmGap& gap : block.gaps) ranges.push_back({gap.first.beginOffset, gap.last.endOffset});
-        compound.UpdateBlock(*entry, mFiles.GetBlock(each.first)->RemoveRecords(block.endOffset, ranges), block.kept);
+        if (!block.kept.IsValid()) ranges = {{0, block.endOffset}};
+        std::uint32_t validSize = 0;
+        try {
+            validSize = mFiles.GetBlock(each.first)->RemoveRecords(block.endOffset, ranges);
+        } catch (const CmError& error) {
+            const auto* const failure = NmError::FindCause<CmFileError>(error);
+            if (failure == nullptr || failure->GetErrorCode() != CmFileError::ReadFile) throw;
+            // The disk cannot read a record that stays, so the block cannot be rewritten without it. The records that
+            // go are only taken out of the indexes.
+            CmDatabaseStorage::DeleteFileIfExists(mData.bank.GetDirectory(),
+                                                  GetBlockFileName(each.first) + TemporaryBlockSuffix);
+            const SmGap& last = block.gaps.back();
+            validSize = last.last.endOffset == block.endOffset ? last.first.beginOffset : block.endOffset;
+            for (SmGap& gap : block.gaps) gap.removedBytes = 0;
+        }
+        compound.UpdateBlock(*entry, validSize, block.kept);
     }
 }
 

@@ -19,12 +19,16 @@
 
 namespace NmDatabase {
 
+// Whether the indexes have just been repaired in full.
+enum class SmIndexTrust { Unknown, Repaired };
+
 class CmRecordRemover {
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;
 
     // A record goes if it lies inside one of the slices. They are in time order and at most touch each other.
-    CmRecordRemover(CmColumnData& data, std::span<const CmTimeSlice> slices, const SmRemoval& removal);
+    CmRecordRemover(CmColumnData& data, std::span<const CmTimeSlice> slices, const SmRemoval& removal,
+                    SmIndexTrust trust);
 
     bool RemovesRecords() const { return mRemovedRecords != 0; }
     bool ChangesAnything() const { return RemovesRecords() || FindRestamp().has_value(); }
@@ -62,6 +66,7 @@ private:
     void VisitRestOfBlock(SmColumnEnd end, std::uint32_t block);
     void Visit(const SmSecondaryEntry& record);
     void CheckPlans();
+    bool HidesRecords(std::uint32_t number, const SmBlockPlan& block) const;
     std::optional<SmRestamp> FindRestamp() const;
 
     void CutBlocks();
@@ -73,6 +78,7 @@ private:
     CmColumnFiles& mFiles;
     const std::span<const CmTimeSlice> mSlices;
     const SmRemoval mRemoval;
+    const SmIndexTrust mTrust;
     // The primary entries that were visited.
     std::size_t mTablesBegin = 0;
     std::size_t mTablesEnd = 0;

@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <fstream>
 #include <functional>
 
 #include "Database/Column/ColumnForTests.h"
@@ -21,6 +22,8 @@ constexpr SmRemoval Everything{true, true, true};
 
 class ColumnFaults : public testing::Test {
     CmSkippedSyncs mSkippedSyncs;
+
+protected:
     CmManualClock mClock{SmSleeps::AdvanceTheClock};
 };
 
@@ -283,33 +286,178 @@ TEST_F(ColumnFaults, DestroysNoRecordWhateverHappensToAnIndexFile) {
     }
 }
 
-TEST_F(ColumnFaults, LosesOnlyTheRestOfABlockToADamagedHeader) {
+// --- Damages. Records 0 to 7 lie in three blocks, and each takes 40 bytes. ---
+
+constexpr std::size_t StoredSize = 40, HeaderSize = SmRecordHeader::Size;
+
+struct SmDamage {
+    std::string file;
+    std::size_t offset = 0;
+    std::size_t size = 0;
+
+    bool Hits(int n) const {
+        const int block = n / 3;
+        const std::size_t begin = StoredSize * static_cast<std::size_t>(n % 3);
+        return file == GetBlockFileName(static_cast<std::uint32_t>(block)) && begin < offset + size &&
+               offset < begin + StoredSize;
+    }
+};
+
+// Reads on past records that cannot be read.
+CmTestRecords ReadWhatIsReadable(CmTestColumn& column) {
+    CmTestRecords records;
+    const CmScopedReadCursor cursor(*column, SmVisibility::IncludeBuffered);
+    for (bool more = cursor->MoveFirst(); more; more = cursor->MoveNext()) {
+        try {
+            records.push_back(Read(*cursor));
+        } catch (const CmReadCursorError& error) {
+            EXPECT_EQ(error.GetErrorCode(), CmReadCursorError::GetRecord);
+        }
+    }
+    return records;
+}
+
+// New records begin a little later, because a damaged time can make the last old one longer.
+constexpr int FirstNew = 2000;
+
+void ExpectUndamagedRecords(CmTestColumn& column, const SmDamage& damage, int endOfNew = FirstNew) {
+    const CmTestRecords found = ReadWhatIsReadable(column);
+    auto position = found.begin();
+    for (int n = 0; n != endOfNew; n = n == 7 ? FirstNew : n + 1) {
+        if (damage.Hits(n)) continue;
+        const auto record = std::find(position, found.end(), Numbered(n));
+        ASSERT_TRUE(record != found.end()) << "record " << n << " of " << testing::PrintToString(found);
+        position = record + 1;
+    }
+}
+
+// Plays the column, records on, and does the same after a restart.
+void ExpectToLoseOnlyWhatWasHit(CmTestColumn& column, const SmDamage& damage) try {
+    SCOPED_TRACE(testing::Message() << damage.file << " at " << damage.offset << ", " << damage.size << " bytes");
+    if (!column->IsOpen()) column.Reopen();
+    ExpectUndamagedRecords(column, damage);
+    column.Write(Numbered(FirstNew, FirstNew + 2));
+    ExpectUndamagedRecords(column, damage, FirstNew + 2);
+    column.Reopen();
+    ExpectUndamagedRecords(column, damage, FirstNew + 2);
+    column.Write(Numbered(FirstNew + 2, FirstNew + 4));
+    column.RepairInFull();
+    ExpectUndamagedRecords(column, damage, FirstNew + 4);
+} catch (const CmError& error) {
+    ADD_FAILURE() << damage.file << " at " << damage.offset << "\n" << error.GetDescription();
+}
+
+// A kill leaves the last indexes open and the preallocation in place.
+CmTestColumn::CmFiles Kill(CmTestColumn::CmFiles files) {
+    for (const char* name : {"pindex.idx", "cindex.idx", "sindex1.idx"})
+        files[name].replace(files[name].size() - MarkerSize, MarkerSize, OpenMarker);
+    files["block2.blk"].resize(100);
+    return files;
+}
+
+TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAFlippedBitHits) {
+    const CmTestColumn::CmFiles closed = MakeStoredColumn();
+    CmTestColumn column;
+    mClock.SetWallTime(At(1000));
+    const auto flip = [&](const CmTestColumn::CmFiles& start, const std::string& name, std::size_t bit) {
+        CmTestColumn::CmFiles files = start;
+        files[name][bit / 8] = static_cast<char>(files[name][bit / 8] ^ 1 << bit % 8);
+        column.SetFiles(files);
+        column.Restart();
+        SCOPED_TRACE(testing::Message() << "bit " << bit % 8);
+        ExpectToLoseOnlyWhatWasHit(column, {name, bit / 8, 1});
+    };
+    for (const CmTestColumn::CmFiles& start : {closed, Kill(closed)})
+        for (const auto& [name, record] : {std::pair("block0.blk", 0), {"block1.blk", 1}, {"block2.blk", 1}})
+            for (std::size_t bit = 0; bit != 8 * HeaderSize && !HasFailure(); ++bit)
+                flip(start, name, 8 * StoredSize * record + bit);
+    for (const auto& [name, intact] : closed)
+        for (std::size_t bit = 0; name.ends_with(".idx") && bit < 8 * intact.size() && !HasFailure(); bit += 11)
+            flip(closed, name, bit);
+}
+
+TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAnUnreadableOrMissingPartHits) {
+    enum class SmKind { Zeroed, Unreadable, Cut, Missing };
+    const CmTestColumn::CmFiles closed = MakeStoredColumn();
+    CmTestColumn column;
+    mClock.SetWallTime(At(1000));
+    for (const CmTestColumn::CmFiles& start : {closed, Kill(closed)}) {
+        for (const auto& [name, intact] : start) {
+            for (const SmKind kind : {SmKind::Zeroed, SmKind::Unreadable, SmKind::Cut, SmKind::Missing}) {
+                for (std::size_t offset = 0; offset < intact.size() && !HasFailure(); offset += 25) {
+                    const std::size_t size = std::min<std::size_t>(50, intact.size() - offset);
+                    for (const bool whileOpen : {false, true}) {
+                        SCOPED_TRACE(testing::Message() << "kind " << int(kind) << (whileOpen ? " while open" : ""));
+                        column.SetFiles(start);
+                        whileOpen ? column.Reopen() : column.Restart();
+                        CmBadSectors disk;
+                        const std::string path = column.PathOf(name);
+                        SmDamage damage{name, offset, size};
+                        if (kind == SmKind::Zeroed) {
+                            std::fstream(path)
+                                .seekp(std::streamoff(offset))
+                                .write(std::string(size, '\0').data(), std::streamsize(size));
+                        } else if (kind == SmKind::Unreadable) {
+                            disk.Damage(path, offset, size);
+                        } else {
+                            damage = {name, kind == SmKind::Cut ? offset : 0, SIZE_MAX / 2};
+                            kind == SmKind::Cut ? std::filesystem::resize_file(path, offset)
+                                                : void(std::filesystem::remove(path));
+                        }
+                        ExpectToLoseOnlyWhatWasHit(column, damage);
+                    }
+                    if (kind == SmKind::Missing) break;
+                }
+            }
+        }
+    }
+}
+
+TEST_F(ColumnFaults, NamesTheTableTheFileAndTheOffsetOfADamage) {
     CmTestColumn::CmFiles files = MakeStoredColumn();
     files["block1.blk"].replace(40, 32, 32, '\xFF');
     CmTestColumn column;
     column.SetFiles(files);
     column.Reopen();
-    EXPECT_EQ(CodeOf<CmReadCursorError>([&] { column.ReadAll(); }), CmReadCursorError::GetRecord);
-    column.Stop();
-    EXPECT_FALSE(column.GetFiles().contains("pindex.idx"));
-    column.Reopen();
-    EXPECT_EQ(column.ReadAll(),
-              (CmTestRecords{Numbered(0), Numbered(1), Numbered(2), Numbered(3), Numbered(6), Numbered(7)}));
+    for (int n = 0; n != 2; ++n) EXPECT_EQ(ReadWhatIsReadable(column).size(), 7u);
+    EXPECT_FALSE(column->HasFatalError());
+    column.RepairInFull();
+    EXPECT_EQ(column.ReadAll().size(), 7u);
+    const auto names = testing::AllOf(testing::HasSubstr("table 'camera'"),
+                                      testing::HasSubstr(column.PathOf("block1.blk") + ": offset 40 to 80"));
+    EXPECT_THAT(column.messages[SmEventId::DamagedRecords], testing::ElementsAre(names, names));
 }
 
-TEST_F(ColumnFaults, DeletesAnOverlappingBlockOnlyInAFullRepair) {
-    CmTestColumn column, other;
-    column.Write({Numbered(0), Numbered(2)});
+TEST_F(ColumnFaults, DropsARecordThatContradictsTheOthersButDeletesNoBlock) {
+    constexpr std::size_t yearsAhead = 7;  // The highest byte of a time.
+    CmTestColumn::CmFiles files = MakeStoredColumn();
+    for (const std::size_t time : {0, 8}) files["block0.blk"][80 + time + yearsAhead - 1] += 16;
+    files.erase("sindex0.idx");
+    files.erase("pindex.idx");
+    CmTestColumn column;
+    column.SetFiles(files);
+    column.Reopen();
+    CmTestRecords expected = Numbered(0, 8);
+    expected.erase(expected.begin() + 2);
+    EXPECT_EQ(column.ReadAll(), expected);
+
+    // Two blocks that interleave cannot both be listed. The smaller one stays in the folder, and its number is not
+    // used.
+    column.SetFiles({});
+    column.Reopen();
+    const CmTestRecords larger{Numbered(0), Numbered(2), Numbered(3)};
+    column.Write(larger);
+    CmTestColumn other;
     other.Write({Numbered(1)});
-    WriteText(column.PathOf("block5.blk"), other.GetFiles()["block0.blk"]);
-    std::filesystem::remove(column.PathOf("sindex0.idx"));
-    column.Restart();
-    SmRepairInfo info;
-    EXPECT_EQ(CodeOf<CmTableColumnError>([&] { column->Repair(info, SmRepairWhen::Always, SmRepairDepth::Normal); }),
-              CmTableColumnError::Repair);
-    EXPECT_TRUE(column.GetFiles().contains("block5.blk"));
-    column->Open();
-    EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(2)}));
+    files = column.GetFiles();
+    files["block1.blk"] = other.GetFiles()["block0.blk"];
+    files.erase("sindex0.idx");
+    files.erase("pindex.idx");
+    column.SetFiles(files);
+    column.Reopen();
+    EXPECT_EQ(column.ReadAll(), larger);
+    column.Write(Numbered(4, 8));
+    EXPECT_EQ(column.GetFiles()["block1.blk"], files["block1.blk"]);
 }
 
 TEST_F(ColumnFaults, DoesNotRetryACancelledRepair) {
@@ -337,32 +485,34 @@ public:
 };
 
 TEST_F(ColumnFaults, ChangesNothingInABankThatIsNotWritable) {
-    CmTestColumn::CmFiles files = MakeStoredColumn();
-    files["block2.blk"].resize(50);
+    const CmTestColumn::CmFiles closed = MakeStoredColumn();
+    CmTestColumn::CmFiles withoutIndexes = closed, unfinished = Kill(closed);
+    std::erase_if(withoutIndexes, [](const auto& file) { return file.first.ends_with(".idx"); });
+    unfinished["block0.blk,tmp"] = "half a copy";
     CmTestColumn column;
-    column.SetFiles(files);
-    column.changes = 0;
-    const CmWatchedFiles watched;
-    column.Restart(false);
-    EXPECT_EQ(column->GetNumberOfRecords(SmVisibility::Committed), 8u);
-    SmRepairInfo info;
-    EXPECT_EQ(CodeOf<CmTableColumnError>([&] { column->Repair(info, SmRepairWhen::Always, SmRepairDepth::Full); }),
-              CmTableColumnError::Repair);
-    column->Open();
-    EXPECT_EQ(column->ComputeSummary().lastMetaData, 7u);
-    EXPECT_THROW(column->OpenWriteCursor(), CmWriteCursorError);
-    EXPECT_THROW(column->RemoveRecordsInTimeSlice(Slice(0, 40), Everything), CmTableColumnError);
-    EXPECT_THROW(column->RemoveAllRecords(), CmTableColumnError);
-    EXPECT_THROW(column->ExpandTimeSlice(Slice(-10, 0)), CmTableColumnError);
-    EXPECT_FALSE(column->HasFatalError());
-
-    EXPECT_THROW(column.ReadAll(), CmReadCursorError);
-    column->HandleFatalError();
-    EXPECT_EQ(CmScopedReadCursor(*column, SmVisibility::Committed)->GetMetaDataOfFirstRecord(), 0u);
-    EXPECT_THROW(column.ReadAll(), CmReadCursorError);
-    column.Stop();
-    EXPECT_EQ(watched.GetChangeCount() + column.changes, 0);
-    EXPECT_EQ(column.GetFiles(), files);
+    for (const CmTestColumn::CmFiles& files : {closed, withoutIndexes, unfinished}) {
+        column.SetFiles(files);
+        column.changes = 0;
+        const CmWatchedFiles watched;
+        column.Restart(false);
+        for (int opening = 0; opening != 2; ++opening) {
+            column->Open();
+            EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
+            column->RefreshCachedRecordValues();
+            EXPECT_EQ(column.bank->GetTimeSlice(), Slice(0, 740));
+            column->Close();
+        }
+        column->Open();
+        EXPECT_EQ(column->ComputeSummary().lastMetaData, 7u);
+        EXPECT_THROW(column->OpenWriteCursor(), CmWriteCursorError);
+        EXPECT_THROW(column->RemoveRecordsInTimeSlice(Slice(0, 40), Everything), CmTableColumnError);
+        EXPECT_THROW(column->RemoveAllRecords(), CmTableColumnError);
+        EXPECT_THROW(column->ExpandTimeSlice(Slice(-10, 0)), CmTableColumnError);
+        EXPECT_FALSE(column->HasFatalError());
+        column.Stop();
+        EXPECT_EQ(watched.GetChangeCount() + column.changes, 0);
+        EXPECT_EQ(column.GetFiles(), files);
+    }
 }
 
 }  // namespace

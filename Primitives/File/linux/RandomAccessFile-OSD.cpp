@@ -1,6 +1,7 @@
 #include "Primitives/File/RandomAccessFile.h"
 
 #include <sys/uio.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -33,6 +34,12 @@ std::size_t CmRandomAccessFile::ReadAt(std::uint64_t offset, void* buffer, std::
         NM_THROW(CmFileError, "Failed to read from file '" + mPath + "'!", CmFileError::ReadFile, cause);
     }
     return done;
+}
+
+std::uint64_t CmRandomAccessFile::FindData(std::uint64_t offset) const {
+    const off_t found = ::lseek(mFile.Get(), static_cast<off_t>(offset), SEEK_DATA);
+    if (found >= 0) return static_cast<std::uint64_t>(found);
+    return errno == ENXIO ? std::max(offset, GetSize()) : offset;  // Some file systems cannot tell.
 }
 
 void CmRandomAccessFile::WriteAt(std::uint64_t offset, const void* data, std::size_t count) const {
