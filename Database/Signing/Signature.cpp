@@ -6,6 +6,7 @@
 
 #include "Database/Encryption/Hashing.h"
 #include "Database/Signing/Archive.h"
+#include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Primitives/Error/Error.h"
 
 namespace NmDatabase {
@@ -53,13 +54,29 @@ CmSignature Deserialize(std::span<const std::uint8_t> bytes, const std::string& 
 
 }  // namespace
 
+std::vector<CmTimeSlice> GetHashedSlices(const CmRecord& record) {
+    if (record.GetSubRecords().empty()) return {record.GetTimeSlice()};
+    std::vector<CmTimeSlice> slices;
+    slices.reserve(record.GetSubRecords().size());
+    for (const CmRecord& each : record.GetSubRecords()) {
+        CmTimeSlice slice = each.GetTimeSlice();
+        if (!slices.empty()) {
+            slice.SetBegin(NmMediaProcessing::GetRisingTime(slice.GetBegin(), slices.back().GetBegin()));
+            slice.SetEnd(std::max(slice.GetBegin(), slice.GetEnd()));
+        }
+        slices.push_back(slice);
+    }
+    return slices;
+}
+
 CmRecordHashes CalculateRecordHashes(const CmRecord& record, signing_algorithm_t algorithm) {
     const auto hashing = CreateHashingAlgorithm(algorithm);
-    if (record.GetSubRecords().empty()) return {{record.GetTimeSlice(), HashPayload(*hashing, record)}};
+    const std::vector<CmTimeSlice> slices = GetHashedSlices(record);
+    const std::span<const CmRecord> parts =
+        record.GetSubRecords().empty() ? std::span(&record, 1) : std::span(record.GetSubRecords());
     CmRecordHashes hashes;
-    hashes.reserve(record.GetSubRecords().size());
-    for (const CmRecord& each : record.GetSubRecords())
-        hashes.emplace_back(each.GetTimeSlice(), HashPayload(*hashing, each));
+    hashes.reserve(slices.size());
+    for (std::size_t i = 0; i < slices.size(); ++i) hashes.emplace_back(slices[i], HashPayload(*hashing, parts[i]));
     return hashes;
 }
 
@@ -71,17 +88,17 @@ void CmSignature::AddHashes(const std::vector<CmRecordHashes>& hashLists) {
     for (const CmRecordHashes& hashes : hashLists) AddHashes(hashes);
 }
 
-CmSignature::CmHashMap::const_iterator CmSignature::FindSubRecord(const CmRecord& subRecord) const {
-    const auto exact = mHashes.find(subRecord.GetTimeSlice());
-    return exact != mHashes.end() ? exact : mHashes.find({subRecord.GetBeginTime(), subRecord.GetBeginTime()});
+CmSignature::CmHashMap::const_iterator CmSignature::FindSubRecord(const CmTimeSlice& slice) const {
+    const auto exact = mHashes.find(slice);
+    return exact != mHashes.end() ? exact : mHashes.find({slice.GetBegin(), slice.GetBegin()});
 }
 
 std::size_t CmSignature::RemoveHashesOfRecord(const CmRecord* record) {
     if (record == nullptr) return 0;
     if (record->GetSubRecords().empty()) return mHashes.erase(record->GetTimeSlice());
     const std::size_t sizeBefore = mHashes.size();
-    for (const CmRecord& each : record->GetSubRecords())
-        if (const auto entry = FindSubRecord(each); entry != mHashes.end()) mHashes.erase(entry);
+    for (const CmTimeSlice& slice : GetHashedSlices(*record))
+        if (const auto entry = FindSubRecord(slice); entry != mHashes.end()) mHashes.erase(entry);
     return sizeBefore - mHashes.size();
 }
 
@@ -127,8 +144,9 @@ bool CmSignature::VerifyRecord(const CmRecord* record) const {
     };
     const std::vector<CmRecord>& subRecords = record->GetSubRecords();
     if (subRecords.empty()) return matches(mHashes.find(record->GetTimeSlice()), *record);
-    return std::all_of(subRecords.begin(), subRecords.end(),
-                       [&](const CmRecord& each) { return matches(FindSubRecord(each), each); });
+    const std::vector<CmTimeSlice> slices = GetHashedSlices(*record);
+    return std::equal(slices.begin(), slices.end(), subRecords.begin(),
+                      [&](const auto& slice, const CmRecord& each) { return matches(FindSubRecord(slice), each); });
 }
 
 std::unique_ptr<CmRecord> CmSignature::SerializeToRecord() const {

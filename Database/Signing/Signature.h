@@ -26,6 +26,11 @@ namespace NmDatabase {
 
 using CmRecordHashes = std::vector<std::pair<NmTimeStamp::CmTimeSlice, std::string>>;
 
+// Returns the time slices under which the hashes of a record are kept: one for each sub-record, or that of the whole
+// record if it has none. A sub-record whose time does not rise above that of the one before it moves to the next free
+// millisecond, as it does in playback, so that each keeps a hash of its own.
+std::vector<NmTimeStamp::CmTimeSlice> GetHashedSlices(const CmRecord& record);
+
 // Returns the hash of each sub-record's payload, or of the whole payload if the record has no sub-records.
 CmRecordHashes CalculateRecordHashes(const CmRecord& record, signing_algorithm_t algorithm);
 
@@ -51,6 +56,7 @@ public:
     void SetInitialHash(const std::string& hash) { mInitialHash = hash.empty() ? DefaultInitialHash : hash; }
     const std::string& GetInitialHash() const { return mInitialHash; }
     bool HasInitialHash(const std::string& hash) const { return mInitialHash == hash; }
+    bool StartsChain() const { return mInitialHash == DefaultInitialHash; }
     // Verifiers expect no link from an unchained signature to the next one.
     void SetUnchained(bool unchained) { mUnchained = unchained; }
     bool IsUnchained() const { return mUnchained; }
@@ -101,7 +107,7 @@ private:
 
     static constexpr char DefaultInitialHash[] = "InitialHash";
 
-    CmHashMap::const_iterator FindSubRecord(const CmRecord& subRecord) const;
+    CmHashMap::const_iterator FindSubRecord(const NmTimeStamp::CmTimeSlice& slice) const;
 
     std::string mInitialHash = DefaultInitialHash;
     CmHashMap mHashes;

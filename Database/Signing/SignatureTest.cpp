@@ -118,6 +118,18 @@ TEST_F(Signatures, OnlySubRecordsAreFoundUnderTheirBegin) {
     EXPECT_THAT(signature->GetHashes(), testing::ElementsAre(testing::Key(Slice(50, 60))));
 }
 
+TEST_F(Signatures, EachPictureHasAHashEvenIfTheTimesDoNotRise) {
+    const CmRecord stored(std::vector{Data(10, 10, "a"), Data(10, 10, "b"), Data(10, 10, "c"), Data(5, 30, "d")});
+    EXPECT_THAT(GetHashedSlices(stored),
+                testing::ElementsAre(Slice(10, 10), Slice(11, 11), Slice(12, 12), Slice(13, 30)));
+    const auto signature = MakeSigned(stored);
+    EXPECT_EQ(signature->GetHashes().size(), 4u);
+    EXPECT_TRUE(Verifies(*signature, stored));
+    const CmRecord played(std::vector{Data(10, 10, "a"), Data(11, 11, "b"), Data(12, 12, "c")});
+    EXPECT_TRUE(Verifies(*signature, played));
+    EXPECT_FALSE(Verifies(*signature, CmRecord(std::vector{Data(10, 10, "a"), Data(10, 10, "c")})));
+}
+
 TEST_F(Signatures, ADerivedSignatureKeepsItsSourcesAndTheirSpan) {
     auto signature = MakeSigned(CmRecord(std::vector{Data(10, 20, "a"), Data(30, 40, "b"), Data(50, 60, "c")}));
     for (const CmTimeSlice& dropped : {Slice(10, 20), Slice(50, 60)}) {

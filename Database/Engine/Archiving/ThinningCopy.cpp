@@ -58,7 +58,8 @@ void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& read
 void CmThinningCopy::KeepOnlyFirstSubRecord() {
     const std::vector<CmRecord>& subRecords = mRecord.GetSubRecords();
     if (subRecords.size() <= 1) return;
-    for (std::size_t i = 1; i < subRecords.size(); ++i) mRemovedSlices.insert(subRecords[i].GetTimeSlice());
+    const std::vector<NmTimeStamp::CmTimeSlice> slices = GetHashedSlices(mRecord);
+    mRemovedSlices.insert(slices.begin() + 1, slices.end());
     CmRecord first(subRecords.front().GetTotalSize(), 0);
     first.AddSubRecord(subRecords.front());
     first.SetFlags(mRecord.GetFlags());
@@ -73,8 +74,7 @@ bool CmThinningCopy::SkipRecords(CmReadCursor& reader, CmTimeStamp& nextAllowed)
     nextAllowed = nextAllowed + CmTimeSpan::FromTicks(steps * step);
     while (reader.GetTimeSlice().GetBegin() < nextAllowed) {
         reader.GetRecord(mRecord);
-        if (mRecord.GetSubRecords().empty()) mRemovedSlices.insert(mRecord.GetTimeSlice());
-        for (const CmRecord& subRecord : mRecord.GetSubRecords()) mRemovedSlices.insert(subRecord.GetTimeSlice());
+        for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
         ++mDone;
         if (!reader.MoveNext()) return false;
     }
