@@ -88,7 +88,10 @@ TEST(MessageReader, FramesTheStreamHoweverItIsCut) {
          Image(1, "a", mask8) + next + Image(3, "c", Mask(EncodeBase64("<mask>"))) + Image(4, "d", Mask("none")) +
              Image(5, "e", mask8),
          {"image 1 a mask 8", "image 2 b mask 8", "image 3 c mask 8", "image 4 d", "image 5 e mask 8"}},
-        {"MaskIsNotBase64", Image(1, "a", Mask("?!")) + next, {"ignored 1", "image 2 b"}},
+        {"MaskIsNotBase64", Image(1, "a", Mask("?!")) + next, {"ignored 1", "image 2 b mask 1"}},
+        {"FirstMaskIsUnreadable",
+         Image(1, "a", Mask(EncodeBase64("<mask>"))) + next + Image(3, "c", Mask("none")),
+         {"image 1 a mask 1", "image 2 b mask 1", "image 3 c"}},
         {"MasksNotWanted", Image(1, "a", Mask("?!")), {"image 1 a"}, {}},
         {"TextMasks",
          Image(1, "a", Mask("grid;3x1;010;")) + Image(2, "b", Mask("grid;")) + Image(3, "c", Mask("none;")),

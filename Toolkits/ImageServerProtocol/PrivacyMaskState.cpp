@@ -50,6 +50,7 @@ void CmPrivacyMaskState::SetFromXml(const std::string& text, const CmTimeStamp& 
     try {
         Set(text, NmMediaProcessing::ReadPrivacyMaskXml(text), time);
     } catch (const std::invalid_argument&) {
+        SetUnreadable(time);
     }
 }
 
@@ -57,7 +58,12 @@ void CmPrivacyMaskState::SetFromText(const std::string& text, const CmTimeStamp&
     try {
         Set(text, NmToolkit::PrivacyMaskFromString(text), time);
     } catch (const std::invalid_argument&) {
+        SetUnreadable(time);
     }
+}
+
+void CmPrivacyMaskState::SetUnreadable(const CmTimeStamp& time) {
+    if (IsEmpty()) Set(std::string(), NmToolkit::PrivacyMaskFromString("1x1;1"), time);
 }
 
 bool UpdatePrivacyMask(const std::string& value, CmPrivacyMaskState& state, const CmTimeStamp& time,
@@ -71,10 +77,14 @@ bool UpdatePrivacyMask(const std::string& value, CmPrivacyMaskState& state, cons
         try {
             state.SetFromXml(NmCommon::CmBase64::Decode(value), time);
         } catch (const NmError::CmError&) {
+            state.SetUnreadable(time);
             return false;
         }
     } else {
-        if (!value.starts_with(GridPrefix) || value == GridPrefix) return false;
+        if (!value.starts_with(GridPrefix) || value == GridPrefix) {
+            state.SetUnreadable(time);
+            return false;
+        }
         state.SetFromText(value.substr(GridPrefix.size()), time);
     }
     return state.HasGridDefinition();

@@ -36,9 +36,12 @@ public:
     void Set(const std::string& text, Grid grid, const NmTimeStamp::CmTimeStamp& time);
     // Sets a grid without cells and keeps the text.
     void SetEmpty(const NmTimeStamp::CmTimeStamp& time);
-    // A text that is not a valid mask leaves the state unchanged.
+    // A text that is not a valid mask has the effect of SetUnreadable.
     void SetFromXml(const std::string& text, const NmTimeStamp::CmTimeStamp& time);
     void SetFromText(const std::string& text, const NmTimeStamp::CmTimeStamp& time);
+    // The server has sent a mask that cannot be read. An earlier mask stays in force. If there is none, the whole
+    // picture is hidden.
+    void SetUnreadable(const NmTimeStamp::CmTimeStamp& time);
 
 private:
     struct SmMask;

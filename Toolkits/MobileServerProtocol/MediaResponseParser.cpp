@@ -143,12 +143,21 @@ void CmStatefulMediaResponseParser::ParseNativeBlock(CmArea& headers, CmMediaRes
 
 void CmStatefulMediaResponseParser::ApplyMask(SmNativePrivacyMask mask) {
     if (mask.Flags & SmNativePrivacyMask::Removed) return mMask.reset();
-    if (mMask && (!(mask.Flags & SmNativePrivacyMask::Changed) || mask.Mask == mMask->Mask)) return;
-    try {
-        NmToolkit::CmPrivacyMaskProperty property(AnonymousMaskId, NmToolkit::PrivacyMaskFromString(mask.Mask));
+    const bool hasReadableMask = mMask && !mMask->Mask.empty();
+    if (hasReadableMask && (!(mask.Flags & SmNativePrivacyMask::Changed) || mask.Mask == mMask->Mask)) return;
+    const auto install = [&](const std::string& text) {
+        NmToolkit::CmPrivacyMaskProperty property(AnonymousMaskId, NmToolkit::PrivacyMaskFromString(text));
         mMask = std::make_shared<SmMaskInForce>(SmMaskInForce{std::move(mask), std::move(property)});
+    };
+    try {
+        install(mask.Mask);
     } catch (const std::invalid_argument&) {
-        // Dropping the previous mask would let the pictures out unmasked.
+        // Without a mask, the pictures would get out unmasked. An earlier one stays, and otherwise everything is
+        // hidden.
+        if (hasReadableMask && !mMask->Property.IsEmpty(/*removableLifted=*/false)) return;
+        mask.Mask.clear();
+        mask.Length = 0;
+        install("1x1;1");
     }
 }
 

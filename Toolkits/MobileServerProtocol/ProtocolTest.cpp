@@ -205,8 +205,9 @@ TEST(MediaAnswer, PullStaysInsideItsBody) {
 
 TEST(MediaAnswer, MaskStaysInForceUntilAValidOneOrItsRemoval) {
     using Mask = SmMobileMask;
-    const std::string a = "1x1;1;", b = "2x1;01;";
-    const std::pair<std::optional<Mask>, std::string> steps[] = {{Mask{Mask::Changed, "junk"}, ""},
+    const std::string a = "1x1;1;", b = "2x1;01;", hidden = "hidden";
+    const std::pair<std::optional<Mask>, std::string> steps[] = {{Mask{Mask::Changed, "junk"}, hidden},
+                                                                 {std::nullopt, hidden},
                                                                  {Mask{Mask::Unchanged, a}, a},
                                                                  {std::nullopt, a},
                                                                  {Mask{Mask::Unchanged, b}, a},
@@ -219,7 +220,9 @@ TEST(MediaAnswer, MaskStaysInForceUntilAValidOneOrItsRemoval) {
     std::string expected;
     for (const auto& [mask, inForce] : steps) {
         pieces.push_back(WriteMediaResponse({.mask = mask}));
-        expected += inForce.empty() ? "[0]" : "[0 mask " + std::to_string(inForce.size()) + ":" + inForce + "]";
+        expected += inForce.empty()     ? "[0]"
+                    : inForce == hidden ? "[0 mask 0:]"
+                                        : "[0 mask " + std::to_string(inForce.size()) + ":" + inForce + "]";
     }
     ExpectAll(SmAnswerKind::Push, {{"Masks", WritePushAnswer(pieces), expected + "!closed"}});
 }
