@@ -118,9 +118,10 @@ void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNam
                                                    : "The stage '" + stage + "' has no source.");
     }
     ClearingBreak([&] {
-        mHidden = CheckingSettings([&] { return PrepareConnect(requested); });
+        const CmPropertyNames hidden = CheckingSettings([&] { return PrepareConnect(requested); });
+        if (!mConnected) mHidden = hidden;
         CmPropertyNames all = requested;
-        all.insert(mHidden.begin(), mHidden.end());
+        all.insert(hidden.begin(), hidden.end());
         ConnectSource(all, provided, timeout);
     });
 }
@@ -218,10 +219,9 @@ void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, 
     for (std::size_t i = stages.size(); i-- > 0;) {
         CmZKRSourceToolkit& stage = *stages[i];
         if (newMask != nullptr) stage.ReplaceHeldMasks(*newMask);
-        if (commits[i]) {
-            (*commits[i])();
-            if (const ImProperty* mask = stage.GetImposedMask()) newMask = mask;
-        }
+        if (commits[i]) (*commits[i])();
+        const ImProperty* const ownMask = stage.GetImposedMask();
+        if (ownMask != nullptr && (commits[i] || newMask != nullptr)) newMask = ownMask;
         if (stage.mConnected) stage.UpdateKeptProperties();
     }
 }
