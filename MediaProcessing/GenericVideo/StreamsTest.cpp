@@ -238,14 +238,25 @@ TEST(Streams, TwelveBitsFailCleanly) {
 }
 
 TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
-    const CmClip clip = MakeVideoClip({.pictures = 3});
-    const Bytes first(clip[0].GetPayload().begin(), clip[0].GetPayload().end());
-    const auto slice = static_cast<std::size_t>(Find(first, {0, 0, 1, 0x65}));
-    const CmClip split{
-        NmTesting::MakeVideoPacket(Codec::H264, Slice(first, 0, slice), clip[0].time - 1, 0),
-        NmTesting::MakeVideoPacket(Codec::H264, Slice(first, slice, first.size()), clip[0].time, clip[0].time), clip[1],
-        clip[2]};
-    ExpectSamePictures(DecodeAll(split), DecodeAll(clip));
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
+        const CmClip clip = MakeVideoClip({.codec = codec, .pictures = 10, .groupLength = 5});
+        CmClip split;
+        for (const auto& packet : clip) {
+            const Bytes payload(packet.GetPayload().begin(), packet.GetPayload().end());
+            const Bytes slice = codec == Codec::H264 ? Bytes{0, 0, 1, 0x65} : Bytes{0, 0, 1, 0x28};
+            const auto headers = packet.keyFrame ? static_cast<std::size_t>(Find(payload, slice)) : 0;
+            ASSERT_LT(headers, payload.size());
+            if (headers != 0)
+                split.push_back(NmTesting::MakeVideoPacket(codec, Slice(payload, 0, headers), packet.time - 1, 0));
+            split.push_back(NmTesting::MakeVideoPacket(codec, Slice(payload, headers, payload.size()), packet.time,
+                                                       packet.keyFrame ? packet.time : 0));
+        }
+        for (const SmFrameSelection selection : {SmFrameSelection::All, SmFrameSelection::KeyPictures}) {
+            SCOPED_TRACE(testing::Message() << codec << ", " << static_cast<int>(selection));
+            const SmVideoDecoderConfiguration configuration{.frameSelection = selection};
+            ExpectSamePictures(DecodeAll(split, configuration), DecodeAll(clip, configuration));
+        }
+    }
 }
 
 TEST(Streams, AnMpeg4KeyFrameWithoutItsHeadersFailsQuietly) {

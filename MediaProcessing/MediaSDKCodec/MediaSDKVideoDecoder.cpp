@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <limits>
+#include <utility>
 
 #include "MediaProcessing/MediaSDKCodec/SystemMemoryFrameAllocator.h"
 #include "MediaProcessing/MediaSDKCodec/TestPictures.h"
@@ -142,7 +143,10 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
     if (input.keyFrame && mStream.MustMove({data, size}, status)) return false;
     mKeyFrameSeen = mKeyFrameSeen || input.keyFrame;
     const bool onlyKeys = mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
-    if (!input.keyFrame && (onlyKeys || !mKeyFrameSeen)) return true;
+    if (!input.keyFrame && (onlyKeys || !mKeyFrameSeen)) {
+        KeepHeaders(chunk);
+        return true;
+    }
     if (mCodec == SmDecodingCodec::JPEG && !mConfiguration.postProcessingFlag) {
         status = {.frameTag = input.frameTag};
         return true;
@@ -153,7 +157,16 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
         status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
         return false;
     }
-    if (!mInitialised && !InitializeDecoding(ToBitstream(chunk))) return false;
+    const std::vector<std::uint8_t> headers = std::exchange(mHeaders, {});
+    if (!mInitialised) {
+        std::vector<std::uint8_t> start = headers;
+        start.insert(start.end(), chunk.begin(), chunk.end());
+        if (!InitializeDecoding(ToBitstream(start))) return false;
+    }
+    if (!headers.empty()) {
+        mfxBitstream stream = ToBitstream(headers);
+        if (Submit(&stream).HasFailed()) return false;
+    }
     if (!DecodeChunk(chunk, input, output, status)) return false;
     if (!onlyKeys || status.inputUntouched) return true;
 
@@ -162,6 +175,19 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
     mSession->Call(&Runtime::ResetDecoder, &mVideoParams);
     mTimes.Clear();
     return succeeded;
+}
+
+// Some cameras send the parameter sets in a packet of their own, which is no key frame.
+void CmMediaSDKVideoDecoder::KeepHeaders(Bytes chunk) {
+    constexpr std::size_t mostBytes = 1 << 16;
+    if (mCodec == SmDecodingCodec::JPEG) return;
+    using NmPlatform::SmCodec;
+    const NmPlatform::SmCodedPicture coded =
+        NmPlatform::CmPictureCutter(mCodec == SmDecodingCodec::H265 ? SmCodec::H265 : SmCodec::H264).Cut(chunk);
+    if (!coded.hasParameters || coded.damaged || coded.headerSize > mostBytes) return;
+    if (!mInitialised) mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, chunk, mSubColorFormat);
+    if (mHeaders.size() + coded.headerSize > mostBytes) mHeaders.clear();
+    mHeaders.insert(mHeaders.end(), chunk.begin(), chunk.begin() + static_cast<std::ptrdiff_t>(coded.headerSize));
 }
 
 bool CmMediaSDKVideoDecoder::DecodeChunk(Bytes chunk, const SmFrameInfo& input, std::shared_ptr<CmDxSurface>& output,

@@ -11,6 +11,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "MediaProcessing/DxSurface/DxSurfacePool.h"
 #include "MediaProcessing/MediaSDKCodec/FrameAllocator.h"
@@ -60,6 +61,7 @@ private:
     bool InitializeDecoding(mfxBitstream stream);
     bool UseSystemMemory(mfxFrameAllocRequest request);
     bool UseVideoMemory();
+    void KeepHeaders(Bytes chunk);
     bool DecodeChunk(Bytes chunk, const SmFrameInfo& input, std::shared_ptr<CmDxSurface>& output,
                      SmVideoDecodingResult& status);
     bool Drain(std::shared_ptr<CmDxSurface>& output, SmVideoDecodingResult& status);
@@ -82,6 +84,7 @@ private:
 
     bool mInitialised = false;
     bool mKeyFrameSeen = false;
+    std::vector<std::uint8_t> mHeaders;  // Parameter sets that came before the next key frame.
     CmResolutionChecker mResolutionChecker;
     SmSubColorFormat mSubColorFormat;
     CmChunkProgress mProgress;
