@@ -51,7 +51,7 @@ bool CmDecodedFrameTracker::Lookup(std::int32_t tag, CmStandardImageAttributes& 
     if (orientation.verticalFlip) attributes.orientation.FlipVertically();
     if (orientation.horizontalMirror) attributes.orientation.FlipHorizontally();
     attributes.orientation.Rotate(orientation.quarterTurns);
-    attributes.interlacing = entry->second.interlacing;
+    if (entry->second.interlacing != SmInterlacing::Progressive) attributes.interlacing = entry->second.interlacing;
 
     if (attributes.isKeyFrame) {
         constexpr std::int32_t half = LastTag / 2;

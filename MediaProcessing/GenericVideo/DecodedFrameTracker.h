@@ -26,8 +26,9 @@ public:
     std::int32_t Add(const CmRawVideoByteDataAccess& packet);
     // Issues a tag for a further picture of the last packet. If that packet is forgotten, returns the last tag again.
     std::int32_t AddRepeat();
-    // Adds the packet's orientation to that of the attributes and sets their interlacing. For a key picture, the older
-    // half of the tag cycle is forgotten. Returns false, and changes nothing, for an unknown tag.
+    // Adds the packet's orientation to that of the attributes, and sets their interlacing if the packet has any.
+    // Without it the decoder's value stays, because many cameras leave the packet's flag out. For a key picture, the
+    // older half of the tag cycle is forgotten. Returns false, and changes nothing, for an unknown tag.
     bool Lookup(std::int32_t tag, CmStandardImageAttributes& attributes);
     std::optional<NmTimeStamp::CmTimeStamp> GetPacketTime(std::int32_t tag) const;
     // Includes both ends.

@@ -191,6 +191,16 @@ TEST(FullRange, ShowsTheColoursOfTheLimitedRange) {
     }
 }
 
+TEST(Interlacing, IsThatOfTheDecoderIfThePacketsDoNotTell) {
+    for (const bool topFirst : {true, false}) {
+        const CmClip clip =
+            MakeVideoClip({.pictures = 2, .arguments = {"-flags", "+ildct+ilme", "-top", topFirst ? "1" : "0"}});
+        for (const CmImage& image : DecodeAll(clip))
+            EXPECT_EQ(image.GetAttributes().interlacing,
+                      topFirst ? SmInterlacing::InterleavedTopFirst : SmInterlacing::InterleavedBottomFirst);
+    }
+}
+
 // Compresses a picture of 40 x 24 pixels of the value 200.
 Bytes MakeJpeg(std::vector<std::string> options) {
     const NmTesting::CmTemporaryFolder folder;
