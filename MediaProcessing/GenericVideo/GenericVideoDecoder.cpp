@@ -71,17 +71,21 @@ bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inpu
     inputPending = step.succeeded && step.status.inputPending;
     if (flush) mInputPending = false;
     mUsedImplementation = step.status.usedImplementation;
-    if (!step.HasPicture()) return step.succeeded;
+    if (!step.HasPicture()) {
+        if (!mInputPending || !HasTakenEnough()) return step.succeeded;
+        DropRestOfPacket();
+        return inputPending = false;
+    }
 
     mDecodedWithEffective = true;
     if (!step.surface) return false;
     Enqueue(step);
     // A block has only one key picture, so the rest of it is of no interest.
-    if (mInputPending && !step.status.inputUntouched &&
-        mConfiguration.frameSelection == SmFrameSelection::KeyPictures) {
-        mDecoder->Reset();
-        mTracker.Reset();
-        inputPending = mInputPending = false;
+    const bool hasKeyPicture =
+        !step.status.inputUntouched && mConfiguration.frameSelection == SmFrameSelection::KeyPictures;
+    if (mInputPending && (hasKeyPicture || HasTakenEnough())) {
+        DropRestOfPacket();
+        inputPending = false;
     }
     return true;
 }
@@ -110,7 +114,7 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
         repeated = false;
     }
 
-    if (!repeated) mImageIndex = mEstimatedFromIndex = 0;
+    if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
     input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet);
     SmStep step = DecodeWithFallback(packet, input);
@@ -204,8 +208,17 @@ void CmGenericVideoDecoder::Enqueue(SmStep& step) {
     if (!known || (mEstimatedFromIndex != 0 && time > mEstimatedBaseTime)) surface.SetMarkerFlag(true);
     surface.SetOrientation(attributes.orientation);
     surface.SetInterlacingFormat(attributes.interlacing);
+    const SmSurfaceSize size = surface.GetImageSize();
+    mPixels +=
+        std::uint64_t{size.width} * size.height * mConfiguration.GetScaleDivisor() * mConfiguration.GetScaleDivisor();
     surface.SetPacketTime(mTracker.GetPacketTime(step.status.frameTag).value_or(time));
     mQueue.push_back(std::move(step.surface));
+}
+
+void CmGenericVideoDecoder::DropRestOfPacket() {
+    mDecoder->Reset();
+    mTracker.Reset();
+    mInputPending = false;
 }
 
 void CmGenericVideoDecoder::Reset() {

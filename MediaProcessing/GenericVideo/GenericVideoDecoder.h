@@ -5,6 +5,9 @@
 // a delivered picture is never written to again. A stream that is joined between key frames gives no picture until the
 // next one. An empty packet flushes the decoder, after which decoding continues at a key frame.
 //
+// A packet may hold many pictures, but no more than MostPicturesPerPacket, and fewer if they are large. The rest of a
+// packet beyond that is dropped.
+//
 // Not thread-safe. Data that cannot be decoded gives false. A packet that is not video, or whose codec is not
 // supported, throws NmError::CmIntegrityError; errors of the decoders pass through.
 #pragma once
@@ -23,6 +26,9 @@ namespace NmMediaProcessing {
 
 class CmGenericVideoDecoder {
 public:
+    static constexpr std::uint64_t MostPicturesPerPacket = 10000;
+    static constexpr std::uint64_t MostPixelsPerPacket = std::uint64_t{1} << 33;  // A thousand pictures of 4K.
+
     CmGenericVideoDecoder() = default;
     explicit CmGenericVideoDecoder(const SmVideoDecoderConfiguration& configuration) : mConfiguration(configuration) {}
     virtual ~CmGenericVideoDecoder() = default;
@@ -78,6 +84,8 @@ private:
     SmStep DrainOne();
     void DrainAll();
     void Enqueue(SmStep& step);
+    bool HasTakenEnough() const { return mImageIndex >= MostPicturesPerPacket || mPixels >= MostPixelsPerPacket; }
+    void DropRestOfPacket();
 
     SmVideoDecoderConfiguration mConfiguration;
     CmSmartVideoDecoderPointer mDecoder;
@@ -89,6 +97,7 @@ private:
     bool mInputPending = false;
     std::uint64_t mPayloadLength = 0;
     std::uint64_t mImageIndex = 0;
+    std::uint64_t mPixels = 0;              // Of the pictures that came out.
     std::uint64_t mEstimatedFromIndex = 0;  // 0 while the packet knows the times of its pictures.
     NmTimeStamp::CmTimeStamp mEstimatedBaseTime;
 

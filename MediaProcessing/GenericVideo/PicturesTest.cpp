@@ -231,6 +231,12 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
     Bytes warningThenError = plain;
     warningThenError[static_cast<std::size_t>(find(0xC0)) + 12] = 3;
     warningThenError.insert(warningThenError.begin() + find(0xC0), 0);
+    // Twenty scans of 11584 x 11584 pixels in 2 KB.
+    const Bytes progressive = MakeJpeg({"-progressive"});
+    Bytes manyScans = progressive;
+    const Bytes side{11584 >> 8, 11584 & 0xFF};
+    for (const int field : {5, 7}) std::ranges::copy(side, manyScans.begin() + Find(manyScans, {0xFF, 0xC2}) + field);
+    manyScans.insert(manyScans.end() - 2, progressive.begin() + Find(progressive, {0xFF, 0xDA}), progressive.end() - 2);
     const auto cut = [&](std::ptrdiff_t missing, const Bytes& end) {
         Bytes jpeg(plain.begin(), plain.end() - missing);
         jpeg.insert(jpeg.end(), end.begin(), end.end());
@@ -243,7 +249,8 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
         bool decodes, isDamaged = false;
     } cases[] = {{"Gray", MakeJpeg({"-grayscale"}), true},
                  {"Sampling411", MakeJpeg({"-sample", "4x1"}), false},
-                 {"Progressive", MakeJpeg({"-progressive"}), true},
+                 {"Progressive", progressive, true},
+                 {"HugeWithManyScans", manyScans, false},
                  {"RGB", MakeJpeg({"-rgb"}), false},
                  {"CutInTheHeader", Bytes(plain.begin(), plain.begin() + 100), false},
                  {"CutInTheData", cut(6, {}), true, true},

@@ -259,6 +259,29 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     }
 }
 
+TEST(Streams, APacketHoldsABoundedNumberOfPictures) {
+    constexpr std::size_t groupLength = 100;
+    const CmClip group =
+        MakeVideoClip({.width = 32, .height = 32, .pictures = groupLength, .groupLength = groupLength});
+    Bytes payload;
+    for (std::size_t pictures = 0; pictures < CmGenericVideoDecoder::MostPicturesPerPacket + 500;
+         pictures += groupLength)
+        for (const auto& packet : group)
+            payload.insert(payload.end(), packet.GetPayload().begin(), packet.GetPayload().end());
+    struct SmCounter : ImImageConsumer {
+        void OnImage(const CmImage&) override { ++count; }
+        std::size_t count = 0;
+    } counter;
+    CmSequentialVideoDecoder decoder({}, &counter);
+    decoder.Decode(Attach(NmTesting::MakeVideoPacket(Codec::H264, payload, 1, 1).bytes));
+    EXPECT_LE(counter.count, CmGenericVideoDecoder::MostPicturesPerPacket);
+    EXPECT_GE(counter.count, CmGenericVideoDecoder::MostPicturesPerPacket - 20);
+    counter.count = 0;
+    decoder.Decode(Attach(group[0].bytes));
+    decoder.Flush();
+    EXPECT_EQ(counter.count, 1u);
+}
+
 TEST(Streams, AnMpeg4KeyFrameWithoutItsHeadersFailsQuietly) {
     const CmClip clip = MakeVideoClip({.codec = Codec::MPEG4, .pictures = 1});
     const Bytes whole(clip[0].GetPayload().begin(), clip[0].GetPayload().end());

@@ -1,5 +1,6 @@
 #include "Platform/Video/H265ParameterSets.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace NmPlatform {
@@ -31,8 +32,14 @@ void SkipProfileTierLevel(CmHeaderBits& bits, std::uint32_t subLayers) {
     if (subLayers > 1) bits.Skip(2 * (9 - subLayers) + subLayerBits);
 }
 
-void SkipSubLayerOrdering(CmHeaderBits& bits, std::uint32_t subLayers) {
-    SkipCodes(bits, 3 * (bits.Flag() ? subLayers : 1));
+// Returns the number of reference pictures that the highest sub-layer needs.
+std::uint32_t ReadSubLayerOrdering(CmHeaderBits& bits, std::uint32_t subLayers) {
+    std::uint32_t references = 0;
+    for (std::uint32_t layers = bits.Flag() ? subLayers : 1; layers > 0; --layers) {
+        references = std::max(references, bits.Unsigned());
+        SkipCodes(bits, 2);  // The numbers of reordered pictures and of those that delay others.
+    }
+    return references;
 }
 
 void SkipTiming(CmHeaderBits& bits) {
@@ -131,7 +138,7 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStr
     constexpr std::uint32_t largestBlockExponent = 6;
     const std::uint32_t extraOrderCountBits = bits.Unsigned();
     if (extraOrderCountBits > 12) return false;
-    SkipSubLayerOrdering(bits, subLayers);
+    format.references = ReadSubLayerOrdering(bits, subLayers);
     const std::uint32_t smallestBlockExponent = bits.Unsigned() + 3, extraBlockExponent = bits.Unsigned();
     if (smallestBlockExponent > largestBlockExponent ||
         extraBlockExponent > largestBlockExponent - smallestBlockExponent)
@@ -150,22 +157,22 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStr
     bits.Skip(2);  // sps_temporal_mvp_enabled_flag and strong_intra_smoothing_enabled_flag
     const bool hasVui = bits.Flag();
     if (bits.IsOverrun() || !hasVui) return !bits.IsOverrun();
-    format.fullRange = ReadVuiRange(bits);
+    ReadVideoSignalType(bits, format);
     return IsSoundRestOfVui(bits, subLayers);
 }
 
 }  // namespace
 
 // E.2.1
-bool ReadVuiRange(CmHeaderBits& bits) {
+void ReadVideoSignalType(CmHeaderBits& bits, SmStreamFormat& format) {
     constexpr std::uint32_t extendedAspect = 255;
     if (bits.Flag() && bits.Bits(8) == extendedAspect) bits.Skip(16 + 16);
-    if (bits.Flag()) bits.Flag();    // Overscan.
-    if (!bits.Flag()) return false;  // There is no video signal type.
+    if (bits.Flag()) bits.Flag();  // Overscan.
+    if (!bits.Flag()) return;      // There is no video signal type.
     bits.Skip(3);
-    const bool fullRange = bits.Flag();
-    if (bits.Flag()) bits.Skip(8 + 8 + 8);
-    return fullRange;
+    format.fullRange = bits.Flag();
+    if (!bits.Flag()) return;
+    bits.Skip(8 + 8);  // The colour primaries and the transfer characteristics.
 }
 
 // 7.3.2.1
@@ -176,7 +183,7 @@ bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
     const std::uint32_t subLayers = bits.Bits(3) + 1;
     bits.Skip(1 + 16);  // The nesting flag and reserved bits.
     SkipProfileTierLevel(bits, subLayers);
-    SkipSubLayerOrdering(bits, subLayers);
+    ReadSubLayerOrdering(bits, subLayers);
     const std::uint32_t layers = bits.Bits(6) + 1, layerSets = bits.Unsigned() + 1;
     if (layerSets > mostLayerSets) return false;
     for (std::uint32_t set = 1; set < layerSets && !bits.IsOverrun(); ++set) bits.Skip(layers);

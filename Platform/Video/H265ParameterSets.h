@@ -15,9 +15,9 @@
 
 namespace NmPlatform {
 
-// Reads the start of the VUI parameters, which H.264 has too, up to the video signal type. Returns whether the pictures
-// use the full range of values.
-bool ReadVuiRange(NmBitStream::CmHeaderBits& bits);
+// Reads the start of the VUI parameters, which H.264 has too, up to the video signal type. It sets the format's range
+// and colour matrix.
+void ReadVideoSignalType(NmBitStream::CmHeaderBits& bits, SmStreamFormat& format);
 
 bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload);
 

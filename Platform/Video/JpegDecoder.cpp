@@ -45,6 +45,26 @@ double ReadDensityRatio(std::span<const std::uint8_t> bytes) {
     return 1.0;
 }
 
+// Returns whether the scan holds all coefficients of all components, as the only scan of an ordinary picture does.
+bool IsWholePicture(std::span<const std::uint8_t> scan, std::size_t components) {
+    constexpr std::uint8_t lastCoefficient = 63;
+    return scan.size() == 1 + 2 * components + 3 && scan[0] == components && scan[scan.size() - 2] == lastCoefficient;
+}
+
+// Each scan goes over all pixels of the picture, and a few bytes are enough for one. Progressive pictures usually have
+// ten.
+bool HasTooManyScans(std::span<const std::uint8_t> bytes, std::uint64_t pixels, std::size_t components) {
+    constexpr std::uint64_t mostScannedPixels = 10 * MostPicturePixels;
+    std::uint64_t scanned = 0;
+    for (CmJpegSegments segments(bytes); segments.Next();) {
+        if (segments.GetMarker() != SmJpegMarker::StartOfScan) continue;
+        if (scanned == 0 && IsWholePicture(segments.GetContent(), components)) return false;
+        scanned += pixels;
+        if (scanned > mostScannedPixels) return true;
+    }
+    return false;
+}
+
 std::uint32_t Scale(std::uint32_t size, SmJpegScale scale) {
     const auto divisor = static_cast<std::uint32_t>(scale);
     return (size + divisor - 1) / divisor;
@@ -66,7 +86,9 @@ std::optional<SmJpegHeader> CmJpegDecoder::ReadHeader(std::span<const std::uint8
     tjDecompressHeader3(GetHandle(), bytes.data(), bytes.size(), &width, &height, &sampling, &colour);
     const std::optional<SmChroma> chroma = ToChroma(sampling);
     if (!chroma || (colour != TJCS_GRAY && colour != TJCS_YCbCr && colour != TJCS_RGB) ||
-        !IsSupportedPictureSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height))) {
+        !IsSupportedPictureSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height)) ||
+        HasTooManyScans(bytes, static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height),
+                        *chroma == SmChroma::Gray ? 1 : 3)) {
         mHandle.reset();  // After an error the handle is still in the middle of that picture.
         return std::nullopt;
     }

@@ -30,8 +30,8 @@ enum class SmJpegDecoded {
 
 class CmJpegDecoder {
 public:
-    // Returns nothing for a damaged header, for CMYK, for a sampling other than those of SmChroma and for a size beyond
-    // IsSupportedPictureSize.
+    // Returns nothing for a damaged header, for CMYK, for a sampling other than those of SmChroma, for a size beyond
+    // IsSupportedPictureSize and for more scans of a large picture than any camera makes.
     std::optional<SmJpegHeader> ReadHeader(std::span<const std::uint8_t> bytes);
 
     // The size that the luma plane must have: the scaled size rounded up, and then to even where chroma is subsampled.

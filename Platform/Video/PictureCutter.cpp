@@ -25,21 +25,28 @@ class CmUnits {
 public:
     explicit CmUnits(Bytes bytes) : mBytes(bytes), mEnd(FindStartCode(bytes, 0, SmStartCode::Prefix)) {}
 
-    // Moves to the next unit that has a header of this size and at least one more byte.
+    // Moves to the next unit that has a header of this size and at least one more byte. Returns false at the end of the
+    // bytes, and after too many units.
     bool Next(std::size_t headerSize) {
+        // libavcodec keeps some 4 KB for each unit of a picture, also for empty ones. Even with one slice for each
+        // macroblock row, a picture has far fewer.
+        constexpr std::size_t mostUnits = 10000;
         do {
-            if (mEnd == mBytes.size()) return false;
+            if (mEnd == mBytes.size() || mCount == mostUnits) return false;
+            ++mCount;
             mStart = mEnd;
             mEnd = FindStartCode(mBytes, mStart + StartCodeLength, SmStartCode::Prefix);
         } while (GetContent().size() <= headerSize);
         return true;
     }
+    bool WereTooMany() const { return mEnd != mBytes.size(); }  // After Next has returned false.
+    Bytes GetBytes() const { return mBytes; }
     std::size_t GetStart() const { return mStart; }
     Bytes GetContent() const { return mBytes.subspan(mStart + StartCodeLength, mEnd - mStart - StartCodeLength); }
 
 private:
     Bytes mBytes;
-    std::size_t mStart = 0, mEnd;
+    std::size_t mStart = 0, mEnd, mCount = 0;
 };
 
 SmCodedPicture WithoutPicture(Bytes bytes) {
@@ -51,6 +58,11 @@ SmCodedPicture WithoutPicture(Bytes bytes) {
 void BeginPicture(SmCodedPicture& picture, std::size_t position) {
     picture.hasPicture = true;
     picture.headerSize = position;
+}
+
+// Returns whether the search for the picture's end was given up.
+bool EndsBeforeAllUnits(const SmCodedPicture& picture, const CmUnits& units) {
+    return picture.size == units.GetBytes().size() && units.WereTooMany();
 }
 
 void NoteFormat(SmCodedPicture& picture, const std::optional<SmStreamFormat>& format) {
@@ -114,7 +126,8 @@ SmCodedPicture CutH265(Bytes bytes) {
     constexpr std::size_t unitHeaderSize = 2;
     SmCodedPicture picture = WithoutPicture(bytes);
     std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
-    for (CmUnits units(bytes); units.Next(unitHeaderSize);) {
+    CmUnits units(bytes);
+    while (units.Next(unitHeaderSize)) {
         const Bytes content = units.GetContent(), payload = content.subspan(unitHeaderSize);
         const int type = content[0] >> 1 & 0x3F, layer = (content[0] & 1) << 5 | content[1] >> 3;
         if (layer != 0) continue;
@@ -140,6 +153,7 @@ SmCodedPicture CutH265(Bytes bytes) {
             picture.hasParameters = true;
         }
     }
+    picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;
 }
 
@@ -208,7 +222,8 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
 
     SmCodedPicture picture = WithoutPicture(bytes);
     bool cutShort = false;
-    for (CmUnits units(bytes); units.Next(0);) {
+    CmUnits units(bytes);
+    while (units.Next(0)) {
         const Bytes content = units.GetContent();
         const bool followsCutHeader = std::exchange(cutShort, IsMpeg4HeaderCutShort(content));
         const std::uint8_t code = content[0];
@@ -229,6 +244,7 @@ SmCodedPicture CutMpeg4(Bytes bytes) {
             NoteFormat(picture, hidden ? std::nullopt : ReadMpeg4Format(content.subspan(1)));
         }
     }
+    picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;
 }
 
@@ -319,7 +335,8 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
     SmCodedPicture picture = WithoutPicture(bytes);
     std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
     std::optional<SmField> unpairedField;
-    for (CmUnits units(bytes); units.Next(1);) {
+    CmUnits units(bytes);
+    while (units.Next(1)) {
         const Bytes payload = units.GetContent().subspan(1);
         const int type = units.GetContent()[0] & 0x1F;
         const bool slice = type == Slice || type == IdrSlice;
@@ -350,6 +367,7 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             picture.hasParameters = true;
         }
     }
+    picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
     return picture;
 }
 
@@ -381,8 +399,8 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     }
     const std::uint32_t extraFrameNumberBits = bits.Unsigned();
     SkipPictureOrderFields(bits);
-    bits.Unsigned();  // max_num_ref_frames
-    bits.Flag();      // gaps_in_frame_num_value_allowed_flag
+    format.references = bits.Unsigned();
+    bits.Flag();  // gaps_in_frame_num_value_allowed_flag
     format.width = macroblockSize * bits.Unsigned() + macroblockSize;
     format.height = macroblockSize * bits.Unsigned() + macroblockSize;
     layout.mayHaveFields = !bits.Flag();
@@ -391,7 +409,7 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     if (layout.mayHaveFields) bits.Flag();  // mb_adaptive_frame_field_flag
     bits.Flag();                            // direct_8x8_inference_flag
     for (int side = bits.Flag() ? 4 : 0; side > 0; --side) bits.Unsigned();
-    format.fullRange = bits.Flag() && ReadVuiRange(bits);
+    if (bits.Flag()) ReadVideoSignalType(bits, format);
     layout.frameNumberBits = 4 + extraFrameNumberBits;
     mSequenceSets[id] = layout;
     return format;

@@ -15,10 +15,16 @@ namespace NmPlatform {
 enum class SmCodec { H263, H264, H265, MPEG4, MxPEG };
 
 // The largest pictures that any decoder of this layer accepts.
+inline constexpr std::uint64_t MostPicturePixels = 1 << 27;
 constexpr bool IsSupportedPictureSize(std::uint64_t width, std::uint64_t height) {
-    constexpr std::uint64_t longestSide = 32767, mostPixels = 1 << 27;
-    return width > 0 && height > 0 && width <= longestSide && height <= longestSide && width * height <= mostPixels;
+    constexpr std::uint64_t longestSide = 32767;
+    return width > 0 && height > 0 && width <= longestSide && height <= longestSide &&
+           width * height <= MostPicturePixels;
 }
+
+// The reference pictures that a stream may ask its decoder to keep, in macroblocks of 16 x 16 pixels. H.264 ends at
+// 696,320 (level 6.2), and H.265 at 765,952.
+inline constexpr std::uint64_t MostReferenceMacroblocks = 765952;
 
 // The values of chroma_format_idc in H.264 and H.265.
 enum class SmChroma { Gray = 0, Planar420 = 1, Planar422 = 2, Planar444 = 3 };
@@ -30,8 +36,13 @@ struct SmStreamFormat {
     bool fullRange = false;           // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
     std::uint32_t blockSize = 0;      // H.265: the side of a coding tree block.
 
+    std::uint32_t references = 0;  // H.264 and H.265: how many reference pictures the decoder must keep.
+
     bool IsSupported() const {
-        return (bitsPerSample == 8 || bitsPerSample == 10) && IsSupportedPictureSize(width, height);
+        constexpr std::uint64_t macroblock = 16;
+        return (bitsPerSample == 8 || bitsPerSample == 10) && IsSupportedPictureSize(width, height) &&
+               references * ((width + macroblock - 1) / macroblock) * ((height + macroblock - 1) / macroblock) <=
+                   MostReferenceMacroblocks;
     }
     std::uint32_t GetBlocksPerRow() const { return GetBlocks(width); }
     int GetBlockCount() const { return static_cast<int>(GetBlocksPerRow() * GetBlocks(height)); }
@@ -50,7 +61,7 @@ struct SmCodedPicture {
     bool hasParameters = false;  // The headers hold something that later pictures need.
     bool key = false;
     bool leading = false;  // The picture may refer to pictures before the last key picture.
-    bool damaged = false;  // A header is cut short or invalid.
+    bool damaged = false;  // A header is cut short or invalid, or there are more units than any camera makes.
     // From the sequence header, if there is one. An unsupported format takes precedence.
     std::optional<SmStreamFormat> format;
 

@@ -28,8 +28,8 @@ std::string Unit(char type, std::string bits) {
 }
 
 // Main profile with fields allowed and four bits of frame number.
-std::string SequenceSet(std::uint32_t columns = 11) {
-    return Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(2) + Golomb(1) + "0" +
+std::string SequenceSet(std::uint32_t columns = 11, std::uint32_t references = 1) {
+    return Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(2) + Golomb(references) + "0" +
                           Golomb(columns - 1) + Golomb(4) + "0");
 }
 const std::string PictureSet = Unit(0x68, Golomb(0) + Golomb(0));
@@ -68,9 +68,28 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(PictureCutter, ReportsFormatsThatMustNotReachTheDecoder) {
-    EXPECT_EQ(Cut(Headers + Frame).format, (SmStreamFormat{176, 160}));
+    EXPECT_EQ(Cut(Headers + Frame).format, (SmStreamFormat{.width = 176, .height = 160, .references = 1}));
     EXPECT_FALSE(Cut(SequenceSet(2048) + Headers + Frame).format->IsSupported());
     EXPECT_TRUE(Cut(SequenceSet().substr(0, 8) + Frame).damaged);
+    // 1900 x 10 macroblocks, of which the decoder keeps 16 or 41 pictures.
+    EXPECT_TRUE(Cut(SequenceSet(1900, 16) + Frame).format->IsSupported());
+    EXPECT_FALSE(Cut(SequenceSet(1900, 41) + Frame).format->IsSupported());
+}
+
+TEST(PictureCutter, RefusesPicturesOfCountlessUnits) {
+    const auto repeat = [](const std::string& unit, int count) {
+        std::string units;
+        while (count-- > 0) units += unit;
+        return units;
+    };
+    const std::string empty{0, 0, 1};
+    EXPECT_FALSE(Cut(Headers + Frame + repeat(empty, 9000) + Frame).damaged);
+    for (const std::string& unit : {empty, Slice("0001", "0", 5)}) {
+        const std::string bytes = Headers + Frame + repeat(unit, 11000);
+        EXPECT_TRUE(Cut(bytes).damaged);
+        EXPECT_EQ(Cut(bytes).size, bytes.size());
+        EXPECT_TRUE(Cut(repeat(unit, 11000) + Headers + Frame).damaged);
+    }
 }
 
 TEST(PictureCutter, DamagedHeadersDoNotMakeTheDecoderPrint) {

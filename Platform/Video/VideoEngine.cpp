@@ -7,6 +7,7 @@
 #include "Platform/Video/VideoEngine.h"
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <deque>
 #include <new>
@@ -142,6 +143,25 @@ void CopyPicture(const AVFrame& source, const AVFrame& target, std::uint32_t fir
     }
 }
 
+// Counts the pixels of a frame for as long as anything refers to its memory. Returns false without memory.
+bool CountPixels(AVFrame& frame, std::atomic<std::int64_t>& held) {
+    struct SmCounted {
+        std::atomic<std::int64_t>& held;
+        std::int64_t pixels;
+    };
+    const auto release = [](void* counted, std::uint8_t*) {
+        const std::unique_ptr<SmCounted> last(static_cast<SmCounted*>(counted));
+        last->held -= last->pixels;
+    };
+    AVBufferRef*& unused = frame.buf[AV_NUM_DATA_POINTERS - 1];
+    std::unique_ptr<SmCounted> counted(new (std::nothrow) SmCounted{held, std::int64_t{frame.width} * frame.height});
+    if (!counted || unused != nullptr) return false;
+    unused = av_buffer_create(nullptr, 0, release, counted.get(), 0);
+    if (unused == nullptr) return false;
+    held += counted.release()->pixels;
+    return true;
+}
+
 // Otherwise libavcodec 59 makes the sender of each packet wait for a frame thread and allocate the frame for it, and
 // releases frames late. Later versions have no such switch and always behave this way.
 void AllowCallbacksOnAllThreads([[maybe_unused]] AVCodecContext& context) {
@@ -202,13 +222,23 @@ private:
     bool RepeatsDamage(Id id, Id group, bool intra);
     void Drain();
     void Restart();
-    bool UsesFrameThreads() const { return (mContext->active_thread_type & FF_THREAD_FRAME) != 0; }
+    bool UsesFrameThreads() const { return mUsesFrameThreads; }
+
+    // A stream can ask for more reordering than its header announces. No stream within the limits comes near this.
+    std::int64_t GetMostPixels() const {
+        constexpr std::int64_t macroblock = 16 * 16, largestPictureOfAnyLevel = 139264 * macroblock;
+        return 2 * std::int64_t{MostReferenceMacroblocks} * macroblock + mThreadCount * largestPictureOfAnyLevel;
+    }
 
     const SmCodec mCodec;
     const SmEngineOptions mOptions;
+    std::atomic<std::int64_t> mHeldPixels = 0;  // Of all frames that exist. It must outlive them.
     CmPictureCutter mCutter;
     CmPictureTimes mTimes;
     Owned<AVCodecContext> mContext;
+    // The context's values, for its threads. They may still run while it is closed and mContext is null.
+    bool mUsesFrameThreads = false;
+    int mThreadCount = 1;
     Owned<AVPacket> mPacket = Own(av_packet_alloc());
     std::deque<SmReady> mReady;
     Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last. H.265 keeps it to conceal losses.
@@ -262,6 +292,8 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
         mExecute = std::exchange(context->execute, DecodeSlice);
         mExecute2 = std::exchange(context->execute2, DecodeSliceRows);
     }
+    mUsesFrameThreads = (context->active_thread_type & FF_THREAD_FRAME) != 0;
+    mThreadCount = context->thread_count;
     mContext = std::move(context);
     return true;
 }
@@ -270,9 +302,14 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     auto& engine = *static_cast<CmLibavEngine*>(context->opaque);
     const bool supported = ToChroma(frame->format) && IsSupportedPictureSize(static_cast<std::uint64_t>(frame->width),
                                                                              static_cast<std::uint64_t>(frame->height));
-    const int result = supported ? avcodec_default_get_buffer2(context, frame, flags) : AVERROR(ENOSYS);
+    const bool fits = engine.mHeldPixels < engine.GetMostPixels();
+    int result = supported && fits ? avcodec_default_get_buffer2(context, frame, flags) : AVERROR(ENOSYS);
+    if (result >= 0 && !CountPixels(*frame, engine.mHeldPixels)) {
+        av_frame_unref(frame);
+        result = AVERROR(ENOMEM);
+    }
     const NmThread::CmScopedCriticalSectionLock lock(engine.mSection);
-    if (!supported) engine.mRefused = frame->pts;
+    if (!supported || !fits) engine.mRefused = frame->pts;
     const auto sent = std::ranges::find(engine.mSent, frame->pts, &SmSent::id);
     if (result < 0 || sent == engine.mSent.end()) return result;
     // After its own frame, an H.265 picture gets one for each reference that is missing. No exception may pass through
