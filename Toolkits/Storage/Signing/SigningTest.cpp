@@ -123,7 +123,33 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
              run = {{MakeGroup(0)}, {MakeGroup(1)}};
          },
          "", ""},
-        {"OtherKeyAndUnchained", [](CmRun& run) { Sign(run, 3, 6, Sign(run, 0, 3, ""), 1, true); }, "", link},
+        {"OtherKeyAndUnchained",
+         [](CmRun& run) {
+             Sign(run, 3, 6, Sign(run, 0, 3, ""), 1, true);
+             Sign(run, 6, 9, "");
+         },
+         "", link},
+        {"SecondChain",
+         [](CmRun& run) {
+             Sign(run, 0, 3, "", 0, true);
+             Sign(run, 3, 9, "");
+         },
+         "", link},
+        {"FirstSignatureOfSecondChainRemoved",
+         [](CmRun& run) {
+             Sign(run, 0, 3, "", 0, true);
+             Sign(run, 6, 9, Sign(run, 3, 6, ""));
+             for (int i = 3; i < 6; ++i) run[i] = {MakeGroup(i, "changed")};
+         },
+         link, unverified},
+        {"SecondChainWithoutReason", [](CmRun& run) { Sign(run, 6, 9, ""); }, link, link},
+        {"SecondChainAfterTheRecorderWasKilled",
+         [](CmRun& run) {
+             Sign(run, 3, 5, Sign(run, 0, 3, ""));
+             run[5].signature.reset();
+             Sign(run, 6, 9, "");
+         },
+         "", unverified},
         {"Provisional", [](CmRun& run) { Sign(run, 3, 6, "Unwritten!"); }, "abandoned", link},
         {"TranscodedWithinASignature", transcode(4, 5), "", ""},
         {"TranscodedAcrossSignatures", transcode(2, 7), "", ""},
@@ -141,6 +167,43 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
         EXPECT_EQ(Check(Recorded, run), c.recorded);
         EXPECT_EQ(Check(Exported, run), c.exported);
     }
+}
+
+// After a reconnection, the first table ends with a copy of the group with which the second begins.
+TEST(SignatureChain, AcceptsTheLongerCopyOfARepeatedGroup) {
+    const auto makeCopy = [](int pictures) {
+        std::vector<SmRecordData> parts;
+        for (int i = 0; i < pictures; ++i) parts.push_back({CmTimeStamp(2000 + i), CmTimeStamp(2000 + i), 0, 3, "key"});
+        return SmItem{CmRecord(parts)};
+    };
+    for (const auto& [first, second] : {std::pair(2, 5), {5, 5}, {5, 2}}) {
+        SCOPED_TRACE(std::to_string(first) + " and " + std::to_string(second));
+        CmRun before{{MakeGroup(0)}, {MakeGroup(1)}, makeCopy(first)}, after{makeCopy(second), {MakeGroup(3)}};
+        Sign(before, 0, 3, "", 0, true);
+        Sign(after, 0, 2, "");
+        (first > second ? after : before).erase(first > second ? after.begin() : before.end() - 1);
+        before.insert(before.end(), after.begin(), after.end());
+        EXPECT_EQ(Check(Recorded, before), "");
+        before.erase(before.begin() + 2);
+        EXPECT_EQ(Check(Recorded, before), "Some hashes were not consumed from signature!") << "Both are gone.";
+    }
+}
+
+TEST(SignatureChain, TellsWhatItCouldNotVerify) {
+    CmRun run = MakeRun();
+    const auto check = [&] {
+        CmSignatureChain chain(Recorded, {});
+        for (const SmItem& item : run) {
+            CmHashedRecord record(item.record);
+            item.signature ? chain.Verify(record, *item.signature) : chain.PassUnsigned(record.GetBeginTime());
+        }
+        return std::pair(chain.HasUnverifiedRecords(), chain.HasKeyChanged());
+    };
+    EXPECT_EQ(check(), std::pair(false, false));
+    Sign(run, 6, 9, Sign(run, 3, 6, Sign(run, 0, 3, "")), 1);
+    EXPECT_EQ(check(), std::pair(false, true));
+    run.back().signature.reset();
+    EXPECT_EQ(check(), std::pair(true, true));
 }
 
 TEST(SignatureChain, WritesEachSignatureOnceAndUnchanged) {
