@@ -49,9 +49,11 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
         });
 
     bool empty = false;
+    std::string chainLink;
     {
         const CmScopedTableOpen open(*table);
         empty = table->IsEmptyOfRecords(SmEmptyTest::AskBank);
+        chainLink = table->GetOpenChainLink();
     }
     if (empty) {
         table.reset();
@@ -67,11 +69,14 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     table->RemoveRepairMarker();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
 
-    const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
-    if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank)
-        NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
-    mContext.archiveMap.AddArchiveTableFromColumnBanks(
-        formerName, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
+    {
+        const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank)
+            NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
+        mContext.archiveMap.AddArchiveTableFromColumnBanks(
+            formerName, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
+    }
+    if (const CmTablePtr live = mContext.tables.FindTable(formerName)) live->ContinueChain(chainLink);
     return true;
 }
 

@@ -57,6 +57,7 @@ void CmTable::BuildColumns(SmRepairInfo& repairInfo) {
         for (CmColumnBank* const bank : mBank->GetColumnBanks()) OpenIfSpecial(AddColumnObject(*bank), repairInfo);
         mBuffering = false;
         CheckCommitSequence();
+        if (mSpecial.master != nullptr) mSpecial.master->SetSignatureHash(std::exchange(mInheritedChainLink, {}));
     } catch (const CmError& error) {
         CloseAll();
         NM_THROW(CmTableError, "Error opening table!", CmTableError::Open, error);

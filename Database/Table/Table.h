@@ -213,6 +213,11 @@ public:
 
     // Signs the pending hashes of committed records, and ends the chain.
     void CommitSignature();
+    // If the process that wrote this open table was killed, its chain of signatures has no end. This returns the link
+    // with which another table can continue the chain, or else an empty string.
+    std::string GetOpenChainLink() const;
+    // Does nothing if this table has been signed or split since it was made.
+    void ContinueChain(const std::string& link);
     CmHashLists GetPendingHashLists() const;
     // These do not save the configuration.
     void EnableSigning();
@@ -441,6 +446,7 @@ private:
     std::shared_ptr<ImDumpReader> mDumpReader NM_GUARDED_BY(mLock);
     std::shared_ptr<ImDumpWriter> mDumpWriter NM_GUARDED_BY(mLock);
     std::uint64_t mSplitCount NM_GUARDED_BY(mLock) = 0;
+    std::string mInheritedChainLink NM_GUARDED_BY(mLock);  // For the next opening.
 };
 
 // Keeps a table open for a scope.

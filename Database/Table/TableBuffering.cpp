@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "Database/Errors/CodedErrors.h"
+#include "Database/Signing/Signature.h"
 #include "Database/Table/HashSigning.h"
 #include "Database/Table/PreBuffer.h"
 
@@ -137,16 +138,26 @@ bool CmTable::BeginBufferingAndCommitRecords(ImTableArchives& archives, CmTimeSt
 }
 
 bool CmTable::CommitEverywhere(ImTableArchives& archives, CmTimeStamp from, SmSequence sequence) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    // A record that arrived between beginning and committing could be dropped, so the lock spans both.
-    if (sequence == SmSequence::Break) BeginBufferingRecords();
+    const auto commitArchives = [&] {
+        if (GetPrebufferMode() == pre_buffer_mode_t::Disk)
+            archives.CommitBufferedArchivesOfTable(GetName(), from, GetBufferKeepTime());
+    };
     try {
-        const bool committed = mPrebuffer->CommitRecords(from);
-        if (mPrebufferMode == pre_buffer_mode_t::Disk) {
-            const CmTimeSpan keepTime = GetBufferKeepTime();
-            const CmScopedCriticalSectionLock unlock(mLock, NmThread::SmInverse::Unlock);
-            archives.CommitBufferedArchivesOfTable(GetName(), from, keepTime);
+        // The older records appear first. Otherwise a reader could meanwhile pass over them, or end before them.
+        commitArchives();
+    } catch (const CmError&) {
+        // This must not keep the table from committing its own records. The second attempt reports the error.
+    }
+    try {
+        bool committed = false;
+        {
+            const CmScopedCriticalSectionLock lock(mLock);
+            // A record that arrived between beginning and committing could be dropped, so the lock spans both.
+            if (sequence == SmSequence::Break) BeginBufferingRecords();
+            committed = mPrebuffer->CommitRecords(from);
         }
+        // The table may have been split since the archives were committed.
+        commitArchives();
         return committed;
     } catch (const CmTableWriteCursorError&) {
         throw;
@@ -220,8 +231,35 @@ void CmTable::CommitSignature() {
 
     const SmSignedHashes signature =
         SignHashes(hashes, algorithm, master.GetSignatureHash(), SmChain::Ends, mCertificate);
-    master.SetSignatureHash({});
     CmScopedWriteCursor(*mSpecial.signature)->AddRecord(*signature.record);
+    master.SetSignatureHash({});
+}
+
+std::string CmTable::GetOpenChainLink() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mSpecial.signature == nullptr) return {};
+    try {
+        const CmScopedReadCursor cursor(*mSpecial.signature, SmVisibility::Committed);
+        if (!cursor->IsValid()) return {};
+        CmRecord record;
+        cursor->GetRecord(record);
+        CmSignature last;
+        last.DeserializeFromRecord(&record);
+        return last.IsUnchained() ? std::string() : last.GetHashOfHashes();
+    } catch (const CmError&) {
+        return {};  // Nothing can continue from a signature that cannot be read.
+    }
+}
+
+void CmTable::ContinueChain(const std::string& link) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (link.empty() || mSplitCount != 0 || !mActive) return;
+    if (!mOpen) {
+        if (IsEmpty()) mInheritedChainLink = link;
+    } else if (mSpecial.master != nullptr && mSpecial.signature != nullptr && mSpecial.signature->IsBankEmpty() &&
+               mSpecial.master->GetSignatureHash().empty()) {
+        mSpecial.master->SetSignatureHash(link);
+    }
 }
 
 CmHashLists CmTable::GetPendingHashLists() const {

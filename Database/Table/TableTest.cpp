@@ -317,7 +317,7 @@ TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
     table->BeginBufferingRecords();
     RecordUntil(230);
     writer->Close();
-    EXPECT_EQ(archives.commits, GetParam() == pre_buffer_mode_t::Disk ? 2 : 0);
+    EXPECT_EQ(archives.commits, GetParam() == pre_buffer_mode_t::Disk ? 4 : 0) << "Before and after the table.";
 
     const CmSlices sequences = Walk(CommitSequenceColumnName);
     ASSERT_EQ(sequences.size(), 2u);

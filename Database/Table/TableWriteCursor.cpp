@@ -14,8 +14,10 @@ namespace {
 using CmCursorError = CmTableWriteCursorError;
 
 constexpr CmTimeSpan SignatureInterval = CmTimeSpan::FromSeconds(30);
-// The newest record stays unsigned, so that closing the table always has something to end the chain with.
-constexpr std::uint64_t UnsignedRecords = 1;
+// The newest records stay unsigned, so that closing the table always has something to end the chain with. After a
+// reconnection, the next table may repeat the last group of pictures. This table's copy is then not played, so the last
+// signature must also cover a record before that group.
+constexpr std::uint64_t UnsignedRecords = 3;
 
 constexpr char AddRecordsFailed[] = "Error adding records of table write cursor!";
 constexpr char GetColumnIdFailed[] = "Error getting column id for table column of table write cursor!";
@@ -117,11 +119,11 @@ void CmTableWriteCursor::WriteSignatureIfDue(signing_algorithm_t algorithm) {
     if (hashes.empty()) return;
     const SmSignedHashes signature =
         SignHashes(hashes, algorithm, master.GetSignatureHash(), SmChain::Continues, mCertificate);
-    master.SetSignatureHash(signature.link);
     try {
         mSignatureCursor->AddRecord(*signature.record);
+        master.SetSignatureHash(signature.link);
     } catch (const CmError&) {
-        // The recording matters more than its signature. Verifiers will see the gap in the chain.
+        // The recording matters more than its signature. The next one continues from the last that was stored.
     }
 }
 
