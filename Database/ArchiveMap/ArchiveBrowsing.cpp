@@ -73,6 +73,20 @@ std::string CmArchiveMap::GetArchiveOfColumnInRange(const std::string& liveName,
     return GetName(FindLiveTable(liveName).timeline.FindInRange(column, range, from, except));
 }
 
+std::optional<SmPlayedTable> CmArchiveMap::GetNeighbourInPlayingOrder(const std::string& column,
+                                                                      const std::string& table,
+                                                                      SmPlayDirection direction,
+                                                                      const SmLivePlace& live) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const auto entry = mLiveTables.find(live.table.name);
+    const bool isLive = NmCommon::EqualsNoCase(table, live.table.name);
+    if (entry == mLiveTables.end()) return isLive ? std::optional(SmPlayedTable()) : std::nullopt;
+    const auto archive = entry->second.archives.find(table);
+    if (!isLive && archive == entry->second.archives.end()) return std::nullopt;
+    return entry->second.timeline.FindNeighbourInPlayingOrder(column, isLive ? nullptr : &archive->second, direction,
+                                                              live);
+}
+
 CmTimeSlice CmArchiveMap::GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column,
                                                        CmTimeStamp time, std::uint64_t metaData,
                                                        const CmTimeSlice& firstLiveRecord,

@@ -158,6 +158,9 @@ public:
     std::string GetArchiveOfColumnInRange(const std::string& liveName, const std::string& column,
                                           const CmTimeSlice& range, SmSearchFrom from,
                                           const std::vector<std::string>& except) override;
+    std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
+                                                            SmPlayDirection direction,
+                                                            const SmLivePlace& live) override;
     CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column, CmTimeStamp time,
                                              std::uint64_t metaData, const CmTimeSlice& firstLiveRecord,
                                              std::uint64_t firstLiveMetaData) override;

@@ -1,6 +1,9 @@
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "Database/ColumnBank/ColumnNames.h"
 
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
@@ -29,6 +32,13 @@ CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::
 
 }  // namespace
 
+// After a split, the next table begins with the sequence that was running.
+bool CmArchiveTimeline::IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence,
+                                    std::uint64_t metaData) {
+    return firstSequence.IsValid() && archive.sequenceEnd == firstSequence.GetBegin() &&
+           archive.sequenceMetaData == metaData;
+}
+
 void CmArchiveTimeline::Add(SmArchiveTable& archive) {
     const std::size_t index = CountBegunBy(archive.slice.GetBegin());
     mArchives.insert(mArchives.begin() + static_cast<std::ptrdiff_t>(index), &archive);
@@ -44,6 +54,7 @@ void CmArchiveTimeline::Remove(const SmArchiveTable& archive) {
 }
 
 void CmArchiveTimeline::UpdateGreatestEnds(std::size_t from) {
+    mPlayingOrder.clear();
     mGreatestEnds.resize(mArchives.size());
     for (std::size_t i = from; i < mArchives.size(); ++i) {
         const CmTimeStamp end = mArchives[i]->slice.GetEnd();
@@ -191,6 +202,72 @@ CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp t
     if (liveRecord.IsValid() && liveRecord.GetBegin() == record.GetEnd() && liveMetaData == metaData)
         record.SetEnd(liveRecord.GetEnd());
     return record;
+}
+
+void CmArchiveTimeline::UpdatePlayingOrder() {
+    std::vector<std::size_t> latest;  // The last archive of each recording that a later one may continue.
+    for (const SmArchiveTable* const archive : mArchives) {
+        const CmTimeStamp begin = archive->slice.GetBegin();
+        SmPlayedArchive played{archive, begin, archive->slice.GetEnd(), 0};
+        std::erase_if(latest, [&](std::size_t each) { return mPlayingOrder[each].sequenceEnd < begin; });
+        auto continued = latest.end();
+        if (const SmArchiveColumnRange* const sequences = archive->FindColumn(CommitSequenceColumnName)) {
+            played.sequenceEnd = sequences->last.GetEnd();
+            played.sequenceMetaData = sequences->lastMetaData;
+            continued = std::find_if(latest.begin(), latest.end(), [&](std::size_t each) {
+                return IsContinued(mPlayingOrder[each], sequences->first, sequences->firstMetaData);
+            });
+        }
+        if (continued != latest.end()) {
+            played.recordingBegin = mPlayingOrder[*continued].recordingBegin;
+            *continued = mPlayingOrder.size();
+        } else {
+            latest.push_back(mPlayingOrder.size());
+        }
+        mPlayingOrder.push_back(played);
+    }
+    std::stable_sort(mPlayingOrder.begin(), mPlayingOrder.end(),
+                     [](const auto& a, const auto& b) { return a.recordingBegin < b.recordingBegin; });
+}
+
+// Returns the archive that is played after the live table.
+CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindAfterLiveTable(const SmLivePlace& live) const {
+    if (!live.table.first.IsValid()) return mPlayingOrder.end();
+    const auto continued = std::find_if(mPlayingOrder.rbegin(), mPlayingOrder.rend(), [&](const auto& each) {
+        return IsContinued(each, live.firstSequence, live.firstSequenceMetaData);
+    });
+    if (continued != mPlayingOrder.rend()) return continued.base();
+    // The live table is a recording of its own, and comes after those that began before it.
+    return std::partition_point(mPlayingOrder.begin(), mPlayingOrder.end(), [&](const SmPlayedArchive& each) {
+        return each.recordingBegin <= live.table.first.GetBegin();
+    });
+}
+
+SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
+                                                             SmPlayDirection direction, const SmLivePlace& live) {
+    if (mPlayingOrder.empty()) UpdatePlayingOrder();
+    const auto begin = mPlayingOrder.cbegin(), end = mPlayingOrder.cend(), afterLive = FindAfterLiveTable(live);
+    const auto describe = [&](const SmPlayedArchive& each) {
+        const SmArchiveColumnRange* const range = each.archive->FindColumn(column);
+        return range != nullptr ? SmPlayedTable{each.archive->name, range->first, range->last} : SmPlayedTable();
+    };
+    const auto isLiveNext = [&](CmPlayingOrder::const_iterator position) {
+        return position == afterLive && archive != nullptr && live.table.first.IsValid();
+    };
+
+    const bool forward = direction == SmPlayDirection::Forward;
+    auto position = afterLive;
+    if (archive != nullptr) {
+        position = std::find_if(begin, end, [&](const SmPlayedArchive& each) { return each.archive == archive; });
+        if (forward && position != end) ++position;
+    }
+    // The position is always between two archives: the one before it and the one to which it points.
+    while (!isLiveNext(position)) {
+        if (position == (forward ? end : begin)) return {};
+        const SmPlayedTable neighbour = describe(forward ? *position++ : *--position);
+        if (neighbour.first.IsValid()) return neighbour;
+    }
+    return live.table;
 }
 
 CmArchiveTimeline::CmArchives CmArchiveTimeline::GetAroundOverlap(const CmTimeSlice& range) const {

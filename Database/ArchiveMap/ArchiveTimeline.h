@@ -48,6 +48,10 @@ public:
     CmTimeSlice JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
                            const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const;
 
+    // See ImArchiveTableBrowseSupport. A null `archive` stands for the live table.
+    SmPlayedTable FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
+                                              SmPlayDirection direction, const SmLivePlace& live);
+
     // --- The archives that meet a range, with a neighbour at each end of the range that no archive covers ---
 
     // If the range meets no archive, the result is empty.
@@ -69,8 +73,23 @@ private:
     const SmArchiveTable* At(std::size_t index) const { return index < mArchives.size() ? mArchives[index] : nullptr; }
     void UpdateGreatestEnds(std::size_t from);
 
+    // An archive in playing order. A recording is a run of archives of which each continues the sequence of the one
+    // before it.
+    struct SmPlayedArchive {
+        const SmArchiveTable* archive = nullptr;
+        CmTimeStamp recordingBegin;
+        CmTimeStamp sequenceEnd;
+        std::uint64_t sequenceMetaData = 0;
+    };
+    using CmPlayingOrder = std::vector<SmPlayedArchive>;
+
+    static bool IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence, std::uint64_t metaData);
+    void UpdatePlayingOrder();
+    CmPlayingOrder::const_iterator FindAfterLiveTable(const SmLivePlace& live) const;
+
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
+    CmPlayingOrder mPlayingOrder;  // Empty until it is needed after a change.
 };
 
 }  // namespace NmDatabase

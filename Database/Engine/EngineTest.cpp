@@ -235,6 +235,24 @@ TEST_P(Engine, BufferedRecordsThatASplitTookAreCommittedOrClearedInTheArchive) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
 }
 
+TEST_P(Engine, TheMapKnowsTheSignatureOfRecordsThatWereCommittedInTheArchive) {
+    CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(6));
+    db.ConfigureTable(
+        "Gate", "<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    db->Public_SignTable("Gate", SmSignTable::Yes);
+    recorder.Write(0, 2);
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(2, 4);
+    db.Split("Gate");
+    recorder.Write(4, 6);
+    db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(0));
+    CmArchiveMap::CmSlices ranges;
+    db.archiveMap.GetArchiveTimeRangesOfColumn("Gate", SignatureColumnName, ranges);
+    EXPECT_THAT(ranges, ElementsAre(NmTimeStamp::CmTimeSlice(TimeOfRecord(0), TimeOfRecord(4))));
+}
+
 TEST_P(Engine, AnArchiveOfBufferedRecordsGoesWhenTheyAreTooOldToCommit) {
     CmManualClock clock;
     clock.SetWallTime(TimeOfRecord(6));

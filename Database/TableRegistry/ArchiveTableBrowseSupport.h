@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,21 @@ namespace NmDatabase {
 enum class SmContinuations { Include, Skip };
 
 enum class SmSearchFrom { Earliest, Latest };
+
+enum class SmPlayDirection { Backward, Forward };
+
+// The records of one column that a table holds. The slices are invalid if there are none.
+struct SmPlayedTable {
+    std::string name;
+    NmTimeStamp::CmTimeSlice first, last;
+};
+
+// The live table's place among its archives. After a split, its first sequence continues the last one of an archive.
+struct SmLivePlace {
+    SmPlayedTable table;
+    NmTimeStamp::CmTimeSlice firstSequence;
+    std::uint64_t firstSequenceMetaData = 0;
+};
 
 class ImArchiveTableBrowseSupport {
 public:
@@ -49,6 +65,14 @@ public:
     virtual std::string GetArchiveOfColumnInRange(const std::string& liveTable, const std::string& column,
                                                   const CmTimeSlice& range, SmSearchFrom from,
                                                   const std::vector<std::string>& except) = 0;
+
+    // Recordings overlap in time if a clock was set back or a camera repeated pictures. They are played one after
+    // another, in the order of their begin, and so are the tables into which splits have divided each of them.
+    // Returns the next table that holds records of the column, or one without a name if there is none. Returns nothing
+    // if `table` is not known.
+    virtual std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
+                                                                    SmPlayDirection direction,
+                                                                    const SmLivePlace& live) = 0;
 
     // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
     // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.

@@ -71,7 +71,9 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        const SmTimeLine timeLine{mLiveName, *mInner, mArchives, mCache};
+        SmTimeLine timeLine{mLiveName, *mInner, mArchives, mCache, {}};
+        for (const auto& [name, column] : columns)
+            if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
         try {
             for (const auto& [name, column] : columns) {
                 mColumns.push_back(std::make_unique<CmColumnWalker>(timeLine, name, column->GetType()));
@@ -88,6 +90,7 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
 void CmArchiveTableReadCursor::Close() {
     const CmReadLock lock(mBrowseLock);
     mColumns.clear();
+    mMovedColumn.reset();
     mCache.CloseAll();
     mInner->Close();
     mOpen = false;
@@ -162,6 +165,8 @@ auto CmArchiveTableReadCursor::WithColumn(const std::string& location, CmColumnI
 bool CmArchiveTableReadCursor::AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time) {
     if (!time) return false;
     mCurrent = *time;
+    mMovedColumn = moved;
+    mColumns[moved]->KeepPlace();
     for (CmColumnId id = 0; id < mColumns.size(); ++id)
         if (id != moved) mColumns[id]->UnpositionUnlessAt(mCurrent);
     return true;
@@ -222,14 +227,37 @@ void CmArchiveTableReadCursor::GetRecords(std::span<const CmColumnId> columns, s
     });
 }
 
+// Returns null if the last move was not along the media.
+CmColumnWalker* CmArchiveTableReadCursor::FindMediaAtCurrentTime() {
+    if (!mMovedColumn) return nullptr;
+    CmColumnWalker& moved = *mColumns[*mMovedColumn];
+    return moved.GetKind() == SmColumnKind::Master && moved.EnsurePositioned(mCurrent) ? &moved : nullptr;
+}
+
 bool CmArchiveTableReadCursor::GetRecord(CmColumnWalker& column, SmRecordRequest& request) {
+    // These belong to the media in their own table. Where tables overlap, another one can have records of that time.
+    const bool isSignature = column.GetKind() == SmColumnKind::Signature ||
+                             NmCommon::EqualsNoCase(column.GetName(), ExportedSignatureColumnName);
+    if (isSignature) return GetSignature(column, request);
+    if (column.GetKind() == SmColumnKind::CommitSequence)
+        if (const CmColumnWalker* const media = FindMediaAtCurrentTime())
+            if (column.GetRecordBeside(*media, mCurrent, request)) return true;
     const bool found = column.GetRecord(mCurrent, request);
+    if (!found) ClearRecordRequest(request);
+    return found;
+}
+
+bool CmArchiveTableReadCursor::GetSignature(CmColumnWalker& column, SmRecordRequest& request) {
+    const CmColumnWalker* const media = FindMediaAtCurrentTime();
+    const auto get = [&] {
+        return media != nullptr ? column.GetRecordBeside(*media, mCurrent, request)
+                                : column.GetRecord(mCurrent, request);
+    };
+    const bool found = get();
     if (!found) ClearRecordRequest(request);
     if (column.GetKind() != SmColumnKind::Signature) return found;
     if (found && request.record->GetEndTime() != mCurrent) return true;
 
-    // The nearest stored signature can be in another table than the records that wait for one. Those are in the live
-    // table, or in an archive whose buffered records were committed after the split.
     const auto signPending = [&](const CmTable& table) {
         const CmHashLists pending = table.GetPendingHashLists();
         if (found && !BeginsAt(pending, mCurrent)) return false;
@@ -237,11 +265,14 @@ bool CmArchiveTableReadCursor::GetRecord(CmColumnWalker& column, SmRecordRequest
         request.record = MakeUnwrittenSignatureRecord(pending, mCurrent, table.GetSigningAlgorithm(), mCertificate);
         return request.record != nullptr;
     };
-    const CmTable& table = *column.GetHandle().table;
-    if (signPending(mLiveTable) || (&table != &mLiveTable && signPending(table))) return true;
+    // Records that wait for a signature are in the live table, or in an archive whose buffered records were committed
+    // after the split.
+    const CmTable& table = *(media != nullptr ? *media : column).GetHandle().table;
+    if (media == nullptr && &table != &mLiveTable && signPending(mLiveTable)) return true;
+    if (signPending(table)) return true;
     // The writer may have stored the signature after the first search, so search again.
     column.Unposition();
-    return column.GetRecord(mCurrent, request);
+    return get();
 }
 
 }  // namespace NmDatabase

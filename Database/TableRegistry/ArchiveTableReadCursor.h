@@ -66,6 +66,8 @@ private:
     void CheckColumnId(CmColumnId id) const;
     bool AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time);
     bool GetRecord(CmColumnWalker& column, SmRecordRequest& request);
+    bool GetSignature(CmColumnWalker& column, SmRecordRequest& request);
+    CmColumnWalker* FindMediaAtCurrentTime();
 
     const CmCertificate& mCertificate;
     ImArchiveTableBrowseSupport& mArchives;
@@ -78,6 +80,7 @@ private:
     CmOpenTableCache mCache;
     bool mOpen = false;
     CmTimeStamp mCurrent;
+    std::optional<CmColumnId> mMovedColumn;                 // The column of the last move.
     std::vector<std::unique_ptr<CmColumnWalker>> mColumns;  // Indexed by id.
 };
 

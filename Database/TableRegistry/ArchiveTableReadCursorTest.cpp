@@ -62,6 +62,10 @@ public:
                                           const std::vector<std::string>& except) override {
         return Observe(map.GetArchiveOfColumnInRange(live, column, range, from, except));
     }
+    std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(Name column, Name table, SmPlayDirection direction,
+                                                            const SmLivePlace& live) override {
+        return Observe(map.GetNeighbourInPlayingOrder(column, table, direction, live));
+    }
     CmTimeSlice GetRecordTimeSliceInArchives(Name live, Name column, CmTimeStamp time, std::uint64_t metaData,
                                              const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
         return Observe(map.GetRecordTimeSliceInArchives(live, column, time, metaData, firstLive, liveMetaData));
@@ -228,25 +232,67 @@ TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
 }
 
-TEST_F(TimeLine, FindsAllRecordsAfterTheClockWasSetBack) {
+TEST_F(TimeLine, PlaysEachTableToItsEndAfterTheClockWasSetBack) {
     // The recorder's clock ran ahead during the last record of the first table and throughout the third one.
     std::vector<CmSlices> tables{Frames(0, 30, 10), Frames(40, 60, 10), Frames(5000, 5020, 10), Frames(70, 100, 10)};
     tables.front().push_back(Slice(1000, 1010));
-    std::mt19937 random(28);
     const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
     CmSlices all;
     for (const CmSlices& table : tables) {
         SCOPED_TRACE(all.size());
         Split();
         writer.AddAll(table);
         all.insert(all.end(), table.begin(), table.end());
-        std::sort(all.begin(), all.end());
         ASSERT_EQ(reader.Walk(), all);
-        ASSERT_NO_FATAL_FAILURE(ExpectSearches(reader, reader.Id(), all, random));
-        // The last record is the one that was recorded last.
-        ASSERT_TRUE(reader->MoveLast(reader.Id()));
-        ASSERT_EQ(reader->GetTimeSlice(reader.Id()), table.back());
+        CmSlices backwards;
+        for (bool more = reader->MoveLast(media); more; more = reader->MovePrevious(media))
+            backwards.insert(backwards.begin(), reader->GetTimeSlice(media));
+        ASSERT_EQ(backwards, all);
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            ASSERT_TRUE(reader->MoveTo(media, all[i].GetBegin(), SmMoveMode::AtOrBefore));
+            ASSERT_EQ(reader->GetTimeSlice(media), all[i]);
+            ASSERT_EQ(reader->MoveNext(media), i + 1 < all.size());
+            ASSERT_EQ(reader->GetTimeSlice(media), all[std::min(i + 1, all.size() - 1)]);
+        }
     }
+}
+
+// Records are the same if their time and payload are, so both copies of the repeated hour begin with other pictures.
+TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {
+    live->EnableSigning();
+    const CmSlices first = Frames(0, 100, 10), again = Frames(50, 150, 10);
+    const auto record = [&](const CmSlices& slices, const std::string& payload) {
+        for (const CmTimeSlice& slice : slices) {
+            CmRecord picture({slice.GetBegin(), slice.GetEnd(), 0, payload.size(), payload.data()});
+            const SmRecordToWrite toWrite{&picture};
+            const std::string column = MediaColumnName;
+            live->AddRecords(writer.GetHandle(), {&column, 1}, {&toWrite, 1});
+        }
+    };
+    const auto split = [&] {
+        live->BeginBufferingAndCommitRecords(noBufferedArchives, At(1000));  // Ends the sequence, as a new cursor does.
+        Split();
+    };
+    record({first.begin(), first.begin() + 7}, "first");
+    Split();
+    record({first.begin() + 7, first.end()}, "first");
+    split();
+    record({again.begin(), again.begin() + 3}, "again");
+    Split();
+    record({again.begin() + 3, again.end()}, "again");
+
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
+    std::size_t i = 0;
+    for (bool more = reader->MoveFirst(media); more; more = reader->MoveNext(media), ++i) {
+        ASSERT_LT(i, first.size() + again.size());
+        EXPECT_EQ(reader->GetTimeSlice(media), i < first.size() ? first[i] : again[i - first.size()]);
+        CmSignature signature;
+        signature.DeserializeFromRecord(reader.Get(SignatureColumnName).get());
+        EXPECT_TRUE(signature.VerifyRecord(reader.Get().get())) << i;
+    }
+    EXPECT_EQ(i, first.size() + again.size());
 }
 
 TEST_F(TimeLine, ShowsEachColumnsRecordAtTheCurrentTime) {

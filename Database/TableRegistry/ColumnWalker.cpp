@@ -17,6 +17,8 @@ namespace NmDatabase {
 namespace {
 
 constexpr CmTimeSpan Tick = CmTimeSpan::FromTicks(1);
+// Whatever overlaps for longer is no repeated group of pictures.
+constexpr CmTimeSpan LongestRepetition = CmTimeSpan::FromMinutes(1);
 
 bool IsAhead(SmMoveMode mode) { return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter; }
 
@@ -101,6 +103,7 @@ void CmColumnWalker::SwitchTable(const std::string& table) {
         mHandle.cursor->IsActive())
         return;
     mPositioned = false;
+    mPlayedPart.reset();
     const SmOpenTableCursor previous = std::exchange(mHandle, mTimeLine.cache.GetCursor(table, mName));
     if (previous.table) mTimeLine.cache.ReleaseCursor(previous);
 }
@@ -124,8 +127,7 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     if (table.empty()) return false;
     SwitchTable(table);
     if (!MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); })) return false;
-    mOverlapped = IsOverlapped(GetNearerTimes(time, mode, mPiece.slice));
-    return !mOverlapped || SeekInAllTables(time, mode);
+    return !IsOverlapped(GetNearerTimes(time, mode, mPiece.slice)) || SeekInAllTables(time, mode);
 }
 
 // --- Overlapping tables ---
@@ -206,12 +208,17 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
     if (table.empty()) return std::nullopt;
     SwitchTable(table);
     if (!MoveInTable([](CmReadCursor& cursor) { return cursor.MoveLast(); })) return std::nullopt;
-    mOverlapped = IsOverlapped({});
     return GetJoinedSlice().GetBegin();
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode mode) {
+    // Another table can have a record of the same time, but a caller who returns to the current one means that.
+    const bool returns = time == mPlace.GetBegin() && (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore ||
+                                                       mode == SmMoveMode::AtOrAfter);
+    if (returns && ReturnToPlace()) return mPiece.slice.GetBegin();
     if (!Seek(time, mode)) return std::nullopt;
+    if (!IsStateColumn(mKind))
+        return LeaveShorterCopy(time, mode) ? CmMoveResult(mPiece.slice.GetBegin()) : std::nullopt;
     if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore) return mPiece.slice.GetBegin();
 
     // A record can be continued in another table. The piece that was found may lie before or after the time although
@@ -228,16 +235,145 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMode direction) {
+    const bool ahead = direction == SmMoveMode::After;
+    if (!IsStateColumn(mKind)) return Play(current, ahead ? SmPlayDirection::Forward : SmPlayDirection::Backward);
     bool wasPositioned = false;
     const auto step = [&](CmReadCursor& cursor) {
         wasPositioned = IsAtTime(cursor, current);
-        return wasPositioned && !mOverlapped &&
-               (direction == SmMoveMode::After ? cursor.MoveNext() : cursor.MovePrevious());
+        return wasPositioned && (ahead ? cursor.MoveNext() : cursor.MovePrevious());
     };
     if (mPositioned && MoveInTable(step)) return GetJoinedSlice().GetBegin();
-    // At the end of a table and where tables overlap, search from the begin of the record, because `current` can lie
-    // anywhere within it.
+    // At the end of a table, search from the begin of the record, because `current` can lie anywhere within it.
     return MoveTo(wasPositioned ? GetJoinedSlice().GetBegin() : current, direction);
+}
+
+// --- Playing order ---
+
+// Returns false if the record of the last complete move no longer exists.
+bool CmColumnWalker::ReturnToPlace() {
+    if (IsStateColumn(mKind) || !mPlace.IsValid()) return false;
+    const auto isPlace = [&](CmReadCursor& cursor) {
+        return cursor.MoveTo(mPlace.GetBegin(), SmMoveMode::AtOrBefore) && cursor.GetTimeSlice() == mPlace;
+    };
+    CmNames tried;
+    if (mHandle.table && mHandle.cursor->IsActive()) {
+        if (MoveInTable(isPlace)) return true;
+        mPlayedPart.reset();  // The live table may have been split.
+        tried.push_back(mHandle.table->GetName());
+    }
+    const CmTimeSlice begin(mPlace.GetBegin(), mPlace.GetBegin());
+    for (;;) {
+        const std::string table = GetTableInRange(begin, SmSearchFrom::Latest, tried);
+        if (table.empty()) return false;
+        tried.push_back(table);
+        SwitchTable(table);
+        if (MoveInTable(isPlace)) return true;
+    }
+}
+
+// Returns nothing if the current table no longer belongs to the time line.
+std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(SmPlayDirection direction) const {
+    CmTableReadCursor& live = mTimeLine.live;
+    SmLivePlace place;
+    place.table = {mTimeLine.liveName, live.GetColumnFirstTimeSlice(mName), live.GetColumnLastTimeSlice(mName)};
+    if (const std::string& sequences = mTimeLine.sequenceColumn; !sequences.empty()) {
+        place.firstSequence = live.GetColumnFirstTimeSlice(sequences);
+        place.firstSequenceMetaData = live.GetColumnMetaData(sequences);
+    }
+    return mTimeLine.archives.GetNeighbourInPlayingOrder(mName, mHandle.table->GetName(), direction, place);
+}
+
+CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDirection direction) {
+    const bool forward = direction == SmPlayDirection::Forward;
+    const auto search = [&] { return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before); };
+    const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
+    const auto enter = [&](CmReadCursor& cursor) { return forward ? cursor.MoveFirst() : cursor.MoveLast(); };
+
+    const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
+    if (!isThere && !(current == mPlace.GetBegin() && ReturnToPlace())) return search();
+    for (bool found = MoveInTable(step);;) {
+        while (found && !IsPlayed(mPiece.slice)) found = MoveInTable(step);
+        if (found) return mPiece.slice.GetBegin();
+        const std::optional<SmPlayedTable> next = GetNeighbour(direction);
+        if (!next) return search();
+        if (next->name.empty()) return std::nullopt;
+        SwitchTable(next->name);
+        found = MoveInTable(enter);
+    }
+}
+
+// --- Repeated groups of pictures ---
+
+bool CmColumnWalker::IsPlayed(const CmTimeSlice& record) {
+    if (mKind != SmColumnKind::Master) return true;
+    if (!mPlayedPart) mPlayedPart = FindPlayedPart();
+    return !(mPlayedPart->earlierCopyEnd && record.GetEnd() <= *mPlayedPart->earlierCopyEnd) &&
+           !(mPlayedPart->laterCopyBegin && record.GetBegin() >= *mPlayedPart->laterCopyBegin);
+}
+
+CmColumnWalker::SmPlayedPart CmColumnWalker::FindPlayedPart() const {
+    const SmPlayedTable own{mHandle.table->GetName(), mHandle.column->GetFirstTimeSlice(),
+                            mHandle.column->GetLastTimeSlice()};
+    // Returns true if the later table's copy reaches the end of the earlier table.
+    const auto isLaterLonger = [&](const SmPlayedTable& earlier, const SmPlayedTable& later) {
+        CmColumnWalker scout(mTimeLine, mName, mKind);
+        scout.SwitchTable(later.name);
+        const auto move = [&](CmReadCursor& cursor) {
+            return cursor.MoveTo(earlier.last.GetEnd(), SmMoveMode::AtOrBefore);
+        };
+        return scout.MoveInTable(move) && scout.mPiece.slice.GetEnd() >= earlier.last.GetEnd();
+    };
+    SmPlayedPart part;
+    const auto previous = GetNeighbour(SmPlayDirection::Backward), next = GetNeighbour(SmPlayDirection::Forward);
+    if (previous && IsRepeated(*previous, own) && !isLaterLonger(*previous, own))
+        part.earlierCopyEnd = previous->last.GetEnd();
+    if (next && IsRepeated(own, *next) && isLaterLonger(own, *next)) part.laterCopyBegin = next->first.GetBegin();
+    return part;
+}
+
+// Returns true if the later table begins with a picture that the earlier one has too.
+bool CmColumnWalker::IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const {
+    const CmTimeStamp time = later.first.GetBegin();
+    if (!earlier.first.IsValid() || !later.first.IsValid() || time < earlier.first.GetBegin() ||
+        (time >= earlier.last.GetEnd() && time != earlier.last.GetBegin()) ||
+        earlier.last.GetEnd() - time > LongestRepetition)
+        return false;
+    const auto read = [&](const SmPlayedTable& table) {
+        CmColumnWalker scout(mTimeLine, mName, mKind);
+        scout.SwitchTable(table.name);
+        std::unique_ptr<CmRecord> record;
+        if (scout.MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, SmMoveMode::AtOrBefore); }))
+            scout.mHandle.cursor->GetRecordAllocating(record);
+        return record;
+    };
+    const auto findPicture = [&](const std::unique_ptr<CmRecord>& record) {
+        if (!record) return std::span<const std::uint8_t>();
+        for (const CmRecord& part : record->GetSubRecords())
+            if (part.GetBeginTime() == time) return part.GetPayload();
+        return record->GetSubRecords().empty() ? record->GetPayload() : std::span<const std::uint8_t>();
+    };
+    try {
+        const std::unique_ptr<CmRecord> first = read(earlier), second = read(later);
+        const auto original = findPicture(first), copy = findPicture(second);
+        return !original.empty() && std::equal(original.begin(), original.end(), copy.begin(), copy.end());
+    } catch (const NmError::CmError&) {
+        return false;  // A damaged picture must not end the playback before it is reached.
+    }
+}
+
+// After a search that has found a shorter copy: goes to the longer one.
+bool CmColumnWalker::LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode) {
+    if (IsPlayed(mPiece.slice)) return true;
+    const std::string table = mHandle.table->GetName();
+    const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
+    const bool isLaterLonger = mPlayedPart->laterCopyBegin && mPiece.slice.GetBegin() >= *mPlayedPart->laterCopyBegin;
+    const auto longer = GetNeighbour(isLaterLonger ? SmPlayDirection::Forward : SmPlayDirection::Backward);
+    if (longer && !longer->name.empty()) {
+        SwitchTable(longer->name);
+        if (MoveInTable(seek)) return true;
+    }
+    SwitchTable(table);
+    return MoveInTable(seek);
 }
 
 // --- Reading ---
@@ -257,6 +393,7 @@ bool CmColumnWalker::EnsurePositioned(CmTimeStamp time) {
     // The current record is read again even if the cursor has not moved, because a running sequence grows and the last
     // record of the table can change.
     if (mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, time); })) return true;
+    if (time == mPlace.GetBegin() && ReturnToPlace()) return true;
     return Seek(time, SmMoveMode::Nearest);
 }
 
@@ -274,8 +411,24 @@ std::uint32_t CmColumnWalker::GetNumberOfSubRecords(CmTimeStamp time) {
     return mHandle.cursor->GetNumberOfSubRecords();
 }
 
+bool CmColumnWalker::GetRecordBeside(const CmColumnWalker& other, CmTimeStamp time, SmRecordRequest& request) {
+    const CmTable& table = *other.mHandle.table;
+    if (mHandle.table.get() != &table || !mHandle.cursor->IsActive()) {
+        if (!table.HasTableColumns({mName})) return false;
+        SwitchTable(table.GetName());
+    }
+    const auto isThere = [&](CmReadCursor& cursor) { return IsAtTime(cursor, time); };
+    const auto seek = [&](CmReadCursor& cursor) {
+        return cursor.MoveTo(time, SmMoveMode::Nearest) && IsAtTime(cursor, time);
+    };
+    return ((mPositioned && MoveInTable(isThere)) || MoveInTable(seek)) && ReadCurrentRecord(time, request);
+}
+
 bool CmColumnWalker::GetRecord(CmTimeStamp time, SmRecordRequest& request) {
-    if (!EnsurePositioned(time)) return false;
+    return EnsurePositioned(time) && ReadCurrentRecord(time, request);
+}
+
+bool CmColumnWalker::ReadCurrentRecord(CmTimeStamp time, SmRecordRequest& request) {
     const CmTimeSlice whole = GetJoinedSlice();
     if (!whole.Contains(time)) return false;
     mHandle.cursor->GetRecordAllocating(request.record);
@@ -283,21 +436,46 @@ bool CmColumnWalker::GetRecord(CmTimeStamp time, SmRecordRequest& request) {
     if (request.previousSlice != nullptr)
         *request.previousSlice = GetAdjacentSlice(whole.GetBegin(), SmMoveMode::Before);
     if (request.nextSlice != nullptr) *request.nextSlice = GetAdjacentSlice(whole.GetBegin(), SmMoveMode::After);
+    if (request.isRecordedTwice != nullptr) *request.isRecordedTwice = IsRecordedTwice();
     return true;
 }
 
-CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction) const {
+// Returns true if another table has a record of the current one's time that is played too.
+bool CmColumnWalker::IsRecordedTwice() const {
+    const CmTimeSlice own = mPiece.slice;
+    CmNames tried{mHandle.table->GetName()};
+    for (;;) {
+        const std::string table = GetTableInRange(own, SmSearchFrom::Earliest, tried);
+        if (table.empty()) return false;
+        tried.push_back(table);
+        CmColumnWalker scout(mTimeLine, mName, mKind);
+        scout.SwitchTable(table);
+        const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(own.GetEnd(), SmMoveMode::AtOrBefore); };
+        if (!scout.MoveInTable(seek)) continue;
+        const CmTimeSlice other = scout.mPiece.slice;
+        const bool overlaps =
+            other.GetBegin() == own.GetBegin() || (other.GetBegin() < own.GetEnd() && own.GetBegin() < other.GetEnd());
+        if (overlaps && scout.IsPlayed(other)) return true;
+    }
+}
+
+CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction) {
     const CmReadCursor& cursor = *mHandle.cursor;
     const bool ahead = direction == SmMoveMode::After;
     const CmTimeSlice slice = ahead ? cursor.GetNextTimeSlice() : cursor.GetPreviousTimeSlice();
-    if (slice.IsValid() && !mOverlapped) {
-        if (!IsStateColumn(mKind)) return slice;
-        const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
-        if (slice.GetBegin() != edge.GetBegin()) return slice;
+    if (slice.IsValid()) {
+        if (!IsStateColumn(mKind)) {
+            if (IsPlayed(slice)) return slice;
+        } else {
+            const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
+            if (slice.GetBegin() != edge.GetBegin()) return slice;
+        }
     }
     // The neighbouring record is in another table, or continues there.
     CmColumnWalker scout(mTimeLine, mName, mKind);
-    return scout.MoveTo(begin, direction) ? scout.GetJoinedSlice() : CmTimeSlice();
+    scout.SwitchTable(mHandle.table->GetName());
+    scout.mPlace = mPiece.slice;
+    return scout.Step(begin, direction) ? scout.GetJoinedSlice() : CmTimeSlice();
 }
 
 }  // namespace NmDatabase

@@ -4,9 +4,13 @@
 // cursor is usable and points at a record that contains the time; only then can it step instead of searching. A move
 // returns the time at which the archive cursor is afterwards, or nothing if there is no such record.
 //
-// If the system's clock is set back during a recording, the next table covers times of the previous one. In an ordinary
-// column, the walker then looks for the nearest record in all tables that overlap. Only MoveLast keeps to the newest
-// table, because its last record is the latest one that was recorded.
+// If a clock is set back during a recording, the next table covers times of the previous one. A search by time then
+// looks for the nearest record in all tables that overlap. A step through an ordinary column stays in its table to the
+// end, and goes on in the next one in playing order. Only MoveLast keeps to the newest table, because its last record
+// is the latest one that was recorded.
+//
+// Cameras and recorders also repeat the last group of pictures after a reconnection, so that a table begins with a copy
+// of the end of the one before it. Only the longer copy is played.
 //
 // It holds a column's lock only around calls of that column, never while it asks the archive map or the cache.
 // Not thread-safe. Errors of the tables pass through, also those caused by a concurrent split or deletion.
@@ -29,6 +33,7 @@ struct SmTimeLine {
     CmTableReadCursor& live;
     ImArchiveTableBrowseSupport& archives;
     CmOpenTableCache& cache;
+    std::string sequenceColumn;  // Empty if the live table has none.
 };
 
 class CmColumnWalker {
@@ -50,6 +55,8 @@ public:
     void Unposition() { mPositioned = false; }
     // For a move along another column: stays positioned only if a search for the time would find the same record.
     void UnpositionUnlessAt(CmTimeStamp time);
+    // Call this when a move is complete. The walker then finds back to the record, also if a split has moved it.
+    void KeepPlace() { mPlace = mPiece.slice; }
 
     CmMoveResult MoveFirst();
     CmMoveResult MoveLast();
@@ -62,6 +69,11 @@ public:
     std::uint32_t GetNumberOfSubRecords(CmTimeStamp time);
     // Returns false, and leaves the request alone, if that record does not contain the time.
     bool GetRecord(CmTimeStamp time, SmRecordRequest& request);
+    // The same, but for the record that `other` has in its current table. If that does not contain the time, this
+    // returns false.
+    bool GetRecordBeside(const CmColumnWalker& other, CmTimeStamp time, SmRecordRequest& request);
+    // Goes to the record nearest to the time. Returns false if no table has a record.
+    bool EnsurePositioned(CmTimeStamp time);
 
 private:
     using CmNames = std::vector<std::string>;
@@ -73,25 +85,41 @@ private:
         bool mayBeCut = false;  // It is the first or the last record of a state column.
     };
 
+    // The records of the current table that are played. Those outside are shorter copies of records in its neighbours.
+    struct SmPlayedPart {
+        std::optional<CmTimeStamp> earlierCopyEnd;  // Records that end by then are left out.
+        std::optional<CmTimeStamp> laterCopyBegin;  // Records that begin from then on are left out.
+    };
+
     template <class Move>
     bool MoveInTable(const Move& move);
-    bool EnsurePositioned(CmTimeStamp time);
     void RequireRecord(CmTimeStamp time);
+    bool ReadCurrentRecord(CmTimeStamp time, SmRecordRequest& request);
     std::string SelectTable(CmTimeStamp time, SmMoveMode mode) const;
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekInAllTables(CmTimeStamp time, SmMoveMode mode);
     std::string GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const;
     bool IsOverlapped(const CmTimeSlice& range) const;
     CmTimeSlice GetJoinedSlice() const;
-    CmTimeSlice GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction) const;
+    CmTimeSlice GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction);
+
+    bool ReturnToPlace();
+    CmMoveResult Play(CmTimeStamp current, SmPlayDirection direction);
+    std::optional<SmPlayedTable> GetNeighbour(SmPlayDirection direction) const;
+    bool IsPlayed(const CmTimeSlice& record);
+    bool LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode);
+    bool IsRecordedTwice() const;
+    SmPlayedPart FindPlayedPart() const;
+    bool IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const;
 
     const SmTimeLine mTimeLine;
     const std::string mName;
     const SmColumnKind mKind;
     SmOpenTableCursor mHandle;
     bool mPositioned = false;
-    bool mOverlapped = false;  // At the last search, another table had records from the time of this one.
-    SmPiece mPiece;            // The record that the last successful move reached.
+    SmPiece mPiece;                           // The record that the last successful move reached.
+    CmTimeSlice mPlace;                       // The record at which the last complete move ended.
+    std::optional<SmPlayedPart> mPlayedPart;  // Of the current table, once it is needed.
 };
 
 }  // namespace NmDatabase
