@@ -139,7 +139,7 @@ LoadResult CmStorageBank::OpenExisting(const std::string& password, ITableDataba
     if (mOpen) NM_THROW(CmError, AlreadyOpen);
     ClaimFolder();
     try {
-        LoadConfiguration(OrDefaultBankPassword(password));
+        LoadConfiguration(ChooseMasterPassword(password, GetDirectory()));
         CheckFipsCompliance();
     } catch (const CmError& error) {
         Post(SmEventId::LoadBankConfigurationFailed, SmSeverity::Error,

@@ -91,6 +91,8 @@ private:
     void ClaimFolder();
     void Reset(const std::string& masterPassword) NM_REQUIRES(mLock);
     void LoadConfiguration(const std::string& masterPassword) NM_REQUIRES(mLock);
+    // Returns the password with which to open the bank, which may be empty in the request.
+    static std::string ChooseMasterPassword(const std::string& password, const CmDirectory& bankDirectory);
     LoadResult LoadTables(ITableDatabase& catalogue, SmRepairInfo* repairInfo) NM_REQUIRES(mLock);
     void RemoveLeftovers() NM_REQUIRES(mLock);
     void RestoreConfiguration() NM_REQUIRES(mLock);

@@ -85,11 +85,26 @@ void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPa
 
 bool CmStorageBank::CheckMasterPassword(const std::string& masterPassword, const CmDirectory& bankDirectory) {
     try {
-        LoadBankConfigurationWithCopy(bankDirectory, OrDefaultBankPassword(masterPassword));
+        LoadBankConfigurationWithCopy(bankDirectory, ChooseMasterPassword(masterPassword, bankDirectory));
     } catch (const CmDatabaseError&) {
         return false;
     }
     return true;
+}
+
+// A bank that comes from another site, such as an export, does not have this site's default password.
+std::string CmStorageBank::ChooseMasterPassword(const std::string& password, const CmDirectory& bankDirectory) {
+    if (!password.empty() || GetDefaultBankPassword() == BuiltInBankPassword) return OrDefaultBankPassword(password);
+    const auto opens = [&](const std::string& candidate) {
+        try {
+            LoadBankConfigurationWithCopy(bankDirectory, candidate);
+            return true;
+        } catch (const CmError&) {
+            return false;
+        }
+    };
+    const bool usesBuiltIn = !opens(GetDefaultBankPassword()) && opens(BuiltInBankPassword);
+    return usesBuiltIn ? BuiltInBankPassword : GetDefaultBankPassword();
 }
 
 std::string CmStorageBank::GetMasterPassword() const {

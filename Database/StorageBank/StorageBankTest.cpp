@@ -51,13 +51,16 @@ TEST_F(StorageBank, ANewBankNeverReplacesTheKeysOfAnExistingOne) {
     EXPECT_EQ(mBank->AddPassword("another"), 2u);
 }
 
-TEST(DefaultBankPasswordDeathTest, ComesFromTheEnvironment) {
+TEST(DefaultBankPasswordDeathTest, ComesFromTheEnvironmentButOpensForeignBanks) {
     // The variable is read once, so the test needs a new process.
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto isUsed = [] {
         ::setenv("OSTRAKIT_DEFAULT_BANK_PASSWORD", "mine", 1);
-        const CmTestBank bank;
-        return CmStorageBank::CheckMasterPassword("mine", bank.GetPath());
+        CmTestBank own, foreign;
+        foreign->ChangeMasterPassword(BuiltInBankPassword);
+        foreign.Reopen();
+        return CmStorageBank::CheckMasterPassword("mine", own.GetPath()) &&
+               foreign->GetMasterPassword() == BuiltInBankPassword;
     };
     EXPECT_EXIT(std::_Exit(isUsed() ? 0 : 1), testing::ExitedWithCode(0), "");
 }

@@ -3,7 +3,10 @@
 #include <cryptopp/osrng.h>
 
 #include <string_view>
+#include <utility>
 
+#include "Database/Bank/BankFiles.h"
+#include "Database/StorageBank/DefaultBankPassword.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using namespace NmDatabase;
@@ -31,11 +34,17 @@ CmRecord MakeMarker(const CmTimeSlice& slice) {
     return marker;
 }
 
+// Whoever gets the export must be able to open it, so a new bank never has the default password of this site.
+std::string GetBankPassword(const SmStorageExportSettings& settings) {
+    const bool isNew = !NmFile::CmFile(settings.bankPath, ConfigFileName).IsRegular();
+    return settings.bankPassword.empty() && isNew ? BuiltInBankPassword : settings.bankPassword;
+}
+
 }  // namespace
 
 CmExportDatabase::CmExportDatabase(const SmStorageExportSettings& settings) : mSettings(settings) {
     mConnection->SetStickers({});  // Until this is done, the server deletes nothing.
-    mConnection.AddBank({.path = settings.bankPath, .alternateId = {}, .password = settings.bankPassword});
+    mConnection.AddBank({.path = settings.bankPath, .alternateId = {}, .password = GetBankPassword(settings)});
     if (mConnection->TableExists(settings.tableName, SmArchives::Include))
         NM_THROW(NmError::CmError, "The bank already has a table named '" + settings.tableName + "'!");
     CreateTable();
@@ -73,8 +82,24 @@ void CmExportDatabase::AddRecord(const std::string& column, const SmRecordToWrit
 void CmExportDatabase::AddMediaRecord(CmRecord& record) { AddRecord(MediaColumnName, {&record}); }
 
 void CmExportDatabase::AddSignature(const std::string& column, const CmSignature& signature) {
-    AddRecord(column, {signature.SerializeToRecord().get()});
+    std::unique_ptr<CmRecord> record = signature.SerializeToRecord();
+    if (column == SignatureColumnName) {
+        // If a camera has repeated a group of pictures, two signatures cover it. The later one belongs to the copy that
+        // is in the table.
+        if (mRecordedSignature && mRecordedSignature->GetEndTime() > record->GetBeginTime())
+            mRecordedSignature->SetEndTime(record->GetBeginTime() - NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+        WriteRecordedSignature();
+        mRecordedSignature = std::move(record);
+    } else {
+        AddRecord(column, {record.get()});
+    }
     if (mColumnsWithCertificate.insert(column).second) WritePublicKeyCertificate(column, signature);
+}
+
+void CmExportDatabase::WriteRecordedSignature() {
+    if (mRecordedSignature && mRecordedSignature->GetTimeSlice().IsValid())
+        AddRecord(SignatureColumnName, {mRecordedSignature.get()});
+    mRecordedSignature.reset();
 }
 
 void CmExportDatabase::WritePublicKeyCertificate(const std::string& column, const CmSignature& signature) const {
@@ -99,6 +124,7 @@ void CmExportDatabase::WriteRecordingSequence(const CmTimeSlice& sequence) {
 }
 
 void CmExportDatabase::Close(SmTableFate fate) {
+    if (fate == SmTableFate::Keep) WriteRecordedSignature();
     const auto cursorFailure = mTable->CloseTableWriteCursor(mCursor);
     const auto tableFailure = mConnection->CloseTable(mTable);
     if (fate == SmTableFate::Delete)

@@ -6,6 +6,7 @@
 // Not thread-safe. Failures: NmError::CmError.
 #pragma once
 
+#include <memory>
 #include <set>
 #include <string>
 
@@ -36,6 +37,7 @@ public:
 private:
     void CreateTable();
     void AddRecord(const std::string& column, const NmDatabase::SmRecordToWrite& record);
+    void WriteRecordedSignature();
     void WritePublicKeyCertificate(const std::string& column, const NmDatabase::CmSignature& signature) const;
 
     const SmStorageExportSettings& mSettings;
@@ -44,6 +46,7 @@ private:
     NmDatabase::CmClientTableWriteCursor* mCursor = nullptr;  // Owned by the table.
     std::map<std::string, NmDatabase::CmColumnId> mColumnIds;
     std::set<std::string> mColumnsWithCertificate;
+    std::unique_ptr<NmDatabase::CmRecord> mRecordedSignature;  // The newest one, which is not yet in the table.
 };
 
 }  // namespace NmToolkit
