@@ -18,12 +18,14 @@ using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingVal
 using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
 
 constexpr char Utf8[] = "UTF-8";
-constexpr std::uint16_t DefaultDesStrength = 56, DefaultAesStrength = 256, MinimumStrength = 8;
+constexpr std::uint16_t DesStrength = 56, DefaultAesStrength = 256;
+constexpr char White[] = " \t\r\n";
 
 std::string ReadRequiredText(CmXmlDocumentWrapper& document, const std::string& path, const char* details) {
     const auto node = document.SelectSingleNode(path);
     std::string text;
-    if (!node || !node->GetValue(text)) throw CmMissingValue(path, details);
+    if (!node || !node->GetValue(text) || text.find_first_not_of(White) == std::string::npos)
+        throw CmMissingValue(path, details);
     return text;
 }
 
@@ -67,24 +69,35 @@ std::optional<SmEncryptionSettings> ReadEncryption(CmXmlDocumentWrapper& documen
     if (isDes && NmCommon::IsFipsModeEnabled())
         NM_THROW(NmError::CmError, "Database can not be encrypted using the DES algorithm on a FIPS enabled machine.");
     if (!node->GetAttributeValue("strength", settings.strength))
-        settings.strength = isDes ? DefaultDesStrength : DefaultAesStrength;
-    if (settings.strength < MinimumStrength)
-        throw CmInvalidValue(path + "/strength", std::to_string(settings.strength), "The strength is too low.");
+        settings.strength = isDes ? DesStrength : DefaultAesStrength;
+    const std::uint16_t strength = settings.strength;
+    if (isDes ? strength != DesStrength : strength != 128 && strength != 192 && strength != 256)
+        throw CmInvalidValue(
+            path + "/strength", std::to_string(strength),
+            isDes ? "The strength of DES must be 56." : "The strength of AES must be 128, 192 or 256.");
     settings.password =
         ReadRequiredText(document, path + "/password",
                          "When export encryption is chosen a password node must be present and have a value!");
     return settings;
 }
 
+// A mistyped mode must not give an export without signatures.
+SmSignatureMode ReadSignatureMode(const CmXmlNodeWrapper& node, const std::string& attribute, bool canGenerate) {
+    std::string mode;
+    if (!node.GetAttributeValue(attribute, mode) || EqualsNoCase(mode, "none")) return SmSignatureMode::None;
+    if (EqualsNoCase(mode, "include")) return SmSignatureMode::Include;
+    if (canGenerate && EqualsNoCase(mode, "generate")) return SmSignatureMode::Generate;
+    throw CmInvalidValue(
+        "/toolkit/config/signing/" + attribute, mode,
+        canGenerate ? "The value must be include, generate or none." : "The value must be include or none.");
+}
+
 SmSigningSettings ReadSigning(const CmXmlNodeWrapper& node) {
     SmSigningSettings settings;
-    std::string mode;
-    if (node.GetAttributeValue("recorded_signatures", mode) && EqualsNoCase(mode, "include"))
-        settings.recorded = SmSignatureMode::Include;
-    if (!node.GetAttributeValue("exported_signatures", mode)) return settings;
+    settings.recorded = ReadSignatureMode(node, "recorded_signatures", /*canGenerate=*/false);
+    settings.exported = ReadSignatureMode(node, "exported_signatures", /*canGenerate=*/true);
+    if (settings.exported == SmSignatureMode::None) return settings;
 
-    if (EqualsNoCase(mode, "include")) settings.exported = SmSignatureMode::Include;
-    if (EqualsNoCase(mode, "generate")) settings.exported = SmSignatureMode::Generate;
     if (const auto certificate = node.SelectSingleNode("./certificate"))
         settings.certificate.ReadXMLString(certificate->ToString(Utf8));
     else
