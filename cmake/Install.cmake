@@ -1,9 +1,11 @@
-# Installs the shared library, the public headers, a CMake package and a pkg-config file.
+# Installs the shared library, the public headers, a CMake package, a pkg-config file, and the program with which the
+# receiver of an export checks its signatures.
 include(CMakePackageConfigHelpers)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Ostrakit)
 
 install(TARGETS Ostrakit EXPORT Ostrakit)
 install(DIRECTORY include/Ostrakit TYPE INCLUDE)
+install(PROGRAMS Toolkits/Storage/Export/check_signatures.py TYPE BIN)
 install(EXPORT Ostrakit NAMESPACE Ostrakit:: FILE OstrakitConfig.cmake DESTINATION ${package_folder})
 write_basic_package_version_file(OstrakitConfigVersion.cmake COMPATIBILITY SameMajorVersion)
 install(FILES ${PROJECT_BINARY_DIR}/OstrakitConfigVersion.cmake DESTINATION ${package_folder})

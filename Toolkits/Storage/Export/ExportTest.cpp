@@ -2,7 +2,9 @@
 
 #include <future>
 #include <map>
+#include <thread>
 
+#include "Database/StorageBank/StorageBank.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/FipsMode.h"
@@ -14,6 +16,7 @@
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Export/BankLock.h"
 #include "Toolkits/Storage/Export/ExportReader.h"
+#include "Toolkits/Storage/Server/StorageServerToolkit.h"
 #include "Toolkits/Storage/Signing/SignatureGenerator.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 
@@ -24,6 +27,7 @@ using namespace NmDatabase;
 using namespace NmTesting;
 using namespace PropertyKeys;
 using NmMediaProcessing::SmVideoCodec;
+using NmTimeStamp::CmTimeStamp;
 using testing::ElementsAre;
 using testing::HasSubstr;
 namespace fs = std::filesystem;
@@ -179,21 +183,25 @@ TEST_F(StorageExport, VerifiesAfterTheClockWasSetBack) {
 // The records of a table's columns, as a forger sees them.
 using CmColumns = std::map<std::string, std::vector<CmRecord>>;
 
+std::vector<CmRecord> ReadColumn(NmInterface::ImTableReadCursor& cursor, const char* name) {
+    const CmColumnId id = cursor.GetColumnId(name);
+    std::vector<CmRecord> records;
+    for (bool found = cursor.MoveFirst(id); found; found = cursor.MoveNext(id)) {
+        SmRecordRequest request;
+        cursor.GetRecords({&id, 1}, {&request, 1});
+        records.push_back(std::move(*request.record));
+    }
+    return records;
+}
+
 CmColumns ReadColumns(const std::string& bank) {
     CmStorageConnection connection;
     connection.AddBank({.path = bank, .alternateId = {}, .password = {}, .readOnly = true});
     const auto cursor = connection->OpenTableReadCursor({"gate"}, SmArchives::Include);
     CmColumns columns;
     for (const char* name : {MediaColumnName, CommitSequenceColumnName, MotionColumnName, SignatureColumnName,
-                             ExportedSignatureColumnName}) {
-        const CmColumnId id = cursor->GetColumnId(name);
-        std::vector<CmRecord>& records = columns[name];
-        for (bool found = cursor->MoveFirst(id); found; found = cursor->MoveNext(id)) {
-            SmRecordRequest request;
-            cursor->GetRecords({&id, 1}, {&request, 1});
-            records.push_back(std::move(*request.record));
-        }
-    }
+                             ExportedSignatureColumnName})
+        columns[name] = ReadColumn(*cursor, name);
     return columns;
 }
 
@@ -218,6 +226,94 @@ CmRecord MakeGroup(const CmClip& packets) {
         parts.push_back({time, time, 0, packet.bytes.size(), packet.bytes.data()});
     }
     return CmRecord(parts);
+}
+
+TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
+    const std::string bank = mFolder / "killed";
+    {
+        const CmTestServer server;
+        CmTestRecording recording(server, "gate", CmTestRecording::Signed);
+        recording.Add(MakePictures(0, 1000));  // The first 30 seconds get a signature.
+        fs::copy(server.GetBank(), bank, fs::copy_options::recursive);
+    }
+    const auto toolkit = Create<ImCompositeToolkit>(
+        "<toolkit type='source'><provider>qvks</provider><config><database_server><banks><bank><path>" + bank +
+        "</path></bank></banks></database_server></config></toolkit>");
+    CmStorageConnection connection(dynamic_cast<CmQVKStorageServerToolkit&>(*toolkit->GetInnerToolkit()).GetServer());
+    connection->SetStickers({});
+    CmClientTable* const table = connection->OpenTable("gate");
+    // The database repairs what the killed server left, and makes it an archive.
+    while (table->GetTableTimeRangesOfCommittedRecords({CmTimeStamp(TimeOf(0)), CmTimeStamp(TimeOf(2000))}).empty())
+        std::this_thread::yield();
+    CmClientTableWriteCursor* const cursor = table->OpenTableWriteCursor(SmWriteMode::Recording);
+    const CmColumnId id = cursor->GetColumnId(MediaColumnName);
+    for (int i = 1000; i < 1020; i += 5) {
+        CmRecord group = MakeGroup(MakePictures(i, i + 5));
+        const SmRecordToWrite toWrite{&group};
+        cursor->AddRecords({&id, 1}, {&toWrite, 1});
+    }
+    ASSERT_EQ(table->CloseTableWriteCursor(cursor), nullptr);
+    ASSERT_EQ(connection->CloseTable(table), nullptr);
+
+    const SmOutcome outcome = Export({DescribeBankSource(bank, "gate"), Generate});
+    EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 1020));
+    EXPECT_EQ(ValueOf<ImBooleanProperty>(*outcome.result, SignaturesMissing), true);
+    const std::vector<CmRecord> signatures =
+        ReadColumn(*connection->OpenTableReadCursor({"gate"}, SmArchives::Include), SignatureColumnName);
+    ASSERT_EQ(signatures.size(), 2u);
+    CmSignature last, next;
+    last.DeserializeFromRecord(&signatures[0]);
+    next.DeserializeFromRecord(&signatures[1]);
+    EXPECT_EQ(next.GetInitialHash(), last.GetHashOfHashes()) << "The chain goes on.";
+}
+
+// A camera resends its current group after a reconnection, and a host its last one. The second copy is in a new table.
+TEST_F(StorageExport, ARepeatedGroupIsPlayedOnceAndVerifies) {
+    const auto record = [](const CmTestServer& server, const std::string& table, int begin, int end) {
+        CmTestRecording(server, table, CmTestRecording::Signed).Add(MakePictures(begin, end));
+    };
+    const struct {
+        const char* name;
+        int firstEnd, secondBegin, secondEnd, thirdBegin;
+    } cases[] = {{"SecondCopyIsLonger", 13, 10, 20, 20},
+                 {"CopiesAreEqual", 15, 10, 20, 20},
+                 {"FirstCopyIsLonger", 15, 10, 12, 15},
+                 {"ThreeCopies", 11, 10, 13, 10}};
+    const CmTestServer server;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        record(server, c.name, 0, c.firstEnd);
+        record(server, c.name, c.secondBegin, c.secondEnd);
+        record(server, c.name, c.thirdBegin, 30);
+        const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
+        CmTestPlayer player(source);
+        EXPECT_EQ(player.PlayAll(), MakePictures(0, 30));
+        std::vector<std::int64_t> backwards;
+        for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious())
+            backwards.push_back(player.At(StatusSuccess));
+        EXPECT_THAT(backwards, ElementsAre(25, 20, 15, 10, 5, 0));
+        const SmOutcome outcome = Export({source, Generate, c.name});
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 30));
+        EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
+        const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
+        EXPECT_EQ(copy.result->GetProperty(SignaturesMissing), nullptr);
+    }
+}
+
+TEST_F(StorageExport, AnHourThatWasRecordedTwiceIsPlayedTwiceButNotExported) {
+    const CmTestServer server;
+    const CmClip first = MakePictures(0, 30), second = MakePictures(10, 40, 80);
+    for (const CmClip& clip : {first, second}) CmTestRecording(server, "gate", CmTestRecording::Signed).Add(clip);
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    EXPECT_EQ(CmTestPlayer(source).PlayAll(), Join(first, second));
+    EXPECT_THAT(
+        [&] {
+            Export({source, "", "twice"});
+        },
+        testing::Throws<ImStreamError>(
+            testing::Property(&ImToolkitError::GetDescription, HasSubstr("two recordings of the same time"))));
+    EXPECT_EQ(Export({.source = source, .options = Generate, .bank = "before", .end = TimeOf(9)}).status,
+              StatusSuccess);
 }
 
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {
@@ -336,14 +432,20 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
             WriteText(stem + "-" + std::to_string(++packets) + ".packet",
                       std::string(packet->GetDataPointer(), packet->GetDataPointer() + packet->GetDataSize()));
     }
-    const auto check = [&] {
-        const std::string certificate =
-            mFolder / "case/gate/" + ExportedSignatureColumnName + "/Public Key Certificate.xml";
-        return CmProgram({"python3", SCRIPT, certificate, mFolder / "played"}).ReadAll();
+    const auto certificateOf = [&](const std::string& bank) {
+        return mFolder / bank + "/gate/" + ExportedSignatureColumnName + "/Public Key Certificate.xml";
     };
-    EXPECT_EQ(check(), "3 records verified\n");
+    const auto check = [&](const std::string& bank) {
+        return CmProgram({"python3", SCRIPT, certificateOf(bank), mFolder / "played"}).ReadAll();
+    };
+    const std::string fingerprint = CmProgram({"python3", SCRIPT, certificateOf("case")}).ReadAll();
+    EXPECT_EQ(check("case"), "3 records verified with the key " + fingerprint);
+    Export({Camera(), Generate, "other"});
+    EXPECT_EQ(check("other"), "3 records verified with the key " + fingerprint +
+                                  "The certificate file has another key: " +
+                                  CmProgram({"python3", SCRIPT, certificateOf("other")}).ReadAll());
     WriteText(mFolder / "played/2-4.packet", ReadText(mFolder / "played/2-4.packet") + ".");
-    EXPECT_EQ(check(), "Record 2 does not verify\n");
+    EXPECT_EQ(check("case"), "Record 2 does not verify\n");
 }
 
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
@@ -376,6 +478,7 @@ TEST_F(StorageExport, SaysWhenTheRecordingIsNotSignedForGoodYet) {
     recording.Add(MakeVideoClip({.codec = SmVideoCodec::JPEG, .pictures = 3}), 0);
     const SmOutcome outcome = Export({server.DescribeSource("<name>gate</name>"), Generate});
     EXPECT_EQ(ValueOf<ImBooleanProperty>(*outcome.result, SignaturesFromPrebuffer), true);
+    EXPECT_EQ(ValueOf<ImBooleanProperty>(*outcome.result, SignaturesMissing), true);
     EXPECT_EQ(Verify(outcome.text), StatusSuccess);
 }
 
@@ -441,6 +544,26 @@ TEST_F(StorageExport, AddsTablesToABankButNeverTouchesAnExistingOne) {
     EXPECT_EQ(CmTestPlayer(first).PlayAll(), MakePictures(0, 10));
 }
 
+TEST(StorageExportDeathTest, DoesNotDependOnTheSitesDefaultPassword) {
+    // The variable is read once, so the test needs a new process.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto opensElsewhere = [] {
+        ::setenv("OSTRAKIT_DEFAULT_BANK_PASSWORD", "mine", 1);
+        const CmTemporaryFolder folder;
+        CmSourceScript camera;
+        camera.AddRecords(MakePictures(0, 5));
+        const auto toolkit = Create<ImExportToolkit>(
+            "<toolkit type='export'><provider>qvks</provider><config><span begin='2023-01-01T00:00:00Z' "
+            "end='2024-01-01T00:00:00Z'/><bank_path>" +
+            folder / "case" + "</bank_path><table><name>gate</name></table><track>" + camera.GetDescription() +
+            "</track></config></toolkit>");
+        const SmOutcome outcome = RunExport(*toolkit);
+        return CmStorageBank::CheckMasterPassword(BuiltInBankPassword, NmFile::CmDirectory(folder / "case")) &&
+               CmTestPlayer(outcome.text).PlayAll() == MakePictures(0, 5);
+    };
+    EXPECT_EXIT(std::_Exit(opensElsewhere() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(StorageExport, ReportsBadDescriptionsWhenItRuns) {
     const auto encrypt = [](const std::string& attributes) {
         return ReplaceAll(Encrypt, "<encryption", "<encryption " + attributes);
@@ -450,9 +573,13 @@ TEST_F(StorageExport, ReportsBadDescriptionsWhenItRuns) {
     };
     const std::pair<SmJob, const char*> cases[] = {
         {{Camera(), encrypt("algorithm='aes'")}, "invalid value 'aes'"},
-        {{Camera(), encrypt("strength='7'")}, "invalid value '7'"},
+        {{Camera(), encrypt("strength='8'")}, "invalid value '8'"},
+        {{Camera(), encrypt("algorithm='DES' strength='128'")}, "The strength of DES must be 56."},
         {{Camera(), encrypt("strength='big'")}, "Could not parse configuration: "},
         {{Camera(), "<encryption/>"}, "a password node must be present"},
+        {{Camera(), "<encryption><password>\n  </password></encryption>"}, "a password node must be present"},
+        {{Camera(), "<signing recorded_signatures='verify'/>"}, "must be include or none."},
+        {{Camera(), "<signing exported_signatures='generated'/>"}, "must be include, generate or none."},
         {{Camera(), "", "case", "<table/>"}, "A table name node must be present"},
         {{Camera(), "", "case", metaData("<entry>x</entry>")}, "A key attribute must be present"},
         {{Camera(), "", "case", metaData("<entry key='x'/>")}, "Could not parse value of meta_data node!"},

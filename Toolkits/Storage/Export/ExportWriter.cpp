@@ -2,6 +2,10 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
+#include <iterator>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Server/RecordFlags.h"
 
@@ -10,6 +14,19 @@ using namespace NmDatabase;
 namespace NmToolkit {
 
 using namespace PropertyKeys;
+
+namespace {
+
+// An export goes through time once, so it would leave out the other recording without a word.
+void RequireOneRecording(const ImData& item) {
+    const auto* const twice = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(RecordedTwice));
+    if (twice != nullptr && twice->GetValue())
+        throw CmStreamError<ImStreamError::Read>(
+            "There are two recordings of the same time: " +
+            NmTimeStamp::CmTimeStamp(item.GetBeginTimeStamp()).GetAsRFC3339String(true));
+}
+
+}  // namespace
 
 CmExportWriter::CmExportWriter(const SmStorageExportSettings& settings)
     : mRecordFlags(settings.reexportEnabled ? std::uint64_t{SmMediaRecordFlags::Exported}
@@ -31,7 +48,7 @@ CmSignatureWriter CmExportWriter::WriteTo(const char* column) {
 }
 
 std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSettings& signing) {
-    std::set<std::string> names{SequenceNumber, HasMotion, PrivacyMask, ExportDisallowed, Transcoded};
+    std::set<std::string> names{SequenceNumber, HasMotion, PrivacyMask, ExportDisallowed, RecordedTwice, Transcoded};
     if (signing.recorded != SmSignatureMode::None) names.insert(RecordedSignatures);
     if (signing.exported != SmSignatureMode::None) names.insert(ExportedSignatures);
     return names;
@@ -39,6 +56,7 @@ std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSetti
 
 void CmExportWriter::Write(const SmExportItem& item) {
     RequireExportAllowed(*item.data);
+    RequireOneRecording(*item.data);
     item.CopyTo(mRecord);
     mRecord.SetFlags(mRecordFlags);
     mDatabase.AddMediaRecord(mRecord);
@@ -73,9 +91,20 @@ void CmExportWriter::Close(SmTableFate fate) {
 
 std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties() const {
     auto properties = std::make_unique<CmExportPropertySet>();
-    if (mSignaturesRemoved) properties->AddProperty(SignaturesRemoved, new CmBooleanProperty(true));
-    if (mRecordedChain && mRecordedChain->IsAbandoned())
-        properties->AddProperty(SignaturesFromPrebuffer, new CmBooleanProperty(true));
+    const auto tell = [&](const char* name, bool applies) {
+        if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
+    };
+    // Signatures that are only generated are not expected in the source.
+    const CmSignatureChain* const included[] = {mRecordedChain ? &*mRecordedChain : nullptr,
+                                                mExportedChain && !mGenerator ? &*mExportedChain : nullptr};
+    const auto isTrueOfAny = [&](bool (CmSignatureChain::*test)() const) {
+        return std::any_of(std::begin(included), std::end(included),
+                           [&](const CmSignatureChain* chain) { return chain != nullptr && (chain->*test)(); });
+    };
+    tell(SignaturesRemoved, mSignaturesRemoved);
+    tell(SignaturesFromPrebuffer, mRecordedChain && mRecordedChain->IsAbandoned());
+    tell(SignaturesMissing, isTrueOfAny(&CmSignatureChain::HasUnverifiedRecords));
+    tell(SignatureKeyChanged, isTrueOfAny(&CmSignatureChain::HasKeyChanged));
     return properties;
 }
 

@@ -1,10 +1,14 @@
 #!/usr/bin/python3
-"""Checks the signatures of an exported table with OpenSSL alone, as doc/database-export.md describes.
+"""Checks the signatures of an exported table with OpenSSL alone, as the page "Exported tables" describes.
 
-    check_signatures.py CERTIFICATE FOLDER
+    check_signatures.py CERTIFICATE FOLDER   checks all records, and prints the fingerprint of the key that signed them
+    check_signatures.py CERTIFICATE          prints the fingerprint of the key in the file
 
-CERTIFICATE is the table's "Public Key Certificate.xml". FOLDER holds what was played: for the records N = 1, 2, ...,
-the property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.packet, ...
+CERTIFICATE is a table's "Public Key Certificate.xml". FOLDER holds what was played: for the records N = 1, 2, ..., the
+property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.packet, ...
+
+The records are evidence only if the fingerprint is one that you have from the signer. The file proves nothing, because
+anybody can replace it.
 """
 import base64
 import hashlib
@@ -32,7 +36,7 @@ class Archive:
 
 
 def read_signature(data):
-    """Returns the initial hash, the signature bytes and the mark. The stored digests are not trusted."""
+    """Returns the initial hash, the signature bytes, the mark and the key. The stored digests are not trusted."""
     archive = Archive(data)
     archive.numbers(3)  # Tracking, version and object number.
     initial = archive.string()
@@ -42,7 +46,11 @@ def read_signature(data):
         archive.numbers(2)
         archive.string()
     signature = archive.string()
-    return initial, signature, b"\xff" if archive.numbers(1) == [1] else b"\x00"
+    mark = b"\xff" if archive.numbers(1) == [1] else b"\x00"
+    archive.numbers(4)  # The class information of the certificate.
+    archive.string()  # Its identity.
+    archive.numbers(2)  # The class information of the key.
+    return initial, signature, mark, archive.string()
 
 
 def digest(data):
@@ -67,23 +75,33 @@ def verifies(key, signature, text):
         return subprocess.run(command, cwd=scratch, input=text, capture_output=True, check=False).returncode == 0
 
 
+def fingerprint(key):
+    return ":".join(f"{byte:02X}" for byte in hashlib.sha256(key).digest())
+
+
 def main(certificate, folder):
-    key = base64.b64decode(ElementTree.parse(certificate).findtext("public_key"))
     records = len(list(folder.glob("*.signature")))
     if records == 0:
         sys.exit("There are no signatures")
-    signed = None
+    signed = signer = None
     for record in range(1, records + 1):
-        initial, signature, mark = read_signature((folder / f"{record}.signature").read_bytes())
+        initial, signature, mark, key = read_signature((folder / f"{record}.signature").read_bytes())
         count = len(list(folder.glob(f"{record}-*.packet")))
         digests = [digest((folder / f"{record}-{packet + 1}.packet").read_bytes()) for packet in range(count)]
         signed = digest((signed or initial) + b"".join(digests) + mark)
-        if not verifies(key, signature, signed):
+        signer = signer or key
+        if key != signer or not verifies(key, signature, signed):
             sys.exit(f"Record {record} does not verify")
-    print(records, "records verified")
+    print(records, "records verified with the key", fingerprint(signer), flush=True)
+    if signer != certificate:
+        sys.exit("The certificate file has another key: " + fingerprint(certificate))
 
 
 if __name__ == "__main__":
-    if len(sys.argv) != 3:
+    if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    main(sys.argv[1], pathlib.Path(sys.argv[2]))
+    key_in_file = base64.b64decode(ElementTree.parse(sys.argv[1]).findtext("public_key"))
+    if len(sys.argv) == 2:
+        print(fingerprint(key_in_file))
+    else:
+        main(key_in_file, pathlib.Path(sys.argv[2]))

@@ -33,6 +33,7 @@ struct SmFetchedRecords {
     std::array<std::shared_ptr<const CmRecord>, ColumnNames.size()> records;
     CmTimeSlice previous, next;       // The neighbours of the media record.
     std::vector<CmTimeSlice> motion;  // The periods of motion that overlap the media record.
+    bool recordedTwice = false;       // Another recording has media of the same time.
 };
 
 struct SmStorageProperty {
@@ -77,6 +78,10 @@ ImProperty* ReadExportDisallowed(const SmFetchedRecords&, const CmRecord& media)
     return new CmBooleanProperty((media.GetFlags() & SmMediaRecordFlags::ExportDisallowed) != 0);
 }
 
+ImProperty* ReadRecordedTwice(const SmFetchedRecords& fetched, const CmRecord&) {
+    return new CmBooleanProperty(fetched.recordedTwice);
+}
+
 using enum SmStorageProperty::SmTraits;
 constexpr auto Begin = &CmTimeSlice::GetBegin, End = &CmTimeSlice::GetEnd;
 
@@ -90,6 +95,7 @@ constexpr SmStorageProperty StorageProperties[] = {
     {PropertyKeys::RecordedSignatures, RecordedSignatures, ForExport, ReadPayload<RecordedSignatures>},
     {PropertyKeys::ExportedSignatures, ExportedSignatures, ForExport, ReadPayload<ExportedSignatures>},
     {PropertyKeys::ExportDisallowed, Media, Mergeable | ForExport, ReadExportDisallowed},
+    {PropertyKeys::RecordedTwice, Media, ForExport, ReadRecordedTwice},
     {PropertyKeys::MotionLevelGrid, MotionLevelGrid, None, ReadPayload<MotionLevelGrid>},
     {"Motion_Sequence", Motion, None, nullptr},
     {"Recording_Sequence", Sequence, Mergeable, nullptr},
@@ -164,6 +170,7 @@ std::unique_ptr<ImData> CmRecordReader::Read() {
     SmFetchedRecords fetched;
     std::vector<SmRecordRequest> requests(mColumns.size());
     if (mNeedsNeighbours) requests.front() = {nullptr, &fetched.previous, &fetched.next};
+    if (mIsExported) requests.front().isRecordedTwice = &fetched.recordedTwice;
     mCursor->GetRecords(mColumnIds, requests);
     for (std::size_t i = 0; i < mColumns.size(); ++i)
         fetched.records[static_cast<std::size_t>(mColumns[i])] = std::move(requests[i].record);
