@@ -88,7 +88,7 @@ bool CmMemoryPrebuffer::CommitRecords(CmTimeStamp from) {
 
 CmTimeStamp CmMemoryPrebuffer::WriteBatches() {
     std::deque<SmPreBufferedBatch> batches = std::exchange(mBatches, {});
-    CmTimeStamp earliest(NmTimeStamp::SmStampKind::Now);
+    CmTimeStamp earliest = batches.front().slice.GetBegin();
     CmScopedTableWriteCursor cursor(mTable, mTable.OpenWriteCursorWithSigning());
     for (; !batches.empty(); batches.pop_front()) {
         const SmPreBufferedBatch& batch = batches.front();

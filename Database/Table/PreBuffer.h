@@ -88,7 +88,7 @@ private:
     };
 
     void DropBatchesEndingBefore(CmTimeStamp time);
-    // Empties the queue and returns the earliest begin among the batches and the current time.
+    // Empties the queue, which must have batches, and returns the earliest begin among them.
     CmTimeStamp WriteBatches();
 
     std::deque<SmPreBufferedBatch> mBatches;  // Oldest first.

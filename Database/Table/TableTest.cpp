@@ -334,11 +334,17 @@ TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
 }
 
-TEST_P(PreBuffer, ServesARecorderWhoseClockIsBehind) {
-    recorderLag = 3600 * Second;
-    RecordUntil(21);
-    EXPECT_TRUE(CommitFrom(17));
-    EXPECT_THAT(Walk(), testing::IsSupersetOf(Frames(17000, 21000, Second)));
+TEST_P(PreBuffer, ServesARecorderWhoseClockIsWrong) {
+    for (const std::int64_t lag : {3600 * Second, -3600 * Second}) {
+        recorderLag = lag;
+        const std::int64_t begin = now;
+        RecordUntil(begin + 21);
+        EXPECT_TRUE(CommitFrom(begin + 17));
+        EXPECT_THAT(Walk(), testing::IsSupersetOf(Frames((begin + 17) * Second, (begin + 21) * Second, Second)));
+        EXPECT_THAT(Walk(), testing::Contains(testing::Property(&CmTimeSlice::GetBegin,
+                                                                Walk(CommitSequenceColumnName).back().GetBegin())));
+        table->BeginBufferingRecords();
+    }
 }
 
 TEST_P(PreBuffer, StaysLevelForHours) {
