@@ -731,6 +731,26 @@ TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
     db.Record("Gone", "a", 0, 1);
 }
 
+TEST_P(Engine, PlaysATableThatNeedsRepairInAReadOnlyBank) {
+    db.Record("Door", "a", 0, 4);
+    db.Stop();
+    WriteText(db.GetPath("a") + "/Door/" + MotionColumnName + "/pindex.idx", "CLOS");
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 4);
+        ::raise(SIGKILL);
+    }));
+    db.Start({});
+    SmBankInfo readOnly = db.Describe("a");
+    readOnly.readOnly = true;
+    const std::uint64_t size = NmFile::CmDirectory(db.GetPath("a")).GetSize();
+    db->Public_AddBank(readOnly);
+    for (const char* const table : {"Gate", "Door"}) EXPECT_EQ(db.Read(table), Numbers(0, 4)) << table;
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableSkipped)));
+    EXPECT_EQ(NmFile::CmDirectory(db.GetPath("a")).GetSize(), size);
+}
+
 TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
     db.Stop();
     ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {

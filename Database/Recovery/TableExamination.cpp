@@ -17,16 +17,19 @@ namespace {
 
 enum class SmCondition { Usable, NeedsRepair, Unrepairable };
 
-// Also reads the columns' time ranges from their files, unless the configuration file has them.
+// Also reads the columns' time ranges from their files, unless the configuration file has them. In a read-only bank, a
+// column that needs repair builds its indexes in memory each time it is opened.
 SmCondition CheckColumns(CmTable& table, const OpenResult& opened, bool isNew) {
+    const bool writable = table.GetTableBank()->IsWritable();
     try {
-        if (!isNew && table.NeedsRepair()) return SmCondition::NeedsRepair;
+        const bool needsRepair = !isNew && table.NeedsRepair();
+        if (needsRepair && writable) return SmCondition::NeedsRepair;
         SmRepairInfo unwatched;
-        if (isNew || !opened.cacheConsistent) table.RefreshColumnBanks(unwatched);
+        if (isNew || needsRepair || !opened.cacheConsistent) table.RefreshColumnBanks(unwatched);
         return SmCondition::Usable;
     } catch (const CmError& error) {
         if (IsSystemFailure(error) || IsCryptographicFailure(error)) throw;
-        return SmCondition::Unrepairable;
+        return writable ? SmCondition::Unrepairable : SmCondition::NeedsRepair;
     }
 }
 
@@ -55,7 +58,8 @@ void TableRecoveryActionHandler::Examine(const LoadedTableEntry& entry, SmSuspic
     }
     if (opened.repairMarkerFound && mBank.IsWritable() && QueueIfMovedAside(*table)) return;
 
-    SmCondition condition = opened.repairMarkerFound || suspicion == SmSuspicion::Interrupted
+    const bool wasInterrupted = opened.repairMarkerFound || suspicion == SmSuspicion::Interrupted;
+    SmCondition condition = wasInterrupted && mBank.IsWritable()
                                 ? SmCondition::NeedsRepair
                                 : CheckColumns(*table, opened, suspicion == SmSuspicion::NewAndEmpty);
     if (condition == SmCondition::Usable && !table->IsLiveTable() && table->IsEmpty()) {
