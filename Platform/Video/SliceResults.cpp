@@ -1,7 +1,6 @@
 #include "Platform/Video/SliceResults.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace NmPlatform {
 
@@ -51,6 +50,9 @@ const CmSliceResults::SmPicture* CmSliceResults::Find(Id id) const {
     return found != mPictures.end() ? &*found : nullptr;
 }
 
-CmSliceResults::SmPicture* CmSliceResults::Find(Id id) { return const_cast<SmPicture*>(std::as_const(*this).Find(id)); }
+CmSliceResults::SmPicture* CmSliceResults::Find(Id id) {
+    // The analysis of locks follows this cast, but not std::as_const.
+    return const_cast<SmPicture*>(static_cast<const CmSliceResults*>(this)->Find(id));
+}
 
 }  // namespace NmPlatform
