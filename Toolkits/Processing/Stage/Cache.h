@@ -39,13 +39,10 @@ public:
     std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
-<<<<<<< HEAD
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
-=======
     // Whether moves throw the source's error for a record that it cannot deliver.
     void SetFailsOnDamage(bool fails) { mFailsOnDamage = fails; }
->>>>>>> bbfa182 (Playback: play groups of pictures that are stored as several records)
 
     void Break() override { mSource.Break(); }
     void Connect(const std::set<std::string>& requested, std::set<std::string>& provided,

@@ -14,13 +14,13 @@ CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames&
     return CmVideoDecoder::PrepareConnect(requested);
 }
 
-<<<<<<< HEAD
 CmCommit CmConditionalVideoDecoder::ReadSettings() {
     return [this, base = CmVideoDecoder::ReadSettings(), conditions = SmPassConditions(Settings()),
             failsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false)]() mutable {
         base();
         mConditions.Set(conditions);
         mFailsOnUndecodable = failsOnUndecodable;
+        if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(failsOnUndecodable);
         mTestedRecords.clear();
     };
 }
@@ -29,14 +29,6 @@ std::optional<std::string> CmConditionalVideoDecoder::FindMaskingValue(const std
                                                                        const std::string& value) {
     if (setting == "pass_privacy_mask" && value != "*") return "none";
     return CmVideoDecoder::FindMaskingValue(setting, value);
-=======
-void CmConditionalVideoDecoder::Configure() {
-    mConditions.Configure(Settings());
-    mFailsOnUndecodable = Settings().IsExactlyTrue("fail_on_undecodable", false);
-    mTestedRecords.clear();
-    if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
-    CmVideoDecoder::Configure();
->>>>>>> bbfa182 (Playback: play groups of pictures that are stored as several records)
 }
 
 void CmConditionalVideoDecoder::OnUndecodable(std::int64_t time) const {
