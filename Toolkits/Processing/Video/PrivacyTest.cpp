@@ -291,8 +291,11 @@ TEST(Masks, ThatCannotBeReadLeaveNoPicture) {
     CmTestChain chain(camera, Nest({"video_decoder"}));
     ASSERT_EQ(chain.Connect()->MoveTo(TimeOf(13), MoveToMode::Time), StatusSuccess);
     chain->UpdateConfiguration("anything", "empties the cache");
-    camera.Fail(SmCall::GetData, {.times = 1});
-    EXPECT_THROW(chain.Get(), ImStreamError);
+    camera.Fail(SmCall::GetData);
+    EXPECT_EQ(chain.Get(), nullptr);
+    camera.Heal(SmCall::GetData);
+    EXPECT_EQ(ReadMask(*chain.Get()), TopLeft);
+    chain->UpdateConfiguration("anything", "empties the cache again");
     camera.RemoveRecord(TimeOf(10));
     EXPECT_EQ(chain.Get(), nullptr);
 
