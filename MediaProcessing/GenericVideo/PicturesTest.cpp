@@ -191,6 +191,31 @@ TEST(FullRange, ShowsTheColoursOfTheLimitedRange) {
     }
 }
 
+TEST(BT709, ShowsTheColoursOfBT601) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265}) {
+        for (const char* range : {"tv", "pc"}) {
+            SCOPED_TRACE(std::to_string(codec) + ", " + range);
+            const std::string format = std::string(range) == "tv" ? "yuv420p" : "yuvj420p";
+            const auto make = [&](const std::string& matrix) {
+                return MakeVideoClip({.codec = codec,
+                                      .pictures = 3,
+                                      .filters = "format=gbrp,gblur=sigma=2,scale=out_color_matrix=" + matrix +
+                                                 ":out_range=" + range + ",format=" + format,
+                                      .arguments = {"-crf", "4", "-pix_fmt", format, "-colorspace", matrix}});
+            };
+            const CmClip bt601 = make("smpte170m"), bt709 = make("bt709");
+            const std::vector<CmImage> expected = DecodeAll(bt601), pictures = DecodeAll(bt709);
+            for (std::size_t i = 0; i < expected.size(); ++i)
+                EXPECT_LT(GetMeanDifference(ToBGR(pictures.at(i)), ToBGR(expected[i])), 1.5) << "picture " << i;
+            const DxSurfacePtr surface = DecodeFirstSurface(bt709, {});
+            surface->GetTexture();
+            CmImage texture;
+            surface->GetImage(texture, false);
+            EXPECT_LT(GetMeanDifference(ToBGR(texture), ToBGR(expected[0])), 1.5);
+        }
+    }
+}
+
 TEST(Interlacing, IsThatOfTheDecoderIfThePacketsDoNotTell) {
     for (const bool topFirst : {true, false}) {
         const CmClip clip =

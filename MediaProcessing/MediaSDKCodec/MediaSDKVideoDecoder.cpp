@@ -34,14 +34,32 @@ mfxBitstream ToBitstream(std::span<const std::uint8_t> bytes) {
 
 bool IsAccepted(mfxStatus status) { return status == MFX_ERR_NONE || status == MFX_WRN_PARTIAL_ACCELERATION; }
 
-void CopyFrame(const mfxFrameSurface1& frame, SmColorFormat format, CmImage& image) {
+void CopyFrame(const mfxFrameSurface1& frame, SmColorFormat format, SmMatrixChange change, CmImage& image) {
     const mfxFrameInfo& info = frame.Info;
     const std::ptrdiff_t pitch = frame.Data.PitchHigh << 16 | frame.Data.PitchLow;
     const NmPixels::SmTargetPlanes planes = AllocatePlanes(image, info.CropW, info.CropH, format);
-    NmPixels::Copy({frame.Data.Y + info.CropY * pitch + info.CropX, pitch, info.CropW, info.CropH}, planes.y);
-    if (format == SmColorFormat::Gray) return;
-    const mfxU8* const pairs = frame.Data.UV + info.CropY / 2 * pitch + info.CropX / 2 * 2;
-    NmPixels::SplitPairs({pairs, pitch, planes.cb.width, planes.cb.height}, planes.cb, planes.cr);
+    const NmPixels::SmSource luma{frame.Data.Y + info.CropY * pitch + info.CropX, pitch, info.CropW, info.CropH};
+    if (format == SmColorFormat::Gray) return NmPixels::Copy(luma, planes.y);
+    const NmPixels::SmSource pairs{frame.Data.UV + info.CropY / 2 * pitch + info.CropX / 2 * 2, pitch, planes.cb.width,
+                                   planes.cb.height};
+    // Changes the colours while the rows are still in the processor's cache.
+    constexpr std::uint32_t stripHeight = 32;
+    const std::uint32_t step = change == SmMatrixChange::None ? std::max<std::uint32_t>(info.CropH, 1) : stripHeight;
+    const auto cut = [](const auto& rows, std::uint32_t first, std::uint32_t count) {
+        auto strip = rows;
+        strip.data = rows.Row(first);
+        strip.height = std::min(count, rows.height - first);
+        return strip;
+    };
+    for (std::uint32_t y = 0; y < info.CropH; y += step) {
+        const std::uint32_t chromaStep = (step + 1) / 2;
+        const NmPixels::SmTargetPlanes strip{cut(planes.y, y, step), cut(planes.cb, y / 2, chromaStep),
+                                             cut(planes.cr, y / 2, chromaStep)};
+        NmPixels::Copy(cut(luma, y, step), strip.y);
+        NmPixels::SplitPairs(cut(pairs, y / 2, chromaStep), strip.cb, strip.cr);
+        if (change != SmMatrixChange::None)
+            NmPixels::ToBT601(strip, change == SmMatrixChange::FromFullRangeBT709, strip);
+    }
 }
 
 }  // namespace
@@ -56,13 +74,13 @@ CmMediaSDKVideoDecoder::CmMediaSDKVideoDecoder(const SmVideoDecoderConfiguration
       mImplementation(implementation),
       mCodec(codec),
       mStream(SmDecoderKind::Intel, codec),
-      mSubColorFormat(CmResolutionChecker::ReadSubColorFormat(codec, {})) {}
+      mColours(CmResolutionChecker::ReadColours(codec, {})) {}
 
 void CmMediaSDKVideoDecoder::CreateMFXVideoDecoder(const std::uint8_t* data, std::uint64_t size,
                                                    SmFallbackPolicy& fallbackPolicy) {
     if (data == nullptr) NM_THROW(NmError::CmSystemError, "Error creating Intel MFX decoder with null frame passed!");
     mDeviceText = mStream.Register(mConfiguration, {data, size}, fallbackPolicy);
-    mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size});
+    mColours = CmResolutionChecker::ReadColours(mCodec, {data, size});
     CreateMFXVideoDecoderInternal();
 }
 
@@ -85,7 +103,7 @@ void CmMediaSDKVideoDecoder::CreateMFXVideoDecoderInternal() {
     mVideoParams.AsyncDepth = lowDelay ? 1 : picturesInFlight;
     // The graphics programs take all NV12 textures for BT601.
     const bool inVideoMemory = mConfiguration.surfaceOutput && mSession->CanDecodeIntoTextures() &&
-                               mSubColorFormat == SmSubColorFormat::BT601 &&
+                               mColours == SmStreamColours() &&
                                GetRequestedKind(mImplementation) != SmDecoderImplementation::SoftwareIntel;
     mVideoParams.IOPattern = inVideoMemory ? MFX_IOPATTERN_OUT_VIDEO_MEMORY : MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
     mVideoParams.mfx.CodecId = ToCodecId(mCodec);
@@ -151,9 +169,8 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
         status = {.frameTag = input.frameTag};
         return true;
     }
-    if (input.keyFrame &&
-        (mResolutionChecker.HasPictureSizeChanged(mCodec, data, size) ||
-         CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size}, mSubColorFormat) != mSubColorFormat)) {
+    if (input.keyFrame && (mResolutionChecker.HasPictureSizeChanged(mCodec, data, size) ||
+                           CmResolutionChecker::ReadColours(mCodec, {data, size}, mColours) != mColours)) {
         status.fallbackPolicy = SmFallbackPolicy::RetrySameDecoder;
         return false;
     }
@@ -185,7 +202,7 @@ void CmMediaSDKVideoDecoder::KeepHeaders(Bytes chunk) {
     const NmPlatform::SmCodedPicture coded =
         NmPlatform::CmPictureCutter(mCodec == SmDecodingCodec::H265 ? SmCodec::H265 : SmCodec::H264).Cut(chunk);
     if (!coded.hasParameters || coded.damaged || coded.headerSize > mostBytes) return;
-    if (!mInitialised) mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, chunk, mSubColorFormat);
+    if (!mInitialised) mColours = CmResolutionChecker::ReadColours(mCodec, chunk, mColours);
     if (mHeaders.size() + coded.headerSize > mostBytes) mHeaders.clear();
     mHeaders.insert(mHeaders.end(), chunk.begin(), chunk.begin() + static_cast<std::ptrdiff_t>(coded.headerSize));
 }
@@ -304,15 +321,16 @@ std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverTexture(const NmPlat
 
 std::shared_ptr<CmDxSurface> CmMediaSDKVideoDecoder::DeliverImage(const mfxFrameSurface1& frame) {
     const SmColorFormat format = mConfiguration.luminanceOnly ? SmColorFormat::Gray : SmColorFormat::YCbCr420_Planar;
+    const SmMatrixChange change = GetMatrixChange(mColours.usesBT709, mColours.range == SmSubColorFormat::JFIF);
     CmImage image;
     if (mConfiguration.GetScaleDivisor() == 1) {
-        CopyFrame(frame, format, image);
+        CopyFrame(frame, format, change, image);
     } else {
         CmImage whole;
-        CopyFrame(frame, format, whole);
-        mScaler.ToImage(GetWriteablePlanes(whole), format, mConfiguration.GetScaleDivisor(), image);
+        CopyFrame(frame, format, SmMatrixChange::None, whole);
+        mScaler.ToImage(GetWriteablePlanes(whole), format, mConfiguration.GetScaleDivisor(), change, image);
     }
-    image.GetAttributes().subColorFormat = mSubColorFormat;
+    image.GetAttributes().subColorFormat = mColours.range;
     return mSurfaces.MakeSurface(image, mConfiguration);
 }
 

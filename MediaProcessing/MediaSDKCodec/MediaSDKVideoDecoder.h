@@ -86,7 +86,7 @@ private:
     bool mKeyFrameSeen = false;
     std::vector<std::uint8_t> mHeaders;  // Parameter sets that came before the next key frame.
     CmResolutionChecker mResolutionChecker;
-    SmSubColorFormat mSubColorFormat;
+    SmStreamColours mColours;
     CmChunkProgress mProgress;
     NmPlatform::CmPictureTimes mTimes;
     NmTimeStamp::CmTimeStamp mSeekTarget;

@@ -76,7 +76,7 @@ bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t 
 void CmVideoDecoderBaseUMC::WriteImage(const NmPlatform::SmPicture& picture, CmImage& image) {
     const SmVideoDecoderConfiguration& configuration = GetConfiguration();
     mScaler.ToImage(picture.planes, configuration.luminanceOnly ? SmColorFormat::Gray : ToColorFormat(picture.chroma),
-                    configuration.GetScaleDivisor(), image);
+                    configuration.GetScaleDivisor(), GetMatrixChange(picture.usesBT709, picture.fullRange), image);
     CmStandardImageAttributes& attributes = image.GetAttributes();
     attributes.timeStamp = NmTimeStamp::CmTimeStamp::FromTicks(picture.label.time);
     attributes.isKeyFrame = picture.intra;

@@ -1,8 +1,8 @@
 // The software decoder for motion JPEG. It decodes straight into the image's planes, in the picture's own layout.
 //
 // The scale divisors 2 and 4 are exact and any other above 1 means 8. A picture that is cut short is marked and
-// delivered as far as it goes. 4:1:1, RGB and CMYK pictures give false. At most once a second the decoder asks the load balancer whether
-// the stream should move to a hardware decoder.
+// delivered as far as it goes. 4:4:0, 4:1:1, RGB and CMYK pictures give false. At most once a second the decoder asks
+// the load balancer whether the stream should move to a hardware decoder.
 //
 // Not thread-safe. Failures: as ImVideoDecoder.
 #pragma once

@@ -63,13 +63,17 @@ void CmPlaneScaler::Scale(const NmPixels::SmSource& source, const NmPixels::SmTa
 }
 
 void CmPlaneScaler::ToImage(const NmPixels::SmSourcePlanes& planes, SmColorFormat format, std::uint32_t divisor,
-                            CmImage& image) {
+                            SmMatrixChange change, CmImage& image) {
     const NmPixels::SmTargetPlanes targets =
         AllocatePlanes(image, std::max(planes.y.width / divisor, 1u), std::max(planes.y.height / divisor, 1u), format);
+    const bool fullRange = change == SmMatrixChange::FromFullRangeBT709;
+    const bool changes = change != SmMatrixChange::None && format != SmColorFormat::Gray;
+    if (changes && divisor == 1) return NmPixels::ToBT601(planes, fullRange, targets);  // One pass instead of two.
     Reduce(planes.y, targets.y, divisor);
     if (format == SmColorFormat::Gray) return;
     Reduce(planes.cb, targets.cb, divisor);
     Reduce(planes.cr, targets.cr, divisor);
+    if (changes) NmPixels::ToBT601(targets, fullRange, targets);
 }
 
 // Every target sample covers a square of divisor x divisor samples, or what the source has of it. Source samples beyond

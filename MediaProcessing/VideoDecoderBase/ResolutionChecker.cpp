@@ -41,14 +41,19 @@ bool CmResolutionChecker::HasPictureSizeChanged(SmDecodingCodec codec, const std
     return previous.height != 0 && previous != result;
 }
 
-SmSubColorFormat CmResolutionChecker::ReadSubColorFormat(SmDecodingCodec codec, std::span<const std::uint8_t> data,
-                                                         SmSubColorFormat previous) {
-    if (codec == SmDecodingCodec::JPEG) return SmSubColorFormat::JFIF;
+SmStreamColours CmResolutionChecker::ReadColours(SmDecodingCodec codec, std::span<const std::uint8_t> data,
+                                                 const SmStreamColours& previous) {
+    if (codec == SmDecodingCodec::JPEG) return {SmSubColorFormat::JFIF};
     using NmPlatform::SmCodec;
     const auto format =
         NmPlatform::CmPictureCutter(codec == SmDecodingCodec::H265 ? SmCodec::H265 : SmCodec::H264).Cut(data).format;
     if (!format) return previous;
-    return format->fullRange ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601;
+    return {format->fullRange ? SmSubColorFormat::JFIF : SmSubColorFormat::BT601, format->usesBT709};
+}
+
+SmSubColorFormat CmResolutionChecker::ReadSubColorFormat(SmDecodingCodec codec, std::span<const std::uint8_t> data,
+                                                         SmSubColorFormat previous) {
+    return ReadColours(codec, data, {previous}).range;
 }
 
 SmResolution CmResolutionChecker::ComputeOutputResolution(const SmVideoDecoderConfiguration& configuration,

@@ -24,6 +24,13 @@ struct SmResolution {
     bool operator==(const SmResolution&) const = default;
 };
 
+struct SmStreamColours {
+    SmSubColorFormat range = SmSubColorFormat::BT601;  // JFIF or BT601.
+    bool usesBT709 = false;
+
+    bool operator==(const SmStreamColours&) const = default;
+};
+
 class CmResolutionChecker {
 public:
     // The size is zero if none was found.
@@ -33,8 +40,11 @@ public:
     // Compares with the last size that this function found. The first size is no change.
     bool HasPictureSizeChanged(SmDecodingCodec codec, const std::uint8_t* data, std::uint64_t size);
 
-    // Returns JFIF for JPEG and for video whose sequence header announces the full range, and BT601 for other video.
-    // Data without a sequence header has the previous format.
+    // The range is JFIF for JPEG and for video whose sequence header announces the full range, and BT601 for other
+    // video. Data without a sequence header has the previous colours.
+    static SmStreamColours ReadColours(SmDecodingCodec codec, std::span<const std::uint8_t> data,
+                                       const SmStreamColours& previous = {});
+    // The range alone.
     static SmSubColorFormat ReadSubColorFormat(SmDecodingCodec codec, std::span<const std::uint8_t> data,
                                                SmSubColorFormat previous = SmSubColorFormat::BT601);
 

@@ -165,7 +165,7 @@ bool IsSoundRestOfSequenceSet(CmHeaderBits& bits, std::uint32_t subLayers, SmStr
 
 // E.2.1
 void ReadVideoSignalType(CmHeaderBits& bits, SmStreamFormat& format) {
-    constexpr std::uint32_t extendedAspect = 255;
+    constexpr std::uint32_t extendedAspect = 255, bt709 = 1;
     if (bits.Flag() && bits.Bits(8) == extendedAspect) bits.Skip(16 + 16);
     if (bits.Flag()) bits.Flag();  // Overscan.
     if (!bits.Flag()) return;      // There is no video signal type.
@@ -173,6 +173,7 @@ void ReadVideoSignalType(CmHeaderBits& bits, SmStreamFormat& format) {
     format.fullRange = bits.Flag();
     if (!bits.Flag()) return;
     bits.Skip(8 + 8);  // The colour primaries and the transfer characteristics.
+    format.usesBT709 = bits.Bits(8) == bt709;
 }
 
 // 7.3.2.1

@@ -34,6 +34,7 @@ struct SmStreamFormat {
     SmChroma chroma = SmChroma::Planar420;
     std::uint32_t bitsPerSample = 8;  // 0 if luma and chroma differ.
     bool fullRange = false;           // Black is 0 and white 255, not 16 and 235. Read only for H.264 and H.265.
+    bool usesBT709 = false;           // The sequence header says so. All other video counts as BT.601.
     std::uint32_t blockSize = 0;      // H.265: the side of a coding tree block.
 
     std::uint32_t references = 0;  // H.264 and H.265: how many reference pictures the decoder must keep.

@@ -524,6 +524,7 @@ void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     picture.damaged = picture.damaged || RepeatsDamage(id, group, picture.intra);
     // The H.264 decoder's own value is that of an earlier sequence header if the last one does not tell.
     picture.fullRange = mFormat && mFormat->fullRange;
+    picture.usesBT709 = mFormat && mFormat->usesBT709;
     mReady.push_back({std::move(frame), picture});
 }
 

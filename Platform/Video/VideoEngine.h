@@ -38,10 +38,12 @@ struct SmUnit {
 enum class SmFieldOrder { Progressive, TopFirst, BottomFirst };
 
 struct SmPicture {
-    // Cropped, and rounded to 8 bits. Valid until the next call of the engine. Gray has only y.
+    // Cropped, and rounded to 8 bits. Valid until the next call of the
+    // engine. Gray has only y.
     NmPixels::SmSourcePlanes planes;
     SmChroma chroma = SmChroma::Planar420;
-    bool fullRange = false;                           // Black is 0 and white 255, not 16 and 235.
+    bool fullRange = false;  // Black is 0 and white 255, not 16 and 235.
+    bool usesBT709 = false;  // Use NmPixels::ToBT601, because the rest of the library expects that.
     std::uint32_t aspectWidth = 1, aspectHeight = 1;  // The shape of a pixel.
     SmFieldOrder fieldOrder = SmFieldOrder::Progressive;
     bool intra = false;

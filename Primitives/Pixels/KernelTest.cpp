@@ -346,6 +346,15 @@ const SmKernelCase KernelCases[] = {
          s.Run(ToPacked, NmPlain::ToPacked, source, static_cast<SmMatrix>(1 + s.Pick(3)), target, pixel,
                s.Pick(2) == 1);
      }},
+    {"ToBT601", 1,
+     [](CmScene& s) {
+         const SmSize size = s.PickSize();
+         const std::uint32_t across = 1 + s.Pick(2), down = across == 1 ? 1 : 1 + s.Pick(2);
+         const SmSize chroma{(size.width + across - 1) / across, (size.height + down - 1) / down};
+         const SmTargetPlanes source{s.Make(size), s.Make(chroma), s.Make(chroma)};
+         const SmTargetPlanes target{s.Make(size), s.Make(chroma), s.Make(chroma)};
+         s.Run(ToBT601, NmPlain::ToBT601, source, s.Pick(2) == 1, target);
+     }},
     {"Chroma", 0,
      [](CmScene& s) {
          const SmTarget large = s.Make(s.PickSize());

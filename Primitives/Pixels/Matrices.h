@@ -36,4 +36,15 @@ inline const SmCoefficients& GetCoefficients(SmMatrix matrix) {
     return all[static_cast<int>(matrix) - 1];
 }
 
+// How the centred chroma samples of BT.709 contribute to the samples of BT.601. Luma is also copied.
+struct SmFrom709 {
+    double lumaCb, lumaCr, cbCb, cbCr, crCb, crCr;
+};
+
+inline SmFrom709 GetFrom709(bool fullRange) {
+    // In video range, luma has 219 steps and chroma has 224.
+    const double scale = fullRange ? 1 : 219.0 / 224;
+    return {0.1016 * scale, 0.1961 * scale, 0.98985, -0.11065, -0.07245, 0.98340};
+}
+
 }  // namespace NmPixels

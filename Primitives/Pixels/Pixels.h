@@ -178,6 +178,9 @@ void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix ma
 // Chroma samples are replicated. A fourth byte is set to 255.
 void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel,
               bool blueFirst) noexcept;
+// Turns the planes of BT.709 video into those of BT.601 with the same colours, range and subsampling. There must be
+// chroma planes.
+void ToBT601(const SmSourcePlanes& source, bool fullRange, const SmTargetPlanes& target) noexcept;
 
 // These change the subsampling of a chroma plane. Each side either keeps its length, or the smaller plane has half the
 // length of the larger one, rounded up.

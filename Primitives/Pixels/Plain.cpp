@@ -263,6 +263,21 @@ void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& tar
     });
 }
 
+void ToBT601(const SmSourcePlanes& source, bool fullRange, const SmTargetPlanes& target) {
+    const SmFrom709 k = GetFrom709(fullRange);
+    ForEach(target.y, [&](auto x, auto y) {
+        const std::uint32_t column = Half(x, target.y.width, source.cb.width);
+        const std::uint32_t row = Half(y, target.y.height, source.cb.height);
+        target.y.Row(y)[x] = ToByte(source.y.Row(y)[x] + k.lumaCb * (source.cb.Row(row)[column] - 128.0) +
+                                    k.lumaCr * (source.cr.Row(row)[column] - 128.0));
+    });
+    ForEach(target.cb, [&](auto x, auto y) {
+        const double cb = source.cb.Row(y)[x] - 128.0, cr = source.cr.Row(y)[x] - 128.0;
+        target.cb.Row(y)[x] = ToByte(k.cbCb * cb + k.cbCr * cr + 128);
+        target.cr.Row(y)[x] = ToByte(k.crCb * cb + k.crCr * cr + 128);
+    });
+}
+
 void ReduceChroma(const SmSource& source, const SmTarget& target) {
     const std::uint32_t across = target.width < source.width ? 2 : 1, down = target.height < source.height ? 2 : 1;
     ForEach(target, [&](auto x, auto y) {

@@ -23,6 +23,7 @@ void Wiener(const SmSource& source, const SmTarget& target, SmPixel pixel);
 void Deinterlace(const SmSource& source, const SmTarget& target, std::uint32_t threshold);
 void ToPlanar(const SmSource& source, SmPixel pixel, bool blueFirst, SmMatrix matrix, const SmTargetPlanes& target);
 void ToPacked(const SmSourcePlanes& source, SmMatrix matrix, const SmTarget& target, SmPixel pixel, bool blueFirst);
+void ToBT601(const SmSourcePlanes& source, bool fullRange, const SmTargetPlanes& target);
 void ReduceChroma(const SmSource& source, const SmTarget& target);
 void ExpandChroma(const SmSource& source, const SmTarget& target);
 void SplitPairs(const SmSource& pairs, const SmTarget& first, const SmTarget& second);

@@ -45,8 +45,8 @@ void DecodeSideBySide(std::vector<std::unique_ptr<Decoder>>& decoders, const CmC
     for (const auto& decoder : decoders) threads.emplace_back([&] { decoder->Decode(clip); });
 }
 
-void MeasureVideo(const std::string& name, std::uint32_t codec, AVCodecID id) {
-    const CmClip clip = MakeCameraClip(codec, Pictures, {"-b:v", "6M"});
+void MeasureVideo(const std::string& name, std::uint32_t codec, AVCodecID id, const char* matrix = "smpte170m") {
+    const CmClip clip = MakeCameraClip(codec, Pictures, {"-b:v", "6M", "-colorspace", matrix});
     for (const int streams : {1, 8}) {
         std::vector<std::unique_ptr<CmOurs>> ours;
         std::vector<std::unique_ptr<CmLibavcodec>> peers;
@@ -111,6 +111,7 @@ void MeasureJpegEncoding(const CmClip& clip) {
 
 int main() {
     MeasureVideo("H.264", SmVideoCodec::H264, AV_CODEC_ID_H264);
+    MeasureVideo("H.264 in BT.709", SmVideoCodec::H264, AV_CODEC_ID_H264, "bt709");
     MeasureVideo("H.265", SmVideoCodec::H265, AV_CODEC_ID_HEVC);
     const CmClip jpeg = MakeCameraClip(SmVideoCodec::JPEG, 1, {});
     MeasureJpegDecoding(jpeg, 1);
