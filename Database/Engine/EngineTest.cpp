@@ -1,6 +1,6 @@
 // The engine's operations on real banks and tables, with the catalogue and without.
+#include <fcntl.h>
 #include <gmock/gmock.h>
-
 #include <sys/resource.h>
 
 #include <atomic>
@@ -674,6 +674,35 @@ TEST_P(Engine, WarnsBeforeTheDescriptorsRunOut) {
     for (int i = 0; i < 2; ++i) db->CheckDiskUsage();
     ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::FileHandlesRunningOut).Times(1));
+}
+
+TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
+    struct SmFullDisk : CmForwardingFiles {
+        int Open(int folder, const char* path, int flags, mode_t mode) override {
+            if ((flags & O_CREAT) == 0 || std::string_view(path).find("_REPAIR_") == std::string_view::npos)
+                return mNext.Open(folder, path, flags, mode);
+            errno = ENOSPC;
+            return -1;
+        }
+    };
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    WriteText(db.GetPath("a") + "/Gate/" + RepairFileName, "Gate");
+    fs::remove(db.GetPath("a") + "/" + CacheFileName);
+    fs::remove_all(db.folder / "catalogue");
+    {
+        const SmFullDisk disk;
+        Restart();
+        db->CheckDiskUsage();
+        db.RunRepairs();
+    }
+    for (int i = 0; i < 2; ++i) {
+        db->CheckDiskUsage();
+        db.RunRepairs();
+    }
+    db.Record("Gate", "a", 3, 5);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
 TEST_P(Engine, RefusesANameThatLeavesNoRoomForItsArchives) {

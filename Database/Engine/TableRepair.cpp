@@ -1,5 +1,7 @@
 #include "Database/Engine/TableRepair.h"
 
+#include <cerrno>
+
 #include "Database/Recovery/PostponedRepairs.h"
 #include "Database/Workers/RepairThread.h"
 #include "Primitives/Xerces/Xerces.h"
@@ -7,6 +9,17 @@
 using NmError::CmError;
 
 namespace NmDatabase {
+namespace {
+
+// Such a repair is worth another attempt while the server runs.
+bool IsLackOfRoom(const CmError& error) {
+    const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
+    if (cause == nullptr) return false;
+    const std::uint32_t code = cause->GetErrorCode();
+    return code == ENOSPC || code == EDQUOT || code == EMFILE || code == ENFILE;
+}
+
+}  // namespace
 
 void CmTableRepair::RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) {
     const std::string name = directory.GetName();
@@ -32,6 +45,9 @@ void CmTableRepair::RepairTable(const CmDirectory& directory, SmRepairInfo& repa
     } catch (const CmError& error) {
         repairInfo.ClearProgress();
         post(SmEventId::RepairingTableFailed, SmSeverity::Error, " failed!\n\n" + error.GetDescription());
+        if (!IsLackOfRoom(error)) return;
+        const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
+        mContext.postponedTables.emplace(name, parent);
     }
 }
 

@@ -3,10 +3,12 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <array>
 #include <cerrno>
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -44,21 +46,33 @@ std::string GetOwnerPath(const NmFile::CmDirectory& directory) {
     return NmFile::SystemPath(directory.GetPath()) + '/' + OwnerFileName;
 }
 
+struct SmFolderId {
+    std::uint64_t device, inode;
+};
+
+// Returns nothing if there is no folder. This is asked before every record, so it takes what the system knows without
+// asking a network file system's server.
+std::optional<SmFolderId> FindFolder(const NmFile::CmDirectory& directory) {
+    struct statx info;
+    const std::string path = NmFile::SystemPath(directory.GetPath());
+    if (::statx(AT_FDCWD, path.c_str(), AT_STATX_DONT_SYNC, STATX_INO, &info) != 0) return std::nullopt;
+    return SmFolderId{::makedev(info.stx_dev_major, info.stx_dev_minor), info.stx_ino};
+}
+
 }  // namespace
 
 void CmBankFolder::Remember() {
-    struct stat info;
-    if (::stat(NmFile::SystemPath(mDirectory.GetPath()).c_str(), &info) != 0) return;
-    mDevice = info.st_dev;
-    mInode = info.st_ino;
+    const std::optional<SmFolderId> folder = FindFolder(mDirectory);
+    if (!folder) return;
+    mDevice = folder->device;
+    mInode = folder->inode;
     mRemembered = true;
 }
 
 bool CmBankFolder::IsInPlace() const {
     if (!mRemembered) return true;
-    struct stat info;
-    return ::stat(NmFile::SystemPath(mDirectory.GetPath()).c_str(), &info) == 0 && info.st_dev == mDevice &&
-           info.st_ino == mInode;
+    const std::optional<SmFolderId> folder = FindFolder(mDirectory);
+    return folder && folder->device == mDevice && folder->inode == mInode;
 }
 
 void CmBankFolder::CheckInPlace() const {
