@@ -92,13 +92,14 @@ void CmBankOperations::CheckBankAvailability() {
     if (guard.IsAnotherCheckRunning()) return;
     std::vector<SmLostBank> unavailable;
     Attempt([&] { unavailable = mContext.banks.GetUnavailableBanks(); });
-    for (const auto& [info, reason] : unavailable) {
+    for (const SmLostBank& lost : unavailable) {
+        const SmBankInfo& info = lost.info;
         // A client may have removed the bank since the check.
         if (!mContext.banks.HasBank(info.path)) continue;
         Attempt([&] { RemoveBankInternal(info.path, SmReason::Unavailable); });
         if (!mContext.banks.IsMonitored(info.path)) mContext.banks.AddUnavailableBank(info);
         mContext.events.PostEvent({SmEventId::BankUnavailable, SmSeverity::Info,
-                                   "Bank '" + info.path + "' is unavailable!\n\n" + reason, info.path,
+                                   "Bank '" + info.path + "' is unavailable!\n\n" + lost.reason, info.path,
                                    info.alternateId});
         mContext.availabilityMonitor.TriggerCheck();
     }
