@@ -78,8 +78,11 @@ private:
     NmDatabase::SmWriteCheckState mState;
 };
 
+enum class SmUnreadableRecords { Fail, Skip };
+
 // Returns the numbers of the records of a table and its archives, and -1 for a record with a wrong payload.
-inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std::string& name) {
+inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std::string& name,
+                                    SmUnreadableRecords unreadable = SmUnreadableRecords::Fail) {
     const NmDatabase::CmTablePtr table = database.Public_OpenTable(name);
     NmDatabase::ImDatabase::CmReadCursorHandle cursor = nullptr;
     const auto close = [&] {
@@ -92,7 +95,12 @@ inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std:
         const NmDatabase::CmColumnId column = cursor->GetColumnId(NmDatabase::MediaColumnName);
         for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
             NmDatabase::SmRecordRequest request;
-            cursor->GetRecords({&column, 1}, {&request, 1});
+            try {
+                cursor->GetRecords({&column, 1}, {&request, 1});
+            } catch (const NmDatabase::CmDatabaseError&) {
+                if (unreadable == SmUnreadableRecords::Fail) throw;
+                continue;
+            }
             // If the record has just been deleted, there is none, or the previous one is returned because it ends here.
             if (!request.record || request.record->GetBeginTime() != cursor->GetCurrentTimeStamp()) continue;
             const int number = static_cast<int>((request.record->GetBeginTime() - TimeOfRecord(0)).GetSeconds());

@@ -760,6 +760,70 @@ TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
     db.Record("Gone", "a", 0, 1);
 }
 
+// Damages each file of each column in turn. Three records fill a block file.
+TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
+    db.configuration.diskUtilization.maxRecordsInBlockFile = 3;
+    const struct {
+        const char* name;
+        std::size_t lostRecords;  // At most.
+        std::function<void(const std::string& path, std::size_t offset, CmBadSectors& disk)> apply;
+    } damages[] = {
+        {"FlippedBit", 1,
+         [](const std::string& path, std::size_t offset, CmBadSectors&) {
+             std::string bytes = ReadText(path);
+             bytes[offset] = static_cast<char>(bytes[offset] ^ 4);
+             WriteText(path, bytes);
+         }},
+        {"Zeros", 2,
+         [](const std::string& path, std::size_t offset, CmBadSectors&) {
+             std::string bytes = ReadText(path);
+             std::fill_n(bytes.begin() + std::ptrdiff_t(offset), std::min<std::size_t>(50, bytes.size() - offset), 0);
+             WriteText(path, bytes);
+         }},
+        {"ReadError", 2,
+         [](const std::string& path, std::size_t offset, CmBadSectors& disk) { disk.Damage(path, offset, 50); }},
+        {"Cut", 3, [](const std::string& path, std::size_t offset, CmBadSectors&) { fs::resize_file(path, offset); }}};
+
+    for (const char* const protection : {"plain", "encrypted", "signed"}) {
+        Restart();
+        if (db->Public_TableExists("Gate", SmArchives::Include)) db->Public_DeleteTable("Gate", Everything);
+        db.Record("Gate", "a", 0, 0);
+        if (protection[0] == 'e') db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
+        if (protection[0] == 's') db->Public_SignTable("Gate", SmSignTable::Yes);
+        db.Record("Gate", "a", 0, 9);
+        db.Stop();
+        const fs::path table = db.GetPath("a") + "/Gate", copy = db.GetPath("copy of " + std::string(protection));
+        fs::copy(db.GetPath("a"), copy, fs::copy_options::recursive);
+        for (const auto& entry : fs::recursive_directory_iterator(copy / "Gate")) {
+            if (!entry.is_regular_file() || entry.path().parent_path() == copy / "Gate") continue;
+            const fs::path file = fs::relative(entry.path(), copy);
+            for (const auto& damage : damages) {
+                SCOPED_TRACE(testing::Message()
+                             << damage.name << " in " << file << " of a table that is " << protection);
+                fs::remove_all(db.GetPath("a"));
+                fs::copy(copy, db.GetPath("a"), fs::copy_options::recursive);
+                CmBadSectors disk;
+                damage.apply(fs::path(db.GetPath("a")) / file, entry.file_size() / 2, disk);
+
+                const bool isMedia = file.parent_path().filename() == MediaColumnName;
+                const std::size_t lost = isMedia && file.extension() == ".blk" ? damage.lostRecords : 0;
+                std::size_t written = 9;
+                const auto check = [&] {
+                    const std::vector<int> found = ReadNumbers(*db, "Gate", SmUnreadableRecords::Skip);
+                    ASSERT_GE(found.size() + lost, written) << testing::PrintToString(found);
+                };
+                Restart();
+                check();
+                db.Record("Gate", "a", 100, 103);
+                written += 3;
+                check();
+                Restart();
+                check();
+            }
+        }
+    }
+}
+
 TEST_P(Engine, PlaysATableThatNeedsRepairInAReadOnlyBank) {
     db.Record("Door", "a", 0, 4);
     db.Stop();
