@@ -34,12 +34,17 @@ void CmReadCursor::Suspend() {
     mPosition.reset();
 }
 
-void CmReadCursor::Reopen() {
+void CmReadCursor::Reopen(SmIfGone ifGone) {
     if (!mActive || mPosition || mData.fatalError) return;
     try {
         mPosition = std::make_unique<TableColumnData>(mData.files);
-        if (mSuspendedAt && MoveToNearest(*mSuspendedAt) && mPosition->GetTimeSlice().GetBegin() != *mSuspendedAt)
+        if (!mSuspendedAt || !MoveToNearest(*mSuspendedAt)) return;
+        const CmTimeStamp reached = mPosition->GetTimeSlice().GetBegin();
+        if (reached == *mSuspendedAt) return;
+        if (ifGone == SmIfGone::Invalidate)
             mPosition->Invalidate();
+        else if (reached > *mSuspendedAt)
+            Step(SmDirection::Backward);
     } catch (const CmError& cause) {
         mData.SetFatalError(NM_LOCATION, "Fatal error occurred while opening a read cursor!", cause);
         Deactivate();
@@ -220,8 +225,13 @@ std::uint32_t CmReadCursor::GetFileSize() const {
 
 void CmReadCursor::GetRecord(CmRecord& record) {
     static constexpr SmRead Operation{CmReadCursorError::GetRecord, "Error getting record!"};
+    std::optional<CmTimeStamp> begin;
     mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
+        const CmTimeStamp current = mPosition->GetTimeSlice().GetBegin();
+        if (begin.value_or(current) != current)
+            NM_THROW(CmReadCursorError, "The record is damaged!", CmReadCursorError::NoRecord);
+        begin = current;
         try {
             mPosition->GetRecord(record);
         } catch (const CmBlockError& cause) {

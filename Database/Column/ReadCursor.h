@@ -4,8 +4,8 @@
 // cursor that sees only committed records steps over buffered ones. When records are removed, the cursor stays on its
 // record or becomes invalid.
 //
-// Thread-safe through the column's lock. Failures throw CmReadCursorError. If GetRecord fails, the cursor can move on and
-// read the other records.
+// Thread-safe through the column's lock. Failures throw CmReadCursorError. If GetRecord fails, the cursor can move on
+// and read the other records.
 #pragma once
 
 #include <cstdint>
@@ -86,9 +86,11 @@ private:
     // Everything below expects the column's lock.
     CmReadCursor(CmColumnData& data, SmVisibility visibility);
     void Open();
-    // Suspend releases all files. Reopen takes them again and returns to the same record if it still exists.
+    // Suspend releases all files. Reopen takes them again and returns to the same record. If that is gone, the cursor
+    // becomes invalid or, after a repair, moves to the record before it, so that a caller can go on.
+    enum class SmIfGone { Invalidate, MoveBack };
     void Suspend();
-    void Reopen();
+    void Reopen(SmIfGone ifGone);
     void Deactivate();
 
     void CheckState() const;

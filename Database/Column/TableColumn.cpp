@@ -208,9 +208,11 @@ void CmTableColumn::CloseCursorsTemporarily() {
     if (mWriteCursor) mWriteCursor->Suspend();
 }
 
-void CmTableColumn::ReopenCursors() {
+void CmTableColumn::ReopenCursors() { ReopenCursors(CmReadCursor::SmIfGone::Invalidate); }
+
+void CmTableColumn::ReopenCursors(CmReadCursor::SmIfGone ifGone) {
     const CmColumnLock lock(mData->lock);
-    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Reopen();
+    for (const std::unique_ptr<CmReadCursor>& cursor : mReadCursors) cursor->Reopen(ifGone);
     if (mWriteCursor && mWriteCursor->IsOpen()) mWriteCursor->Reopen();
 }
 

@@ -196,6 +196,7 @@ private:
     bool IsInUse() const { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
     void RepairAndLoadRuns(SmRepairInfo& repairInfo);
     void HandleFatalError(SmRepairDepth depth);
+    void ReopenCursors(CmReadCursor::SmIfGone ifGone);
     void LoadRunsUnlessInUse();
     CmWriteCursor* OpenWriteCursor_Internal(SmColumnKind kind);
     void DropBufferedRecords();

@@ -144,7 +144,7 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
             CmTableColumnSlices before = std::exchange(mData->slices, CmTableColumnSlices(GetType()));
             if (IsInUse()) mData->LoadRuns();
             mData->slices.Restore(std::move(before));
-            ReopenCursors();
+            ReopenCursors(CmReadCursor::SmIfGone::MoveBack);
             CheckState();
         } catch (const CmError& error) {
             if (handled) mData->fatalError = std::move(handled);

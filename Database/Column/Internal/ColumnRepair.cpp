@@ -25,8 +25,8 @@ constexpr double InventoryShare = 10;
 constexpr double SizeWeight = 0.5, TableWeight = 1, PartialScanWeight = 5, BlockScanWeight = 20;
 constexpr double SmallestCount = 0.1;
 
-// A new record is refused unless it follows the last one, so one damaged time in the future would stop the recording. If
-// a camera's clock is ahead by more than this, more than one record ends in the future.
+// A new record is refused unless it follows the last one, so one damaged time in the future would stop the recording.
+// If a camera's clock is ahead by more than this, more than one record ends in the future.
 constexpr CmTimeSpan IgnoredClockError = CmTimeSpan::FromSeconds(60);
 
 enum class SmPassResult { Done, Cancelled, NeedsFullRepair };

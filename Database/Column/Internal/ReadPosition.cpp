@@ -66,6 +66,7 @@ void TableColumnData::GetRecord(CmRecord& record) {
     } catch (const CmBlockError&) {
         if (mBlock ? mBlock->Check(entry) != SmEntryCheck::Differs : mFiles.HasBlock(entry.blockNumber)) throw;
         const std::optional<SmSecondaryEntry> stored = FindStoredRecord();
+        if (!stored && !FitsNeighbours()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
         if (!stored) throw;
         mFiles.ReadBlock(stored->blockNumber)->GetRecord(*stored, record);
     }
@@ -90,6 +91,16 @@ std::optional<SmSecondaryEntry> TableColumnData::FindStoredRecord() {
     if (!found && next) found = findIn(next->blockNumber, {0, next->beginOffset});
     if (!found) found = findIn(GetEntry().blockNumber, {0, endOfFile});
     return found;
+}
+
+bool TableColumnData::FitsNeighbours() const {
+    const SmSecondaryEntry& entry = GetEntry();
+    const std::optional<SmSecondaryEntry> previous = PeekPrevious(), next = PeekNext();
+    const bool followsPrevious = previous && previous->blockNumber == entry.blockNumber;
+    const bool precedesNext = next && next->blockNumber == entry.blockNumber;
+    return mFiles.GetCompound().FindBlockOf(entry) != nullptr &&
+           entry.beginOffset == (followsPrevious ? previous->endOffset : 0) &&
+           (!precedesNext || entry.endOffset == next->beginOffset);
 }
 
 }  // namespace NmDatabase

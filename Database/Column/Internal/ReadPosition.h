@@ -38,6 +38,8 @@ private:
     std::optional<SmSecondaryEntry> PeekNext() const;
     std::optional<SmSecondaryEntry> PeekPrevious() const;
     std::optional<SmSecondaryEntry> FindStoredRecord();
+    // Returns false if the entry contradicts those beside it.
+    bool FitsNeighbours() const;
     static CmTimeSlice GetSlice(const std::optional<SmSecondaryEntry>& entry) {
         return entry ? entry->times.GetSlice() : CmTimeSlice();
     }
