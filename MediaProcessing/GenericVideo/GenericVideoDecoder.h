@@ -27,7 +27,7 @@ namespace NmMediaProcessing {
 class CmGenericVideoDecoder {
 public:
     static constexpr std::uint64_t MostPicturesPerPacket = 10000;
-    static constexpr std::uint64_t MostPixelsPerPacket = std::uint64_t{1} << 33;  // A thousand pictures of 4K.
+    static constexpr std::uint64_t MostPixelsPerPacket = std::uint64_t{1} << 32;  // 500 pictures of 4K.
 
     CmGenericVideoDecoder() = default;
     explicit CmGenericVideoDecoder(const SmVideoDecoderConfiguration& configuration) : mConfiguration(configuration) {}

@@ -28,13 +28,13 @@ void CmSliceResults::NoteMissingReference(Id id) {
     if (SmPicture* const picture = Find(id)) picture->damaged = true;
 }
 
-int CmSliceResults::GetDecodedBlocks(Id id) const {
+int CmSliceResults::GetDecodedBlocks(Id id) {
     const CmScopedCriticalSectionLock lock(mSection);
     const SmPicture* const picture = Find(id);
     return picture != nullptr ? picture->decoded : 0;
 }
 
-bool CmSliceResults::IsDamaged(Id id) const {
+bool CmSliceResults::IsDamaged(Id id) {
     const CmScopedCriticalSectionLock lock(mSection);
     const SmPicture* const picture = Find(id);
     return picture != nullptr && (picture->damaged || picture->decoded != picture->blocks);
@@ -45,14 +45,9 @@ void CmSliceResults::Clear() {
     mPictures.clear();
 }
 
-const CmSliceResults::SmPicture* CmSliceResults::Find(Id id) const {
+CmSliceResults::SmPicture* CmSliceResults::Find(Id id) {
     const auto found = std::ranges::find(mPictures, id, &SmPicture::id);
     return found != mPictures.end() ? &*found : nullptr;
-}
-
-CmSliceResults::SmPicture* CmSliceResults::Find(Id id) {
-    // The analysis of locks follows this cast, but not std::as_const.
-    return const_cast<SmPicture*>(static_cast<const CmSliceResults*>(this)->Find(id));
 }
 
 }  // namespace NmPlatform

@@ -28,9 +28,9 @@ public:
     void NoteMissingReference(Id id);
     // Returns how many blocks were decoded from the start of the picture. That is the number of all blocks unless the
     // data ended too early.
-    int GetDecodedBlocks(Id id) const;
+    int GetDecodedBlocks(Id id);
     // Returns false for an unknown id.
-    bool IsDamaged(Id id) const;
+    bool IsDamaged(Id id);
     void Clear();
 
 private:
@@ -41,10 +41,10 @@ private:
         bool damaged;
     };
 
-    const SmPicture* Find(Id id) const NM_REQUIRES(mSection);
+    // Returns null for an unknown id.
     SmPicture* Find(Id id) NM_REQUIRES(mSection);
 
-    mutable NmThread::CmCriticalSection mSection{"CmSliceResults"};
+    NmThread::CmCriticalSection mSection{"CmSliceResults"};
     std::deque<SmPicture> mPictures NM_GUARDED_BY(mSection);
 };
 

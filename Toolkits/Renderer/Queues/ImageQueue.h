@@ -33,6 +33,8 @@ public:
     virtual CmDiagnosticsLogger& GetDiagnostics() = 0;
     // A picture was drawn through the zoom controller, or could not be.
     virtual void OnDigitalZoomApplied(bool isApplied) = 0;
+    // Rises when the source is stopped or gets another task. A queue then gives up the packet that it is decoding.
+    virtual std::uint64_t GetBreakCount() const = 0;
 };
 
 // What a new queue inherits from its source renderer.

@@ -77,6 +77,7 @@ bool CmImageQueueLive::IsAcceptingData() {
 }
 
 void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
+    mBreaksBefore = mObserver.GetBreakCount();
     if (mMaximumFrameRate == ImRendererToolkit::LiveOff || !IsAcceptingData()) return;
     const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
     if (!packet.IsVideoPacket()) return;
@@ -101,8 +102,13 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
 }
 
 void CmImageQueueLive::Decode(const CmGenericByteData& packet) {
+    if (IsBroken()) return;
     try {
         mDecoder->Decode(packet);
+        if (!IsBroken()) return;
+        mDecoder->Reset();
+        mDecoder->SetConsumer(this);
+        mMasks.Clear();
     } catch (const NmError::CmError& error) {
         mDecoder->Reset();
         mMasks.Clear();
@@ -118,6 +124,8 @@ void CmImageQueueLive::OnDecodingFailed() {
 }
 
 void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
+    // A packet can hold thousands of pictures. Without a consumer, the decoder gives up the rest.
+    if (IsBroken()) return mDecoder->SetConsumer(nullptr);
     const std::int64_t time = surface->GetTimeStamp().GetAsMilliseconds();
     const std::int64_t packetTime = surface->GetPacketTime().GetAsMilliseconds();
     const std::optional<CmPropertySet> properties = mMasks.Take(packetTime, time);

@@ -42,6 +42,7 @@ private:
     void OnDecodingFailed() override;
 
     bool IsAcceptingData();
+    bool IsBroken() const { return mObserver.GetBreakCount() != mBreaksBefore; }
     void Decode(const NmMediaProcessing::CmGenericByteData& packet);
     bool IsWanted(std::int64_t time);
     void Enqueue(SmQueuedImage image);
@@ -52,6 +53,7 @@ private:
     CmPacketPropertiesQueue mMasks;
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
     bool mHasDecodedPicture = false;
+    std::uint64_t mBreaksBefore = 0;  // As the current packet began.
     std::optional<std::int64_t> mLastAcceptedTime;
     // Pictures that the graphics device is still preparing, and still copying to the render device.
     std::deque<SmQueuedImage> mPending, mCopied;

@@ -156,6 +156,17 @@ TEST_F(CmLiveQueue, ReportsDamageOnceAndResumesAtAKeyFrame) {
                  CmVideoProcessingError);
 }
 
+TEST_F(CmLiveQueue, ABreakEndsAPacketOfManyPictures) {
+    std::vector<std::uint8_t> payload;
+    for (const SmClipPacket& packet : GetClip())
+        payload.insert(payload.end(), packet.GetPayload().begin(), packet.GetPayload().end());
+    const SmClipPacket all = MakeVideoPacket(SmVideoCodec::H264, payload, ClipBeginTime, ClipBeginTime);
+    mObserver.breakAfter = 10;
+    Put(all);
+    EXPECT_LT(mObserver.askedForBreaks, 20u);  // Once for each picture.
+    EXPECT_EQ(Play(50, 53).back(), 52);
+}
+
 TEST_F(CmLiveQueue, MasksEachPictureAndSnapshotLikeItsOwnPacket) {
     // Picture 3 is coded in packet 1, and the pictures 1 and 2 in the packets 2 and 3.
     const CmClip clip = MakeNumberedClip({.pictures = 10, .groupLength = 10, .bPictures = 2});

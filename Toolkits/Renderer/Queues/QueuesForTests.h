@@ -11,10 +11,13 @@ namespace NmTesting {
 struct SmTestQueueObserver : NmToolkit::ImImageQueueObserver {
     NmToolkit::CmDiagnosticsLogger& GetDiagnostics() override { return logger; }
     void OnDigitalZoomApplied(bool isApplied) override { isZoomApplied = isApplied; }
+    std::uint64_t GetBreakCount() const override { return ++askedForBreaks > breakAfter ? 1 : 0; }
     int GetCount(const char* name) const { return std::stoi(logger.GetValues().at(name)); }
 
     NmToolkit::CmDiagnosticsLogger logger;
     bool isZoomApplied = false;
+    mutable std::uint64_t askedForBreaks = 0;
+    std::uint64_t breakAfter = UINT64_MAX;
 };
 
 inline NmToolkit::SmImageRenderingParameters MakeWindow(std::int32_t width = 88, std::int32_t height = 72) {

@@ -71,6 +71,7 @@ public:
     [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
     bool IsLive() const override { return mActivity == SmSourceActivity::Live; }
     CmDiagnosticsLogger& GetDiagnostics() override { return mDiagnostics; }
+    std::uint64_t GetBreakCount() const override { return mBreakCount; }
     void OnDeviceReset() override;
 
 private:
