@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/GenericByteData/PacketFields.h"
 #include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 
@@ -31,8 +31,7 @@ std::unique_ptr<ImData> CopyWith(std::unique_ptr<ImData> item, const SmStreamPac
 
 }  // namespace
 
-std::unique_ptr<ImData> CmItemTimes::Apply(std::unique_ptr<ImData> item) {
-    const SmStreamPacketHeader header(item->GetDataPointer(), item->GetDataSize());
+std::unique_ptr<ImData> CmItemTimes::Apply(std::unique_ptr<ImData> item, const SmStreamPacketHeader& header) {
     const CmTimeStamp time = FindTime(header.timeStamp, !header.IsVideo() || header.keyFrame);
     if (!header.IsVideo()) {
         if (time == header.timeStamp) return item;
@@ -40,8 +39,8 @@ std::unique_ptr<ImData> CmItemTimes::Apply(std::unique_ptr<ImData> item) {
                                                         [&](auto& packet) { packet.SetTimeStamp(time); });
     }
     if (header.keyFrame) mLastKeyFrame = time;
-    const CmGenericVideoStreamDataPacket picture(header.packet, header.packetLength, SmAttach::OneThread);
-    if (time == header.timeStamp && picture.GetBeginTimeStamp() == mLastKeyFrame) return item;
+    const CmTimeStamp keyFrame = ToTimeStamp(ReadNumber<std::uint64_t>(header.packet + SmPacketOffset::StreamTime));
+    if (time == header.timeStamp && keyFrame == mLastKeyFrame) return item;
     return CopyWith<CmGenericVideoStreamDataPacket>(std::move(item), header, [&](auto& packet) {
         packet.SetBeginTimeStamp(mLastKeyFrame);
         packet.SetEndTimeStamp(time);

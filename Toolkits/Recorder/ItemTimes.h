@@ -12,7 +12,7 @@
 #include <memory>
 #include <optional>
 
-#include "Primitives/TimeStamp/TimeStamp.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 
 namespace NmToolkit {
 
@@ -20,7 +20,7 @@ class CmItemTimes {
 public:
     // Takes a video or audio stream packet. Returns it unchanged if its times can stay, and otherwise a copy with new
     // times and the same properties.
-    std::unique_ptr<ImData> Apply(std::unique_ptr<ImData> item);
+    std::unique_ptr<ImData> Apply(std::unique_ptr<ImData> item, const NmMediaProcessing::SmStreamPacketHeader& header);
     // The next item keeps its time.
     void Reset() { mLast.reset(); }
 

@@ -13,7 +13,7 @@ namespace {
 using NmMediaProcessing::SmPacketLength;
 using NmMediaProcessing::SmStreamPacketHeader;
 
-constexpr std::size_t HashedBytes = 4096;
+constexpr std::size_t HashedBytes = 256;
 // Whole groups are kept as long as the pictures after them are no more than this.
 constexpr std::size_t PicturesOfEarlierGroups = 1000;
 constexpr std::size_t MaximumPictures = 100'000;
@@ -28,7 +28,7 @@ std::size_t Hash(const SmStreamPacketHeader& picture) {
 }  // namespace
 
 SmPictureMatch CmPictureHistory::Find(const SmStreamPacketHeader& picture) {
-    if (!picture.keyFrame && !mNext) return SmPictureMatch::New;
+    if (!mNext && (!picture.keyFrame || picture.timeStamp > mLatestTime)) return SmPictureMatch::New;
     const auto known = FindFrom(picture.keyFrame ? 0 : *mNext, Hash(picture));
     if (known) {
         mNext = *known + 1;
@@ -50,6 +50,7 @@ std::optional<std::size_t> CmPictureHistory::FindFrom(std::size_t first, std::si
 void CmPictureHistory::Add(const SmStreamPacketHeader& picture, CmIsLost isLost) {
     while (mPictures.size() >= (picture.keyFrame ? PicturesOfEarlierGroups : MaximumPictures)) mPictures.pop_front();
     mPictures.push_back({Hash(picture), std::move(isLost)});
+    mLatestTime = std::max(mLatestTime, picture.timeStamp);
 }
 
 }  // namespace NmToolkit

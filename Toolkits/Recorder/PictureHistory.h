@@ -41,6 +41,7 @@ private:
     std::optional<std::size_t> FindFrom(std::size_t first, std::size_t hash) const;
 
     std::deque<SmPicture> mPictures;
+    NmTimeStamp::CmTimeStamp mLatestTime{NmTimeStamp::SmStampKind::Minimum};
     std::optional<std::size_t> mNext;  // The position of the next picture during a repetition.
 };
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
-#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/GenericByteData/PacketFields.h"
 #include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Properties/Properties.h"
@@ -60,7 +60,8 @@ std::int64_t AddSaturating(std::int64_t time, std::int64_t span) {
     return sum;
 }
 
-SmItemReceipt Examine(const ImData& item) {
+// The header is set for video and audio.
+SmItemReceipt Examine(const ImData& item, SmStreamPacketHeader& header) {
     const auto* const motion = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::HasMotion));
     SmItemReceipt receipt;
     receipt.isMotionKnown = motion != nullptr;
@@ -70,23 +71,20 @@ SmItemReceipt Examine(const ImData& item) {
             receipt.kind = dynamic_cast<const ImEventData*>(&item) != nullptr ? SmKind::Event : SmKind::OutOfBand;
         return receipt;
     }
-    if (dynamic_cast<const ImImage*>(&item) != nullptr) {
-        receipt.problem = "The source delivers decoded pictures, but only encoded ones can be recorded";
-        return receipt;
-    }
     // Asking a vector for its bytes could copy all its payloads.
     if (dynamic_cast<const ImMediaDataVector*>(&item) != nullptr) {
         receipt.problem = "The source delivers vectors, but only single packets can be recorded";
         return receipt;
     }
-    const SmStreamPacketHeader header(item.GetDataPointer(), item.GetDataSize());
+    header = SmStreamPacketHeader(item.GetDataPointer(), item.GetDataSize());
     receipt.packetLength = header.packetLength;
     if (header.IsVideo()) {
         receipt.kind = SmKind::Video;
-        receipt.sequenceNumber =
-            CmGenericVideoStreamDataPacket(header.packet, header.packetLength, SmAttach::OneThread).GetSequenceNumber();
+        receipt.sequenceNumber = ReadNumber<std::uint16_t>(header.packet + SmPacketOffset::StreamSequenceNumber);
     } else if (header.dataType == SmPacketType::AudioStream) {
         receipt.kind = SmKind::Audio;
+    } else if (dynamic_cast<const ImImage*>(&item) != nullptr) {
+        receipt.problem = "The source delivers decoded pictures, but only encoded ones can be recorded";
     }
     return receipt;
 }
@@ -94,11 +92,12 @@ SmItemReceipt Examine(const ImData& item) {
 }  // namespace
 
 SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
-    SmItemReceipt receipt = Examine(*item);
-    if (receipt.kind == SmKind::Video) JoinGroup(*item, receipt);
+    SmStreamPacketHeader header;
+    SmItemReceipt receipt = Examine(*item, header);
+    if (receipt.kind == SmKind::Video) JoinGroup(*item, header, receipt);
     if (receipt.isRepeated) return receipt;
-    if (receipt.kind == SmKind::Video && !receipt.isRejected) item = mPictureTimes.Apply(std::move(item));
-    if (receipt.kind == SmKind::Audio) item = mAudioTimes.Apply(std::move(item));
+    if (receipt.kind == SmKind::Video && !receipt.isRejected) item = mPictureTimes.Apply(std::move(item), header);
+    if (receipt.kind == SmKind::Audio) item = mAudioTimes.Apply(std::move(item), header);
     if (receipt.hasMotion) mLastMotionTime = std::max(mLastMotionTime.value_or(INT64_MIN), item->GetBeginTimeStamp());
     switch (receipt.kind) {
         case SmKind::Video:
@@ -121,8 +120,7 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
     return receipt;
 }
 
-void CmRecordingBuffer::JoinGroup(const ImData& picture, SmItemReceipt& receipt) {
-    const SmStreamPacketHeader header(picture.GetDataPointer(), picture.GetDataSize());
+void CmRecordingBuffer::JoinGroup(const ImData& picture, const SmStreamPacketHeader& header, SmItemReceipt& receipt) {
     const SmPictureMatch match = mHistory.Find(header);
     receipt.isRepeated = match == SmPictureMatch::Known;
     if (receipt.isRepeated) return;

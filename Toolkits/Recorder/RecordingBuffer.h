@@ -100,7 +100,8 @@ private:
     };
 
     // Sets isRepeated or isRejected if the picture is not to be recorded.
-    void JoinGroup(const ImData& picture, SmItemReceipt& receipt);
+    void JoinGroup(const ImData& picture, const NmMediaProcessing::SmStreamPacketHeader& header,
+                   SmItemReceipt& receipt);
     bool FindGroup(const ImData& picture, std::string& problem);
     CmGenericStreamCollector::SmResult Collect(const ImData& picture);
     void Append(std::unique_ptr<ImData> item, const SmItemReceipt& receipt);
