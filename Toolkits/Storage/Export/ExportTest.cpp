@@ -295,6 +295,7 @@ TEST_F(StorageExport, ARepeatedGroupIsPlayedOnceAndVerifies) {
         const SmOutcome outcome = Export({source, Generate, c.name});
         EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 30));
         EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
+        EXPECT_EQ(CmTestPlayer(DescribeBankSource(server.GetBank(), c.name)).PlayAll(), MakePictures(0, 30));
         const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
         EXPECT_EQ(copy.result->GetProperty(SignaturesMissing), nullptr);
     }
