@@ -22,7 +22,6 @@ CmCommit CmConditionalVideoDecoder::ReadSettings() {
         mFailsOnUndecodable = failsOnUndecodable;
         if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(failsOnUndecodable);
         mTestedRecords.clear();
-        if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
     };
 }
 
