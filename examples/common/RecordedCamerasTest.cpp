@@ -1,5 +1,6 @@
 // Cameras with the quirks of real ones are recorded as a host does it: the recorder makes vectors, and the example
-// client sends them to the server's port. After a restart of the server, every picture must be there once and in order.
+// client sends them to the server's port. After a restart of the server, every picture must be there once and in order,
+// decode, and have a valid signature.
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -7,7 +8,6 @@
 
 #include "DatabaseRecorder.h"
 #include "Host.h"
-#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Network.h"
 #include "Testing/RecordedSource.h"
@@ -29,6 +29,7 @@ public:
     void SetPictureSize(std::size_t size) { mPictureSize = size; }
     void SendAt(std::int64_t time, int picture) {
         recorded.push_back(GetPayload(picture));
+        ++pictures;
         Push(picture, time);
     }
     void Send(int first, int end) {
@@ -54,6 +55,7 @@ public:
 
     CmSourceScript script;
     std::vector<CmPayload> recorded;
+    int pictures = 0;  // Among them.
 
 private:
     CmPayload GetPayload(int picture) const {
@@ -95,6 +97,27 @@ std::vector<CmItem> Record(CmCamera& camera) {
     return items;
 }
 
+std::vector<CmPayload> Play(const std::string& source) {
+    std::vector<CmPayload> payloads;
+    std::int64_t latest = 0;
+    for (const CmItem& record : CmTestPlayer(source).Walk()) {
+        for (const ImMediaData* packet : ElementsOf(*record)) {
+            const std::uint8_t* const payload = packet->GetMediaBodyPointer();
+            payloads.emplace_back(payload, payload + packet->GetMediaBodySize());
+            EXPECT_GT(packet->GetBeginTimeStamp(), std::exchange(latest, packet->GetBeginTimeStamp()));
+        }
+    }
+    return payloads;
+}
+
+int CountDecodedPictures(const std::string& source) {
+    int pictures = 0;
+    for (const CmItem& item :
+         CmTestPlayer(NmExamples::Describe("source", "zkr", "<video_decoder>" + source + "</video_decoder>")).Walk())
+        pictures += dynamic_cast<const ImImage*>(item.get()) != nullptr;
+    return pictures;
+}
+
 struct SmCameraCase {
     const char* name;
     SmVideoClipOptions options;
@@ -119,26 +142,18 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
     }
     server.Restart();
 
-    std::vector<CmPayload> played;
-    std::int64_t latest = 0;
-    CmStorageConnection connection(server.GetServer());
-    {
-        const auto cursor = connection->OpenTableReadCursor({"gate"}, NmDatabase::SmArchives::Include);
-        const NmDatabase::CmColumnId media = cursor->GetColumnId(NmDatabase::MediaColumnName);
-        for (bool more = cursor->MoveFirst(media); more; more = cursor->MoveNext(media)) {
-            NmDatabase::SmRecordRequest request;
-            cursor->GetRecords({&media, 1}, {&request, 1});
-            for (const NmDatabase::CmRecord& part : request.record->GetSubRecords()) {
-                const NmMediaProcessing::SmStreamPacketHeader header(part.GetData(), part.GetDataSize());
-                played.emplace_back(header.payload, header.payload + header.payloadLength);
-                EXPECT_EQ(header.timeStamp, part.GetBeginTime());
-                EXPECT_GT(header.timeStamp.GetAsMilliseconds(),
-                          std::exchange(latest, header.timeStamp.GetAsMilliseconds()));
-            }
-        }
-    }
-    EXPECT_EQ(played.size(), camera.recorded.size());
-    EXPECT_TRUE(played == camera.recorded);
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    EXPECT_TRUE(Play(source) == camera.recorded);
+    EXPECT_EQ(CountDecodedPictures(source), camera.pictures);
+
+    // The export verifies the signatures that it copies.
+    const CmTemporaryFolder folder;
+    NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" + folder / "case" +
+                                   "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
+                                   "exported_signatures='generate'/><track>" +
+                                   source + "</track>");
+    EXPECT_TRUE(Play(DescribeBankSource(folder / "case", "gate")) == camera.recorded);
+
     if (GetParam().sequences == 0) return;
     const std::string sequences = server.DescribeSource("<name>gate</name>", "column='Recording_Sequence'");
     EXPECT_EQ(CmTestPlayer(sequences).Walk().size(), GetParam().sequences);
