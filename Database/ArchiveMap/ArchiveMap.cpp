@@ -144,7 +144,9 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 bool CmArchiveMap::RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     std::vector<CmTablePtr> removed;
     const CmScopedCriticalSectionLock lock(mLock);
-    if (HasLockedArchives(FindBank(bank))) return false;
+    const CmBankArchives& archives = FindBank(bank);
+    if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
+        return false;
     removed = UnregisterBank(bank);
     return true;
 }
@@ -266,13 +268,12 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
     return size;
 }
 
-bool CmArchiveMap::HasLockedArchives(const CmBankArchives& archives) {
-    return std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; });
-}
-
-bool CmArchiveMap::BankHasLockedArchives(const ImStorageBank* bank) const {
+std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    return HasLockedArchives(FindBank(bank));
+    std::list<std::string> names;
+    for (const auto& each : FindBank(bank))
+        if (each.second->locked) names.push_back(each.second->name);
+    return names;
 }
 
 std::optional<CmTimeStamp> CmArchiveMap::GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const {

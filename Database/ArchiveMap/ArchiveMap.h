@@ -107,7 +107,7 @@ public:
     // --- The archives of one bank ---
 
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
-    bool BankHasLockedArchives(const ImStorageBank* bank) const;
+    std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
     std::optional<CmTimeStamp> GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
@@ -124,6 +124,8 @@ public:
     // Returns the bytes of the archives that the sticker overlaps.
     std::int64_t GetStickerSize(const std::string& liveName, const std::string& id) const;
     bool HasStickerInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    // Returns true if a sticker overlaps the records of the table, whether it is live or an archive.
+    bool IsLocked(const CmTable& table) const;
     // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
     // archive then go on doing so, and keep the name of the live table for which they were created.
     void InheritStickers(const std::string& liveName, const std::string& previousLiveName, const CmTimeSlice& slice);
@@ -194,7 +196,6 @@ private:
     void UpdateLocks(CmTableArchiveMap& live) NM_REQUIRES(mLock);
     // Call this after a change to the live table's stickers. It also updates the live tables that have inherited them.
     void UpdateLocksOf(const std::string& liveName) NM_REQUIRES(mLock);
-    static bool HasLockedArchives(const CmBankArchives& archives);
 
     ImEventSink& mEvents;
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveMap"};

@@ -126,4 +126,9 @@ bool CmArchiveMap::HasStickerInTimeSlice(const std::string& liveName, const CmTi
     return FindLiveTable(liveName).stickers.IsTimeSliceLocked(slice);
 }
 
+bool CmArchiveMap::IsLocked(const CmTable& table) const {
+    if (!table.IsLiveTable()) return table.IsLocked();
+    return !table.IsEmpty() && HasStickerInTimeSlice(table.GetName(), table.GetStoredTimeSlice());
+}
+
 }  // namespace NmDatabase

@@ -51,7 +51,8 @@ public:
 
     // --- In BankRemoval.cpp ---
 
-    // Refuses silently to delete the files while stickers lock any of them, or have not been set yet.
+    // Throws, and leaves the bank as it is, if the files are to be deleted while stickers lock any of them or have not
+    // been set yet.
     void RemoveBank(const CmDirectory& directory, SmBankFiles files);
     // Hands the banks that cannot be reached to the availability monitor. Never throws NmError::CmError.
     void CheckBankAvailability();
@@ -76,6 +77,7 @@ private:
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
 
     void RemoveBankInternal(const CmDirectory& directory, SmReason reason);
+    void CheckNothingIsLocked(const ImStorageBank& bank) const;
     void RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason);
 
     CmEngineContext& mContext;

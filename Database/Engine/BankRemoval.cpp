@@ -9,10 +9,7 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 
 void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles files) {
-    if (files == SmBankFiles::Delete) {
-        if (!mContext.archiveMap.AreStickersInitialized()) return;
-        mContext.banks.FindExistingBank(directory);
-    }
+    if (files == SmBankFiles::Delete) mContext.banks.FindExistingBank(directory);
     WrapErrors<CmDatabaseError>(NM_LOCATION, "Error removing bank from database!", SmErrorKind::RemoveBank, [&] {
         RemoveBankInternal(directory, files == SmBankFiles::Delete ? SmReason::DeleteFiles : SmReason::Requested);
     });
@@ -32,7 +29,10 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
         if (deleteFiles && !bank->IsWritable())
             NM_THROW(CmError, "The bank '" + bank->GetPath() + "' is a read only directory!");
         if (deleteFiles && !bank->IsInPlace()) NM_THROW(CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
-        if (deleteFiles && !mContext.archiveMap.RemoveArchivesOfBankUnlessLocked(bank)) return;
+        if (deleteFiles) {
+            CheckNothingIsLocked(*bank);
+            if (!mContext.archiveMap.RemoveArchivesOfBankUnlessLocked(bank)) CheckNothingIsLocked(*bank);
+        }
         if (reason != SmReason::Unavailable) mOpenedBanks.erase(directory);
         if (bank == nullptr) return;
         reservation.Commit();
@@ -51,6 +51,18 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
         throw;
     }
     endRetiring();
+}
+
+// The archive map does not know the records that are still in live tables.
+void CmBankOperations::CheckNothingIsLocked(const ImStorageBank& bank) const {
+    if (!mContext.archiveMap.AreStickersInitialized()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
+    std::list<std::string> locked = mContext.archiveMap.GetLockedArchivesOfBank(&bank);
+    for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Exclude))
+        if (mContext.archiveMap.IsLocked(*table)) locked.push_back(table->GetName());
+    if (locked.empty()) return;
+    const std::size_t others = locked.size() - 1;
+    NM_THROW(CmDatabaseError, "Stickers lock records in the bank '" + bank.GetPath() + "': table '" + locked.front() +
+                                  "'" + (others == 0 ? "" : " and " + std::to_string(others) + " more") + "!");
 }
 
 void CmBankOperations::RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason) {

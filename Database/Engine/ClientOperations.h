@@ -38,7 +38,7 @@ public:
 
     // Loads the bank, or leaves that to the availability monitor if the description says so.
     virtual void Public_AddBank(const SmBankInfo& info) = 0;
-    // Silently refuses to delete the files while stickers lock any of them, or have not been set.
+    // Refuses to delete the files while stickers lock any of them, or have not been set.
     virtual void Public_RemoveBank(const CmDirectory& directory, SmBankFiles files) = 0;
     // Call it after a failure. Banks that cannot be reached are taken out of use until they return.
     virtual void Public_CheckBankAvailability() = 0;

@@ -82,7 +82,8 @@ void CmDumpOperations::BeginImport(const CmTablePtr& table) {
     if (!table->GetTableBank()->IsWritable())
         NM_THROW(CmError, "The bank '" + table->GetParentPath() + "' is a read only directory!");
     const std::string source = table->GetArchiveSource();
-    if (!mContext.archiveMap.RemoveArchiveTableUnlessLocked(source, table->GetName()))
+    if (mContext.archiveMap.IsLocked(*table) ||
+        !mContext.archiveMap.RemoveArchiveTableUnlessLocked(source, table->GetName()))
         NM_THROW(CmError, "Table '" + table->GetName() + "' is locked by a sticker.");
     try {
         mLifeCycle.UpdateTableDatabaseState(*table, RecoveryAction::Delete);

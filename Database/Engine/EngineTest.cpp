@@ -465,29 +465,51 @@ TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
     EXPECT_EQ(db->Public_GetStickerSize("Gate", "incident"), size);
     EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, size);
     const CmTablePtr open = db->Public_OpenTable(locked);
-    EXPECT_TRUE(db.archiveMap.BankHasLockedArchives(open->GetStorageBank()));
+    EXPECT_THAT(db.archiveMap.GetLockedArchivesOfBank(open->GetStorageBank()), ElementsAre(locked));
     db->Public_CloseTable(open);
 
     EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable("Gate", Everything); }), HasSubstr("would orphan"));
-    db->Public_DeleteTable(locked, Everything);
-    db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete);
+    EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable(locked, Everything); }), HasSubstr(locked));
+    const auto deleteBank = [&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); };
+    EXPECT_THAT(FailureOf(deleteBank), HasSubstr("table '" + locked));
     EXPECT_EQ(CodeOf<CmTableError>([&] { db->Public_OpenTableDumpWriter(locked); }), CmTableError::OpenDumpWriter);
     db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
     EXPECT_EQ(db.Read("Gate"), Numbers(10, 13));
 
     db.Start({"a"});
     EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable(locked, Everything); }), HasSubstr("has not been initialized"));
+    EXPECT_THAT(FailureOf(deleteBank), HasSubstr("has not been initialized"));
     EXPECT_THROW(db->Public_DeleteSticker("Gate", "incident"), CmDatabaseError);
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DeleteStickerFailed));
     db->Public_SetStickers({{"Gate", {"one", TimeOfRecord(11), TimeOfRecord(11)}}, {"gate", {"two", {}, {}}}});
     EXPECT_THROW(db->Public_SetStickers({}), CmDatabaseError);
-    db->Public_DeleteTable(locked, Everything);
-    EXPECT_TRUE(Exists(locked));
+    EXPECT_THROW(db->Public_DeleteTable(locked, Everything), CmDatabaseError);
     db->Public_UpdateSticker("Gate", {"one", TimeOfRecord(14), TimeOfRecord(15)});
     EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, 0u);
     db->Public_UpdateSticker("Gate", {"two", TimeOfRecord(0), TimeOfRecord(15)});
     db->Public_DeleteTable("Gate", Everything | SmSelectTables::IgnoreStickers);
     EXPECT_FALSE(Exists(locked));
+}
+
+// The records arrive after the sticker, so no split has put them into an archive.
+TEST_P(Engine, NothingDeletesALiveTableWithRecordsThatAStickerLocks) {
+    db->Public_CreateSticker("Gate", {"incident", TimeOfRecord(11), TimeOfRecord(20)});
+    db.Record("Gate", "a", 0, 3);
+    db.Split("Gate");
+    db.Record("Gate", "a", 10, 13);
+    ASSERT_THAT(Archives(), SizeIs(1));
+    const auto deletions = {
+        std::function([&] { db->Public_DeleteTable("Gate", Everything); }),
+        std::function([&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); }),
+        std::function([&] { db->Public_OpenTableDumpWriter("Gate"); }),
+    };
+    for (const auto& deletion : deletions) {
+        EXPECT_THAT(FailureOf(deletion), HasSubstr("ticker"));
+        EXPECT_THAT(db.Read("Gate"), ElementsAre(0, 1, 2, 10, 11, 12));
+    }
+    db->Public_DeleteSticker("Gate", "incident");
+    db->Public_DeleteTable("Gate", Everything);
+    EXPECT_FALSE(Exists("Gate"));
 }
 
 TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {

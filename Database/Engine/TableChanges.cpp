@@ -219,12 +219,9 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         const CmTableLease table(mContext.tables, name);
         const CmScopedCriticalSectionLock tableLock(table->GetLock());
-        if (table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords)) {
-            std::ignore = mLifeCycle.DeleteTableUnlessLocked(name);
-        } else {
-            table->RefreshColumnRecordCache();
-            ChangeLiveTable(table.Get(), liveName);
-        }
+        if (table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) && mLifeCycle.DeleteTableUnlessLocked(name)) return;
+        table->RefreshColumnRecordCache();
+        ChangeLiveTable(table.Get(), liveName);
     });
 }
 

@@ -13,6 +13,10 @@ namespace {
     NM_THROW(CmDatabaseError, "The Delete operation would orphan the live table " + name);
 }
 
+[[noreturn]] void ThrowLocked(const std::string& name) {
+    NM_THROW(CmDatabaseError, "A sticker locks records of the table '" + name + "'!");
+}
+
 }  // namespace
 
 ImStorageBank& CmTableLifeCycle::GetBankOfTable(const CmTable& table) {
@@ -99,6 +103,7 @@ bool CmTableLifeCycle::DeleteTableUnlessLocked(const std::string& name) {
     {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.CheckBankIsInUse(*table);
+        if (mContext.archiveMap.IsLocked(*table)) return false;
         if (!mContext.archiveMap.RemoveArchiveTableUnlessLocked(table->GetArchiveSource(), name)) return false;
     }
     mContext.archiveMap.FlushArchiveChangeEvents();
@@ -113,6 +118,9 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     named->EnsureNoDumpWriter();
     const SmArchiveTableSelection plan = map.SelectArchiveTables(*named, options);
     if (plan.incomplete) ThrowWouldOrphan(name);
+    const bool ignoreStickers = (options & SmSelectTables::IgnoreStickers) != 0;
+    // Check this before the first archive is deleted. Locked archives of a live table are left out of the plan.
+    if ((options & SmSelectTables::Table) != 0 && !ignoreStickers && map.IsLocked(*named)) ThrowLocked(name);
 
     for (const SmArchiveTableEntry& entry : plan.entries) {
         TableReservationsScope scope(mContext.reservations);
@@ -121,8 +129,8 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         const CmTablePtr table = mContext.tables.FindTable(entry.name);
         if (!table && entry.name != named->GetName()) continue;
         if (entry.archiveSource.empty() && map.TableHasArchives(entry.name)) ThrowWouldOrphan(name);
-        if (table && (options & SmSelectTables::IgnoreStickers) == 0) {
-            std::ignore = DeleteTableUnlessLocked(entry.name);
+        if (table && !ignoreStickers) {
+            if (!DeleteTableUnlessLocked(entry.name) && table == named) ThrowLocked(name);
             continue;
         }
         if (table) CheckDeletable(*table);

@@ -54,15 +54,16 @@ public:
 
     // The caller has reserved the name and has taken an archive out of the archive map.
     void DeleteTable(const std::string& name) override;
-    // Takes an archive out of the archive map and deletes it. Returns false if a sticker locks it. The caller has
-    // reserved the name.
+    // Takes an archive out of the archive map and deletes it. A live table must have no archives. Returns false if a
+    // sticker locks its records. The caller has reserved the name.
     [[nodiscard]] bool DeleteTableUnlessLocked(const std::string& name);
     // Puts a new table in the place of an empty one with the same name, and deletes the old one. The new table stays
     // with the caller if this throws before it has taken the place.
     void ReplaceTable(CmTable& old, std::unique_ptr<CmTable>&& table);
     // Throws if the table's bank is read-only.
     static void CheckDeletable(const CmTable& table);
-    // Deletes what the SmSelectTables options cover, waiting for each name.
+    // Deletes what the SmSelectTables options cover, waiting for each name. Of a live table's archives, those that
+    // stickers lock stay. Throws if stickers lock the named table itself.
     void DeleteTables(const std::string& name, std::uint16_t options);
     // Takes a table out of use without touching its folder, which the next opening of the bank examines.
     void AbandonTable(CmTable& table);
