@@ -169,6 +169,9 @@ void CmArchiveMap::Clear() {
     mBanks.clear();
     mChangedLiveTables.clear();
     mStickersInitialized = false;
+    mStickerVersion = {};
+    mStickersRequired = false;
+    mStickerState = {};
 }
 
 const CmArchiveMap::CmTableArchiveMap& CmArchiveMap::FindLiveTable(const std::string& liveName) const {

@@ -21,12 +21,12 @@
 
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 #include "Database/ArchiveMap/DatabaseArchives.h"
+#include "Database/ArchiveMap/StickerSet.h"
 #include "Database/Catalogue/ITableDatabase.h"
 #include "Database/Events/EventSink.h"
 #include "Database/Table/NameOrder.h"
 #include "Database/Table/TableArchives.h"
 #include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
-#include "Database/TableRegistry/TableStickerHandler.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/ReadWriteLock.h"
 
@@ -46,9 +46,6 @@ public:
     virtual void UpdateTableDatabase(const CmTable& table, ITableDatabase::RecoveryAction action) = 0;
     virtual void UpdateTableDatabaseState(const CmTable& table, ITableDatabase::RecoveryAction action) = 0;
 };
-
-// Pairs of a live table's name and one of its stickers.
-using CmStickerList = std::list<std::pair<std::string, SmSticker>>;
 
 class CmArchiveMap final : public ImDatabaseArchives, public ImArchiveTableBrowseSupport {
 public:
@@ -77,7 +74,7 @@ public:
     // Returns false, and removes nothing, if a sticker locks one of them.
     [[nodiscard]] bool RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank);
     void FlushArchiveChangeEvents();
-    // Also drops the stickers, so SetStickers must be called again. No archive cursor may exist.
+    // Also forgets the stickers. No archive cursor may exist.
     void Clear();
 
     // --- The archives of one live table, in the order of their begin ---
@@ -116,8 +113,11 @@ public:
 
     // --- Stickers, in ArchiveStickers.cpp. A failure throws CmDatabaseError and changes nothing. ---
 
-    // Must be called exactly once before the next four.
+    // Replaces the stickers that were restored by the list of the client that keeps them. Those that clients have
+    // created or changed since the start stay. An empty list changes nothing, because clients without stickers send it
+    // too. Throws if a client has already sent a list with stickers.
     void SetStickers(const CmStickerList& stickers);
+    // The next four throw unless AreStickersInitialized.
     void CreateSticker(const std::string& liveName, const SmSticker& sticker);
     void UpdateSticker(const std::string& liveName, const SmSticker& sticker);
     void DeleteSticker(const std::string& liveName, const std::string& id);
@@ -129,7 +129,18 @@ public:
     // Call this before an archive that covers the slice is listed under another live table. The stickers that lock the
     // archive then go on doing so, and keep the name of the live table for which they were created.
     void InheritStickers(const std::string& liveName, const std::string& previousLiveName, const CmTimeSlice& slice);
+    // Returns true after a client has called SetStickers. Until then, nothing may be deleted.
     bool AreStickersInitialized() const { return mStickersInitialized; }
+
+    // For storing the stickers and for restoring them after a start, which puts them in force at once. Of the copies of
+    // one server, the newest counts. Those of another server, whose bank has been added here, are added to ours.
+    SmStickerSet GetStickerSet() const;
+    SmStickerVersion GetStickerVersion() const;
+    void RestoreStickers(const SmStickerSet& stored);
+    // Does without a client's SetStickers if stickers have been restored. Returns AreStickersInitialized.
+    bool UseRestoredStickers();
+    // Some stored stickers could not be read. From now on, SetStickers refuses an empty list.
+    void RequireStickers();
 
     // --- Passing a live table's commits and clears on to its buffering archives, in BufferedArchives.cpp. ---
     // An archive that is left without data is deleted. The caller must not hold a table's lock.
@@ -190,6 +201,8 @@ private:
     const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
+    void NoteStickerChange() NM_REQUIRES(mLock);
+    void FinishStickerChange(const std::string& liveName) NM_REQUIRES(mLock);
     // Returns null if the sticker does not exist.
     const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
     static void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive);
@@ -203,6 +216,10 @@ private:
     std::map<const ImStorageBank*, CmBankArchives> mBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
     std::atomic<bool> mStickersInitialized{false};
+    SmStickerVersion mStickerVersion NM_GUARDED_BY(mLock);
+    bool mStickersRequired NM_GUARDED_BY(mLock) = false;
+    // What clients have done to the stickers since the start.
+    enum class SmStickerState { Untouched, Changed, Replaced } mStickerState NM_GUARDED_BY(mLock){};
 };
 
 }  // namespace NmDatabase

@@ -6,6 +6,7 @@
 
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Table/Table.h"
+#include "Primitives/GUID/GUID.h"
 
 using NmThread::CmScopedCriticalSectionLock;
 
@@ -47,12 +48,14 @@ void CmArchiveMap::InheritStickers(const std::string& liveName, const std::strin
     const CmScopedCriticalSectionLock lock(mLock);
     CmTableArchiveMap& live = mLiveTables[liveName];
     const CmTableArchiveMap& previous = FindLiveTable(previousLiveName);
+    const std::size_t before = live.inheritedStickers.size();
     for (const auto& [id, locked] : previous.stickers.GetTimeSlices())
         if (locked.Overlaps(slice)) live.inheritedStickers.emplace(previousLiveName, id);
     for (const CmStickerKey& key : previous.inheritedStickers) {
         const CmTimeSlice* const locked = FindSticker(key);
         if (locked != nullptr && locked->Overlaps(slice)) live.inheritedStickers.insert(key);
     }
+    if (live.inheritedStickers.size() != before) NoteStickerChange();
     UpdateLocks(live);
 }
 
@@ -67,18 +70,98 @@ void CmArchiveMap::CheckLiveTableExists(const std::string& liveName) const {
 
 void CmArchiveMap::SetStickers(const CmStickerList& stickers) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mStickersInitialized) NM_THROW(CmDatabaseError, "SetStickers already called");
+    if (mStickerState == SmStickerState::Replaced) NM_THROW(CmDatabaseError, "SetStickers already called");
+    if (stickers.empty()) {
+        if (mStickersRequired) NM_THROW(CmDatabaseError, "Stored stickers could not be read, so send all of them");
+        if (mStickerVersion.number == 0) mStickerVersion.number = 1;
+        mStickersInitialized = true;
+        return;
+    }
     CmNameMap<std::list<SmSticker>> byTable;
     for (const auto& [liveName, sticker] : stickers) byTable[liveName].push_back(sticker);
     // Each list can be refused, so check all of them before changing the first live table.
     CmNameMap<TableStickerHandler> handlers;
     for (const auto& [liveName, list] : byTable) handlers[liveName].SetStickers(list);
-    for (auto& [liveName, handler] : handlers) {
-        mLiveTables[liveName].stickers = std::move(handler);
-        UpdateLocksOf(liveName);
-    }
+    // The list is complete, but other clients may have created stickers since the start.
+    if (mStickerState == SmStickerState::Untouched)
+        for (auto& each : mLiveTables) each.second.stickers = {};
+    for (const auto& [liveName, handler] : handlers) mLiveTables[liveName].stickers.AddStickers(handler);
+    for (auto& each : mLiveTables) UpdateLocks(each.second);
+    mStickerState = SmStickerState::Replaced;
+    NoteStickerChange();
     mStickersInitialized = true;
 }
+
+// --- Storing and restoring ---
+
+void CmArchiveMap::NoteStickerChange() {
+    if (mStickerVersion.id.empty()) {
+        NmGUID::CmGUID id;
+        id.GenerateNew();
+        mStickerVersion.id = id.GetAsString();
+    }
+    ++mStickerVersion.number;
+}
+
+SmStickerVersion CmArchiveMap::GetStickerVersion() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mStickerVersion;
+}
+
+SmStickerSet CmArchiveMap::GetStickerSet() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmStickerSet set{mStickerVersion, {}, {}};
+    for (const auto& [liveName, live] : mLiveTables) {
+        for (const auto& [id, slice] : live.stickers.GetTimeSlices())
+            set.stickers.emplace_back(liveName, SmSticker{id.GetText(), slice.GetBegin(), slice.GetEnd()});
+        for (const CmStickerKey& key : live.inheritedStickers)
+            if (FindSticker(key) != nullptr) set.inherited.insert({liveName, key.first.GetText(), key.second.GetText()});
+    }
+    return set;
+}
+
+void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (stored.version.id.empty()) {
+        if (mStickerVersion.id.empty()) mStickerVersion = stored.version;
+        return;
+    }
+    const bool sameServer = mStickerVersion.id.empty() || mStickerVersion.id == stored.version.id;
+    if (mStickerVersion.id == stored.version.id && stored.version.number <= mStickerVersion.number) return;
+    if (sameServer && mStickerState == SmStickerState::Untouched) {
+        for (auto& each : mLiveTables) {
+            each.second.stickers = {};
+            each.second.inheritedStickers.clear();
+        }
+        mStickerVersion = stored.version;
+    } else if (sameServer) {
+        mStickerVersion.number = stored.version.number + 1;
+        // The client has sent all stickers that there are, so the stored ones are out of date.
+        if (mStickerState == SmStickerState::Replaced) return;
+    } else {
+        NoteStickerChange();
+    }
+    for (const auto& [liveName, sticker] : stored.stickers) {
+        TableStickerHandler& handler = mLiveTables[liveName].stickers;
+        if (!handler.HasSticker(sticker.id)) handler.CreateSticker(sticker);
+    }
+    for (const SmInheritedSticker& each : stored.inherited)
+        mLiveTables[each.liveName].inheritedStickers.emplace(each.owner, each.id);
+    for (auto& each : mLiveTables) UpdateLocks(each.second);
+}
+
+bool CmArchiveMap::UseRestoredStickers() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (mStickerVersion.number != 0 && !mStickersRequired) mStickersInitialized = true;
+    return mStickersInitialized;
+}
+
+void CmArchiveMap::RequireStickers() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mStickersRequired = true;
+}
+
+// --- Changing ---
 
 void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& sticker) {
     const CmScopedCriticalSectionLock lock(mLock);
@@ -91,6 +174,12 @@ void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& s
         const bool covered = old == nullptr || (sticker.begin <= old->GetBegin() && old->GetEnd() <= sticker.end);
         each = each->second == sticker.id && covered ? live.inheritedStickers.erase(each) : std::next(each);
     }
+    FinishStickerChange(liveName);
+}
+
+void CmArchiveMap::FinishStickerChange(const std::string& liveName) {
+    if (mStickerState == SmStickerState::Untouched) mStickerState = SmStickerState::Changed;
+    NoteStickerChange();
     UpdateLocksOf(liveName);
 }
 
@@ -98,14 +187,14 @@ void CmArchiveMap::UpdateSticker(const std::string& liveName, const SmSticker& s
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
     mLiveTables[liveName].stickers.UpdateSticker(sticker);
-    UpdateLocksOf(liveName);
+    FinishStickerChange(liveName);
 }
 
 void CmArchiveMap::DeleteSticker(const std::string& liveName, const std::string& id) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
     mLiveTables[liveName].stickers.DeleteSticker(id);
-    UpdateLocksOf(liveName);
+    FinishStickerChange(liveName);
 }
 
 std::int64_t CmArchiveMap::GetStickerSize(const std::string& liveName, const std::string& id) const {

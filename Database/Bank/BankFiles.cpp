@@ -27,6 +27,9 @@ constexpr std::string_view ReservedNames[] = {".",
                                               IdentityCheckFileName,
                                               PostponedRepairsFileName,
                                               OwnerFileName,
+                                              StickerFileName,
+                                              TemporaryStickerFileName,
+                                              CorruptStickerFileName,
                                               "bankchk.txt",
                                               "__testing_writable__"};
 

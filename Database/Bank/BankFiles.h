@@ -23,6 +23,9 @@ inline constexpr char DisplayNameFileName[] = "desktop.ini";
 inline constexpr char IdentityCheckFileName[] = "identitycheck.txt";
 inline constexpr char PostponedRepairsFileName[] = "postponed_repairs.txt";
 inline constexpr char OwnerFileName[] = "bank_owner.txt";
+inline constexpr char StickerFileName[] = "stickers.xml";
+inline constexpr char TemporaryStickerFileName[] = "stickers.xml.tmp";
+inline constexpr char CorruptStickerFileName[] = "stickers.xml,corrupt";
 inline constexpr char LostAndFoundName[] = "lost+found";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
                                                     "config.backup.xml"};

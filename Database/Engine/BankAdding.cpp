@@ -71,6 +71,7 @@ SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo i
         WrapErrors<CmDatabaseError>(NM_LOCATION, "Error adding bank to database!", SmErrorKind::AddBank,
                                     [&] { return AddBankInternal(repairInfo, info); });
     if (repairInfo.IsStopRequested()) return result;
+    mContext.stickerStore.SaveStickers();
     mContext.scheduleMonitor.TriggerCheck();
     mContext.repairThread.QueueDirectories(result.tablesToRepair);
     mContext.events.PostEvent(
@@ -142,6 +143,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     if (bank->IsWritable())
         Attempt([&] { ReadPostponedRepairs(bank->GetDirectory(), recovered->directoriesToRepair); });
 
+    mContext.stickerStore.LoadStickers(*bank);
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     CheckTableNamesAreUnique(*bank, *recovered);
     bank->EnableCacheFile(SmWriteCacheFile::No);

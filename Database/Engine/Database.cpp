@@ -27,6 +27,7 @@ void CmDatabase::Close() {
         mContext.reservations.ReleaseTable(each.first);
     }
     mContext.archiveMap.Clear();
+    mContext.stickerStore.ForgetBanks();
     for (const CmTablePtr& table : mContext.tables.GetAllTables()) {
         const bool dropsBufferedRecords = table->IsKeptOpen();
         table->ReleaseAndDeactivate();

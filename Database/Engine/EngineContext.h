@@ -20,6 +20,7 @@
 #include "Database/Configuration/OfflineConfigurationHelper.h"
 #include "Database/Dump/Dump.h"
 #include "Database/Engine/EngineConfiguration.h"
+#include "Database/Engine/StickerStore.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Recovery/TableFactory.h"
 #include "Database/Storage/StorageManager.h"
@@ -82,6 +83,7 @@ public:
     CmBankManager banks{mainLock, events};
     CmTableManager tables{mainLock};
     TableReservations reservations;
+    CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLock};
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
     // The tables that could not be loaded with their bank, such as for lack of space, with the bank's directory. They

@@ -512,6 +512,64 @@ TEST_P(Engine, NothingDeletesALiveTableWithRecordsThatAStickerLocks) {
     EXPECT_FALSE(Exists("Gate"));
 }
 
+TEST_P(Engine, StickersAreInForceAgainAfterAStart) {
+    const std::string odd = "100% \"<\xFF>\"\n";  // Clients choose the ids.
+    const auto readUnlocked = [&] {
+        db->Public_DeleteTable("Gate", SmSelectTables::ArchivesInSameBank);
+        return db.Read("Gate");
+    };
+    for (const int begin : {0, 10, 20, 30}) db.Record("Gate", "a", begin, begin + 2);
+    db->Public_CreateSticker("Gate", {odd, TimeOfRecord(0), TimeOfRecord(1)});
+    db->Public_CreateSticker("Gate", {"later", TimeOfRecord(20), TimeOfRecord(21)});
+
+    // A recorder has no stickers, and says so first.
+    db.Start({"a", "b"});
+    db->Public_SetStickers({});
+    EXPECT_THAT(readUnlocked(), ElementsAre(0, 1, 20, 21, 30, 31));
+
+    // While the bank b is away, one sticker is deleted. The old copy in b does not bring it back.
+    db.Start({"a"});
+    db->Public_SetStickers({});
+    db->Public_DeleteSticker("Gate", odd);
+    db.Start({"b", "a"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "a", 40, 41);
+    EXPECT_THAT(readUnlocked(), ElementsAre(20, 21, 40));
+
+    // The client that keeps the stickers has changed them while the server was down.
+    db.Start({"a", "b"});
+    db->Public_SetStickers({});
+    db->Public_SetStickers({{"Gate", {"now", TimeOfRecord(40), TimeOfRecord(40)}}});
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::StickersReplaced));
+    EXPECT_THAT(readUnlocked(), ElementsAre(40));
+}
+
+TEST_P(Engine, StickersOfABankFromAnotherServerAreAdded) {
+    CmTestDatabase other(GetParam());
+    other.Start({"c"});
+    other->Public_SetStickers({{"Door", {"theirs", TimeOfRecord(0), TimeOfRecord(1)}}});
+    other.Record("Door", "c", 0, 2);
+    other.Stop();
+
+    db.Record("Gate", "a", 0, 2);
+    db->Public_CreateSticker("Gate", {"ours", TimeOfRecord(0), TimeOfRecord(1)});
+    db->Public_AddBank(other.Describe("c"));
+    for (const char* const name : {"Door", "Gate"})
+        EXPECT_THROW(db->Public_DeleteTable(name, Everything), CmDatabaseError) << name;
+}
+
+TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
+    WriteText(db.GetPath("a") + "/" + StickerFileName, "<stickers");
+    db.Start({"a"});
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ReadingStickersFailed));
+    EXPECT_THROW(db->Public_SetStickers({}), CmDatabaseError);
+    EXPECT_FALSE(db.archiveMap.AreStickersInitialized());
+    db->Public_SetStickers({{"Gate", {"ours", TimeOfRecord(0), TimeOfRecord(1)}}});
+    db.Start({"a"});
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::ReadingStickersFailed)));
+    db->Public_SetStickers({});
+}
+
 TEST_P(Engine, AStickerGoesOnLockingWhatIsHandedToAnotherTable) {
     for (const int begin : {0, 10}) db.Record("Old", "a", begin, begin + 2);
     db.Record("Gate", "b", 20, 22);

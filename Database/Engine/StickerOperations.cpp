@@ -1,5 +1,7 @@
 #include "Database/Engine/StickerOperations.h"
 
+#include <algorithm>
+
 using NmError::CmError;
 
 namespace NmDatabase {
@@ -17,7 +19,10 @@ auto CmStickerOperations::Report(const std::string& liveName, SmEventId id, cons
 
 void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
     try {
+        const SmStickerSet before = mContext.archiveMap.GetStickerSet();
         mContext.archiveMap.SetStickers(stickers);
+        mContext.stickerStore.SaveStickers();
+        if (!stickers.empty()) ReportDropped(before.stickers);
         CmNameSet done;
         for (const auto& each : stickers)
             if (done.insert(each.first).second) mSplitter.SplitTableIfStickered(each.first);
@@ -27,9 +32,25 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
     }
 }
 
+// A client that sends only some of the stickers unlocks the others, so this leaves a trace.
+void CmStickerOperations::ReportDropped(const CmStickerList& previous) {
+    std::string dropped;
+    const CmStickerList current = mContext.archiveMap.GetStickerSet().stickers;
+    for (const auto& [liveName, sticker] : previous) {
+        const bool kept = std::any_of(current.begin(), current.end(), [&](const auto& each) {
+            return NmCommon::EqualsNoCase(each.first, liveName) && NmCommon::EqualsNoCase(each.second.id, sticker.id);
+        });
+        if (!kept) dropped += "\n'" + sticker.id + "' of table '" + liveName + "'";
+    }
+    if (!dropped.empty())
+        mContext.events.PostEvent({SmEventId::StickersReplaced, SmSeverity::Warning,
+                                   "A client has sent all stickers. These are no longer among them:" + dropped});
+}
+
 void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::CreateStickerFailed, "Create sticker failed", "Error creating sticker", [&] {
         mContext.archiveMap.CreateSticker(liveName, sticker);
+        mContext.stickerStore.SaveStickers();
         mSplitter.SplitTableIfStickered(liveName);
     });
 }
@@ -37,13 +58,16 @@ void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSti
 void CmStickerOperations::UpdateSticker(const std::string& liveName, const SmSticker& sticker) {
     Report(liveName, SmEventId::UpdateStickerFailed, "Update sticker failed", "Error updating sticker", [&] {
         mContext.archiveMap.UpdateSticker(liveName, sticker);
+        mContext.stickerStore.SaveStickers();
         mSplitter.SplitTableIfStickered(liveName);
     });
 }
 
 void CmStickerOperations::DeleteSticker(const std::string& liveName, const std::string& id) {
-    Report(liveName, SmEventId::DeleteStickerFailed, "Deleting sticker failed", "Error deleting sticker",
-           [&] { mContext.archiveMap.DeleteSticker(liveName, id); });
+    Report(liveName, SmEventId::DeleteStickerFailed, "Deleting sticker failed", "Error deleting sticker", [&] {
+        mContext.archiveMap.DeleteSticker(liveName, id);
+        mContext.stickerStore.SaveStickers();
+    });
 }
 
 std::int64_t CmStickerOperations::GetStickerSize(const std::string& liveName, const std::string& id) {

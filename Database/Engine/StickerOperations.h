@@ -1,5 +1,5 @@
-// Changes the stickers in the archive map. Only archives can be locked, so a live table whose records a sticker
-// overlaps is split before the call returns.
+// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is split before
+// the call returns, so that the rest of the table can be deleted.
 //
 // Thread-safe. A failure is posted as an event and thrown as CmDatabaseError.
 #pragma once
@@ -22,6 +22,7 @@ public:
     std::int64_t GetStickerSize(const std::string& liveName, const std::string& id);
 
 private:
+    void ReportDropped(const CmStickerList& previous);
     template <class Work>
     auto Report(const std::string& liveName, SmEventId id, const char* eventText, const char* message,
                 const Work& work);

@@ -223,6 +223,7 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         table->RefreshColumnRecordCache();
         ChangeLiveTable(table.Get(), liveName);
     });
+    mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }
 
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName) {

@@ -88,6 +88,12 @@ enum class SmEventId : std::uint32_t {
     DeletingForTimeAndSizeLimit = 4209,
     DeletingForTimeLimit = 4210,
 
+    // Stickers.
+    ReadingStickersFailed = 4301,
+    StoringStickersFailed = 4302,
+    StickersReplaced = 4303,
+    WaitingForStickers = 4304,
+
     // Failed client requests.
     ListBanksFailed = 5001,
     AddBankFailed = 5002,

@@ -1,5 +1,5 @@
 // The stickers of one table. A sticker is a named lock on a time slice, which keeps retention away from the archives
-// that overlap it. Stickers live in memory only, and their ids are compared ignoring case.
+// that overlap it. The engine stores the stickers. Their ids are compared ignoring case.
 //
 // Not thread-safe. A failure throws CmDatabaseError and changes nothing.
 #pragma once
@@ -34,8 +34,13 @@ public:
     void DeleteSticker(const std::string& id);
     // Replaces all stickers.
     void SetStickers(const std::list<SmSticker>& stickers);
+    // Adds the other's stickers, and replaces those that have the same ids.
+    void AddStickers(const TableStickerHandler& other) {
+        for (const auto& [id, slice] : other.mSlices) mSlices[id] = slice;
+    }
 
     bool HasStickers() const { return !mSlices.empty(); }
+    bool HasSticker(const std::string& id) const { return mSlices.contains(id); }
     const CmSlicesById& GetTimeSlices() const { return mSlices; }
     CmTimeSlice GetStickerTimeSlice(const std::string& id) const;
     bool IsTimeSliceLocked(const CmTimeSlice& slice) const;

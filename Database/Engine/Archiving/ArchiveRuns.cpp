@@ -14,6 +14,7 @@ using NmTimeStamp::SmStampKind;
 
 constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1);
 constexpr CmTimeSpan WaitForStickers = CmTimeSpan::FromMinutes(1);
+constexpr CmTimeSpan LongestWaitForStickers = CmTimeSpan::FromMinutes(10);
 constexpr CmTimeSpan LongestWait = CmTimeSpan::FromMinutes(10);
 // A bank that is being emptied must not archive or delete its tables meanwhile.
 constexpr CmTimeSpan SkipTimeWhileMoving = CmTimeSpan::FromDays(365);
@@ -35,13 +36,26 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
                  [&context](const std::string& name) { return context.IsKnownTable(name); },
                  [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
                 {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
-                 context.configuration.forceArchiveLimit}) {}
+                 context.configuration.forceArchiveLimit}),
+      mEndOfWaitForStickers(NmThread::CmDeadline::After(LongestWaitForStickers)) {}
+
+// The client that keeps the stickers may have changed them while the server was down, so give it time to say so.
+bool CmArchiveRuns::AreStickersKnown() {
+    if (mContext.archiveMap.AreStickersInitialized()) return true;
+    if (!mEndOfWaitForStickers.IsOver()) return false;
+    if (mContext.archiveMap.UseRestoredStickers()) return true;
+    if (!mWaitReported.exchange(true))
+        mContext.events.PostEvent({SmEventId::WaitingForStickers, SmSeverity::Warning,
+                                   "Nothing is archived or deleted, because no client has sent its stickers!"});
+    return false;
+}
 
 bool CmArchiveRuns::CheckDiskUsage() {
+    mContext.stickerStore.SaveStickers();
     try {
         const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
         mBanks.OnDiskCheck(banks);
-        if (!mContext.archiveMap.AreStickersInitialized()) return true;
+        if (!AreStickersKnown()) return true;
         if (const CmScopedCriticalSectionLock lock(mContext.mainLock); mArchiver.EnforceLimits(banks)) return false;
         mSplitter.CheckLiveTables();
     } catch (const CmError& error) {
@@ -52,7 +66,7 @@ bool CmArchiveRuns::CheckDiskUsage() {
 }
 
 CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {
-    if (!mContext.archiveMap.AreStickersInitialized()) return WaitForStickers;
+    if (!AreStickersKnown()) return WaitForStickers;
     const CmTimeStamp now = GetCurrentSecond();
     CmTimeStamp earliest = now + LongestWait;
     for (const SmArchiveSchedule& entry : mContext.banks.GetArchiveSchedules()) {

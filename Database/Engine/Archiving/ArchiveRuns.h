@@ -1,7 +1,7 @@
 // The occasions on which retention decides: the disk-space monitor's tick, a bank's schedule, and a client's request.
 //
 // These only queue work. They decide under the main lock, and ask the disks outside it. Nothing is queued by limits or
-// schedules until the stickers have been set.
+// schedules until a client has sent its stickers, or until ten minutes have passed and the banks have stored some.
 //
 // Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
 #pragma once
@@ -29,6 +29,7 @@ public:
     void MoveAllTablesToOtherBank(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination);
 
 private:
+    bool AreStickersKnown();
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
     NmTimeStamp::CmTimeStamp RunIfDue(const SmArchiveSchedule& entry, NmTimeStamp::CmTimeStamp now);
@@ -38,6 +39,8 @@ private:
     CmTableChanges& mChanges;
     CmBankOperations& mBanks;
     CmDatabaseArchiver mArchiver;
+    const NmThread::CmDeadline mEndOfWaitForStickers;
+    std::atomic<bool> mWaitReported{false};
 };
 
 }  // namespace NmDatabase

@@ -260,7 +260,33 @@ TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
     EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
     mDatabase->Public_SetStickers({});
     Tick();
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+    mDatabase->Public_DeleteSticker("Gate", sticker.id);
+    Tick();
     EXPECT_THAT(mDatabase.Read("Gate"), IsEmpty());
+}
+
+// A server whose clients are gone must not fill its disks, and must not delete what it does not know either.
+TEST_P(Archiving, BeginsWithoutClientsOnceStickersHaveBeenStored) {
+    const auto waitForClients = [&] {
+        Tick();
+        EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 4));
+        mClock.Advance(CmTimeSpan::FromMinutes(11));
+        Tick();
+    };
+    mDatabase.Start({"a"});
+    mDatabase.Configure("a", "<max_minutes>1</max_minutes>");
+    RecordArchive("Gate", 0, 2);
+    RecordArchive("Gate", 2, 4);
+    SetTime(Day);
+    waitForClients();
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 4));
+    EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::WaitingForStickers).Times(1));
+    mDatabase->Public_SetStickers({{"Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(1)}}});
+
+    mDatabase.Start({"a"});
+    waitForClients();
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 1));
 }
 
 TEST_P(Archiving, ACancelledCopyLeavesNothingBehind) {
