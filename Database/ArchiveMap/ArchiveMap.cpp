@@ -24,12 +24,17 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
         if (summary.hasRecords && summary.firstRecord.IsValid() && summary.lastRecord.IsValid())
             archive.AddColumn(
                 {name, summary.firstRecord, summary.firstMetaData, summary.lastRecord, summary.lastMetaData});
+    archive.recordingTime = table->GetRecordingTime();
     return archive;
 }
 
 SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
-    return {archive.name,           archive.archiveSource, archive.slice.GetBegin(),
-            archive.slice.GetEnd(), archive.size,          archive.locked};
+    return {archive.name,
+            archive.archiveSource,
+            std::min(archive.slice.GetBegin(), archive.recordingTime),
+            std::min(archive.slice.GetEnd(), archive.recordingTime),
+            archive.size,
+            archive.locked};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -41,6 +46,22 @@ std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
 }  // namespace
 
 // --- Registration ---
+
+void CmArchiveMap::CmBankArchives::Add(const SmArchiveTable& archive) {
+    const SmArchiveTableInfo info = GetInfo(archive);
+    byRecordingTime.emplace(std::pair(archive.recordingTime, info.dataBegin), &archive);
+    byDataBegin.emplace(std::pair(info.dataBegin, info.dataEnd), &archive);
+}
+
+void CmArchiveMap::CmBankArchives::Remove(const SmArchiveTable& archive) {
+    const SmArchiveTableInfo info = GetInfo(archive);
+    const auto removeFrom = [&archive](CmIndex& index, const CmIndex::key_type& key) {
+        const auto same = index.equal_range(key);
+        index.erase(std::find_if(same.first, same.second, [&](const auto& each) { return each.second == &archive; }));
+    };
+    removeFrom(byRecordingTime, {archive.recordingTime, info.dataBegin});
+    removeFrom(byDataBegin, {info.dataBegin, info.dataEnd});
+}
 
 bool CmArchiveMap::AddArchiveTable(const std::string& liveName, const CmTablePtr& table) {
     try {
@@ -73,7 +94,7 @@ bool CmArchiveMap::Register(SmArchiveTable archive) {
             SmArchiveTable& stored = live.archives[archive.name];
             stored = std::move(archive);
             live.timeline.Add(stored);
-            mBanks[stored.bank].emplace(stored.slice.GetBegin(), &stored);
+            mBanks[stored.bank].Add(stored);
             UpdateLock(live, stored);
         }
     }
@@ -91,10 +112,8 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
 
     SmArchiveTable& archive = found->second;
     CmBankArchives& bank = mBanks[archive.bank];
-    const auto sameBegin = bank.equal_range(archive.slice.GetBegin());
-    bank.erase(
-        std::find_if(sameBegin.first, sameBegin.second, [&](const auto& each) { return each.second == &archive; }));
-    if (bank.empty()) mBanks.erase(archive.bank);
+    bank.Remove(archive);
+    if (bank.byDataBegin.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
@@ -105,8 +124,8 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
 std::vector<CmArchiveMap::CmTablePtr> CmArchiveMap::UnregisterBank(const ImStorageBank* bank) {
     std::vector<CmTablePtr> tables;
     // Removing the newest first moves the fewest entries of each timeline.
-    while (!FindBank(bank).empty()) {
-        const SmArchiveTableInfo newest = GetInfo(*FindBank(bank).rbegin()->second);
+    while (!FindBank(bank).byDataBegin.empty()) {
+        const SmArchiveTableInfo newest = GetInfo(*FindBank(bank).byDataBegin.rbegin()->second);
         tables.push_back(Unregister(newest.archiveSource, newest.name));
     }
     for (auto& live : mLiveTables)
@@ -144,7 +163,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 bool CmArchiveMap::RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     std::vector<CmTablePtr> removed;
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives& archives = FindBank(bank);
+    const CmBankArchives::CmIndex& archives = FindBank(bank).byDataBegin;
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
     removed = UnregisterBank(bank);
@@ -266,7 +285,7 @@ SmArchiveTableSelection CmArchiveMap::SelectArchiveTables(const CmTable& table, 
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
-    for (const auto& each : FindBank(bank))
+    for (const auto& each : FindBank(bank).byDataBegin)
         if (each.second->locked) size += each.second->size;
     return size;
 }
@@ -274,29 +293,36 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
 std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::list<std::string> names;
-    for (const auto& each : FindBank(bank))
+    for (const auto& each : FindBank(bank).byDataBegin)
         if (each.second->locked) names.push_back(each.second->name);
     return names;
 }
 
-std::optional<CmTimeStamp> CmArchiveMap::GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const {
+std::optional<ImDatabaseArchives::SmEarliest> CmArchiveMap::GetEarliestOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmBankArchives& archives = FindBank(bank);
-    if (archives.empty()) return std::nullopt;
-    return archives.begin()->first;
+    if (archives.byDataBegin.empty()) return std::nullopt;
+    return SmEarliest{archives.byRecordingTime.begin()->first.first, archives.byDataBegin.begin()->first.first};
 }
 
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                                    CmTimeStamp olderThan,
                                                                    const CmArchiveFilter* filter) const {
     const CmScopedCriticalSectionLock lock(mLock);
+    const CmBankArchives& archives = FindBank(bank);
     std::list<SmArchiveTableInfo> result;
+    std::set<const SmArchiveTable*> taken;
+    const auto take = [&](const SmArchiveTable* archive) {
+        if (filter != nullptr && !filter->Accept(*archive)) return false;
+        if (taken.insert(archive).second) result.push_back(GetInfo(*archive));
+        return true;
+    };
     std::uint64_t total = 0;
-    for (const auto& [begin, archive] : FindBank(bank)) {
-        if (total >= bytes && begin >= olderThan) break;
-        if (filter != nullptr && !filter->Accept(*archive)) continue;
-        result.push_back(GetInfo(*archive));
-        total += archive->size;
+    for (auto each = archives.byRecordingTime.begin(); total < bytes && each != archives.byRecordingTime.end(); ++each)
+        if (take(each->second)) total += each->second->size;
+    for (const auto& [begin, archive] : archives.byDataBegin) {
+        if (begin.first >= olderThan) break;
+        take(archive);
     }
     return result;
 }

@@ -105,7 +105,7 @@ public:
 
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
     std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
-    std::optional<CmTimeStamp> GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const override;
+    std::optional<SmEarliest> GetEarliestOfBank(const ImStorageBank* bank) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override;
@@ -190,7 +190,15 @@ private:
         CmSlices lockedSlices;                     // All these stickers, merged and sorted.
         NmThread::CmReadWriteLock browseLock;
     };
-    using CmBankArchives = std::multimap<CmTimeStamp, const SmArchiveTable*>;
+    struct CmBankArchives {
+        using CmIndex = std::multimap<std::pair<CmTimeStamp, CmTimeStamp>, const SmArchiveTable*>;
+
+        void Add(const SmArchiveTable& archive);
+        void Remove(const SmArchiveTable& archive);
+
+        CmIndex byRecordingTime;  // The second time is the begin of the data.
+        CmIndex byDataBegin;      // The second time is its end.
+    };
 
     bool Register(SmArchiveTable archive);
     // These return the tables, which the caller must release outside the lock because that may destroy them.

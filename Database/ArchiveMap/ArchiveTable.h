@@ -49,6 +49,8 @@ struct SmArchiveTable {
     std::string storageId;
     std::uint64_t size = 0;          // bytes
     NmTimeStamp::CmTimeSlice slice;  // Covers all columns; invalid if none holds data.
+    // When it was recorded, by the server's clock. The slice follows the camera's clock, which can be wrong.
+    NmTimeStamp::CmTimeStamp recordingTime;
     std::vector<SmArchiveColumnRange> columns;
     bool buffering = false;  // It holds buffered records that a commit of the live table must reach.
     bool locked = false;     // A sticker overlaps it.
@@ -62,6 +64,7 @@ struct SmArchiveTableEntry {
     std::string archiveSource;
 };
 
+// The times of data that is ahead of the server's clock count as the time of the recording.
 struct SmArchiveTableInfo {
     std::string name;
     std::string archiveSource;

@@ -453,6 +453,42 @@ TEST_P(Engine, CommitsBufferedRecordsThatWereHandedToAnotherTable) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
+TEST_P(Engine, ACamerasClockDecidesNeitherWhenItsTableIsSplitNorWhoseRecordsGoFirst) {
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    clock.SetWallTime(TimeOfRecord(0));
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+    Restart();
+    {
+        CmTestRecorder slow(*db, "Slow", db.GetPath("a")), right(*db, "Right", db.GetPath("a"));
+        for (int minutes = 0; minutes < 200; minutes += 10) {
+            slow.Write(minutes / 10, minutes / 10 + 1);  // A second for each ten minutes.
+            clock.Advance(CmTimeSpan::FromSeconds(1));
+            right.Write(minutes * 60, minutes * 60 + 1);
+            clock.Advance(CmTimeSpan::FromMinutes(10));
+        }
+    }
+    db.Record("Fast", "a", 1'000'000, 1'000'001);
+    db.Split("Fast");
+
+    const auto getOrder = [&] {
+        const CmTablePtr table = db->Public_OpenTable("Slow");
+        const ImStorageBank* const bank = table->GetStorageBank();
+        db->Public_CloseTable(table);
+        std::vector<std::string> order;
+        for (const SmArchiveTableInfo& each : db.archiveMap.GetArchivesToFreeSpace(bank, 1 << 30, {}, nullptr)) {
+            EXPECT_LE(each.dataEnd, NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now));
+            order.push_back(each.archiveSource);
+        }
+        return order;
+    };
+    const auto inTheOrderOfTheirArrival = ElementsAre("Slow", "Right", "Right", "Slow", "Right", "Fast");
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+    Restart();
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+    RestartWithoutCache();
+    EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+}
+
 // --- Stickers ---
 
 TEST_P(Engine, NothingDeletesWhatAStickerLocks) {

@@ -52,9 +52,11 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
     if (records.empty()) return false;
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
     const NmTimeStamp::CmTimeStamp time = records.front().record->GetBeginTime();
-    if (time < state.nextCheckTime) return false;
+    if (time < state.nextCheckTime && !state.nextCheck.IsOver()) return false;
     if (table.GetPrebufferMode() == pre_buffer_mode_t::Memory && table.IsBuffering()) return false;
     state.nextCheckTime = time + settings.periodicCheckInterval;
+    state.nextCheck = NmThread::CmDeadline::ExactlyAfter(settings.periodicCheckInterval);
+    table.NoteArrival();
     const ImStorageBank* const bank = table.GetStorageBank();
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",

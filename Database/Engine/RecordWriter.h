@@ -1,9 +1,9 @@
 // The write path: opening and closing write cursors, and adding records with the checks that a growing table needs.
 //
-// An ordinary write takes only its table's lock. Once in each period of record time it also checks the free space and
-// whether the table is due to be split. By default, one table is split at a time. A split that would have to wait for
-// another one, for the table's name or for the main lock is left to a later write, unless the table has grown to twice
-// its limits.
+// An ordinary write takes only its table's lock. Once in each period, of record time or of the server's time, it also
+// checks the free space and whether the table is due to be split. By default, one table is split at a time. A split
+// that would have to wait for another one, for the table's name or for the main lock is left to a later write, unless
+// the table has grown to twice its limits.
 //
 // Thread-safe; the caller serializes the writes to one cursor. Failures throw NmError::CmError. An error from a split
 // reaches the writer after its records were stored.

@@ -229,7 +229,10 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
 void CmTableChanges::ChangeLiveTable(const CmTablePtr& table, const std::string& liveName) {
     const std::string previous = table->GetArchiveSource();
     if (NmCommon::EqualsNoCase(previous, liveName)) return;
-    ChangeSettings(*table, SmRowUpdate::Yes, [&] { table->GetTableBank()->SetArchiveSource(liveName); });
+    ChangeSettings(*table, SmRowUpdate::Yes, [&] {
+        table->SetRecordingTime(table->GetRecordingTime());
+        table->GetTableBank()->SetArchiveSource(liveName);
+    });
     mContext.archiveMap.InheritStickers(liveName, previous.empty() ? table->GetName() : previous,
                                         table->GetStoredTimeSlice());
     // The column banks also count records that are only buffered.

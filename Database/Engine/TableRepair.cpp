@@ -80,6 +80,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     }
 
     const std::shared_ptr<CmTableBank> tableBank = table->GetTableBank();
+    table->SetRecordingTime(table->GetRecordingTime());
     tableBank->SetArchiveSource(formerName);
     table->SaveStatus();
     table->RemoveRepairMarker();

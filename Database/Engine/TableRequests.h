@@ -6,6 +6,7 @@
 
 #include "Database/Encryption/Algorithms.h"
 #include "Primitives/File/Directory.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmDatabase {
@@ -37,7 +38,9 @@ enum class SmImport { Commit, Discard };
 // The caller keeps one for each write cursor and passes it to every write.
 struct SmWriteCheckState {
     std::uint32_t postponedSplits = 0;
-    NmTimeStamp::CmTimeStamp nextCheckTime;  // In the time of the records.
+    // The next check is due when either has been reached: the time of the records, or the server's own.
+    NmTimeStamp::CmTimeStamp nextCheckTime;
+    NmThread::CmDeadline nextCheck = NmThread::CmDeadline::Never();
 };
 
 // All sizes are in bytes. A locked size is the part that stickers keep from being deleted.

@@ -1,5 +1,6 @@
 #include "Database/Engine/TableSplitter.h"
 
+#include <algorithm>
 #include <exception>
 #include <optional>
 
@@ -144,6 +145,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     CmFirstError error;
     std::optional<CmScopedTableOpen> open;
     std::optional<CmTableSplit> split;
+    const CmTimeStamp recordingTime = live.GetRecordingTime();
     error.Try([&] {
         open.emplace(*archive);
         split.emplace(live, *archive);
@@ -157,6 +159,7 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
 
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
+    archive->SetRecordingTime(recordingTime);
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
     // These two saves need not be durable. Until they are, both folders name the live table as their archive source,
     // and recovery tells them apart.
@@ -182,7 +185,7 @@ void CmTableSplitter::SplitLiveTable(const std::string& name) {
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
     if (!table.HasData()) return false;
     return (maximumSize != 0 && table.GetSize() >= maximumSize) ||
-           (maximumSpan != CmTimeSpan() && table.GetDuration() >= maximumSpan);
+           (maximumSpan != CmTimeSpan() && std::max(table.GetDuration(), table.GetArrivalDuration()) >= maximumSpan);
 }
 
 void CmTableSplitter::SplitTableIfNeeded(CmTable& table) {

@@ -50,7 +50,8 @@ public:
     // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did.
     void CheckLiveTables();
 
-    // A limit of zero is not tested.
+    // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may stand
+    // still. A limit of zero is not tested.
     static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
 
 private:

@@ -55,26 +55,26 @@ struct CmDatabaseArchiver::SmBank {
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
     struct SmVolume {
         std::uint64_t available;
-        std::multimap<CmTimeStamp, SmBank> banksByEarliest;
+        std::multimap<CmTimeStamp, SmBank> banksByRecordingTime;  // The earliest of each.
     };
     std::map<std::wstring, SmVolume> volumes;
     for (const SmBankDiskSpace& entry : banks) {
-        const auto earliest = mServices.archives.GetEarliestArchiveTimeOfBank(entry.bank);
+        const auto earliest = mServices.archives.GetEarliestOfBank(entry.bank);
         if (!earliest || !entry.bank->IsWritable()) continue;
         SmVolume& volume = volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, {}}).first->second;
-        volume.banksByEarliest.emplace(*earliest, SmBank(*entry.bank, *earliest));
+        volume.banksByRecordingTime.emplace(earliest->recordingTime, SmBank(*entry.bank, earliest->dataBegin));
     }
 
     for (const auto& [name, volume] : volumes) {
         const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
         // Free space in one bank only. If that is not enough, the next call continues.
-        for (const auto& [earliest, bank] : volume.banksByEarliest) {
+        for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
             if (volume.available >= wanted || IsStopRequested()) break;
             if (FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available))
                 break;
         }
-        for (const auto& [earliest, bank] : volume.banksByEarliest) {
+        for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
             if (IsStopRequested()) return true;
             EnforceBankLimits(bank);
         }

@@ -33,9 +33,10 @@ public:
         table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
                        GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
     }
-    std::optional<CmTimeStamp> GetEarliestArchiveTimeOfBank(const ImStorageBank* bank) const override {
+    std::optional<SmEarliest> GetEarliestOfBank(const ImStorageBank* bank) const override {
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
-        return oldest.empty() ? std::nullopt : std::optional(oldest.front().dataBegin);
+        if (oldest.empty()) return std::nullopt;
+        return SmEarliest{oldest.front().dataBegin, oldest.front().dataBegin};
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,

@@ -355,6 +355,17 @@ public:
     CmTimeStamp GetLastTimeStamp() const { return mBank->GetEndTime(); }
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
+    // --- When the records arrived, by this server's clock. Their own times follow the camera's, which can be wrong. ---
+
+    // The caller that writes records calls this now and then.
+    void NoteArrival();
+    // How long records have been arriving since the last split. Zero if none have since the table was loaded.
+    CmTimeSpan GetArrivalDuration() const;
+    // When the records arrived. If nobody has noted that, it is the end of the data, but not later than now.
+    CmTimeStamp GetRecordingTime() const;
+    // For an archive: keeps the time with the table's meta data. This does not save the configuration.
+    void SetRecordingTime(CmTimeStamp time);
+
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }
     void SaveStatus() { mBank->SaveConfigurationWithCache(); }
@@ -425,6 +436,8 @@ private:
     std::atomic<bool> mLocked{false};
     std::atomic<bool> mPruneDataDuringArchiving{true};
     std::atomic<bool> mMonitorLiveTableForOldData{false};
+    std::atomic<std::int64_t> mFirstArrival{0};  // On the monotonic clock, or 0.
+    std::atomic<CmTimeStamp> mLastArrival{CmTimeStamp::FromTicks(0)};
 
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::Table"};
     bool mOpen NM_GUARDED_BY(mLock) = false;

@@ -2,9 +2,11 @@
 #include "Database/Table/Table.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
+#include "Primitives/Clock/Clock.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -174,6 +176,31 @@ bool CmTable::HasOldData(CmTimeSpan age) const {
 std::uint64_t CmTable::GetSize() const {
     const CmScopedCriticalSectionLock lock(mLock);
     return GetSizeUnlocked();
+}
+
+void CmTable::NoteArrival() {
+    std::int64_t none = 0;
+    mFirstArrival.compare_exchange_strong(none, NmThread::CmClock::GetMonotonicTime());
+    mLastArrival = CmTimeStamp(SmStampKind::Now);
+}
+
+CmTable::CmTimeSpan CmTable::GetArrivalDuration() const {
+    constexpr std::int64_t NanosecondsPerTick = 100;
+    const std::int64_t first = mFirstArrival;
+    if (first == 0) return {};
+    return CmTimeSpan::FromTicks((NmThread::CmClock::GetMonotonicTime() - first) / NanosecondsPerTick);
+}
+
+CmTimeStamp CmTable::GetRecordingTime() const {
+    // A live table can have the key if it was imported from a dump of an archive.
+    const std::string stored = IsLiveTable() ? std::string() : GetMetaDataValue(RecordingTimeKey);
+    if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
+    const CmTimeStamp last = mLastArrival;
+    return last.GetTicks() != 0 ? last : std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
+}
+
+void CmTable::SetRecordingTime(CmTimeStamp time) {
+    SetMetaDataValue(RecordingTimeKey, std::to_string(time.GetAsMilliseconds()));
 }
 
 void CmTable::GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const {

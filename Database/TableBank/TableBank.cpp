@@ -290,7 +290,8 @@ std::string CmTableBank::GetDisplayText() const {
 bool CmTableBank::SetMetaDataValue(const std::string& key, const std::string& value) {
     const CmScopedPlainLock lock(mLock);
     CmMetaData& metaData = mConfiguration.metaData;
-    if (key.empty()) return !std::exchange(metaData, {}).empty();
+    if (key.empty())
+        return std::erase_if(metaData, [](const auto& each) { return !each.first.starts_with(OwnKeyPrefix); }) != 0;
     if (value.empty()) return metaData.erase(key) != 0;
     return std::exchange(metaData[key], value) != value;
 }

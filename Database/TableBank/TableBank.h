@@ -33,6 +33,11 @@
 
 namespace NmDatabase {
 
+// Keys of the meta data under which a table keeps settings of its own. So they are stored, copied and cached with the
+// table, and older versions can read its files. A client that erases all meta data does not reach them.
+inline constexpr std::string_view OwnKeyPrefix = "table:";
+inline constexpr char RecordingTimeKey[] = "table:recorded";  // Milliseconds since 1970.
+
 class CmTableBank final : public ImColumnBankParent, private IFileSpace {
 public:
     using CmTimeSlice = NmTimeStamp::CmTimeSlice;

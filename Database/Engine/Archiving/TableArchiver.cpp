@@ -163,6 +163,7 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
     }
+    archive.GetTableBank()->SetMetaData(preparation.source->GetMetaData());
     archive.GetTableBank()->SetArchiveSource(preparation.liveTableName);
     archive.SaveStatus();
     archive.ThrowIfNotActive();
