@@ -115,7 +115,8 @@ SmStickerSet CmArchiveMap::GetStickerSet() const {
         for (const auto& [id, slice] : live.stickers.GetTimeSlices())
             set.stickers.emplace_back(liveName, SmSticker{id.GetText(), slice.GetBegin(), slice.GetEnd()});
         for (const CmStickerKey& key : live.inheritedStickers)
-            if (FindSticker(key) != nullptr) set.inherited.insert({liveName, key.first.GetText(), key.second.GetText()});
+            if (FindSticker(key) != nullptr)
+                set.inherited.insert({liveName, key.first.GetText(), key.second.GetText()});
     }
     return set;
 }

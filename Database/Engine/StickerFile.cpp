@@ -84,8 +84,8 @@ std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank) {
             set.stickers.emplace_back(Decode(child.Attribute("table")), ReadSticker(child));
         };
         const auto readInherited = [&](const CmDomElement& child) {
-            set.inherited.insert({Decode(child.Attribute("table")), Decode(child.Attribute("from")),
-                                  Decode(child.Attribute("id"))});
+            set.inherited.insert(
+                {Decode(child.Attribute("table")), Decode(child.Attribute("from")), Decode(child.Attribute("id"))});
         };
         ReadChildren(document.Root(), IgnoreOthers, On("sticker", readSticker), On("inherited", readInherited));
     });

@@ -1,5 +1,5 @@
-// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is split before
-// the call returns, so that the rest of the table can be deleted.
+// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is split
+// before the call returns, so that the rest of the table can be deleted.
 //
 // Thread-safe. A failure is posted as an event and thrown as CmDatabaseError.
 #pragma once

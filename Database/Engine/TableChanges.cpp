@@ -183,7 +183,7 @@ void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
     moved = mLifeCycle.CreateTableFromSettings(target, information);
     {
         const CmScopedTableOpen open(*moved);
-        moved->Initialize(information, table.GetPruneDataDuringArchiving(), configuration.passwordSelection, {},
+        moved->Initialize(information, configuration.passwordSelection, {},
                           sign ? SmSigning::Enabled : SmSigning::Disabled, encryption);
     }
     mLifeCycle.UpdateTableDatabase(*moved, RecoveryAction::None);

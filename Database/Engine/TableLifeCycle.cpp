@@ -150,8 +150,6 @@ void CmTableLifeCycle::ReloadTable(CmTable& table) {
     SmTableConfigurationUpdate unstored;
     unstored.preBufferMode = table.GetPrebufferMode();
     unstored.bufferedTimeToKeep = table.GetBufferKeepTime();
-    unstored.pruneDataDuringArchiving = table.GetPruneDataDuringArchiving();
-    unstored.monitorLiveTableForOldData = table.GetMonitorLiveTableForOldData();
     const SmTableConfiguration configuration = table.GetConfiguration();
     AbandonTable(table);
     Attempt([&] {

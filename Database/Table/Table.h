@@ -289,15 +289,14 @@ public:
 
     // Takes the description, group, meta data, pre-buffer settings and column names from `information`, saves the
     // configuration and creates the columns.
-    void Initialize(const SmTableBankCacheInformation& information, bool pruneDataDuringArchiving,
-                    password_selection_t selector, const std::string& encryptedPassword, SmSigning signing,
-                    const SmTableEncryption& encryption);
+    void Initialize(const SmTableBankCacheInformation& information, password_selection_t selector,
+                    const std::string& encryptedPassword, SmSigning signing, const SmTableEncryption& encryption);
     // Copies the meta data and the pre-buffer, encryption and signing settings, and saves the configuration.
     void CopyConfigurationFrom(const CmTable& source, const std::string& archiveSource);
     // Returns true if anything changed.
     bool ApplyConfiguration(const SmTableConfigurationUpdate& update);
-    bool GetPruneDataDuringArchiving() const { return mPruneDataDuringArchiving; }
-    bool GetMonitorLiveTableForOldData() const { return mMonitorLiveTableForOldData; }
+    bool GetPruneDataDuringArchiving() const { return mBank->GetMetaDataValue(PruneKey) != "false"; }
+    bool GetMonitorLiveTableForOldData() const { return mBank->GetMetaDataValue(MonitorKey) == "true"; }
     // Also saves the configuration.
     void SetArchiveSource(const std::string& name);
     SmTableEncryption GetEncryption() const;
@@ -355,7 +354,8 @@ public:
     CmTimeStamp GetLastTimeStamp() const { return mBank->GetEndTime(); }
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
-    // --- When the records arrived, by this server's clock. Their own times follow the camera's, which can be wrong. ---
+    // --- When the records arrived, by this server's clock. Their own times follow the camera's, which can be wrong.
+    // ---
 
     // The caller that writes records calls this now and then.
     void NoteArrival();
@@ -434,8 +434,6 @@ private:
     const std::shared_ptr<CmTableBank> mBank;
     std::atomic<bool> mActive{true};  // Only cleared with the lock held.
     std::atomic<bool> mLocked{false};
-    std::atomic<bool> mPruneDataDuringArchiving{true};
-    std::atomic<bool> mMonitorLiveTableForOldData{false};
     std::atomic<std::int64_t> mFirstArrival{0};  // On the monotonic clock, or 0.
     std::atomic<CmTimeStamp> mLastArrival{CmTimeStamp::FromTicks(0)};
 

@@ -4,18 +4,9 @@
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
-namespace {
 
-// Returns true if the flag changed.
-bool Apply(const optional<bool>& update, std::atomic<bool>& flag) {
-    return update.has_value() && flag.exchange(update.value()) != update.value();
-}
-
-}  // namespace
-
-void CmTable::Initialize(const SmTableBankCacheInformation& information, bool pruneDataDuringArchiving,
-                         password_selection_t selector, const std::string& encryptedPassword, SmSigning signing,
-                         const SmTableEncryption& encryption) {
+void CmTable::Initialize(const SmTableBankCacheInformation& information, password_selection_t selector,
+                         const std::string& encryptedPassword, SmSigning signing, const SmTableEncryption& encryption) {
     const SmTableConfiguration& configuration = information.configuration;
     const CmScopedCriticalSectionLock lock(mLock);
     mBank->SetDescription(configuration.description);
@@ -26,7 +17,6 @@ void CmTable::Initialize(const SmTableBankCacheInformation& information, bool pr
     SetPrebufferConfiguration(configuration.preBufferMode, configuration.bufferedTimeToKeep);
     SetEncryption(selector, encryptedPassword, encryption);
     mBank->SetSigningAlgorithm(signing == SmSigning::Enabled ? signing_algorithm_t::Sha2 : signing_algorithm_t::None);
-    mPruneDataDuringArchiving = pruneDataDuringArchiving;
     SaveConfiguration();
 
     const CmScopedTableOpen open(*this);
@@ -47,9 +37,7 @@ void CmTable::CopyConfigurationFrom(const CmTable& source, const std::string& ar
 
 bool CmTable::ApplyConfiguration(const SmTableConfigurationUpdate& update) {
     const CmScopedCriticalSectionLock lock(mLock);
-    bool changed = mBank->ApplyConfigurationUpdate(update);
-    changed |= Apply(update.pruneDataDuringArchiving, mPruneDataDuringArchiving);
-    changed |= Apply(update.monitorLiveTableForOldData, mMonitorLiveTableForOldData);
+    const bool changed = mBank->ApplyConfigurationUpdate(update);
 
     pre_buffer_mode_t mode = mPrebufferMode;
     CmTimeSpan keepTime = GetBufferKeepTime();

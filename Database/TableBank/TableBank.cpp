@@ -324,6 +324,10 @@ bool CmTableBank::ApplyConfigurationUpdate(const SmTableConfigurationUpdate& upd
     if (update.group.has_value()) changed |= SetGroup(update.group.value());
     if (update.preBufferMode.has_value()) changed |= SetPrebufferMode(update.preBufferMode.value());
     if (update.bufferedTimeToKeep.has_value()) changed |= SetBufferedTimeToKeep(update.bufferedTimeToKeep.value());
+    if (update.pruneDataDuringArchiving.has_value())
+        changed |= SetMetaDataValue(PruneKey, update.pruneDataDuringArchiving.value() ? "" : "false");
+    if (update.monitorLiveTableForOldData.has_value())
+        changed |= SetMetaDataValue(MonitorKey, update.monitorLiveTableForOldData.value() ? "true" : "");
     try {
         if (changed) SaveConfiguration();
     } catch (const CmError&) {
@@ -332,6 +336,7 @@ bool CmTableBank::ApplyConfigurationUpdate(const SmTableConfigurationUpdate& upd
         SetGroup(old.group);
         SetPrebufferMode(old.preBufferMode);
         SetBufferedTimeToKeep(old.bufferedTimeToKeep);
+        SetMetaData(old.metaData);
         throw;
     }
     return changed;

@@ -37,6 +37,8 @@ namespace NmDatabase {
 // table, and older versions can read its files. A client that erases all meta data does not reach them.
 inline constexpr std::string_view OwnKeyPrefix = "table:";
 inline constexpr char RecordingTimeKey[] = "table:recorded";  // Milliseconds since 1970.
+inline constexpr char PruneKey[] = "table:prune";             // "false", or missing.
+inline constexpr char MonitorKey[] = "table:monitor";         // "true", or missing.
 
 class CmTableBank final : public ImColumnBankParent, private IFileSpace {
 public:
