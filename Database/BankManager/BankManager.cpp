@@ -64,8 +64,11 @@ ImStorageBank* CmBankManager::FindBankByAlternateId(const std::string& alternate
     return FindBank(HasAlternateId(alternateId)).get();
 }
 
-ImStorageBank* CmBankManager::FindBankByArchiveDestination(const CmDirectory& destination) const {
-    return FindBank([&](const ImStorageBank& bank) { return bank.GetArchiveLink().destination == destination; }).get();
+std::vector<ImStorageBank*> CmBankManager::FindBanksByArchiveDestination(const CmDirectory& destination) const {
+    std::vector<ImStorageBank*> banks;
+    for (const BankEntry& entry : CopyBanks())
+        if (entry.bank->GetArchiveLink().destination == destination) banks.push_back(entry.bank.get());
+    return banks;
 }
 
 std::string CmBankManager::GetBankName(const CmDirectory& directory) const {

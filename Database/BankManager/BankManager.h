@@ -155,7 +155,7 @@ public:
     // Throws if there is none.
     ImStorageBank& FindExistingBank(const CmDirectory& directory) const;
     ImStorageBank* FindBankByAlternateId(const std::string& alternateId) const;
-    ImStorageBank* FindBankByArchiveDestination(const CmDirectory& destination) const;
+    std::vector<ImStorageBank*> FindBanksByArchiveDestination(const CmDirectory& destination) const;
     bool HasBank(const CmDirectory& directory) const override { return FindBankByDirectory(directory) != nullptr; }
     bool IsAlternateIdInUse(const std::string& alternateId) const {
         return FindBankByAlternateId(alternateId) != nullptr;

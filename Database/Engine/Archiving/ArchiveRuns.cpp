@@ -108,12 +108,13 @@ bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
     if (!mContext.archiveMap.AreStickersInitialized()) return true;
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
-    bool allQueued = false;
+    bool allQueued = true;
     {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const ImStorageBank* const source = mContext.banks.FindBankByArchiveDestination(directory);
-        if (source == nullptr) return true;
-        allQueued = mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
+        const std::vector<ImStorageBank*> sources = mContext.banks.FindBanksByArchiveDestination(directory);
+        if (sources.empty()) return true;
+        for (const ImStorageBank* const source : sources)
+            allQueued &= mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
     }
     Attempt([&] { destination.SetLastSuccessfulArchiveRun(CmTimeStamp(SmStampKind::Now)); });
     return allQueued;
