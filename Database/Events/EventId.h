@@ -78,6 +78,7 @@ enum class SmEventId : std::uint32_t {
     MovingTableSucceeded = 4014,
     MovingTableFailed = 4015,
     LocalArchivesSkipped = 4016,
+    ArchiveDestinationUnavailable = 4017,
 
     // Deleting of tables by retention.
     DeletingForSizeLimit = 4201,
@@ -87,6 +88,7 @@ enum class SmEventId : std::uint32_t {
     DeletingForDiskSpaceBeforeTimeLimit = 4208,
     DeletingForTimeAndSizeLimit = 4209,
     DeletingForTimeLimit = 4210,
+    NothingToDelete = 4211,
 
     // Stickers.
     ReadingStickersFailed = 4301,

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "Database/Retention/RetentionEvents.h"
+#include "Primitives/Common/TextEncoding.h"
 
 namespace NmDatabase {
 namespace {
@@ -42,9 +43,9 @@ struct CmDatabaseArchiver::SmBank {
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
     bool HasMaxAge() const { return settings.maxTime > CmTimeSpan(); }
     SmArchiveTableWork Describe(SmEventId begun, const SmArchiveTableInfo& archive, std::uint64_t bytes = 0,
-                                const char* spaceLimitName = "") const {
+                                const char* spaceLimitName = "", const char* reason = "") const {
         return DescribeWork(begun, {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
-                                    settings.maxTime, bytes, spaceLimitName});
+                                    settings.maxTime, bytes, spaceLimitName, reason});
     }
 
     const ImStorageBank* storage;
@@ -55,32 +56,61 @@ struct CmDatabaseArchiver::SmBank {
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
     struct SmVolume {
         std::uint64_t available;
-        std::multimap<CmTimeStamp, SmBank> banksByRecordingTime;  // The earliest of each.
+        const ImStorageBank& firstBank;
+        std::multimap<CmTimeStamp, SmBank> banksByRecordingTime;  // The earliest of each that has archives.
     };
     std::map<std::wstring, SmVolume> volumes;
     for (const SmBankDiskSpace& entry : banks) {
-        const auto earliest = mServices.archives.GetEarliestOfBank(entry.bank);
-        if (!earliest || !entry.bank->IsWritable()) continue;
-        SmVolume& volume = volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, {}}).first->second;
-        volume.banksByRecordingTime.emplace(earliest->recordingTime, SmBank(*entry.bank, earliest->dataBegin));
+        if (!entry.bank->IsWritable()) continue;
+        SmVolume& volume =
+            volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
+        if (const auto earliest = mServices.archives.GetEarliestOfBank(entry.bank))
+            volume.banksByRecordingTime.emplace(earliest->recordingTime, SmBank(*entry.bank, earliest->dataBegin));
     }
 
     for (const auto& [name, volume] : volumes) {
         const bool mustDelete = volume.available < mLimits.forceDeleteLimit;
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
+        bool underWay = false;
         // Free space in one bank only. If that is not enough, the next call continues.
         for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
             if (volume.available >= wanted || IsStopRequested()) break;
-            if (FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available))
-                break;
+            underWay =
+                FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available);
+            if (underWay) break;
+        }
+        if (!IsStopRequested()) {
+            const std::string disk = "The disk of the bank '" + volume.firstBank.GetPath() + "' has ";
+            ReportProblem(SmEventId::NothingToDelete, NmCommon::WideToUtf8(name), volume.firstBank,
+                          mustDelete && !underWay,
+                          disk + "less free space than the delete limit, and no archive that can be deleted!",
+                          disk + "enough free space again, or archives that can be deleted.");
         }
         for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
             if (IsStopRequested()) return true;
+            CheckDestination(bank);
             EnforceBankLimits(bank);
         }
         if (IsStopRequested()) return true;
     }
     return false;
+}
+
+void CmDatabaseArchiver::CheckDestination(const SmBank& bank) {
+    const std::string link = "The bank '" + bank.storage->GetPath() + "' archives to '" +
+                             bank.settings.archiveLink.destination.GetPath() + "', which is ";
+    ReportProblem(SmEventId::ArchiveDestinationUnavailable, bank.storage->GetPath(), *bank.storage,
+                  bank.HasDestination() && !mServices.hasBank(bank.settings.archiveLink.destination),
+                  link + "not available!", link + "available again.");
+}
+
+void CmDatabaseArchiver::ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
+                                       const std::string& begun, const std::string& ended) {
+    const std::pair problem(id, subject);
+    const bool changed = exists ? mProblems.insert(problem).second : mProblems.erase(problem) != 0;
+    if (changed)
+        mServices.events.PostEvent(
+            bank.CreateEvent(id, exists ? SmSeverity::Error : SmSeverity::Info, exists ? begun : ended));
 }
 
 // Returns true if work is now queued or running that will free space.
@@ -101,7 +131,9 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
             const bool early = bank.HasMaxAge() && candidate.dataBegin > ageLimit;
             const SmEventId id =
                 early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
-            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, limitBytes, limitName));
+            const char* const reason =
+                belowDeleteLimit ? "" : " It is deleted because the bank has no destination to archive to.";
+            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, limitBytes, limitName, reason));
             underWay = true;
         }
     }

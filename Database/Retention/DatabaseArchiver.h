@@ -1,7 +1,8 @@
 // Decides which archive tables leave a bank, and whether they are archived or deleted. See README.md for the rules.
 //
-// It touches no disk and keeps no state: it picks archives from the archive map and queues the work, together with the
-// events that will report it. Live tables and read-only banks are never touched.
+// It touches no disk: it picks archives from the archive map and queues the work, together with the events that will
+// report it. It only remembers what it could not do, to report each change once. Live tables and read-only banks are
+// never touched.
 //
 // The caller holds the database's main lock. Errors of the collaborators pass through; what was queued stays queued.
 #pragma once
@@ -9,7 +10,9 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Database/ArchiveMap/DatabaseArchives.h"
@@ -57,6 +60,10 @@ private:
 
     bool FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::uint64_t deficit);
     void EnforceBankLimits(const SmBank& bank);
+    void CheckDestination(const SmBank& bank);
+    // Posts an event when a problem begins and when it ends. The subject is what has it, such as a bank or a volume.
+    void ReportProblem(SmEventId id, const std::string& subject, const ImStorageBank& bank, bool exists,
+                       const std::string& begun, const std::string& ended);
     std::list<SmArchiveTableInfo> Select(const SmBank& bank, std::uint64_t bytes, NmTimeStamp::CmTimeStamp olderThan,
                                          SmLocked locked);
     bool IsOrphan(const std::string& archiveSource) const;
@@ -66,6 +73,7 @@ private:
 
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
+    std::set<std::pair<SmEventId, std::string>> mProblems;
 };
 
 }  // namespace NmDatabase

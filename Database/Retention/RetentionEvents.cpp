@@ -17,7 +17,7 @@ constexpr SmKindOfWork Moving{"Moving", SmEventId::MovingTableSucceeded, SmEvent
 constexpr SmKindOfWork Deleting{"Deleting", SmEventId::DeletingTableSucceeded, SmEventId::DeletingTableFailed};
 
 // A message is the verb, the table's name and this rest, in which %1% is the bank, %2% its maximum age, %3% the limit
-// in megabytes and %4% the name of the limit of free space.
+// in megabytes, %4% the name of the limit of free space and %5% a further reason.
 struct SmBegunText {
     SmEventId id;
     SmSeverity severity;
@@ -36,9 +36,10 @@ constexpr SmBegunText BegunTexts[] = {
      "from bank '%1%' begun! Maximum size limit (%3% MB) reached for bank!"},
     {SmEventId::MovingTableBegun, SmSeverity::Info, Moving, "begun!"},
     {SmEventId::DeletingForDiskSpace, SmSeverity::Warning, Deleting,
-     "in bank '%1%' begun. Minimum disk space requirement (%4% limit: %3% MB) reached!"},
+     "in bank '%1%' begun. Minimum disk space requirement (%4% limit: %3% MB) reached!%5%"},
     {SmEventId::DeletingForDiskSpaceBeforeTimeLimit, SmSeverity::Warning, Deleting,
-     "in bank '%1%' begun. Minimum disk space requirement (%4% limit: %3% MB) reached before bank time limit (%2%)!"},
+     "in bank '%1%' begun. Minimum disk space requirement (%4% limit: %3% MB) reached before bank time limit "
+     "(%2%)!%5%"},
     {SmEventId::DeletingForTimeAndSizeLimit, SmSeverity::Info, Deleting,
      "in bank '%1%' begun! Maximum time (%2%) and size limit (%3% MB) reached for bank."},
     {SmEventId::DeletingForTimeLimit, SmSeverity::Info, Deleting,
@@ -58,7 +59,7 @@ SmArchiveTableWork DescribeWork(SmEventId begun, const SmRetentionSubject& subje
     boost::format rest(text->rest);
     rest.exceptions(boost::io::all_error_bits ^ boost::io::too_many_args_bit);
     rest % subject.bank.GetPath() % subject.maxAge.GetAsString() % std::to_string(subject.bytes / BytesPerMegabyte) %
-        subject.spaceLimitName;
+        subject.spaceLimitName % subject.reason;
 
     const std::string start = std::string(text->kind.verb) + " table '" + subject.name + "' ";
     const auto event = [&](SmEventId id, SmSeverity severity, const std::string& end) {

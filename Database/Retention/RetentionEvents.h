@@ -17,6 +17,7 @@ struct SmRetentionSubject {
     NmTimeStamp::CmTimeSpan maxAge{};
     std::uint64_t bytes = 0;          // The limit of size or of free space that was reached.
     const char* spaceLimitName = "";  // "delete" or "archive"
+    const char* reason = "";          // A further sentence, after a blank.
 };
 
 // Returns the event of the given id, which must be one that begins an archiving, a move or a deletion, together with

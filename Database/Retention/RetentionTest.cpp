@@ -142,7 +142,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmTickCase{"ArchiveLimit", 19, 0, 0, "/there", {{"l", 9, 8}, {"a", 8, 7}, {"x", 7, 6, 1}}, {"l 4009 forced"}},
         SmTickCase{"OrphansDoNotFillTheAmount", 9, 0, 0, "", {{"o1", 9, 8}, {"o2", 8, 7}, {"a", 7, 6}}, {"a 4207"}, 1},
         SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
-        SmTickCase{"AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}},
+        SmTickCase{
+            "AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
         SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
 
@@ -153,6 +154,27 @@ TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {
     Add({{"x", 9, 8, 1}});
     mRepairInfo.RequestStop();
     EXPECT_TRUE(Tick(0));
+    EXPECT_EQ(mFakes.queued, Strings());
+}
+
+TEST_F(CmRetention, ReportsOnceWhatItCannotDoAndOnceThatItIsOver) {
+    const auto takeIds = [this] {
+        std::vector<std::pair<SmEventId, SmSeverity>> events;
+        for (const CmDatabaseEvent& each : mEvents.Take()) events.emplace_back(each.GetId(), each.GetSeverity());
+        return events;
+    };
+    using testing::Pair, testing::UnorderedElementsAre, testing::IsEmpty;
+    Add({{"l", 9, 8}});
+    Configure(0, 0, "/gone");
+    Tick(5);
+    EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::NothingToDelete, SmSeverity::Error),
+                                                Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Error)));
+    Tick(5);
+    EXPECT_THAT(takeIds(), IsEmpty());
+    Configure(0, 0, "/there");
+    Tick(30);
+    EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::NothingToDelete, SmSeverity::Info),
+                                                Pair(SmEventId::ArchiveDestinationUnavailable, SmSeverity::Info)));
     EXPECT_EQ(mFakes.queued, Strings());
 }
 

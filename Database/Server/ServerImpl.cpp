@@ -167,7 +167,8 @@ void CmServerImpl::StartWorkers(SmRun& run) {
         run.deletePool.Start(database, GetPoolSize(configuration.threadPools.deleteThreads));
         run.lowPriorityPool.Start(database, GetPoolSize(configuration.threadPools.lowPriorityArchiveThreads));
         run.highPriorityPool.Start(database, GetPoolSize(configuration.threadPools.highPriorityArchiveThreads));
-        run.diskSpaceMonitor.Start(database, configuration.diskUsageMonitor.checkInterval);
+        run.diskSpaceMonitor.Start(
+            database, std::max(configuration.diskUsageMonitor.checkInterval, NmTimeStamp::CmTimeSpan::FromSeconds(1)));
         run.scheduleMonitor.Start(database);
     }
     run.availabilityMonitor.Start(database);
