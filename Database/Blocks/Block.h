@@ -39,6 +39,10 @@ public:
     std::uint32_t GetNumber() const { return mHandle.GetBlockNumber(); }
     bool IsOpenForWriting() const { return mHandle.IsOpenForWriting(); }
     std::uint32_t GetDataSize() const { return mHandle.GetUsedBytes(); }
+    // Returns the bytes that have been preallocated for further records. Without a writer there are none.
+    std::uint64_t GetUnusedSize() const {
+        return IsOpenForWriting() && mFileSize > GetDataSize() ? mFileSize - GetDataSize() : 0;
+    }
 
     // Creates the file if it is missing. The first writer clears everything beyond the valid size.
     void Open(std::uint32_t validDataSize);

@@ -248,6 +248,11 @@ CmTimeSlice CmTableColumn::GetLastTimeSlice() const {
     });
 }
 
+std::uint64_t CmTableColumn::GetUnusedSize() const {
+    const CmColumnLock lock(mData->lock);
+    return mData->files.GetUnusedSize();
+}
+
 CmTimeSlice CmTableColumn::GetColumnTimeSlice() const {
     const CmColumnLock lock(mData->lock);
     return {GetFirstTimeSlice().GetBegin(), GetLastTimeSlice().GetEnd()};

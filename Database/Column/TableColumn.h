@@ -105,6 +105,8 @@ public:
     CmTimeSlice GetLastRecordTimeSlice() const;
     // The last record as it is stored, so a running sequence has zero length.
     CmTimeSlice GetLatestRawTimeSlice() const;
+    // Returns the bytes that are preallocated for further records. The bank counts them as used.
+    std::uint64_t GetUnusedSize() const;
     // Appends the names of the block files that overlap the slice, in time order.
     void GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const;
 

@@ -184,7 +184,8 @@ void CmTableSplitter::SplitLiveTable(const std::string& name) {
 
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
     if (!table.HasData()) return false;
-    return (maximumSize != 0 && table.GetSize() >= maximumSize) ||
+    return (maximumSize != 0 && table.GetSize() >= maximumSize &&
+            table.GetSize() - table.GetUnusedSize() >= maximumSize) ||
            (maximumSpan != CmTimeSpan() && std::max(table.GetDuration(), table.GetArrivalDuration()) >= maximumSpan);
 }
 

@@ -36,8 +36,8 @@ SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
 
 // A bank with a snapshot of its settings.
 struct CmDatabaseArchiver::SmBank {
-    explicit SmBank(const ImStorageBank& bank, CmTimeStamp earliestArchive = {})
-        : storage(&bank), settings(bank.GetSettings()), earliest(earliestArchive) {
+    explicit SmBank(const ImStorageBank& bank, CmTimeStamp earliestArchive = {}, std::uint64_t unused = 0)
+        : storage(&bank), settings(bank.GetSettings()), earliest(earliestArchive), unusedSpace(unused) {
         settings.archiveLink.source = bank.GetDirectory();
     }
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
@@ -51,6 +51,7 @@ struct CmDatabaseArchiver::SmBank {
     const ImStorageBank* storage;
     SmBankSettings settings;
     CmTimeStamp earliest;
+    std::uint64_t unusedSpace;
 };
 
 bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks) {
@@ -65,7 +66,8 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         SmVolume& volume =
             volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
         if (const auto earliest = mServices.archives.GetEarliestOfBank(entry.bank))
-            volume.banksByRecordingTime.emplace(earliest->recordingTime, SmBank(*entry.bank, earliest->dataBegin));
+            volume.banksByRecordingTime.emplace(earliest->recordingTime,
+                                                SmBank(*entry.bank, earliest->dataBegin, entry.unusedSpace));
     }
 
     for (const auto& [name, volume] : volumes) {
@@ -141,7 +143,8 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
 }
 
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
-    const std::uint64_t maxSize = bank.settings.maxSize, used = bank.storage->GetUsedSpace();
+    const std::uint64_t maxSize = bank.settings.maxSize, allocated = bank.storage->GetUsedSpace();
+    const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
     const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
     const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
     const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.earliest < beginLimit;

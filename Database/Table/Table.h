@@ -348,6 +348,8 @@ public:
     // These include buffered records. GetSize waits for a running operation of the table.
     std::uint64_t GetSize() const;
     std::uint64_t GetSizeUnlocked() const { return mBank->GetUsedSpace(); }
+    // Returns the part of the size that is only preallocated for further records. It waits as GetSize does.
+    std::uint64_t GetUnusedSize() const;
     bool IsEmpty() const { return mBank->IsEmpty(); }
     CmTimeSlice GetStoredTimeSlice() const { return mBank->GetTimeRange(); }
     CmTimeStamp GetFirstTimeStamp() const { return mBank->GetBeginTime(); }

@@ -178,6 +178,13 @@ std::uint64_t CmTable::GetSize() const {
     return GetSizeUnlocked();
 }
 
+std::uint64_t CmTable::GetUnusedSize() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::uint64_t size = 0;
+    for (const auto& each : mColumns) size += each.second->GetUnusedSize();
+    return std::min(size, GetSizeUnlocked());
+}
+
 void CmTable::NoteArrival() {
     std::int64_t none = 0;
     mFirstArrival.compare_exchange_strong(none, NmThread::CmClock::GetMonotonicTime());

@@ -62,6 +62,13 @@ std::shared_ptr<CmBlock> CmColumnFiles::GetBlock(std::uint32_t number) {
                       [&] { return std::make_shared<CmBlock>(mBank.GetKind(), mBank, number, mSettings, mBank); });
 }
 
+std::uint64_t CmColumnFiles::GetUnusedSize() const {
+    std::uint64_t size = 0;
+    for (const std::weak_ptr<CmBlock>& each : mBlocks)
+        if (const std::shared_ptr<CmBlock> block = each.lock()) size += block->GetUnusedSize();
+    return size;
+}
+
 CmReadOpen<CmSecondaryTable> CmColumnFiles::ReadSecondary(std::size_t primaryIndex) {
     const SmPrimaryEntry& entry = mPrimary->GetEntries()[primaryIndex];
     const std::shared_ptr<CmSecondaryTable> table = GetSecondary(entry.secondaryNumber);

@@ -44,6 +44,8 @@ public:
     bool HasBlock(std::uint32_t number) const { return mBank.BlockFileExists(number); }
     // Returns the block without opening it.
     std::shared_ptr<CmBlock> GetBlock(std::uint32_t number);
+    // Returns the preallocated bytes of the blocks that are being written.
+    std::uint64_t GetUnusedSize() const;
 
     // Returns the compound entry of the record's block, after checking that the block file holds that record. A header
     // that the disk cannot read contradicts nothing.

@@ -53,9 +53,10 @@ bool CmArchiveRuns::AreStickersKnown() {
 bool CmArchiveRuns::CheckDiskUsage() {
     mContext.stickerStore.SaveStickers();
     try {
-        const std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
+        std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
         mBanks.OnDiskCheck(banks);
         if (!AreStickersKnown()) return true;
+        for (SmBankDiskSpace& each : banks) each.unusedSpace = GetUnusedSpace(*each.bank);
         if (const CmScopedCriticalSectionLock lock(mContext.mainLock); mArchiver.EnforceLimits(banks)) return false;
         mSplitter.CheckLiveTables();
     } catch (const CmError& error) {
@@ -63,6 +64,16 @@ bool CmArchiveRuns::CheckDiskUsage() {
                                    "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
     }
     return true;
+}
+
+// Each camera that is being recorded has preallocated some megabytes, which must not push recordings out of a small
+// bank. This waits for the tables' writers, so it is only asked if the answer matters.
+std::uint64_t CmArchiveRuns::GetUnusedSpace(const ImStorageBank& bank) const {
+    std::uint64_t unused = 0;
+    if (const std::uint64_t limit = bank.GetMaximumSize(); limit == 0 || bank.GetUsedSpace() <= limit) return unused;
+    for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Exclude))
+        unused += table->GetUnusedSize();
+    return unused;
 }
 
 CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {

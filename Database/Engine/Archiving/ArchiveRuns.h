@@ -30,6 +30,7 @@ public:
 
 private:
     bool AreStickersKnown();
+    std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
     NmTimeStamp::CmTimeStamp RunIfDue(const SmArchiveSchedule& entry, NmTimeStamp::CmTimeStamp now);
