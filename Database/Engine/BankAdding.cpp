@@ -72,6 +72,7 @@ SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo i
                                     [&] { return AddBankInternal(repairInfo, info); });
     if (repairInfo.IsStopRequested()) return result;
     mContext.stickerStore.SaveStickers();
+    mContext.CheckLimits(info.path);
     mContext.scheduleMonitor.TriggerCheck();
     mContext.repairThread.QueueDirectories(result.tablesToRepair);
     mContext.events.PostEvent(

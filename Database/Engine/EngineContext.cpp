@@ -85,6 +85,20 @@ void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
         NM_THROW(NmError::CmError, "Bank '" + table.GetParentPath() + "' is unavailable!");
 }
 
+void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
+    const ImStorageBank* const bank = banks.FindBankByDirectory(directory);
+    if (bank == nullptr || !bank->IsWritable()) return;
+    const bool hasLimits = bank->GetMaximumSize() != 0 || bank->GetMaximumTime() != NmTimeStamp::CmTimeSpan();
+    const bool splits =
+        configuration.tableSplit.maxSize != 0 || configuration.tableSplit.maxTime != NmTimeStamp::CmTimeSpan();
+    if (!hasLimits || splits) return;
+    events.PostEvent(bank->CreateEvent(
+        SmEventId::LimitsWithoutSplit, SmSeverity::Warning,
+        "The bank '" + bank->GetPath() +
+            "' has limits, but they delete archives only, and the server has no 'table_split'! So a camera's recordings "
+            "stay until its recorder connects again."));
+}
+
 void CmEngineContext::PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
                                     const std::string& message) {
     if (const ImStorageBank* const bank = banks.FindBankByDirectory(directory))

@@ -186,6 +186,14 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
     }
     if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
     mContext.banks.ApplyConfigurations(updates.banks, missing);
+    for (const SmBankConfigurationUpdate& update : updates.banks) {
+        mContext.CheckLimits(update.path);
+        if (!mContext.banks.HasBank(update.path) && !mContext.banks.IsMonitored(update.path))
+            mContext.events.PostEvent({SmEventId::SettingsWaitForBank, SmSeverity::Warning,
+                                       "There is no bank '" + update.path +
+                                           "'! Its settings are kept until it is added, or the server stops.",
+                                       update.path});
+    }
     const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {
         // The lock keeps a table from appearing between the look-up and the storing of its update.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);

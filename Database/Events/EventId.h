@@ -27,6 +27,9 @@ enum class SmEventId : std::uint32_t {
     StoppingServer = 1002,
     AuthenticationFailed = 1007,
     UnauthorizedRequest = 1010,
+    SettingIgnored = 1011,
+    SettingsWaitForBank = 1012,
+    LimitsWithoutSplit = 1013,
 
     // Loading, repair and consistency of banks, tables and columns.
     ReadingBankConfigurationFailed = 2001,

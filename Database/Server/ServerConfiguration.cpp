@@ -35,9 +35,13 @@ void ReadSections(const CmDomElement& root, CmServerConfiguration& all) {
         ReadChildren(section, RefuseOthers(". Only allowed node is: 'performance_counter_method'!"),
                      OnText("performance_counter_method", all.performanceCounterMethod));
     };
+    const auto readBank = [&](CmElement bank) {
+        all.bankPaths.push_back(XMLReadBankPath(bank));
+        for (CmDomElement child = bank.FirstChild(); child; child = child.NextSibling())
+            if (child.Name() != "path") all.ignoredSettings.push_back("banks/bank/" + child.Name());
+    };
     const auto readBanks = [&](CmElement section) {
-        ReadChildren(section, RefuseOthers(". Only allowed node is: 'bank'!"),
-                     On("bank", [&](CmElement bank) { all.bankPaths.push_back(XMLReadBankPath(bank)); }));
+        ReadChildren(section, RefuseOthers(". Only allowed node is: 'bank'!"), On("bank", readBank));
     };
     ReadChildren(
         root, RefuseOthers(" in 'database_server'!"),  //

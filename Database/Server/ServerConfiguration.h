@@ -28,6 +28,7 @@ public:
     bool useDescriptiveFolderNames = true;
     std::string performanceCounterMethod;
     std::vector<std::string> bankPaths;
+    std::vector<std::string> ignoredSettings;  // What the document has set to no effect, to be reported.
 };
 
 }  // namespace NmDatabase

@@ -151,6 +151,11 @@ void CmServerImpl::OpenDatabase(SmRun& run) {
                              SmEngineServices{mEvents, run.archiveMap, run.scheduleMonitor, run.availabilityMonitor,
                                               run.repairThread, run.taskManager, mRepairInfo});
     database.Open();
+    for (const std::string& setting : run.configuration.ignoredSettings)
+        mEvents.PostEvent({SmEventId::SettingIgnored, SmSeverity::Warning,
+                           "The server's document sets '" + setting +
+                               "', which is ignored! A client sets a bank's limits with request 10, and the bank keeps "
+                               "them."});
     SmRepairInfo neverStopped;
     for (const std::string& path : run.configuration.bankPaths)
         database.AddBank(
