@@ -116,7 +116,6 @@ CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp 
 }
 
 bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
-    if (!mContext.archiveMap.AreStickersInitialized()) return true;
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
     bool allQueued = true;
@@ -137,6 +136,7 @@ void CmArchiveRuns::TriggerArchivingOfBank(const CmDirectory& directory) {
         if (!mContext.banks.HasBank(directory))
             NM_THROW(CmDatabaseError, "Could not find bank '" + directory.GetPath() + "'",
                      SmErrorKind::TriggerArchiving);
+        if (!AreStickersKnown()) NM_THROW(CmDatabaseError, "Stickers has not been initialized");
         RunArchiveOfBank(directory);
     } catch (const CmError& error) {
         mContext.events.PostEvent({SmEventId::TriggerArchivingFailed, SmSeverity::Error,
