@@ -26,14 +26,14 @@ SmDatabaseConfigurationUpdate ReadUpdate(const std::string& text) {
 
 TEST(DatabaseDocument, ReadsEveryKey) {
     const SmDatabaseConfigurationUpdate update = ReadUpdate(ExampleOf("database"));
-    ASSERT_EQ(update.banks.size(), 1u);
+    ASSERT_EQ(update.banks.size(), 2u);
     const SmBankConfigurationUpdate& bank = update.banks[0];
     EXPECT_EQ(bank.path, "/srv/live");
     EXPECT_EQ(bank.description.value(), "Live recordings");
     EXPECT_EQ(bank.maxSize.value(), 524288000000u);
     EXPECT_EQ(bank.maxTime.value(), CmTimeSpan::FromDays(10));
     EXPECT_EQ(bank.archiveSkipTime.value().GetMinutes(), 120);
-    EXPECT_TRUE(bank.archiveSchedule.value().IsDefined());
+    EXPECT_TRUE(update.banks[1].archiveSchedule.value().IsDefined());
     const SmArchiveLink& link = bank.archiveLink.value();
     EXPECT_EQ(link.source.GetPath(), "/srv/live");
     EXPECT_EQ(link.destination.GetPath(), "/srv/archive");

@@ -116,8 +116,8 @@ class Server:
         self.start()
         test.addCleanup(self.stop)
 
-    def start(self):
-        document = f"""<database_server>
+    def document(self):
+        return f"""<database_server>
           <logging><path>{self.folder}/log</path><prefix>Database</prefix></logging>
           <socket_communication><port_number>0</port_number></socket_communication>
           <banks><bank><path>{self.live}</path></bank></banks>
@@ -126,7 +126,9 @@ class Server:
             <force_archive_limit_in_mb>0</force_archive_limit_in_mb></disk_usage_monitor>
           <disk_utilization><precreate_block_files>false</precreate_block_files></disk_utilization>
         </database_server>"""
-        self.process = subprocess.Popen([PROGRAM, document], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+
+    def start(self):
+        self.process = subprocess.Popen([PROGRAM, self.document()], stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         with self.process.stdout:
             self.port = int(self.process.stdout.readline())
 
