@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Signing/CertificateForTests.h"
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Table/Table.h"
@@ -48,11 +49,14 @@ inline bool HasItsPayload(const NmDatabase::CmRecord& record) {
     return std::string(payload.begin(), payload.end()) == PayloadAt(record.GetBeginTime());
 }
 
-inline int CountOpenFilesIn(const std::string& folder) {
+// Leaves out the file that an open bank keeps locked.
+inline int CountOpenFilesIn(const std::string& bank) {
     int count = 0;
     std::error_code closedMeanwhile;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
-        count += std::filesystem::read_symlink(entry.path(), closedMeanwhile).string().starts_with(folder);
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const std::filesystem::path file = std::filesystem::read_symlink(entry.path(), closedMeanwhile);
+        count += file.string().starts_with(bank) && file.filename() != NmDatabase::OwnerFileName;
+    }
     return count;
 }
 
