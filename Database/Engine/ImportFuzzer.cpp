@@ -16,14 +16,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The bank's own configuration is left out, because it receives the password of an encrypted import.
+// The bank's own configuration and its copy are left out, because they receive the password of an encrypted import.
 std::map<fs::path, std::string> ReadOtherFiles(CmTestDatabase& db) {
     std::map<fs::path, std::string> files;
     const fs::path bank = db.GetPath("a");
     for (fs::recursive_directory_iterator each(db.folder.GetPath()), end; each != end; ++each) {
         if (each->path() == bank / "Copy")
             each.disable_recursion_pending();
-        else if (each->path() != bank / ConfigFileName)
+        else if (each->path() != bank / ConfigFileName && each->path() != bank / ConfigCopyFileName)
             files[each->path()] = each->is_regular_file() ? ReadText(each->path()) : "";
     }
     return files;
