@@ -122,7 +122,8 @@ struct SmCameraCase {
     const char* name;
     SmVideoClipOptions options;
     std::function<void(CmCamera&)> send;
-    std::size_t sequences = 1;  // As a time line shows them; 0 is not checked.
+    std::size_t sequences = 1;       // As a time line shows them.
+    std::size_t repeatedGroups = 0;  // By a host that has lost its connection to the database.
 };
 void PrintTo(const SmCameraCase& c, std::ostream* out) { *out << c.name; }
 class CmRecordedCamera : public testing::TestWithParam<SmCameraCase> {};
@@ -133,13 +134,15 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
     CmCamera camera(GetParam().options);
     GetParam().send(camera);
     const std::vector<CmItem> groups = Record(camera);
-    {
+    const auto store = [&](std::size_t first) {
         NmExamples::CmDatabaseConnection connection(port.Get());
         NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
-        for (const CmItem& group : groups)
-            if (dynamic_cast<const ImMediaDataVector*>(group.get()) != nullptr) table.Add(ElementsOf(*group));
+        for (std::size_t i = first; i < groups.size(); ++i)
+            if (dynamic_cast<const ImMediaDataVector*>(groups[i].get()) != nullptr) table.Add(ElementsOf(*groups[i]));
         table.Close();
-    }
+    };
+    store(0);
+    store(groups.size() - GetParam().repeatedGroups);
     server.Restart();
 
     const std::string source = server.DescribeSource("<name>gate</name>");
@@ -154,7 +157,6 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
                                    source + "</track>");
     EXPECT_TRUE(Play(DescribeBankSource(folder / "case", "gate")) == camera.recorded);
 
-    if (GetParam().sequences == 0) return;
     const std::string sequences = server.DescribeSource("<name>gate</name>", "column='Recording_Sequence'");
     EXPECT_EQ(CmTestPlayer(sequences).Walk().size(), GetParam().sequences);
 }
@@ -166,7 +168,7 @@ SmVideoClipOptions Groups(int length, int pictures = 100, int bPictures = 0) {
 INSTANTIATE_TEST_SUITE_P(
     , CmRecordedCamera,
     testing::ValuesIn(std::vector<SmCameraCase>{
-        {"Steady", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }},
+        {"IsSteady", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }},
         {"RepeatsTimes", Groups(25),
          [](CmCamera& camera) {
              for (int i = 0; i < 100; ++i) camera.SendAt(TimeOf(i % 10 == 5 ? i - 1 : i), i);
@@ -229,7 +231,8 @@ INSTANTIATE_TEST_SUITE_P(
              // The pictures 60 to 74 belong to a group from before the change.
              std::rotate(camera.recorded.begin(), camera.recorded.begin() + 75, camera.recorded.end());
          },
-         0},
+         2},
+        {"HasAForgetfulHost", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }, 2, 1},
         {"Pauses", Groups(25),
          [](CmCamera& camera) {
              camera.Send(0, 50);
