@@ -18,7 +18,8 @@ EVERYTHING = 1 + 2 + 4
 
 def seconds(db, name):
     """The groups of a table and its archives, as the numbers that they were made from."""
-    return [(record.begin - T0) // 1000 for record in db.read(name)]
+    # A record is None if it has been deleted since the cursor moved to it.
+    return [(record.begin - T0) // 1000 for record in db.read(name) if record]
 
 
 def archive_everything(db, source, destination):
