@@ -22,6 +22,7 @@ CmCommit CmConditionalVideoDecoder::ReadSettings() {
         mFailsOnUndecodable = failsOnUndecodable;
         if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(failsOnUndecodable);
         mTestedRecords.clear();
+        if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
     };
 }
 
