@@ -18,7 +18,8 @@ public:
     virtual ~ImVideoDataAccess() = default;
     // Discards anything that was cached from earlier calls.
     virtual void Reset() = 0;
-    // If sequenceStart is true, only a picture that starts a sequence can match.
+    // If sequenceStart is true, only a key picture can match. A search before a time finds none for a picture whose key
+    // picture is lost.
     [[nodiscard]] virtual bool GetVideoData(const NmTimeStamp::CmTimeStamp& time, TimeMatch match, bool sequenceStart,
                                             CmGenericByteData& packet) = 0;
     [[nodiscard]] virtual bool HasVideoData(const NmTimeStamp::CmTimeStamp& time, TimeMatch match,

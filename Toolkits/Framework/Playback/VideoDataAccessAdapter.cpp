@@ -96,17 +96,16 @@ CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint
 
 std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAtOrBefore(std::int64_t time) {
     const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
+    const std::int64_t start = isWithoutVideo ? mWithoutVideo->first - 1 : time;
     CmRecord record =
-        ReadVideo(mPlayback->MoveTo(isWithoutVideo ? mWithoutVideo->first : time, MoveToMode::TimeOrBefore),
-                  &ImPlaybackSourceToolkit::MovePrevious);
+        ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeOrBefore), &ImPlaybackSourceToolkit::MovePrevious);
     return record && record->GetBeginTimeStamp() <= time ? record : nullptr;
 }
 
 std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAfter(std::int64_t time) {
     const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
-    CmRecord record = ReadVideo(isWithoutVideo ? mPlayback->MoveTo(mWithoutVideo->last, MoveToMode::TimeOrBefore)
-                                               : mPlayback->MoveTo(time, MoveToMode::TimeAfter),
-                                &ImPlaybackSourceToolkit::MoveNext);
+    const std::int64_t start = isWithoutVideo ? mWithoutVideo->last : time;
+    CmRecord record = ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeAfter), &ImPlaybackSourceToolkit::MoveNext);
     return record && record->GetBeginTimeStamp() > time ? record : nullptr;
 }
 
