@@ -363,7 +363,8 @@ public:
     void NoteArrival();
     // How long records have been arriving since the last split. Zero if none have since the table was loaded.
     CmTimeSpan GetArrivalDuration() const;
-    // When the records arrived. If nobody has noted that, it is the end of the data, but not later than now.
+    // When the records arrived. If nobody has noted that since the start, the files of a live table tell it. Otherwise
+    // it is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;
     // For an archive: keeps the time with the table's meta data. This does not save the configuration.
     void SetRecordingTime(CmTimeStamp time);

@@ -2,11 +2,15 @@
 #include "Database/Table/Table.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
 
+#include "Database/ColumnBank/IndexFormat.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
 #include "Primitives/Clock/Clock.h"
+#include "Primitives/File/FileHelpersOS.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -178,6 +182,21 @@ std::uint64_t CmTable::GetSize() const {
     return GetSizeUnlocked();
 }
 
+// Returns when a column of the table was last closed after writing, as far as the system knows.
+static std::optional<CmTimeStamp> FindStoreTime(const CmTableBank& table) {
+    std::optional<CmTimeStamp> latest;
+    for (const CmColumnBank* const column : table.GetColumnBanks()) {
+        std::error_code error;
+        const auto time =
+            std::filesystem::last_write_time(NmFile::SystemPath(column->GetPath()) + '/' + PrimaryIndexFileName, error);
+        if (error) continue;
+        const auto sinceEpoch = std::chrono::file_clock::to_sys(time).time_since_epoch();
+        latest = std::max(latest, std::optional(CmTimeStamp(static_cast<std::int64_t>(
+                                      std::chrono::duration_cast<std::chrono::milliseconds>(sinceEpoch).count()))));
+    }
+    return latest;
+}
+
 std::uint64_t CmTable::GetUnusedSize() const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
@@ -202,8 +221,9 @@ CmTimeStamp CmTable::GetRecordingTime() const {
     // A live table can have the key if it was imported from a dump of an archive.
     const std::string stored = IsLiveTable() ? std::string() : GetMetaDataValue(RecordingTimeKey);
     if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
-    const CmTimeStamp last = mLastArrival;
-    return last.GetTicks() != 0 ? last : std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
+    const CmTimeStamp last = mLastArrival, now(SmStampKind::Now);
+    if (last.GetTicks() != 0) return last;
+    return std::min(IsLiveTable() ? FindStoreTime(*mBank).value_or(GetLastTimeStamp()) : GetLastTimeStamp(), now);
 }
 
 void CmTable::SetRecordingTime(CmTimeStamp time) {
