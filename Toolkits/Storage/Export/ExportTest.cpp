@@ -606,7 +606,13 @@ TEST_F(StorageExport, FailsIfTheSourceFailsMidway) {
         .Add(MakePictures(0, 5))
         .AddRecord(MediaColumnName, TimeOf(5), junk)
         .Add(MakePictures(10, 15));
-    EXPECT_THROW(Export({server.DescribeSource("<name>gate</name>")}), ImStreamError);
+    std::string text;
+    try {
+        Export({server.DescribeSource("<name>gate</name>"), "", "damaged"});
+    } catch (const ImStreamError& error) {
+        text = error.GetDescription();
+    }
+    EXPECT_THAT(text, HasSubstr("The record at 2023-11-14T22:13:20.2Z"));  // The time that is missing.
 }
 
 TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
