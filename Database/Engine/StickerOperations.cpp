@@ -1,6 +1,7 @@
 #include "Database/Engine/StickerOperations.h"
 
-#include <algorithm>
+#include <map>
+#include <string>
 
 using NmError::CmError;
 
@@ -34,13 +35,13 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
 
 // A client that sends only some of the stickers unlocks the others, so this leaves a trace.
 void CmStickerOperations::ReportDropped(const CmStickerList& previous) {
+    std::map<std::string, CmNameSet, CmNameSet::key_compare> current;
+    for (const auto& each : mContext.archiveMap.GetStickerSet().stickers) current[each.first].insert(each.second.id);
     std::string dropped;
-    const CmStickerList current = mContext.archiveMap.GetStickerSet().stickers;
-    for (const auto& [liveName, sticker] : previous) {
-        const bool kept = std::any_of(current.begin(), current.end(), [&](const auto& each) {
-            return NmCommon::EqualsNoCase(each.first, liveName) && NmCommon::EqualsNoCase(each.second.id, sticker.id);
-        });
-        if (!kept) dropped += "\n'" + sticker.id + "' of table '" + liveName + "'";
+    for (const auto& each : previous) {
+        const auto ids = current.find(each.first);
+        if (ids == current.end() || !ids->second.contains(each.second.id))
+            dropped += "\n'" + each.second.id + "' of table '" + each.first + "'";
     }
     if (!dropped.empty())
         mContext.events.PostEvent({SmEventId::StickersReplaced, SmSeverity::Warning,
