@@ -7,8 +7,10 @@
 #include <utility>
 
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -215,13 +217,22 @@ void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
 }
 
 void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits) {
+    // The source's own masks of held items are not known any more once another one has been imposed on them.
+    static const CmPrivacyMaskProperty wholePicture(0, PrivacyMaskFromString("1x1;1"));
     const ImProperty* newMask = nullptr;
+    const ImProperty* innerMask = &wholePicture;
     for (std::size_t i = stages.size(); i-- > 0;) {
         CmZKRSourceToolkit& stage = *stages[i];
         if (newMask != nullptr) stage.ReplaceHeldMasks(*newMask);
+        const bool wasImposing = stage.GetImposedMask() != nullptr;
         if (commits[i]) (*commits[i])();
         const ImProperty* const ownMask = stage.GetImposedMask();
-        if (ownMask != nullptr && (commits[i] || newMask != nullptr)) newMask = ownMask;
+        if (ownMask != nullptr) {
+            if (commits[i] || newMask != nullptr) newMask = ownMask;
+            innerMask = ownMask;
+        } else if (wasImposing && newMask == nullptr) {
+            newMask = innerMask;
+        }
         if (stage.mConnected) stage.UpdateKeptProperties();
     }
 }

@@ -203,6 +203,29 @@ INSTANTIATE_TEST_SUITE_P(
                             20}),
     NameOfRow);
 
+TEST(Masks, OfTheSourceReturnOnceNoOtherIsImposed) {
+    const std::string imposed =
+        "set_property name='Privacy_Mask' value='2x2;00;00' enable_update_key='on' name_update_key='name'";
+    for (const std::string decoder :
+         {"video_decoder", "video_decoder number_of_threads='4'", "stream_motion_overlay span_minimum_interval='0'"}) {
+        for (const std::pair<std::string, std::string> update : {std::pair("on", "false"), std::pair("name", "Note")}) {
+            CmSourceScript camera;
+            camera.SetMask(0, 1, PrivacyMaskFromString(TopLeft));
+            camera.PushLive(StampInCodingOrder(GetWhiteClip()));
+            CmTestChain chain(camera, Nest({decoder, imposed}));
+            CmItem before;
+            for (chain.Start(); !before;) before = chain.Pull();
+            EXPECT_EQ(ReadMask(*before), NoMask);
+            chain->UpdateConfiguration(update.first, update.second);
+            const CmItems pictures = chain.PullAll();
+            EXPECT_GE(pictures.size(), 20u);
+            for (const CmItem& picture : pictures)
+                EXPECT_LT(SampleAt(*picture, 0.25, 0.25), 50) << decoder << ", " << IndexOf(*picture);
+            EXPECT_EQ(ReadMask(*pictures.back()), TopLeft);
+        }
+    }
+}
+
 struct SmRefusedUpdate {
     const char* name;
     std::string stages;
