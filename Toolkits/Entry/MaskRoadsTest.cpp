@@ -157,6 +157,24 @@ TEST(MaskRoads, ToTheRenderersPictures) {
     EXPECT_EQ(host.GetCurrentImage(id).GetColor(0.5, 0.05), "black");
 }
 
+TEST(MaskRoads, ToTheRenderersPicturesAfterAnUpdate) {
+    const CmMaskedCamera camera;
+    std::string source = Stage("set_property", "name='Privacy_Mask' value='1x1;0' value_update_key='mask'");
+    CmTestHost host;
+    const int id = host.Connect(source.replace(source.find('@'), 1, camera.Describe()));
+    const auto isMasked = [&] { return host.GetCurrentImage(id).GetColor(0.5, 0.5) == "black"; };
+    host->MoveTo(id, TimeOf(7));
+    host.AwaitPicture(id, TimeOf(7));
+    EXPECT_FALSE(isMasked());
+    host->UpdateSourceConfiguration(id, "mask", "1x1;1");
+    host.Await(id, [](const SmTile& tile) { return tile.pictures.back().GetColor(0.5, 0.5) == "black"; });
+    EXPECT_TRUE(isMasked());
+    for (const int index : {8, 6}) {
+        host->MoveTo(id, TimeOf(index));
+        EXPECT_EQ(host.AwaitPicture(id, TimeOf(index)).pictures.back().GetColor(0.5, 0.5), "black") << index;
+    }
+}
+
 TEST(MaskRoads, ToExports) {
     const CmMaskedCamera camera;
     const CmTemporaryFolder folder;

@@ -67,7 +67,8 @@ public:
     void OnDigitalZoomChanged() { RequireRedraw(); }
     // Makes the next step draw a recorded picture again.
     void RequireRedraw() { mRedraw = SmRedraw::Required; }
-    // Reports that the recording has changed between two times, which may be given in either order.
+    // Reports that the recording, or the masks that the source gives it, have changed between two times, which may be
+    // given in either order.
     virtual void Invalidate(std::int64_t, std::int64_t) {}
     // Discards the images and replaces the decoder.
     void Clear();

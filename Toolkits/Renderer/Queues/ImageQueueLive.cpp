@@ -86,8 +86,14 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     mObserver.GetDiagnostics().AddFrame(isKeyFrame, data->GetDataSize(), time);
 
     CmPropertySet properties;
-    if (const ImPrivacyMaskProperty* mask = GetPrivacyMaskProperty(*data))
-        properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+    const ImPrivacyMaskProperty* const mask = GetPrivacyMaskProperty(*data);
+    if (mask != nullptr) properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+    CmSharedMaskGrid grid = SharePrivacyMaskGrid(mask);
+    if (std::exchange(mMayHaveNewMask, false) && mask != nullptr && !IsSamePrivacyMaskGrid(grid, mNewestMask)) {
+        mMasks.ReplaceMasks(*mask);
+        DiscardImages();
+    }
+    mNewestMask = std::move(grid);
     if (!mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time)) return;
 
     // A decoder may hold its first picture until more packets come. Flushing shows it at once, but the packet must

@@ -33,6 +33,8 @@ public:
     void ProcessStaging();
     // With 0 nothing is decoded. A negative rate means no limit.
     void SetMaximumFrameRate(int rate) { mMaximumFrameRate = rate; }
+    // If the next packet has a new mask, it also applies to the pictures that have not been handed out.
+    void Invalidate(std::int64_t, std::int64_t) override { mMayHaveNewMask = true; }
 
 private:
     void ResetDecoder() override;
@@ -51,6 +53,8 @@ private:
     std::unique_ptr<NmMediaProcessing::CmSequentialVideoDecoder> mDecoder;
     CmGOPBuffer mGroups;
     CmPacketPropertiesQueue mMasks;
+    CmSharedMaskGrid mNewestMask;  // That of the latest packet.
+    bool mMayHaveNewMask = false;  // Since then, the source's settings have changed.
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
     bool mHasDecodedPicture = false;
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.

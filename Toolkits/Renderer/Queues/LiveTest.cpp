@@ -101,6 +101,24 @@ TEST_F(CmLiveQueue, ShowsEachPictureAtOnceFromTheFirstKeyFrame) {
     EXPECT_EQ(image->imageSize, (SmPixelSize{176, 144}));
 }
 
+TEST_F(CmLiveQueue, DrawsTheMaskOfAnUpdateOnAllPicturesThatItShowsAfterwards) {
+    SmImageRenderingParameters parameters = MakeWindow();
+    parameters.latency = 10 * FrameInterval;
+    Open(parameters);
+    for (int i = 0; i < 10; ++i) Put(GetClip()[i]);
+    EXPECT_NE(GetRightSide(TakeImage(*mQueue)->surface), "green green");
+    mQueue->Invalidate(0, ClipBeginTime);
+    int shown = 0;
+    for (int i = 10; i < 40; ++i, Advance()) {
+        Put(GetClip()[i], &mMask);
+        const auto image = TakeImage(*mQueue);
+        if (!image || !image->surface) continue;
+        ++shown;
+        EXPECT_EQ(GetRightSide(image->surface), "green green") << i;
+    }
+    EXPECT_GE(shown, 15);
+}
+
 TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
     mQueue->SetMaximumFrameRate(5);
     EXPECT_EQ(Play(50, 62), Numbers({50, 55, 60}));

@@ -1,5 +1,6 @@
 #include "Toolkits/Renderer/Source/SourceRenderer.h"
 
+#include <limits>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -66,20 +67,25 @@ void CmSourceRenderer::DisconnectSource() {
 }
 
 void CmSourceRenderer::UpdateSourceConfigurationList(const ConfigurationList& settings) {
-    mCommands->Post(SmCommandType::UpdateConfigurationList, [this, settings] {
-        try {
-            mSource->UpdateConfigurationList(settings);
-        } catch (const ImInvalidArgumentError&) {  // The host's call has long returned.
-        }
-    });
+    PostSourceUpdate(SmCommandType::UpdateConfigurationList,
+                     [this, settings] { mSource->UpdateConfigurationList(settings); });
 }
 
 void CmSourceRenderer::UpdateSourceConfiguration(const std::string& name, const std::string& value) {
-    mCommands->Post(SmCommandType::UpdateConfiguration, [this, name, value] {
+    PostSourceUpdate(SmCommandType::UpdateConfiguration,
+                     [this, name, value] { mSource->UpdateConfiguration(name, value); });
+}
+
+void CmSourceRenderer::PostSourceUpdate(SmCommandType type, std::function<void()> update) {
+    mCommands->Post(type, [this, update = std::move(update)] {
         try {
-            mSource->UpdateConfiguration(name, value);
+            update();
         } catch (const ImInvalidArgumentError&) {  // The host's call has long returned.
         }
+        // The update may have given the pictures another privacy mask, even if a part of it was refused.
+        constexpr std::int64_t first = 0, last = std::numeric_limits<std::int64_t>::max();
+        mSource->InvalidateTimeRange(first, last);
+        if (const auto mode = mMode) mode->GetQueue().Invalidate(first, last);
     });
 }
 

@@ -88,6 +88,7 @@ private:
     void PostModeCommand(SmCommandType type, SmSourceActivity activity, std::function<void()> action);
     void PostMove(SmCommandType type, std::function<void(CmImageQueuePause&)> move);
     // The action runs only if the source is connected.
+    void PostSourceUpdate(SmCommandType type, std::function<void()> update);
     void PostToMode(SmCommandType type, std::function<void(CmSourceRendererMode&)> action);
     SmImageQueueSettings GetRequestedSettings();
     bool TakeDueImage(CmImageDetails& image) NM_REQUIRES(mLock);
