@@ -111,11 +111,17 @@ std::vector<CmBytes> PiecesOf(const SmFrameBytes& frame) {
 TEST(VideoStrategies, H264) {
     const CmBytes first = BytesFromHex("00000001 67640028AC 00000001 68EE 000001 000001 6588 000001");
     const CmH264Strategy strategy(first);
-    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), BytesFromHex("01 640028 FF E1 0006 67640028AC00 01 0002 68EE"));
+    EXPECT_EQ(Copy(strategy.GetCodecPrivate()), BytesFromHex("01 640028 FF E1 0005 67640028AC 01 0002 68EE"));
     EXPECT_EQ(PiecesOf(strategy.PrepareFrame(first, true)),
-              (std::vector{BytesFromHex("67640028AC00"), BytesFromHex("68EE"), BytesFromHex("6588")}));
+              (std::vector{BytesFromHex("67640028AC"), BytesFromHex("68EE"), BytesFromHex("6588")}));
     for (const char* hex : {"", "000001 67640028AC", "000001 676400 000001 68EE"})
         EXPECT_TRUE(CmH264Strategy(BytesFromHex(hex)).GetCodecPrivate().empty()) << hex;
+}
+
+TEST(VideoStrategies, H265CutsTrailingZeros) {
+    const CmBytes frame = BytesFromHex("00000001 2601AF 0000 00000001 2601 00 000001 4801");
+    EXPECT_EQ(PiecesOf(CmH265Strategy({}).PrepareFrame(frame, true)),
+              (std::vector{BytesFromHex("2601AF"), BytesFromHex("2601"), BytesFromHex("4801")}));
 }
 
 TEST(VideoStrategies, H265RecordHasTheFieldsThatFfmpegWrites) {

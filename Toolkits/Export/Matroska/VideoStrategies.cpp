@@ -30,29 +30,22 @@ void AppendNalUnit(CmBigEndianAppender& record, CmByteSpan unit) {
     record.WriteBytes(unit.data(), unit.size());
 }
 
-// The first byte of a four-byte start code stays with the preceding unit, where decoders take it for padding.
-CmNalUnits SplitH264NalUnits(CmByteSpan payload) {
+// Returns the units without their start codes. Zero bytes at the end of a unit are padding, or the beginning of a
+// longer start code. They must not be written: with some lengths of the next unit, they would look like a start code.
+CmNalUnits SplitNalUnits(CmByteSpan payload, std::size_t headerLength) {
     CmNalUnits units;
     for (std::uint64_t code = FindStartCode(payload, 0, SmStartCode::Prefix); code < payload.size();) {
         const std::uint64_t offset = code + StartCodeLength;
         code = FindStartCode(payload, offset, SmStartCode::Prefix);
-        if (code > offset) units.push_back(payload.subspan(offset, code - offset));
+        std::uint64_t end = code;
+        while (end > offset && payload[end - 1] == 0) --end;
+        if (end - offset >= headerLength) units.push_back(payload.subspan(offset, end - offset));
     }
     return units;
 }
 
-// Lists the same units as FindH265NalUnits, but does not parse them. A damaged frame must not end an export.
-CmNalUnits SplitH265NalUnits(CmByteSpan payload) {
-    constexpr std::size_t smallestUnit = StartCodeLength + 2;
-    CmNalUnits units;
-    for (SmAnnexBUnit found; (found = FindAnnexBUnit(payload, found.offset + found.size)).size != 0;) {
-        if (found.size < smallestUnit) continue;
-        const CmByteSpan unit = payload.subspan(found.offset, found.size);
-        const bool hasZeroByte = unit[StartCodeLength - 1] == 0;
-        units.push_back(unit.subspan(hasZeroByte ? StartCodeLength + 1 : StartCodeLength));
-    }
-    return units;
-}
+CmNalUnits SplitH264NalUnits(CmByteSpan payload) { return SplitNalUnits(payload, 1); }
+CmNalUnits SplitH265NalUnits(CmByteSpan payload) { return SplitNalUnits(payload, 2); }
 
 // AVCDecoderConfigurationRecord (ISO/IEC 14496-15, 5.3.3.1), without the extension for the high profiles.
 std::vector<uint8_t> BuildAVCConfigurationRecord(CmByteSpan payload) {

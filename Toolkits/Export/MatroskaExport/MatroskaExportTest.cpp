@@ -1,6 +1,7 @@
 // The files are read back with the programs of FFmpeg and MKVToolNix.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <future>
 #include <sstream>
@@ -233,6 +234,27 @@ INSTANTIATE_TEST_SUITE_P(, MatroskaCopy,
                                          SmCopyCase{"MPEG4", {.codec = SmVideoCodec::MPEG4}, "V_MPEG4/ISO/ASP\n"},
                                          SmCopyCase{"JPEG", {.codec = SmVideoCodec::JPEG}, "V_MJPEG\n"}),
                          NameOfRow);
+
+TEST_F(MatroskaExport, WritesNoZerosBetweenUnits) {
+    // ffmpeg takes a length of 480 bytes (00 00 01 E0) after a zero byte for a start code, and then does not find the
+    // end of the slice before it. Here, filler data of that length separates the two slices of each picture.
+    CmBytes filler(480, 0xFF);
+    filler.front() = 0x0C;
+    filler.back() = 0x80;
+    filler.insert(filler.begin(), {0, 0, 0, 1});
+    CmClip clip = MakeVideoClip({.pictures = 10, .arguments = {"-x264-params", "cabac=0:slices=2"}});
+    for (SmClipPacket& packet : clip) {
+        const CmBytes startCode = {0, 0, 1};
+        const auto lastSlice =
+            std::find_end(packet.bytes.begin(), packet.bytes.end(), startCode.begin(), startCode.end());
+        packet.bytes.insert(lastSlice, filler.begin(), filler.end());
+        NmBitStream::Store<std::endian::big>(&packet.bytes[SmPacketOffset::Length],
+                                             static_cast<std::uint32_t>(packet.bytes.size()));
+    }
+    camera.AddRecords(clip);
+    ASSERT_EQ(Export(0, 999), StatusSuccess);
+    EXPECT_TRUE(ExpectPlayable({PicturesOf("0:v:0")})[0] == Join(DecodeWithFfmpeg(clip)));
+}
 
 TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     const CmArguments tenBits{"-pix_fmt", "yuv420p10le"};
