@@ -51,7 +51,11 @@ bool CmVideoAnalyzerH263::Analyze(const std::uint8_t* data, std::uint64_t size, 
 bool CmVideoAnalyzerMPEG4::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
     if (data == nullptr || size == 0)
         NM_THROW(NmError::CmIntegrityError, "Null input parameters given", NmError::CmIntegrityErrorCode::InvalidInput);
-    return Report(FindMPEG4Size({data, size}), result);
+    result = {};
+    if (FindStartCode({data, size}, 0, SmStartCode::Either) == size) return false;
+    if (const Size found = FindMPEG4Size({data, size})) Report(found, mCachedSize);
+    result = mCachedSize;
+    return result.HasValidSize();
 }
 
 bool CmVideoAnalyzerJPEG::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {

@@ -1,5 +1,5 @@
-// The analyzers of the codecs whose headers state the picture size directly. They are stateless, so they find a size
-// only in data that carries one. An empty buffer throws CmIntegrityError.
+// The analyzers of the codecs whose headers state the picture size directly. Except for MPEG-4, they are stateless and
+// find a size only in data that carries one. An empty buffer throws CmIntegrityError.
 #pragma once
 
 #include "MediaProcessing/VideoCodecCommon/VideoAnalyzer.h"
@@ -11,10 +11,13 @@ public:
     bool Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) override;
 };
 
-// Also reads streams with short headers.
+// Also reads streams with short headers. Pictures without headers have the size that was found last.
 class CmVideoAnalyzerMPEG4 final : public ImVideoAnalyzer {
 public:
     bool Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) override;
+
+private:
+    SmVideoAnalysisResult mCachedSize;
 };
 
 class CmVideoAnalyzerJPEG final : public ImVideoAnalyzer {

@@ -25,8 +25,8 @@ class ImVideoAnalyzer {
 public:
     virtual ~ImVideoAnalyzer() = default;
 
-    // Returns true if `result` holds a valid size. The H.264 and H.265 analyzers remember the size of the last key
-    // picture and report it for the pictures that follow.
+    // Returns true if `result` holds a valid size. The H.264, H.265 and MPEG-4 analyzers remember the size of the
+    // last key picture and report it for the pictures that follow, but not for data without a start code.
     virtual bool Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) = 0;
 };
 

@@ -14,6 +14,8 @@ CmVideoAnalyzerH264::CmVideoAnalyzerH264() { mParser.SetOptions({.computePicture
 bool CmVideoAnalyzerH264::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
     if (data == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Null input parameters given", NmError::CmIntegrityErrorCode::InvalidInput);
+    result = {};
+    if (FindStartCode({data, size}, 0, SmStartCode::Prefix) == size) return false;
     if (const auto found = FindKeyPictureSize({data, size})) mCachedSize = {found->width, found->height};
     result = mCachedSize;
     return result.HasValidSize();

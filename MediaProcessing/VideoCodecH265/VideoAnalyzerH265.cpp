@@ -9,12 +9,16 @@
 namespace NmMediaProcessing {
 
 using NmBitStream::FindAnnexBUnit;
+using NmBitStream::FindStartCode;
 using NmBitStream::SmAnnexBUnit;
+using NmBitStream::SmStartCode;
 
 bool CmVideoAnalyzerH265::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
     bool hasKeyPicture = false;
     std::optional<SmVideoAnalysisResult> found;
     const std::span bytes(data, data != nullptr ? size : 0);
+    result = {};
+    if (FindStartCode(bytes, 0, SmStartCode::Prefix) == bytes.size()) return false;
     try {
         for (SmAnnexBUnit unit; (unit = FindAnnexBUnit(bytes, unit.offset + unit.size)).size != 0;) {
             CmVideoParserDataSourceBufferSpan source(data + unit.offset, unit.size);

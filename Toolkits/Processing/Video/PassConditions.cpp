@@ -6,7 +6,6 @@
 #include <cmath>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
-#include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -82,13 +81,13 @@ bool CmPassConditions::PassesVideo(const ImData& item) {
     return (!mWanted.format || HasFormat(packet, *mWanted.format)) && PassesSize(packet) && PassesAspectRatio(packet);
 }
 
-bool CmPassConditions::PassesSize(const CmGenericByteData& packet) const {
+bool CmPassConditions::PassesSize(const CmGenericByteData& packet) {
     if (!mWanted.width && !mWanted.height) return true;
     SmSequenceAnalysisResult sequence;
     SmVideoAnalysisResult size;
     try {
         if (!CmStreamAnalyzer<SmByteDataSequenceAnalysisTraits>().Analyze(packet, sequence) || !sequence.sync ||
-            !CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(packet, size))
+            !mSizeAnalyzer.Analyze(packet, size))
             return false;
     } catch (const NmError::CmError&) {
         return false;

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
+#include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 #include "Toolkits/Processing/Stage/StageSettings.h"
 
 namespace NmToolkit {
@@ -38,10 +39,12 @@ public:
     bool PassesVideo(const ImData& item);
 
 private:
-    bool PassesSize(const NmMediaProcessing::CmGenericByteData& packet) const;
+    bool PassesSize(const NmMediaProcessing::CmGenericByteData& packet);
     bool PassesAspectRatio(const NmMediaProcessing::CmGenericByteData& packet);
 
     SmPassConditions mWanted;
+    // Some cameras send their parameter sets only once, so later key frames have the size of those before them.
+    NmMediaProcessing::CmStreamAnalyzer<NmMediaProcessing::SmVideoSizeKeyFrameAnalysisTraits> mSizeAnalyzer;
     NmMediaProcessing::CmGenericVideoDecoder mProbeDecoder;
 };
 
