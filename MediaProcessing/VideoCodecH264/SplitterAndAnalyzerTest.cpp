@@ -30,7 +30,8 @@ TEST(VideoSequenceSplitterH264, CutsAtAccessUnits) {
          {0, 0, 1, 2, 2}},
         {"JunkInFront", {Bytes{7, 7} + key}, {0}},
         {"SecondKeyPicture", {key, Slice(1), sets + Idr(Frame, 1)}, {0, 1}},
-        {"NoKeyPicture", {sets + Slice(1)}, {}},
+        {"RecoveryPoint", {sets + Slice(1), Slice(2), sets + Slice(3)}, {0, 1, 2}},
+        {"NoKeyPicture", {Slice(1)}, {}},
         {"NoPicture", {sets}, {}},
         {"BeginsInsideAnAccessUnit", {Filler() + key}, {}}};
     CmVideoSequenceSplitterH264 splitter;
@@ -69,7 +70,8 @@ TEST(VideoAnalyzerH264, RemembersTheSizeOfTheLastKeyPicture) {
         const char* name;
         Bytes data;
         SmVideoAnalysisResult size;
-    } steps[] = {{"BeforeAKeyPicture", Sps() + Pps() + Slice(1), {}},
+    } steps[] = {{"NoSets", Slice(1), {}},
+                 {"RecoveryPoint", Sps("0") + Pps() + Slice(1), {1920, 1088}},
                  {"Cropped", Bytes{7} + Sps() + Pps() + Idr(), {1920, 1080}},
                  {"NonKeyPicture", Slice(1), {1920, 1080}},
                  {"Damaged", NalUnit("8:103 8:77"), {1920, 1080}},

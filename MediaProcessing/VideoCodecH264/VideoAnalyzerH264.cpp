@@ -24,6 +24,7 @@ bool CmVideoAnalyzerH264::Analyze(const std::uint8_t* data, std::uint64_t size, 
 std::optional<SmH264PictureSize> CmVideoAnalyzerH264::FindKeyPictureSize(std::span<const std::uint8_t> bytes) {
     // Only the header of a slice is read, so the rest of its data need not be searched for the next unit.
     constexpr std::uint64_t longestSliceHeader = 1024;
+    bool hasSPS = false;
     mParser.Reset();
     try {
         for (std::uint64_t at = FindStartCode(bytes, 0, SmStartCode::Prefix); at + StartCodeLength < bytes.size();
@@ -36,8 +37,9 @@ std::optional<SmH264PictureSize> CmVideoAnalyzerH264::FindKeyPictureSize(std::sp
                 FindAnnexBUnit(isSlice ? bytes.first(std::min(bytes.size(), at + longestSliceHeader)) : bytes, at);
             CmVideoParserDataSourceBufferSpan source(bytes.data() + unit.offset, unit.size);
             SmH264VideoParserResult parsed;
-            if (mParser.Parse(source, parsed) && parsed.pictureSize)
-                return parsed.isKeyPicture ? parsed.pictureSize : std::nullopt;
+            if (!mParser.Parse(source, parsed)) continue;
+            if (type == SmH264UnitType::SPS) hasSPS = true;
+            if (parsed.pictureSize) return parsed.isKeyPicture || hasSPS ? parsed.pictureSize : std::nullopt;
         }
     } catch (const CmVideoParserError&) {
         // A damaged unit ends the search.

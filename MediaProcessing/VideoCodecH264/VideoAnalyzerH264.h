@@ -1,4 +1,5 @@
-// Reports the cropped size of the last IDR picture seen. Threads and failures: see ImVideoAnalyzer.
+// Reports the cropped size of the last key picture seen: an IDR picture, or one whose packet has its own SPS, as at a
+// recovery point. Threads and failures: see ImVideoAnalyzer.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@ public:
     bool Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) override;
 
 private:
-    // Returns nothing unless the first slice that can be parsed is an IDR slice.
+    // Returns nothing unless the first slice that can be parsed belongs to a key picture.
     std::optional<SmH264PictureSize> FindKeyPictureSize(std::span<const std::uint8_t> bytes);
 
     CmVideoParserH264 mParser;

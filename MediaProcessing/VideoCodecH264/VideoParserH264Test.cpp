@@ -237,7 +237,7 @@ TEST(VideoParserH264, JudgesUnitsByCheckLevel) {
                  {"FieldWiderThan32Bits", NalUnit("8:109 u0 u1 u24 0 66:0 0"), {1, 1, 1}},
                  {"VuiCutShort", Sps("0", "1 0 0 0 0 0 0 0 0 1"), {tolerated, 3, 3}},
                  {"UnknownPps", Sps() + Idr(), {refused, 1, 1}},
-                 {"NoKeyPictureYet", Sps() + Pps() + Slice(1), {refused, refused, refused}},
+                 {"RecoveryPoint", Sps() + Pps() + Slice(1), {accepted, accepted, accepted}},
                  {"TooManyReferences", start + Slice(1, Frame, "1 u32"), {refused, refused, accepted}},
                  {"ShortStartCode", start + shortened(Slice(1)), {tolerated, refused, refused}},
                  {"RepeatedParity", start + Slice(1, BottomField) + Slice(2, BottomField), {accepted, 7, accepted}},

@@ -68,7 +68,8 @@ void CmVideoSequenceSplitterH264::ResetSequence() {
 
 std::optional<std::uint64_t> CmVideoSequenceSplitterH264::FindEnd(std::span<const std::uint8_t> bytes,
                                                                   std::optional<SmPicture>& picture) {
-    bool hasStarted = mSequence.scanOffset != 0;
+    const bool isFirst = mSequence.scanOffset == 0;
+    bool hasStarted = !isFirst, hasSPS = false;
     std::uint64_t candidate = bytes.size();  // The first of a run of units that may begin the next access unit.
     while (true) {
         const SmAnnexBUnit unit = FindAnnexBUnit(bytes, mSequence.scanOffset);
@@ -87,8 +88,10 @@ std::optional<std::uint64_t> CmVideoSequenceSplitterH264::FindEnd(std::span<cons
         if (!begins && !hasStarted) return std::nullopt;
         const bool endsCurrent = begins && hasStarted;
         std::optional<SmPicture>& owner = endsCurrent ? mSequence.nextPicture : picture;
+        if (parsed.parameterSetKind == SmH264ParameterSetKind::Sequence) hasSPS = true;
+        const bool beginsAtRecoveryPoint = isFirst && !endsCurrent && hasSPS;
         if (parsed.hasPicture && !owner)
-            owner = {parsed.isKeyPicture, ConvertParserPictureType(parsed.pictureStructure)};
+            owner = {parsed.isKeyPicture || beginsAtRecoveryPoint, ConvertParserPictureType(parsed.pictureStructure)};
         if (endsCurrent) return std::min(candidate, unit.offset);
         hasStarted = true;
         const bool isUndecided = parsed.unitStartState == SmH264UnitStartState::MayBeginAccessUnit;

@@ -1,4 +1,5 @@
-// Cuts an H.264 Annex B buffer into access units. The first must hold an IDR picture and no other may.
+// Cuts an H.264 Annex B buffer into access units. The first must hold an IDR picture, or an SPS and the
+// picture of a recovery point. No other may hold an IDR picture.
 //
 // An access unit ends only when the next one is recognized, which can take until that one's first slice. The splitter
 // therefore parses ahead and carries what it has learned over to the next call, so that each unit is parsed once.

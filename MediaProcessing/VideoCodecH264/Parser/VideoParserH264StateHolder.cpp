@@ -47,7 +47,7 @@ bool CmVideoParserH264StateHolder::SetActiveSPS(std::uint32_t id, std::uint32_t 
         if (mCheckLevel == SmH264CheckLevel::Tolerant) return false;
         NM_THROW(CmVideoParserError, "Attempt to set SPS with ID out of legal range", Code::IllegalValue);
     }
-    if (unitType != Type::IdrSlice && unitType != Type::SEI) return false;
+    if (unitType != Type::IdrSlice && unitType != Type::SEI && HasActiveSPS()) return false;
     mStream.activeSpsId = id;
     return true;
 }

@@ -32,7 +32,8 @@ public:
     bool HasActiveSPS() const { return FindSPS(mStream.activeSpsId) != nullptr; }
     const Sps& GetActiveSPS() const;
     const Pps& GetActivePPS() const;
-    // Only an IDR slice or an SEI unit can activate an SPS.
+    // An IDR slice or an SEI unit can activate an SPS. So can the first slice of a stream that begins at a recovery
+    // point.
     bool SetActiveSPS(std::uint32_t id, std::uint32_t unitType);
     bool SetActivePPS(std::uint32_t id, std::uint32_t unitType);
 

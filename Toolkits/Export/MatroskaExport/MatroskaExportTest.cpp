@@ -278,6 +278,28 @@ TEST_F(MatroskaExport, CopiesGroupsWithoutTheirOwnHeaders) {
     }
 }
 
+TEST_F(MatroskaExport, CopiesGroupsThatBeginAtARecoveryPoint) {
+    const std::pair<std::uint32_t, CmArguments> cases[] = {
+        {SmVideoCodec::H264, {"-x264-params", "open-gop=1"}},
+        {SmVideoCodec::H264, {"-x264-params", "intra-refresh=1"}},
+        {SmVideoCodec::H265,
+         {"-x265-params", "log-level=none:pools=none:frame-threads=1:open-gop=1:repeat-headers=1"}}};
+    for (const auto& [codec, arguments] : cases) {
+        SCOPED_TRACE(arguments[1]);
+        const CmClip clip =
+            MakeVideoClip({.codec = codec, .pictures = 48, .groupLength = 12, .bPictures = 2, .arguments = arguments});
+        CmSourceScript source;
+        source.AddRecords(clip);
+        ASSERT_EQ(Export(0, 1999, DescribeTrack(source.GetDescription())), StatusSuccess);
+        CmMatroskaInfo info(file);
+        EXPECT_EQ(info.Show({"Codec ID"}), codec == SmVideoCodec::H264 ? "V_MPEG4/ISO/AVC\n" : "V_MPEGH/ISO/HEVC\n");
+        EXPECT_EQ(info.GetTimes("video").size(), clip.size());
+        // The times follow the decoding order, which ffmpeg reports for B pictures.
+        const auto pictures = Convert({PicturesOf("0:v:0")}, {"-v", "fatal", "-i", file});
+        EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip)));
+    }
+}
+
 TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     const CmArguments tenBits{"-pix_fmt", "yuv420p10le"};
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H265, .arguments = tenBits});
