@@ -286,7 +286,7 @@ TEST_F(MatroskaExport, CopiesGroupsThatBeginAtARecoveryPoint) {
          {"-x265-params", "log-level=none:pools=none:frame-threads=1:open-gop=1:repeat-headers=1"}}};
     for (const auto& [codec, arguments] : cases) {
         SCOPED_TRACE(arguments[1]);
-        const CmClip clip =
+        CmClip clip =
             MakeVideoClip({.codec = codec, .pictures = 48, .groupLength = 12, .bPictures = 2, .arguments = arguments});
         CmSourceScript source;
         source.AddRecords(clip);
@@ -297,6 +297,13 @@ TEST_F(MatroskaExport, CopiesGroupsThatBeginAtARecoveryPoint) {
         // The times follow the decoding order, which ffmpeg reports for B pictures.
         const auto pictures = Convert({PicturesOf("0:v:0")}, {"-v", "fatal", "-i", file});
         EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip)));
+
+        // A film may begin there too.
+        clip.erase(clip.begin(), std::find_if(clip.begin() + 1, clip.end(), [](const auto& p) { return p.keyFrame; }));
+        CmSourceScript later;
+        later.AddRecords(clip);
+        ASSERT_EQ(Export(0, 1999, DescribeTrack(later.GetDescription())), StatusSuccess);
+        EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID"}), info.Show({"Codec ID"}));
     }
 }
 
