@@ -14,9 +14,18 @@ CmCommit CmSkipToCatchUp::ReadSettings() {
     return [this, options] { mOptions = options; };
 }
 
+// The old masks have been drawn into decoded pictures, and into JPEG pictures that a stage inside has encoded. No later
+// picture depends on either.
+void CmSkipToCatchUp::PrepareUpdate() {
+    std::erase_if(mQueue, [&](const CmDataPtr& item) {
+        if (GetKind(*item) != SmItemKind::CodedMedia) return GetKind(*item) == SmItemKind::Image;
+        const NmMediaProcessing::CmGenericByteData packet = ViewFirstPacket(*item);
+        const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, /*lenient=*/false, nullptr);
+        return video.IsValid() && video.codec == NmMediaProcessing::SmVideoCodec::JPEG;
+    });
+}
+
 void CmSkipToCatchUp::ReplaceHeldMasks(const ImProperty& mask) {
-    // The old mask has been drawn into these.
-    std::erase_if(mQueue, [&](const CmDataPtr& item) { return GetKind(*item) == SmItemKind::Image; });
     for (CmDataPtr& item : mQueue)
         if (GetKind(*item) == SmItemKind::CodedMedia) item = ReplaceMask(std::move(item), mask);
 }

@@ -18,6 +18,7 @@ public:
 
 private:
     CmCommit ReadSettings() override;
+    void PrepareUpdate() override;
     void ReplaceHeldMasks(const ImProperty& mask) override;
     void StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) override;
     void ResetLive() override { mQueue.clear(); }

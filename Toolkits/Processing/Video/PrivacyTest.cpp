@@ -203,6 +203,35 @@ INSTANTIATE_TEST_SUITE_P(
                             20}),
     NameOfRow);
 
+// A status is delivered first, and the picture behind it waits in the queue.
+TEST(Masks, ThatArePutBackReachAPictureInAQueue) {
+    struct SmStatus : ImOutOfBandData {
+        std::int64_t GetBeginTimeStamp() const override { return 0; }
+        std::int64_t GetEndTimeStamp() const override { return 0; }
+        std::uint64_t GetDataSize() const override { return 0; }
+        const std::uint8_t* GetDataPointer() const override { return nullptr; }
+        const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
+        ImData* Clone() const override { return new SmStatus; }
+    };
+    const std::string lifting =
+        "video_decoder removable_masks_lifted='true' removable_masks_lifted_update_key='lifted'";
+    for (const std::string& stages :
+         {Nest({"skip_to_catch_up", lifting}),
+          Nest({"video_decoder apply_privacy_mask='false'", "skip_to_catch_up", "jpeg_encoder", lifting})}) {
+        CmSourceScript camera;
+        camera.SetMask(0, 1, MakeRemovableMask());
+        camera.PushLive(std::make_unique<SmStatus>());
+        const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::JPEG, .pictures = 2, .source = "color=c=white"});
+        camera.PushLive(clip[0]);
+        CmTestChain chain(camera, stages);
+        ASSERT_FALSE(IsImage(*chain.Start().Pull(/*timeout=*/60'000)));  // With time left, the queue looks ahead.
+        chain->UpdateConfiguration("lifted", "false");
+        EXPECT_EQ(chain.Pull(), nullptr);
+        camera.PushLive(clip[1]);
+        EXPECT_EQ(ReadMask(*chain.Pull()), TopLeft);
+    }
+}
+
 TEST(Masks, OfTheSourceReturnOnceNoOtherIsImposed) {
     const std::string imposed =
         "set_property name='Privacy_Mask' value='2x2;00;00' enable_update_key='on' name_update_key='name'";
