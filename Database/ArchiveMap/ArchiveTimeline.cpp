@@ -30,6 +30,17 @@ CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::
     return column->lastMetaData == metaData ? column->last : CmTimeSlice();
 }
 
+// Returns true if one archive was copied from the other. Until a move to another bank is complete there are both, and
+// they stay if the system is killed then. Thinning drops pictures, but never the first one, and no sequences.
+bool AreCopies(const SmArchiveTable& a, const SmArchiveTable& b) {
+    if (a.slice.GetBegin() != b.slice.GetBegin() || a.recordingTime != b.recordingTime) return false;
+    const SmArchiveColumnRange* const first = a.FindColumn(CommitSequenceColumnName);
+    const SmArchiveColumnRange* const second = b.FindColumn(CommitSequenceColumnName);
+    if (first == nullptr || second == nullptr) return first == second && a.slice == b.slice;
+    return first->first == second->first && first->firstMetaData == second->firstMetaData &&
+           first->last == second->last && first->lastMetaData == second->lastMetaData;
+}
+
 }  // namespace
 
 // After a split, the next table begins with the sequence that was running.
@@ -204,10 +215,22 @@ CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp t
     return record;
 }
 
+// Returns the archive's place in playing order, or that of its copy.
+CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindPlayed(const SmArchiveTable& archive) const {
+    return std::find_if(mPlayingOrder.begin(), mPlayingOrder.end(), [&](const SmPlayedArchive& each) {
+        return each.archive == &archive || AreCopies(*each.archive, archive);
+    });
+}
+
 void CmArchiveTimeline::UpdatePlayingOrder() {
     std::vector<std::size_t> latest;  // The last archive of each recording that a later one may continue.
     for (const SmArchiveTable* const archive : mArchives) {
         const CmTimeStamp begin = archive->slice.GetBegin();
+        const auto isOther = [&](const SmPlayedArchive& each) { return each.archive->slice.GetBegin() != begin; };
+        const auto sameBegin = std::find_if(mPlayingOrder.rbegin(), mPlayingOrder.rend(), isOther);
+        if (std::any_of(mPlayingOrder.rbegin(), sameBegin,
+                        [&](const SmPlayedArchive& each) { return AreCopies(*each.archive, *archive); }))
+            continue;
         SmPlayedArchive played{archive, begin, archive->slice.GetEnd(), 0};
         std::erase_if(latest, [&](std::size_t each) { return mPlayingOrder[each].sequenceEnd < begin; });
         auto continued = latest.end();
@@ -258,7 +281,7 @@ SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view co
     const bool forward = direction == SmPlayDirection::Forward;
     auto position = afterLive;
     if (archive != nullptr) {
-        position = std::find_if(begin, end, [&](const SmPlayedArchive& each) { return each.archive == archive; });
+        position = FindPlayed(*archive);
         if (forward && position != end) ++position;
     }
     // The position is always between two archives: the one before it and the one to which it points.

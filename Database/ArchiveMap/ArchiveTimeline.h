@@ -84,12 +84,13 @@ private:
     using CmPlayingOrder = std::vector<SmPlayedArchive>;
 
     static bool IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence, std::uint64_t metaData);
+    CmPlayingOrder::const_iterator FindPlayed(const SmArchiveTable& archive) const;
     void UpdatePlayingOrder();
     CmPlayingOrder::const_iterator FindAfterLiveTable(const SmLivePlace& live) const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
-    CmPlayingOrder mPlayingOrder;  // Empty until it is needed after a change.
+    CmPlayingOrder mPlayingOrder;  // Of copies, it has only one. Empty until it is needed after a change.
 };
 
 }  // namespace NmDatabase

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "Database/ArchiveMap/DatabaseArchives.h"
+#include "Database/ColumnBank/ColumnNames.h"
 
 using namespace NmDatabase;
 using NmTimeStamp::CmTimeSlice;
@@ -100,6 +101,26 @@ TEST_F(ArchiveTimeline, TreatsThePiecesOfASplitRecordAsOne) {
     EXPECT_EQ(NameOf(mTimeline.FindNext("c", true, At(60))), "c");
     EXPECT_EQ(NameOf(mTimeline.FindPrevious("c", false, At(210))), "b");
     EXPECT_EQ(NameOf(mTimeline.FindPrevious("c", true, At(210))), "a");
+}
+
+TEST_F(ArchiveTimeline, PlaysOnlyOneOfTwoCopies) {
+    const char* const sequences = CommitSequenceColumnName;
+    Add("a", Slice(0, 100), Slice(0, 100), 7, 7, sequences);
+    Add("b", Slice(100, 200), Slice(100, 200), 7, 7, sequences);
+    SmArchiveTable& last = Add("c", Slice(200, 300), Slice(200, 300), 7, 7, sequences);
+    SmArchiveTable& copy = Add("copy of b", Slice(100, 200), Slice(100, 200), 7, 7, sequences);
+    const auto neighbour = [&](const SmArchiveTable& archive, SmPlayDirection direction) {
+        return mTimeline.FindNeighbourInPlayingOrder(sequences, &archive, direction, {}).name;
+    };
+    EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "");
+    EXPECT_EQ(neighbour(last, SmPlayDirection::Backward), "b");
+    EXPECT_EQ(neighbour(copy, SmPlayDirection::Forward), "c") << "A reader can be in the copy.";
+    EXPECT_EQ(neighbour(copy, SmPlayDirection::Backward), "a");
+
+    mTimeline.Remove(copy);
+    copy.recordingTime = At(1);
+    mTimeline.Add(copy);
+    EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "copy of b") << "The clock was set back to the same time.";
 }
 
 TEST_F(ArchiveTimeline, AddsTheNeighboursOfARange) {

@@ -828,6 +828,23 @@ TEST_P(Engine, RefusesANameThatLeavesNoRoomForItsArchives) {
     EXPECT_EQ(db.Read(longest), Numbers(0, 3));
 }
 
+TEST_P(Engine, PlaysAnArchiveOnceIfAKilledMoveHasLeftItInBothBanks) {
+    {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        for (int begin = 0; begin < 300; begin += 100) {
+            recorder.Write(begin, begin + 100);
+            db.Split("Gate");
+        }
+        recorder.Write(300, 310);
+    }
+    const std::string first = Archives().front();
+    db.Stop();
+    fs::copy(db.GetPath("a") + "/" + first, db.GetPath("b") + "/Gate_ARCHIVE", fs::copy_options::recursive);
+    RestartWithoutCache();
+    ASSERT_EQ(Archives().size(), 4u);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 310));
+}
+
 TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {
     db.Record("Gate", "b", 0, 0);
     db.Record("Door", "b", 0, 2);

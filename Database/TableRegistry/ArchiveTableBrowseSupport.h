@@ -68,6 +68,7 @@ public:
 
     // Recordings overlap in time if a clock was set back or a camera repeated pictures. They are played one after
     // another, in the order of their begin, and so are the tables into which splits have divided each of them.
+    // Of an archive and its copy in another bank, only one is played.
     // Returns the next table that holds records of the column, or one without a name if there is none. Returns nothing
     // if `table` is not known.
     virtual std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,

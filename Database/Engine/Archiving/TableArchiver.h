@@ -4,7 +4,8 @@
 //
 // 1. The copy is made under the marker "temporary.txt" and a catalogue row that says Delete. Removing the marker syncs
 //    it.
-// 2. The copy enters the archive map before the source leaves it, so a reader always finds the records.
+// 2. The copy enters the archive map before the source leaves it, so a reader always finds the records. The map plays
+//    only one of the two.
 // 3. One catalogue transaction turns the copy's row to None and the source's to Delete.
 // 4. The source is deleted.
 //
