@@ -238,7 +238,7 @@ private:
     Owned<AVCodecContext> mContext;
     // The context's values, for its threads. They may still run while it is closed and mContext is null.
     bool mUsesFrameThreads = false;
-    int mThreadCount = 1;
+    std::atomic<int> mThreadCount = 1;
     Owned<AVPacket> mPacket = Own(av_packet_alloc());
     std::deque<SmReady> mReady;
     Owned<AVFrame> mDelivered;  // Backs the planes of the picture returned last. H.265 keeps it to conceal losses.
