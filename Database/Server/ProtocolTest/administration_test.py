@@ -27,8 +27,10 @@ def archive_everything(db, source, destination):
     def is_done():
         db.TriggerArchivingOfBank(data=destination)
         live = db.ListTableNames(bank=source)
-        return db.ListTableNames(bank=source, with_archives=True) == live and not any(
-            db.read(name, kind=READ_TABLE) for name in live)
+        # While a table is being split, its records are neither in the live table nor in a listed archive.
+        archived = db.ListTableNames(bank=destination, with_archives=True)
+        return db.ListTableNames(bank=source, with_archives=True) == live and all(
+            any(each.startswith(name) for each in archived) and not db.read(name, kind=READ_TABLE) for name in live)
 
     wait_until(is_done)
 
