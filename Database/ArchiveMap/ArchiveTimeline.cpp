@@ -170,6 +170,18 @@ const SmArchiveTable* CmArchiveTimeline::FindNearest(std::string_view column, Cm
     return following.IsValid() && time - last.GetEnd() >= following.GetBegin() - time ? later : mArchives[earlier];
 }
 
+// Returns true if the names include the archive or a copy of it.
+bool CmArchiveTimeline::IsNamed(const SmArchiveTable& archive, const std::vector<std::string>& names) const {
+    const CmTimeStamp begin = archive.slice.GetBegin();
+    for (std::size_t i = CountBegunBy(begin); i-- > 0 && mArchives[i]->slice.GetBegin() == begin;) {
+        const SmArchiveTable& each = *mArchives[i];
+        if (std::find(names.begin(), names.end(), each.name) != names.end() &&
+            (&each == &archive || AreCopies(each, archive)))
+            return true;
+    }
+    return false;
+}
+
 const SmArchiveTable* CmArchiveTimeline::FindInRange(std::string_view column, const CmTimeSlice& range,
                                                      SmSearchFrom from, const std::vector<std::string>& except) const {
     const std::size_t begin = FindFirstReaching(range.GetBegin()), end = CountBegunBy(range.GetEnd());
@@ -177,7 +189,7 @@ const SmArchiveTable* CmArchiveTimeline::FindInRange(std::string_view column, co
         const SmArchiveTable* const archive = mArchives[from == SmSearchFrom::Earliest ? i : begin + end - 1 - i];
         const SmArchiveColumnRange* const records = archive->FindColumn(column);
         if (records != nullptr && CmTimeSlice(records->first.GetBegin(), records->last.GetBegin()).Overlaps(range) &&
-            std::find(except.begin(), except.end(), archive->name) == except.end())
+            !IsNamed(*archive, except))
             return archive;
     }
     return nullptr;
@@ -200,12 +212,17 @@ CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp t
     }
     if (!record.IsValid()) return {};
 
+    const auto isCopyOfNext = [&](std::size_t i) {
+        return i + 1 < mArchives.size() && AreCopies(*mArchives[i], *mArchives[i + 1]);
+    };
     for (; begin > 0; --begin) {
+        if (isCopyOfNext(begin - 1)) continue;
         const CmTimeSlice piece = GetPiece(*mArchives[begin - 1], column, metaData);
         if (!piece.IsValid() || piece.GetEnd() != record.GetBegin()) break;
         record.SetBegin(piece.GetBegin());
     }
     for (; end < mArchives.size(); ++end) {
+        if (end > 0 && isCopyOfNext(end - 1)) continue;
         const CmTimeSlice piece = GetPiece(*mArchives[end], column, metaData);
         if (!piece.IsValid() || piece.GetBegin() != record.GetEnd()) return record;
         record.SetEnd(piece.GetEnd());

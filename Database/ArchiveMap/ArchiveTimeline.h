@@ -40,7 +40,8 @@ public:
     const SmArchiveTable* FindAtOrAfter(std::string_view column, CmTimeStamp time) const;
     // Also returns null if the live table's first record is nearer. At equal distance the later table wins.
     const SmArchiveTable* FindNearest(std::string_view column, CmTimeStamp time, const CmTimeSlice& liveRecord) const;
-    // Returns the first or the last one in which a record may begin in the range, apart from those named.
+    // Returns the first or the last one in which a record may begin in the range, apart from those named and
+    // their copies.
     const SmArchiveTable* FindInRange(std::string_view column, const CmTimeSlice& range, SmSearchFrom from,
                                       const std::vector<std::string>& except) const;
     // Joins the pieces into which splits have cut the record that has the meta data and contains the time. The last two
@@ -61,6 +62,7 @@ public:
                                                        const CmTimeSlice& range);
 
 private:
+    bool IsNamed(const SmArchiveTable& archive, const std::vector<std::string>& names) const;
     // Returns the number of archives that begin at or before the time.
     std::size_t CountBegunBy(CmTimeStamp time) const;
     // Returns the index of the first archive that ends at or after the time.

@@ -116,6 +116,9 @@ TEST_F(ArchiveTimeline, PlaysOnlyOneOfTwoCopies) {
     EXPECT_EQ(neighbour(last, SmPlayDirection::Backward), "b");
     EXPECT_EQ(neighbour(copy, SmPlayDirection::Forward), "c") << "A reader can be in the copy.";
     EXPECT_EQ(neighbour(copy, SmPlayDirection::Backward), "a");
+    EXPECT_EQ(NameOf(mTimeline.FindInRange(sequences, Slice(110, 120), SmSearchFrom::Earliest, {"b"})), "none");
+    for (const std::int64_t time : {50, 150, 250})
+        EXPECT_EQ(mTimeline.JoinRecord(sequences, At(time), 7, {}, 0), Slice(0, 300)) << time;
 
     mTimeline.Remove(copy);
     copy.recordingTime = At(1);

@@ -61,7 +61,8 @@ public:
     virtual std::string GetArchiveOfColumnAtOrAfter(const std::string& liveTable, const std::string& column,
                                                     CmTimeStamp time) = 0;
 
-    // Returns an archive that may hold a record of the column that begins in the range, apart from the tables named.
+    // Returns an archive that may hold a record of the column that begins in the range, apart from the tables named
+    // and their copies in other banks.
     virtual std::string GetArchiveOfColumnInRange(const std::string& liveTable, const std::string& column,
                                                   const CmTimeSlice& range, SmSearchFrom from,
                                                   const std::vector<std::string>& except) = 0;
