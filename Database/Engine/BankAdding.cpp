@@ -44,18 +44,26 @@ void CmBankOperations::CompleteConfiguredBank(SmBankInfo& info) {
     const std::string id = ReadIdOfBank(info.path);
     if (id.empty()) return;
     // A copy of a bank has the same id.
-    if (!mContext.banks.IsAlternateIdInUse(id)) info.alternateId = id;
-    info.password = GetMasterPasswordFile(info.path, id).FindPassword(info.path);
+    if (info.alternateId.empty() && !mContext.banks.IsAlternateIdInUse(id)) info.alternateId = id;
+    if (info.fromDocument) info.password = GetMasterPasswordFile(info.path, id).FindPassword(info.path);
+}
+
+bool CmBankOperations::IsConfiguredBank(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    return mConfiguredBanks.contains(directory);
+}
+
+// A client may have added the bank again with another id, which names the file with its password.
+void CmBankOperations::KeepPasswordOfConfiguredBank(const SmBankInfo& info) {
+    if (info.fromDocument || info.readOnly || info.password.empty() || !IsConfiguredBank(info.path)) return;
+    const CmMasterPasswordFile file = GetMasterPasswordFile(info.path, info.alternateId);
+    if (file.FindPassword(info.path) != info.password) file.Save({info.password});
 }
 
 void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std::string& password) {
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
-    const bool isConfigured = [&] {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        return mConfiguredBanks.contains(bank.GetDirectory());
-    }();
-    if (!isConfigured || !bank.IsWritable()) return bank.ChangeMasterPassword(password);
+    if (!IsConfiguredBank(bank.GetDirectory()) || !bank.IsWritable()) return bank.ChangeMasterPassword(password);
     // The changed configuration will have this id.
     const CmMasterPasswordFile file = GetMasterPasswordFile(bank.GetPath(), bank.GetName());
     file.Save({password, bank.GetMasterPassword()});
@@ -65,11 +73,12 @@ void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std
 
 SmAddBankResult CmBankOperations::AddBank(SmRepairInfo& repairInfo, SmBankInfo info) {
     info.path = mContext.banks.LocateNewBank(info.path);
-    if (info.fromDocument) Attempt([&] { CompleteConfiguredBank(info); });
+    if (info.fromDocument || IsConfiguredBank(info.path)) Attempt([&] { CompleteConfiguredBank(info); });
     EnsureValidAlternateId(info);
     SmAddBankResult result =
         WrapErrors<CmDatabaseError>(NM_LOCATION, "Error adding bank to database!", SmErrorKind::AddBank,
                                     [&] { return AddBankInternal(repairInfo, info); });
+    if (result.source != SmLoadSource::Stopped) Attempt([&] { KeepPasswordOfConfiguredBank(info); });
     if (repairInfo.IsStopRequested()) return result;
     mContext.stickerStore.SaveStickers();
     mContext.CheckLimits(info.path);

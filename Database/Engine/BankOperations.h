@@ -62,7 +62,9 @@ public:
 private:
     enum class SmReason { Requested, DeleteFiles, Unavailable };
 
+    bool IsConfiguredBank(const CmDirectory& directory) const;
     void CompleteConfiguredBank(SmBankInfo& info);
+    void KeepPasswordOfConfiguredBank(const SmBankInfo& info);
     CmMasterPasswordFile GetMasterPasswordFile(const std::string& bankPath, const std::string& bankId) const;
     SmAddBankResult AddBankInternal(SmRepairInfo& repairInfo, const SmBankInfo& info);
     std::unique_ptr<ImStorageBank> PrepareBank(const SmBankInfo& info);

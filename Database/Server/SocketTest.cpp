@@ -283,6 +283,9 @@ TEST_F(CmSocketTest, KeepsTheIdAndTheMasterPasswordOfTheDocumentsBanks) {
             Client client(Port());
             Record(client, "Gate" + std::to_string(groups++), 1);
             client.Ask(Id::SetMasterPasswordOfBank, SmSetMasterPasswordOfBankRequest{bank, password});
+            client.Ask(Id::RemoveBank, SmRemoveBankRequest{bank});
+            client.Ask(Id::AddBank,
+                       SmAddBankRequest{bank, hasCatalogue ? "" : "new-id-" + std::string(password), password});
             server.Stop();
             fs::remove(bank + "/cache.xml");
         }
