@@ -35,7 +35,7 @@ void CmReadCursor::Suspend() {
 }
 
 void CmReadCursor::Reopen(SmIfGone ifGone) {
-    if (!mActive || mPosition || mData.fatalError) return;
+    if (!mActive || mPosition || mData.StopsReaders()) return;
     try {
         mPosition = std::make_unique<TableColumnData>(mData.files);
         if (!mSuspendedAt || !MoveToNearest(*mSuspendedAt)) return;
@@ -74,7 +74,7 @@ void CmReadCursor::Invalidate() {
 
 void CmReadCursor::CheckState() const {
     if (!mActive) NM_THROW(CmReadCursorError, "Read cursor has been deactivated!", CmReadCursorError::Deactivated);
-    if (mData.fatalError)
+    if (mData.StopsReaders())
         NM_THROW(CmReadCursorError,
                  "Previously occurred fatal error must be dealt with before operating on read cursor!",
                  CmReadCursorError::PendingFatalError, *mData.fatalError);

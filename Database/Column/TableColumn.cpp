@@ -41,6 +41,12 @@ void CmTableColumn::CheckActive() const {
 
 void CmTableColumn::CheckState() const {
     CheckActive();
+    if (mData->StopsReaders()) CheckNoFatalError<CmTableColumnError>(*mData);
+}
+
+void CmTableColumn::CheckStateForChange() {
+    CheckActive();
+    SaveRepairedIndexes();
     CheckNoFatalError<CmTableColumnError>(*mData);
 }
 
@@ -143,7 +149,7 @@ signing_algorithm_t CmTableColumn::GetHashingAlgorithm() const { return mData->o
 CmReadCursor* CmTableColumn::OpenReadCursor(SmVisibility visibility) try {
     const CmColumnLock lock(mData->lock);
     CheckActive();
-    CheckNoFatalError<CmReadCursorError>(*mData);
+    if (mData->StopsReaders()) CheckNoFatalError<CmReadCursorError>(*mData);
     LoadRunsUnlessInUse();
     // The cursor is in the list while it opens, so that a repair of damaged indexes releases its files.
     CmReadCursor* const cursor = mReadCursors.emplace_back(new CmReadCursor(*mData, visibility)).get();
@@ -172,6 +178,7 @@ CmWriteCursor* CmTableColumn::OpenWriteCursorUntyped() { return OpenWriteCursor_
 CmWriteCursor* CmTableColumn::OpenWriteCursor_Internal(SmColumnKind kind) try {
     const CmColumnLock lock(mData->lock);
     CheckActive();
+    SaveRepairedIndexes();
     CheckNoFatalError<CmWriteCursorError>(*mData);
     if (mWriteCursor) {
         mWriteCursor->Open();

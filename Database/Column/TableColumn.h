@@ -194,10 +194,13 @@ private:
     // The functions below expect the lock.
     void CheckActive() const;
     void CheckState() const;
+    void CheckStateForChange();
     void CheckWritable(CmTableColumnError::SmCode code) const;
     bool IsInUse() const { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
     void RepairAndLoadRuns(SmRepairInfo& repairInfo);
     void HandleFatalError(SmRepairDepth depth);
+    // If the disk refused the repaired indexes, it may have space again.
+    void SaveRepairedIndexes();
     void ReopenCursors(CmReadCursor::SmIfGone ifGone);
     void LoadRunsUnlessInUse();
     CmWriteCursor* OpenWriteCursor_Internal(SmColumnKind kind);

@@ -37,7 +37,7 @@ void CmTableColumn::RemoveRecordsInTimeSlice(const CmTimeSlice& slice, const SmR
 void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const SmRemoval& removal) {
     SmIndexTrust trust = SmIndexTrust::Unknown;
     mData->RunAndRepair(NM_LOCATION, Removing, SmRepairDepth::Full, [&] {
-        CheckState();
+        CheckStateForChange();
         LoadRunsUnlessInUse();
         CmRecordRemover remover(*mData, slices, removal, std::exchange(trust, SmIndexTrust::Repaired));
         if (!remover.ChangesAnything()) return;
@@ -58,7 +58,7 @@ void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const 
 
 void CmTableColumn::RemoveAllRecords() {
     mData->Run(NM_LOCATION, Removing, [&] {
-        CheckState();
+        CheckStateForChange();
         CheckWritable(Removing.code);
         CloseCursorsTemporarily();
         CheckState();
@@ -88,7 +88,7 @@ void CmTableColumn::ExpandTimeSlice(const CmTimeSlice& slice) {
                                                  "Fatal error occurred while expanding time slice of table column!"};
     if (!slice.IsValid()) NM_THROW(CmTableColumnError, "Expansion timeslice is not valid!", Operation.code);
     mData->Run(NM_LOCATION, Operation, [&] {
-        CheckState();
+        CheckStateForChange();
         LoadRunsUnlessInUse();
         const CmTimeSlice first = GetFirstRecordTimeSlice(), last = GetLastRecordTimeSlice();
         const bool growsBack = slice.GetBegin() < first.GetBegin();
@@ -140,12 +140,20 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
             CloseCursorsTemporarily();
             handled = std::move(mData->fatalError);
             SmRepairInfo repairInfo;
-            mData->Run(NM_LOCATION, Repairing, [&] { DoRepair(*mData, repairInfo, depth); });
+            mData->Run(NM_LOCATION, Repairing,
+                       [&] { DoRepair(*mData, repairInfo, depth, SmUnsavedIndexes::KeepInMemory); });
             CmTableColumnSlices before = std::exchange(mData->slices, CmTableColumnSlices(GetType()));
             if (IsInUse()) mData->LoadRuns();
             mData->slices.Restore(std::move(before));
+            const bool isSaved = !mData->bank.IsWritable() || !mData->files.AreRemembered();
+            if (!isSaved) mData->fatalError = std::move(handled);  // Only readers go on.
             ReopenCursors(CmReadCursor::SmIfGone::MoveBack);
             CheckState();
+            if (!isSaved)
+                return mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
+                                        subject +
+                                            " failed, because the disk cannot be written! The records can be "
+                                            "played, but the column cannot record.");
         } catch (const CmError& error) {
             if (handled) mData->fatalError = std::move(handled);
             mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
@@ -154,6 +162,10 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
         }
         mData->PostEvent(SmEventId::HandlingColumnErrorSucceeded, SmSeverity::Info, subject + " succeeded!");
     });
+}
+
+void CmTableColumn::SaveRepairedIndexes() {
+    if (mData->fatalError && mData->files.AreRemembered()) HandleFatalError(SmRepairDepth::Normal);
 }
 
 bool CmTableColumn::NeedsRepair() const {
@@ -175,7 +187,7 @@ void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepair
     mData->Run(NM_LOCATION, Repairing, [&] {
         CheckState();
         if (IsInUse()) ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");
-        if (when == SmRepairWhen::IfNeeded && !NeedsRepair()) return;
+        if (when == SmRepairWhen::IfNeeded && (mData->files.AreRemembered() || !NeedsRepair())) return;
         if (when == SmRepairWhen::IfNeeded) repairInfo.SetRepairStarted();
         DoRepair(*mData, repairInfo, depth);
     });

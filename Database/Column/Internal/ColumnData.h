@@ -103,6 +103,8 @@ public:
 
     NmThread::CmCriticalSection lock{"ZodidUr::TableColumn"};
     std::unique_ptr<NmError::CmError> fatalError;
+    // After a failed write, readers can go on if the indexes could be repaired in memory.
+    bool StopsReaders() const { return fatalError && !files.AreRemembered(); }
     std::function<void(SmRepairDepth)> handleFatalError;  // Provided by the column, which knows the cursors.
     std::set<std::pair<std::uint32_t, std::uint32_t>> reportedDamages;  // Block numbers and offsets.
     CmColumnFiles files;

@@ -51,7 +51,7 @@ public:
     // that the disk cannot read contradicts nothing.
     const SmCompoundEntry& VerifyRecord(const SmSecondaryEntry& record);
 
-    // The content of indexes that are kept in memory because their files may not be changed.
+    // The content of indexes that are kept in memory because their files cannot be changed.
     struct SmIndexes {
         std::uint32_t recordCount = 0;
         std::vector<SmPrimaryEntry> primary;
@@ -62,6 +62,7 @@ public:
     // These need a column without open files. Until Forget, the indexes take the place of the files.
     void Remember(SmIndexes indexes);
     void Forget();
+    bool AreRemembered() const { return static_cast<bool>(mRememberedPrimary); }
 
 private:
     friend class CmIndexReader;

@@ -33,8 +33,8 @@ enum class SmPassResult { Done, Cancelled, NeedsFullRepair };
 
 class CmRepairPass {
 public:
-    CmRepairPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth)
-        : mData(data), mBank(data.bank), mFiles(data.files), mInfo(info), mDepth(depth) {}
+    CmRepairPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
+        : mData(data), mBank(data.bank), mFiles(data.files), mInfo(info), mDepth(depth), mUnsaved(unsaved) {}
 
     SmPassResult Run();
 
@@ -86,6 +86,7 @@ private:
     CmColumnFiles& mFiles;
     SmRepairInfo& mInfo;
     const SmRepairDepth mDepth;
+    const SmUnsavedIndexes mUnsaved;
     double mProgress = 0;
     bool mChanging = false;
     bool mHasConflict = false;
@@ -133,7 +134,12 @@ SmPassResult CmRepairPass::Run() {
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
     if (mHasUnreadableBytes && mCompound.empty())
         ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
-    mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
+    try {
+        mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
+    } catch (const CmError&) {
+        if (mUnsaved == SmUnsavedIndexes::Fail) throw;
+        RememberIndexes();
+    }
     ReportDamages();
     return SmPassResult::Done;
 }
@@ -410,15 +416,15 @@ void CmRepairPass::ReportDamages() {
 
 }  // namespace
 
-void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth) {
+void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth, SmUnsavedIndexes unsaved) {
     try {
         data.files.Forget();
-        if (CmRepairPass(data, repairInfo, depth).Run() == SmPassResult::NeedsFullRepair &&
-            CmRepairPass(data, repairInfo, SmRepairDepth::Full).Run() == SmPassResult::NeedsFullRepair)
+        if (CmRepairPass(data, repairInfo, depth, unsaved).Run() == SmPassResult::NeedsFullRepair &&
+            CmRepairPass(data, repairInfo, SmRepairDepth::Full, unsaved).Run() == SmPassResult::NeedsFullRepair)
             ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
         repairInfo.SetRepairFinished();
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");
-        data.bank.SetDamaged(false);
+        data.bank.SetDamaged(data.bank.IsWritable() && data.files.AreRemembered());
     } catch (const CmError&) {
         data.bank.SetDamaged(!repairInfo.IsStopRequested());
         // The repair that is still needed will measure the column again.

@@ -210,29 +210,46 @@ TEST_F(ColumnFaults, KeepsARunningSequenceWhicheverWriteFailsWhileItIsMoved) {
     }
 }
 
-TEST_F(ColumnFaults, RefusesWorkAfterAFailureUntilItIsHandled) {
-    CmTestColumn column;
-    const CmScopedWriteCursor writer(*column);
-    for (const SmTestRecord& record : Numbered(0, 4)) Add(*writer, record);
-    const CmScopedReadCursor reader(*column, SmVisibility::Committed);
-    reader->MovePrevious();
-    {
-        const CmFaultyFiles files(1, SmFault::AllAfter);
-        EXPECT_EQ(CodeOf<CmWriteCursorError>([&] { Add(*writer, Numbered(4)); }), CmWriteCursorError::AddRecord);
-        EXPECT_EQ(CodeOf<CmTableColumnError>([&] { column->HandleFatalError(); }),
-                  CmTableColumnError::HandleFatalError);
-    }
-    ASSERT_TRUE(column->HasFatalError());
-    EXPECT_EQ(column->GetFatalError()->GetMessage(), "Fatal error occurred while adding record to write cursor!");
-    EXPECT_EQ(CodeOf<CmReadCursorError>([&] { reader->GetTimeSlice(); }), CmReadCursorError::PendingFatalError);
+TEST_F(ColumnFaults, PlaysOnAfterAFailedWriteAndRecordsOnceTheDiskCanBeWritten) {
+    const std::function<void(CmTableColumn&)> changes[] = {
+        [](CmTableColumn& column) { CmScopedWriteCursor{column}; },
+        [](CmTableColumn& column) { column.RemoveRecordsInTimeSlice(Slice(0, 40), Everything); },
+    };
+    for (int first = 0; first != 2; ++first) {
+        CmTestColumn column;
+        {
+            const CmScopedWriteCursor writer(*column);
+            for (const SmTestRecord& record : Numbered(0, 4)) Add(*writer, record);
+            const CmScopedReadCursor reader(*column, SmVisibility::Committed);
+            reader->MovePrevious();
+            {
+                const CmFaultyFiles files(1, SmFault::AllAfter);
+                EXPECT_EQ(CodeOf<CmWriteCursorError>([&] { Add(*writer, Numbered(4)); }),
+                          CmWriteCursorError::AddRecord);
+                EXPECT_EQ(column->GetFatalError()->GetMessage(),
+                          "Fatal error occurred while adding record to write cursor!");
+                EXPECT_EQ(CodeOf<CmReadCursorError>([&] { reader->GetTimeSlice(); }),
+                          CmReadCursorError::PendingFatalError);
 
-    column->HandleFatalError();
-    EXPECT_EQ(Read(*reader), Numbered(2));
-    Add(*writer, Numbered(4));
-    EXPECT_EQ(column.ReadAll(), Numbered(0, 5));
-    EXPECT_EQ(column.messages[SmEventId::HandlingColumnErrorBegun].size(), 2u);
-    EXPECT_EQ(column.messages[SmEventId::HandlingColumnErrorFailed].size(), 1u);
-    EXPECT_EQ(column.messages[SmEventId::HandlingColumnErrorSucceeded].size(), 1u);
+                column->HandleFatalError();
+                EXPECT_TRUE(column->HasFatalError());
+                EXPECT_EQ(Read(*reader), Numbered(2));
+                EXPECT_EQ(column.ReadAll(), Numbered(0, 4));
+                for (const auto& change : changes) EXPECT_THROW(change(*column), CmError);
+                EXPECT_EQ(column.ReadAll(), Numbered(0, 4));
+            }
+            changes[first](*column);
+            EXPECT_FALSE(column->HasFatalError());
+            EXPECT_EQ(Read(*reader), Numbered(2));
+            Add(*writer, Numbered(4));
+            EXPECT_EQ(column.messages[SmEventId::HandlingColumnErrorFailed].size(), 3u);
+            EXPECT_EQ(column.messages[SmEventId::HandlingColumnErrorSucceeded].size(), 1u);
+        }
+        column.Restart();
+        EXPECT_FALSE(column->NeedsRepair());
+        column->Open();
+        EXPECT_EQ(column.ReadAll(), Numbered(first, 5));
+    }
 }
 
 // Runs a step that may meet the damage, and heals the column if it does.
