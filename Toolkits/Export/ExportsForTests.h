@@ -37,6 +37,45 @@ inline CmClip MakeDamagedPictures(std::int64_t begin, int count) {
     return clip;
 }
 
+// Returns recordings of one picture, white with a dark box at its top left, by cameras that do not store it upright.
+inline std::vector<CmClip> MakeClipsToBeTurned(std::uint32_t codec) {
+    using namespace NmMediaProcessing;
+    constexpr std::uint16_t separateFields =
+        SmPacketFlags::Interlaced | SmPacketFlags::TopFieldFirst | 1 << SmPacketFlags::FieldModeShift;
+    const std::pair<std::string, std::uint16_t> cases[] = {
+        {"vflip", SmPacketFlags::VerticalFlip},
+        {"hflip,transpose=clock", SmPacketFlags::HorizontalMirror | SmPacketFlags::QuarterTurn},
+        {"il=l=d:c=d", separateFields}};
+    std::vector<CmClip> clips;
+    for (const auto& [filter, flags] : cases) {
+        CmClip clip = MakeVideoClip({.codec = codec,
+                                     .width = 64,
+                                     .height = 48,
+                                     .pictures = 2,
+                                     .source = "color=c=white",
+                                     .filters = "drawbox=w=16:h=16:t=fill," + filter});
+        for (SmClipPacket& packet : clip) {
+            packet.bytes[SmPacketOffset::VideoFlags] |= flags >> 8;
+            packet.bytes[SmPacketOffset::VideoFlags + 1] |= flags & 0xFF;
+        }
+        clips.push_back(std::move(clip));
+    }
+    return clips;
+}
+
+// Returns where a gray picture of 64 by 48 pixels is dark.
+inline std::string FindDarkParts(const std::string& pixels) {
+    if (pixels.size() < 64 * 48) return "too small";
+    std::string parts;
+    for (const auto& [name, x, y] : {std::tuple{"top left ", 8, 8},
+                                     {"top right ", 56, 8},
+                                     {"bottom left ", 8, 40},
+                                     {"bottom right ", 56, 40},
+                                     {"middle ", 8, 28}})
+        if (static_cast<std::uint8_t>(pixels[static_cast<std::size_t>(y * 64 + x)]) < 100) parts += name;
+    return parts;
+}
+
 inline std::string DescribeTrack(const std::string& source, const std::string& type = "video") {
     return "<track type='" + type + "'>" + source + "</track>";
 }

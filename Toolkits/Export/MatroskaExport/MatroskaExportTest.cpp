@@ -344,6 +344,19 @@ TEST_F(MatroskaExport, EncodesMxPEGAsMotionJPEG) {
     EXPECT_EQ(Convert({PicturesOf("0:v:0", "gray")})[0].size(), 3u * 64 * 32);
 }
 
+TEST_F(MatroskaExport, ShowsPicturesUpright) {
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::JPEG}) {
+        for (const CmClip& clip : MakeClipsToBeTurned(codec)) {
+            CmSourceScript source;
+            source.AddRecords(clip);
+            ASSERT_EQ(Export(0, 999, DescribeTrack(source.GetDescription())), StatusSuccess);
+            const std::string pixels = Convert({PicturesOf("0:v:0", "gray")})[0];
+            EXPECT_EQ(pixels.size(), 2u * Width * Height);
+            EXPECT_EQ(FindDarkParts(pixels), "top left ") << codec;
+        }
+    }
+}
+
 TEST_F(MatroskaExport, ForcedTranscodingLeavesOneTrack) {
     camera.AddRecords(GetClip());
     ASSERT_EQ(Export(0, 1999, "<force_transcoding/>"), StatusSuccess);

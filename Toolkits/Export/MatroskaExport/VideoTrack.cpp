@@ -157,12 +157,12 @@ void CmVideoTrack::WriteVideoElement(CmMatroskaEmitter& emitter) const {
 SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
     if (mDescription.empty()) return {};
     const std::string width = std::to_string(mWidth), height = std::to_string(mHeight);
-    const std::string decoder = "<conditional_video_decoder pass_format='" +
-                                (options.forceTranscoding ? "none" : mStrategy->GetCodecName()) + "' pass_width='" +
-                                width + "' pass_height='" + height + "' removable_masks_lifted='" +
-                                (options.removableMasksLifted ? "true" : "false") + "' search_end_time='" +
-                                NmTimeStamp::CmTimeStamp(options.spanEnd).GetAsRFC3339String(true) + "'>" +
-                                mDescription + "</conditional_video_decoder>";
+    const std::string decoder =
+        "<conditional_video_decoder pass_format='" + (options.forceTranscoding ? "none" : mStrategy->GetCodecName()) +
+        "' pass_orientation='upright' pass_width='" + width + "' pass_height='" + height +
+        "' removable_masks_lifted='" + (options.removableMasksLifted ? "true" : "false") + "' search_end_time='" +
+        NmTimeStamp::CmTimeStamp(options.spanEnd).GetAsRFC3339String(true) + "'>" + mDescription +
+        "</conditional_video_decoder>";
     const std::string resize = "<image_filled_resize width='" + width + "' height='" + height +
                                "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio) +
                                "' non_bitmap_pass_through='true'>" + decoder + "</image_filled_resize>";

@@ -36,7 +36,7 @@ void CmJPEGHelper::OutputDataToFile(ImData& data) {
 std::string CmJPEGHelper::CreateSourceConfiguration(const std::string& source, bool removableMasksLifted,
                                                     std::int64_t endTime) const {
     return BuildChain({{"jpeg_encoder", {{"non_bitmap_pass_through", "true"}}},
-                       {"conditional_video_decoder", {{"pass_format", "jpeg"}}}},
+                       {"conditional_video_decoder", {{"pass_format", "jpeg"}, {"pass_orientation", "upright"}}}},
                       source, removableMasksLifted, endTime);
 }
 

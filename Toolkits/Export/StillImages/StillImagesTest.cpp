@@ -113,6 +113,17 @@ TEST_F(StillImages, WritesTheRightColors) {
     EXPECT_EQ(estimate, fs::file_size(ListFiles().back()));
 }
 
+TEST_F(StillImages, ShowPicturesUpright) {
+    for (const CmClip& clip : MakeClipsToBeTurned(SmVideoCodec::JPEG)) {
+        camera.AddRecords(clip);
+        for (const auto& [codec, extension] : {std::pair{"JPEG", ".jpg"}, {"bitmap", ".bmp"}}) {
+            ASSERT_EQ(RunExport(Create(0, 999, codec)), StatusSuccess);
+            EXPECT_EQ(FindDarkParts(Decode(extension, "gray")), "top left ");
+        }
+        for (const SmClipPacket& packet : clip) camera.RemoveRecord(packet.time);
+    }
+}
+
 TEST_F(StillImages, DrawsMasksAndStopsAtAForbiddenPicture) {
     camera.AddRecords(GetWhiteClip());
     camera.SetMask(TimeOf(3), 1, PrivacyMaskFromString("2x2;10;00"));

@@ -47,6 +47,15 @@ bool HasFormat(const CmGenericByteData& packet, const std::string& format) {
     }
 }
 
+// Returns false if the header says that the picture must be turned or mirrored, or that its fields must be woven.
+// Players of copied video do not know that header.
+bool IsStoredAsShown(const CmGenericByteData& packet) {
+    const CmRawVideoByteDataAccess video(packet, /*lenient=*/true, nullptr);
+    const bool hasSeparateFields = video.interlaced && (video.fieldMode == SmFieldMode::OneAboveTheOther ||
+                                                        video.fieldMode == SmFieldMode::SingleField);
+    return video.orientationCode == 0 && !hasSeparateFields;
+}
+
 }  // namespace
 
 CmPassConditions::CmPassConditions()
@@ -60,6 +69,7 @@ SmPassConditions::SmPassConditions(CmStageSettings& settings) {
     format = ifSet("pass_format", settings.GetStringValue("pass_format", Anything));
     width = ifSet("pass_width", settings.GetCount("pass_width", 640));
     height = ifSet("pass_height", settings.GetCount("pass_height", 480));
+    mustBeStoredAsShown = settings.GetStringValue("pass_orientation", Anything) != Anything;
     pixelAspectRatio = ifSet("pass_pixel_aspect_ratio", settings.GetDoubleValue("pass_pixel_aspect_ratio", 1.0));
 }
 
@@ -78,7 +88,8 @@ bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted)
 bool CmPassConditions::PassesVideo(const ImData& item) {
     if (dynamic_cast<const ImMediaData*>(&item) == nullptr) return false;
     const CmGenericByteData packet = ViewFirstPacket(item);
-    return (!mWanted.format || HasFormat(packet, *mWanted.format)) && PassesSize(packet) && PassesAspectRatio(packet);
+    return (!mWanted.format || HasFormat(packet, *mWanted.format)) &&
+           (!mWanted.mustBeStoredAsShown || IsStoredAsShown(packet)) && PassesSize(packet) && PassesAspectRatio(packet);
 }
 
 bool CmPassConditions::PassesSize(const CmGenericByteData& packet) {

@@ -1,7 +1,7 @@
 // The conditions under which "conditional_video_decoder" delivers video without decoding it.
 //
-// The format, size and aspect ratio are those of an item's first packet, so a group of pictures is never joined. Only
-// the aspect ratio requires decoding. Not thread-safe.
+// The format, size, aspect ratio and orientation are those of an item's first packet, so a group of pictures is never
+// joined. Only the aspect ratio requires decoding. Not thread-safe.
 #pragma once
 
 #include <Ostrakit/Data.h>
@@ -25,6 +25,7 @@ struct SmPassConditions {
     std::optional<std::string> format;
     std::optional<std::uint64_t> width, height;
     std::optional<double> pixelAspectRatio;
+    bool mustBeStoredAsShown = false;
 };
 
 class CmPassConditions {
