@@ -22,7 +22,6 @@ public:
     virtual std::unique_ptr<ImVideoAnalyzer> CreateAnalyzer() const = 0;
     // Only H.264 and H.265 have a parser.
     virtual std::unique_ptr<ImVideoParser> CreateParser() const = 0;
-    // Returns null for H.265.
     virtual std::unique_ptr<ImVideoSequenceSplitter> CreateSequenceSplitter() const = 0;
     // Tries the Media SDK implementations out, and throws NmError::CmSystemError if no session can be opened.
     virtual bool IsImplementationSupported(SmDecoderImplementation implementation) const = 0;

@@ -41,7 +41,8 @@ constexpr SmCodecRow Codecs[] = {
     {SmVideoCodec::H263, "H.263", Analyzer<CmVideoAnalyzerH263>, Splitter<CmVideoSequenceSplitterH263>, nullptr},
     {SmVideoCodec::H264, "H.264", Analyzer<CmVideoAnalyzerH264>, Splitter<CmVideoSequenceSplitterH264>,
      Parser<CmVideoParserH264>},
-    {SmVideoCodec::H265, "H.265", Analyzer<CmVideoAnalyzerH265>, nullptr, Parser<CmVideoParserH265>},
+    {SmVideoCodec::H265, "H.265", Analyzer<CmVideoAnalyzerH265>, Splitter<CmVideoSequenceSplitterH265>,
+     Parser<CmVideoParserH265>},
     {SmVideoCodec::MxPEG, "Mobotix MxPEG", Analyzer<CmVideoAnalyzerMxPEG>, Splitter<CmVideoSequenceSplitterMxPEG>,
      nullptr}};
 
@@ -82,8 +83,7 @@ std::unique_ptr<ImVideoParser> CreateVideoParser(std::uint32_t codec) {
 }
 
 std::unique_ptr<ImVideoSequenceSplitter> CreateVideoSequenceSplitter(std::uint32_t codec) {
-    const SmCodecRow& row = FindRow(codec);
-    return row.splitter != nullptr ? row.splitter() : nullptr;
+    return FindRow(codec).splitter();
 }
 
 }  // namespace NmMediaProcessing

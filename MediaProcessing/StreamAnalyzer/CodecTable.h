@@ -22,7 +22,7 @@ std::uint32_t GetSupportedCodecFamily(std::uint32_t codec);
 std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec);
 // Only H.264 and H.265 have a parser. The other codecs throw CmIntegrityError with code 3.
 std::unique_ptr<ImVideoParser> CreateVideoParser(std::uint32_t codec);
-// Returns null for H.265, which has no splitter. The splitter for JPEG takes the whole buffer as one picture.
+// The splitter for JPEG takes the whole buffer as one picture.
 std::unique_ptr<ImVideoSequenceSplitter> CreateVideoSequenceSplitter(std::uint32_t codec);
 
 }  // namespace NmMediaProcessing

@@ -19,7 +19,7 @@ void Analyze(std::uint32_t codec, const std::uint8_t* data, std::size_t size) {
 void Split(std::uint32_t codec, const std::uint8_t* data, std::size_t size) {
     const auto splitter = CreateVideoSequenceSplitter(codec);
     SmSequenceSplitResult unit;
-    for (std::uint64_t end = 0; splitter && splitter->Split(data, size, unit) && unit.length != 0;) {
+    for (std::uint64_t end = 0; splitter->Split(data, size, unit) && unit.length != 0;) {
         Require(unit.offset == end && unit.length <= size - end);
         end += unit.length;
         if (!unit.moreData) break;

@@ -51,8 +51,6 @@ TEST_P(CmCodecs, FindTheSizeAndThePictures) {
     EXPECT_EQ(size, SmVideoAnalysisResult());
 
     const auto splitter = CreateVideoSequenceSplitter(c.codec);
-    ASSERT_EQ(splitter == nullptr, c.codec == Codec::H265);
-    if (!splitter) return;
     const Bytes group = Concatenate(pictures);
     EXPECT_EQ(Split(*splitter, group), pictures);
     if (c.codec == Codec::JPEG) return;
@@ -67,6 +65,12 @@ INSTANTIATE_TEST_SUITE_P(
                     SmCodecCase{
                         "H264Interlaced", Codec::H264, Codec::H264, 320, 180, {"-flags", "+ildct", "-slices", "2"}},
                     SmCodecCase{"H265Cropped", Codec::H265, Codec::H265, 322, 180, {}},
+                    SmCodecCase{"H265WithSlicesAndDelimiters",
+                                Codec::H265,
+                                Codec::H265,
+                                320,
+                                180,
+                                {"-x265-params", "log-level=none:slices=3:aud=1:hash=1:repeat-headers=1"}},
                     SmCodecCase{"MPEG4", Codec::MPEG4SP, Codec::MPEG4, 322, 180, {"-aspect", "7:3"}},
                     SmCodecCase{"MPEG4WithResyncMarkers",
                                 Codec::MPEG4ASP,

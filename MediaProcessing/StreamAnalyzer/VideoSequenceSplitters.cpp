@@ -1,6 +1,9 @@
 #include "MediaProcessing/StreamAnalyzer/VideoSequenceSplitters.h"
 
+#include <algorithm>
+
 #include "MediaProcessing/StreamAnalyzer/PictureHeaders.h"
+#include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
 #include "Primitives/BitStream/StartCode.h"
 #include "Primitives/Error/Error.h"
 
@@ -25,6 +28,26 @@ bool EndsPicture(std::uint8_t code) {
     return code <= Code::LastLayer || code == Code::Sequence || code == Code::UserData ||
            code == Code::GroupOfPictures || code == Code::VisualObject || code == Code::Picture;
 }
+
+// What the header of an H.265 NAL unit says about picture boundaries (H.265, 7.3.1.2, 7.3.6.1 and 7.4.2.4.4).
+struct SmH265Unit {
+    explicit SmH265Unit(Bytes unit) {
+        constexpr std::size_t headerLength = 2;
+        if (unit.size() <= headerLength) return;
+        const std::uint8_t type = unit[0] >> 1 & 0x3F;
+        const bool isInBaseLayer = (unit[0] & 1) == 0 && unit[1] >> 3 == 0;
+        const bool isSlice = type < SmH265UnitType::VPS;
+        constexpr std::uint8_t firstSliceSegmentFlag = 0x80;
+        beginsPicture = isSlice && isInBaseLayer && (unit[headerLength] & firstSliceSegmentFlag) != 0;
+        continuesPicture = isSlice && !beginsPicture;
+        isKey = type >= SmH265UnitType::FirstKeySlice && type <= SmH265UnitType::LastKeySlice;
+        // The others are suffix SEI messages, fillers and ends of a sequence.
+        constexpr std::uint8_t accessUnitDelimiter = 35, prefixSEI = 39;
+        mayPrecedePicture = type >= SmH265UnitType::VPS && (type <= accessUnitDelimiter || type == prefixSEI);
+    }
+
+    bool beginsPicture = false, continuesPicture = false, isKey = false, mayPrecedePicture = false;
+};
 
 }  // namespace
 
@@ -67,6 +90,25 @@ bool CmVideoSequenceSplitterMPEG4::SplitAt(Bytes bytes, std::uint64_t start, SmS
     if (!header) return false;
     const SmUnitFlag flag = mHasShortHeaders ? SmUnitFlag::ProgressiveFrame : SmUnitFlag::Unspecified;
     return Report(bytes, start, find(at + StartCodeLength, EndsPicture), header->isIntra, flag, result);
+}
+
+bool CmVideoSequenceSplitterH265::SplitAt(Bytes bytes, std::uint64_t start, SmSequenceSplitResult& result) {
+    bool hasPicture = false, isKey = false;
+    std::uint64_t end = bytes.size();  // Where the units that may precede the next picture begin.
+    for (std::uint64_t code = start; (code = FindStartCode(bytes, code, SmStartCode::Prefix)) < bytes.size();) {
+        const std::uint64_t begin = code > start && bytes[code - 1] == 0 ? code - 1 : code;
+        code += StartCodeLength;
+        const SmH265Unit unit(bytes.subspan(code));
+        if (unit.beginsPicture && hasPicture)
+            return Report(bytes, start, std::min(end, begin), isKey, SmUnitFlag::Unspecified, result);
+        if (unit.beginsPicture) {
+            hasPicture = true;
+            isKey = unit.isKey;
+        }
+        if (unit.continuesPicture) end = bytes.size();
+        if (unit.mayPrecedePicture && hasPicture) end = std::min(end, begin);
+    }
+    return !hasPicture || Report(bytes, start, bytes.size(), isKey, SmUnitFlag::Unspecified, result);
 }
 
 bool CmVideoSequenceSplitterMxPEG::SplitAt(Bytes bytes, std::uint64_t start, SmSequenceSplitResult& result) {

@@ -1,4 +1,5 @@
-// The sequence splitters of H.263, MPEG-4 Part 2, MxPEG and JPEG. Threads and failures: see ImVideoSequenceSplitter.
+// The sequence splitters of H.263, MPEG-4 Part 2, H.265, MxPEG and JPEG. Threads and failures: see
+// ImVideoSequenceSplitter.
 #pragma once
 
 #include <cstdint>
@@ -31,6 +32,11 @@ class CmVideoSequenceSplitterMPEG4 final : public CmIntraFirstSequenceSplitter {
     bool SplitAt(std::span<const std::uint8_t> bytes, std::uint64_t start, SmSequenceSplitResult& result) override;
 
     bool mHasShortHeaders = false;
+};
+
+// Each coded picture is a unit, also if it is a field. Units of further layers belong to the picture before them.
+class CmVideoSequenceSplitterH265 final : public CmIntraFirstSequenceSplitter {
+    bool SplitAt(std::span<const std::uint8_t> bytes, std::uint64_t start, SmSequenceSplitResult& result) override;
 };
 
 class CmVideoSequenceSplitterMxPEG final : public CmIntraFirstSequenceSplitter {

@@ -2,7 +2,7 @@
 // two fields of a frame stay in one packet.
 //
 // Splitting ends early, but successfully, where the codec's sequence splitter gives up: at a second key picture or at
-// damaged data. H.265 has no splitter, so only its blocks of one picture can be converted.
+// damaged data.
 //
 // Not thread-safe. Empty input, a codec that is not supported and a packet that cannot be built throw.
 #pragma once

@@ -36,7 +36,6 @@ TEST(VideoBlockConverter, MakesOnePacketForEachFrame) {
           Picture(100, 180, 1, frames, Slice(2))}},
         {"FieldsThatTheHeaderDenies", Block(h264, 0, 100, 180, 2, key + Slice(1, TopField)), {}},
         {"NoKeyPicture", Block(h264, 0, 100, 180, 2, Slice(1) + Slice(2)), {}},
-        {"H265HasNoSplitter", Block(SmPacketType::H265Block, 0, 100, 180, 2), {}},
         {"OneH265Picture",
          Block(SmPacketType::H265Block, 0, 100, 100, 1),
          {Picture(100, 100, 65535, 0, {9}, SmVideoCodec::H265)}},
