@@ -1,6 +1,8 @@
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
 
+#include <algorithm>
 #include <string>
+#include <utility>
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "MediaProcessing/StreamAnalyzer/VideoAnalyzers.h"
@@ -46,9 +48,15 @@ constexpr SmCodecRow Codecs[] = {
     {SmVideoCodec::MxPEG, "Mobotix MxPEG", Analyzer<CmVideoAnalyzerMxPEG>, Splitter<CmVideoSequenceSplitterMxPEG>,
      nullptr}};
 
+// Returns null for a codec that is not supported.
+const SmCodecRow* FindSupportedRow(std::uint32_t codec) {
+    const auto row = std::find_if(std::begin(Codecs), std::end(Codecs),
+                                  [&](const SmCodecRow& each) { return each.family == GetCodecFamily(codec); });
+    return row != std::end(Codecs) ? row : nullptr;
+}
+
 const SmCodecRow& FindRow(std::uint32_t codec) {
-    for (const SmCodecRow& row : Codecs)
-        if (row.family == GetCodecFamily(codec)) return row;
+    if (const SmCodecRow* const row = FindSupportedRow(codec)) return *row;
     const char* const message = codec == SmVideoCodec::JPEG2000 ? "Codec type JPEG2000 not supported"
                                 : SmVideoCodec::IsValid(codec)  ? "Codec type not supported"
                                                                 : "Unknown codec type";
@@ -71,6 +79,20 @@ std::uint32_t GetCodecFamily(std::uint32_t codec) {
 }
 
 std::uint32_t GetSupportedCodecFamily(std::uint32_t codec) { return FindRow(codec).family; }
+
+bool IsVideoCodecSupported(std::uint32_t codec) { return FindSupportedRow(codec) != nullptr; }
+
+std::string GetVideoCodecName(std::uint32_t codec) {
+    if (const SmCodecRow* const row = FindSupportedRow(codec)) return row->name;
+    constexpr std::pair<std::uint32_t, const char*> others[] = {{SmVideoCodec::MPEG1, "MPEG-1"},
+                                                                {SmVideoCodec::MPEG2, "MPEG-2"},
+                                                                {SmVideoCodec::JPEG2000, "JPEG2000"},
+                                                                {SmVideoCodec::VC1, "VC-1"},
+                                                                {SmVideoCodec::H261, "H.261"}};
+    for (const auto& [other, name] : others)
+        if (other == codec) return name;
+    return "unknown video codec";
+}
 
 std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec) { return FindRow(codec).analyzer(); }
 

@@ -5,6 +5,8 @@
 #include <future>
 #include <optional>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/CodecTable.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -144,6 +146,19 @@ std::unique_ptr<ImData> CmExportSource::GetNextData() {
 
 void RequireExportAllowed(const ImData& item) {
     if (IsExportDisallowed(item)) throw CmAuthorizationError<ImAuthorizationError::ExportNotAllowed>();
+}
+
+std::uint32_t GetVideoCodec(const ImData& packet) {
+    using namespace NmMediaProcessing;
+    const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
+    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/true, nullptr);
+    return video.IsValid() ? video.codec : SmVideoCodec::None;
+}
+
+void ThrowUndecodable(std::uint32_t codec) {
+    const std::string name = NmMediaProcessing::GetVideoCodecName(codec);
+    if (!NmMediaProcessing::IsVideoCodecSupported(codec)) throw CmNotSupportedError<ImNotSupportedError::Codec>(name);
+    throw CmStreamError<ImStreamError::Read>("None of the " + name + " pictures in the span can be decoded.");
 }
 
 }  // namespace NmToolkit

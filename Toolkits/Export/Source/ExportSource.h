@@ -82,4 +82,11 @@ private:
 // Throws ImAuthorizationError::ExportNotAllowed if the item or any of its elements has "Export_Disallowed" set.
 void RequireExportAllowed(const ImData& item);
 
+// Returns the SmVideoCodec value of a packet, or None.
+std::uint32_t GetVideoCodec(const ImData& packet);
+
+// Call this if a span has video of this codec (an SmVideoCodec value), but none of its pictures could be exported.
+// Throws ImNotSupportedError::Codec if the library has no decoder for the codec, or else ImStreamError::Read.
+[[noreturn]] void ThrowUndecodable(std::uint32_t codec);
+
 }  // namespace NmToolkit

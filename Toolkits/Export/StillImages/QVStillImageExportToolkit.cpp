@@ -3,11 +3,13 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <limits>
 
 #include "Toolkits/Export/StillImages/CodecHelper.h"
 #include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
 
@@ -66,15 +68,23 @@ void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work
     mProgress = 100;
 }
 
+std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::string& description,
+                                                                  const std::function<bool()>& isCancelled) {
+    auto source = std::make_unique<CmExportSource>(mSources, description);
+    if (!source->IsOpen())
+        throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
+    if (!source->Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return nullptr;
+    return source;
+}
+
 void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end,
                                                const std::function<bool()>& isCancelled,
                                                const std::function<bool(ImData&)>& handle) {
-    CmExportSource source(mSources, job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end));
-    if (!source.IsOpen())
-        throw CmNotConnectedError<ImNotConnectedError::NotConnected>("Failed to create source toolkit.");
-    if (!source.Connect({PropertyKeys::PrivacyMask, PropertyKeys::ExportDisallowed}, isCancelled)) return;
+    const auto source =
+        Open(job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end), isCancelled);
+    if (!source) return;
 
-    CmToolkitPrefetchThread reader(source, begin);
+    CmToolkitPrefetchThread reader(*source, begin);
     while (const std::shared_ptr<ImData> picture = reader.GetNext(isCancelled)) {
         ForwardConfigurationUpdates(reader);
         if (!handle(*picture)) return;
@@ -93,7 +103,23 @@ bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
         if (time > job.begin) mProgress = static_cast<std::uint64_t>((time - job.begin) * 100 / (job.end - job.begin));
         return true;
     });
+    if (!hasWritten) RequireNoVideo(job, isStopped);
     return hasWritten;
+}
+
+void CmQVStillImageExportToolkit::RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled) {
+    const auto source = isCancelled() ? nullptr : Open(job.source, isCancelled);
+    for (bool isAtItem = source && source->MoveTo(job.begin); isAtItem && !isCancelled();
+         isAtItem = source->MoveNext()) {
+        const std::unique_ptr<ImData> record = source->GetNextData();
+        if (!record) continue;
+        if (record->GetBeginTimeStamp() > job.end) return;
+        if (!IsVideoRecord(*record)) continue;
+        const auto* const group = dynamic_cast<const ImMediaDataVector*>(record.get());
+        for (const ImMediaData* packet : group != nullptr ? group->GetMediaDataVector() : std::vector<ImMediaData*>())
+            if (packet->GetBeginTimeStamp() >= job.begin && packet->GetBeginTimeStamp() <= job.end)
+                ThrowUndecodable(GetVideoCodec(*packet));
+    }
 }
 
 std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const SmJob& job) {
@@ -102,15 +128,28 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
     const std::int64_t length = job.end - job.begin, windows = (length + step - 1) / step;
     const auto isStopped = [this] { return mState == SmState::StopAndKeep; };
 
+    // Opening a source for each window would take long where little is recorded.
+    std::unique_ptr<CmExportSource> recording;
+    const auto findRecord = [&](std::int64_t time) {
+        if (!recording) recording = Open(job.source, isStopped);
+        if (!recording || !recording->SkipTo(time)) return std::numeric_limits<std::int64_t>::max();
+        const std::unique_ptr<ImData> record = recording->GetNextData();
+        return record ? record->GetBeginTimeStamp() : time;
+    };
+
     std::optional<std::uint64_t> bytes;
-    std::int64_t sampled = 0;
+    std::int64_t sampled = 0, nextRecord = job.begin;
     for (std::int64_t i = 0; i < windows && !isStopped(); ++i) {
         const std::int64_t begin = job.begin + i * step, end = std::min(begin + sampleLength, job.end);
-        ReadPictures(job, begin, end, isStopped, [&](const ImData& picture) {
-            const std::int64_t time = picture.GetBeginTimeStamp();
-            if (time < job.end) bytes = bytes.value_or(0) + (time < end ? job.codec->GetSizeOfEncodedData(picture) : 0);
-            return time < end;
-        });
+        if (nextRecord < begin + step) {
+            ReadPictures(job, begin, end, isStopped, [&](const ImData& picture) {
+                const std::int64_t time = picture.GetBeginTimeStamp();
+                if (time < job.end)
+                    bytes = bytes.value_or(0) + (time < end ? job.codec->GetSizeOfEncodedData(picture) : 0);
+                return time < end;
+            });
+            if (i + 1 < windows) nextRecord = findRecord(begin + step);
+        }
         sampled += end - begin;
         mProgress = static_cast<std::uint64_t>((i * 100 + 1) / windows);
     }

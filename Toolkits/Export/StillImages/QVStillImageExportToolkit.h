@@ -46,12 +46,16 @@ private:
     SmJob BeginJob();
     // Runs the work, and keeps the progress at 100 after it returns or throws a toolkit error.
     void WithProgress(const std::function<void()>& work);
+    // Returns null if the run is cancelled.
+    std::unique_ptr<CmExportSource> Open(const std::string& description, const std::function<bool()>& isCancelled);
     // Reads the pictures from `begin` on through a new source, until `handle` returns false or the run is cancelled.
     // Pictures after `end` may follow, but are not searched for.
     void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
                       const std::function<bool(ImData&)>& handle);
     // Returns whether a file was written.
     bool ExportImages(const SmJob& job);
+    // Call this if no picture was found. Throws if the span has some, which then cannot be decoded.
+    void RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled);
     // Returns nothing if no picture was found.
     std::optional<std::uint64_t> EstimateImages(const SmJob& job);
     void ForwardConfigurationUpdates(CmToolkitPrefetchThread& reader);

@@ -191,6 +191,28 @@ TEST_F(StillImages, EstimatesFromTheTimeThatItSampled) {
     EXPECT_TRUE(fs::is_empty(folder.GetPath()));
 }
 
+TEST_F(StillImages, EstimatesADayWithFewPicturesAtOnce) {
+    constexpr std::int64_t hour = 3'600'000;
+    const auto picture = GetJPEGClip()[0].GetPayload();
+    for (std::int64_t time = ClipBeginTime; time < ClipBeginTime + 24 * hour; time += 8 * hour)
+        camera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, picture, time, time)});
+    std::uint64_t size = 0;
+    ASSERT_EQ(Create(0, 24 * hour).Estimate(size), StatusSuccess);
+    EXPECT_NEAR(size, 3 * 3 * picture.size(), 3) << "as a third of the span is measured";
+    EXPECT_LT(camera.CountCalls(SmCall::Connect), 10);
+}
+
+TEST_F(StillImages, NameTheCodecThatCannotBeDecoded) {
+    camera.AddRecords(MakeVideoClip({.codec = SmVideoCodec::MPEG2}));
+    camera.AddRecords(MakeDamagedPictures(5000, 5));
+    for (const char* format : {"JPEG", "bitmap"}) {
+        EXPECT_EQ(CodeOf<ImNotSupportedError>([&] { RunExport(Create(0, 999, format)); }), ImNotSupportedError::Codec);
+        EXPECT_EQ(CodeOf<ImStreamError>([&] { RunExport(Create(5000, 5999, format)); }), ImStreamError::Read);
+        EXPECT_EQ(RunExport(Create(2000, 2999, format)), StatusNone);
+    }
+    EXPECT_TRUE(fs::is_empty(folder.GetPath()));
+}
+
 TEST_F(StillImages, ReportsInvalidDescriptions) {
     using Code = ImInvalidArgumentError;
     const std::string codec = "<codec_name>JPEG</codec_name>", rest = DescribeSpan(0, 1) + DescribeTrack("<toolkit/>");
