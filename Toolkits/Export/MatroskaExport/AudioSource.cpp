@@ -28,7 +28,7 @@ void WriteAudioTrackEntry(CmMatroskaEmitter& emitter, const SmAudioTrackEntry& e
 }
 
 bool CmAudioSource::Probe(std::int64_t spanEnd) {
-    const SmOpenSource probe = mConsumer->OpenSource(mDescription, ImSourceConsumer::SmMask::NotRequested);
+    const SmOpenSource probe = mConsumer->OpenSource(mDescription, SmMedia::Audio, ImSourceConsumer::SmSearch::Quick);
     if (!probe.item) return false;
     const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
     const CmGenericByteData bytes(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
@@ -48,8 +48,7 @@ SmOpenSource CmAudioSource::Open() const {
     const std::string decoder = "<audio_decoder channels = '" + std::to_string(format.channels) + "' sampling_rate='" +
                                 std::to_string(format.samplingRate) + "' bits_per_sample='" +
                                 std::to_string(format.bitsPerSample) + "'>" + mDescription + "</audio_decoder>";
-    return mConsumer->OpenSource(IsCopied() ? mDescription : DescribeChain(decoder),
-                                 ImSourceConsumer::SmMask::NotRequested);
+    return mConsumer->OpenSource(IsCopied() ? mDescription : DescribeChain(decoder), SmMedia::Audio);
 }
 
 void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const {

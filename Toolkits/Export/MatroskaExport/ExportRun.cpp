@@ -4,6 +4,9 @@
 #include <limits>
 #include <utility>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
+
 namespace NmToolkit {
 namespace {
 
@@ -12,23 +15,38 @@ constexpr std::int64_t SampleLength = 5000;
 // A file holds whole groups of pictures, so an estimate expects it to be half a second longer than the span.
 constexpr std::int64_t ExpectedOverhang = 500;
 
+bool HasMedia(const ImData& item, SmMedia media) {
+    using namespace NmMediaProcessing;
+    if (dynamic_cast<const ImImage*>(&item) != nullptr || IsVideoRecord(item)) return media == SmMedia::Video;
+    const auto packets = GetMediaPackets(item);
+    if (packets.empty()) return false;
+    const SmStreamPacketHeader header(packets.front()->GetDataPointer(), packets.front()->GetDataSize());
+    return header.dataType == SmPacketType::AudioStream && media == SmMedia::Audio;
+}
+
 std::int64_t GetItemTime(const SmOpenSource& open) { return open.item ? open.item->GetBeginTimeStamp() : Never; }
 
 }  // namespace
 
-void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range,
-              const std::function<bool()>& keepSearching) {
+void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching,
+              SmSteps steps) {
     constexpr int mostSingleSteps = 100;
-    constexpr std::int64_t stride = 1000;
+    constexpr std::int64_t shortestStep = 1000;
     std::int64_t time = range.begin;
-    for (int skipped = 0; isAtItem; ++skipped) {
+    for (int skipped = 0; isAtItem;) {
         open.item = open.source->GetNextData();
-        if (open.item && !GetMediaPackets(*open.item).empty()) return;
+        if (open.item && HasMedia(*open.item, open.media)) return;
         if (!keepSearching()) break;
-        if (skipped < mostSingleSteps)
+        // Items of another kind have a time, unlike those that a stage could not produce.
+        const bool isOther = open.item && !GetMediaPackets(*open.item).empty();
+        if (isOther) time = std::max(time, open.item->GetBeginTimeStamp());
+        if (time > range.end) break;
+        if ((isOther && open.media == SmMedia::Video) || skipped++ < mostSingleSteps) {
             isAtItem = open.source->MoveNext();
-        else
-            isAtItem = (time += stride) <= range.end && open.source->SkipTo(time);
+        } else {
+            time += steps == SmSteps::Even ? shortestStep : std::max(shortestStep, (time - range.begin) / 10);
+            isAtItem = time <= range.end && open.source->SkipTo(time);
+        }
     }
     open = {};
 }
@@ -111,7 +129,9 @@ bool CmExportRun::WriteAudio(std::size_t index) {
 void CmExportRun::FetchNext(SmOpenSource& open) {
     const std::int64_t end = open.item->GetEndTimeStamp();  // A search from an earlier time could find it again.
     open.item.reset();
-    FindItem(open, open.source->MoveNext(), {end, mSpan.end}, mShouldContinue);
+    // An estimate needs nothing that is further away.
+    const std::int64_t searchEnd = mMode == SmMode::Estimate ? std::min(mSpan.end, end + 2 * SampleLength) : mSpan.end;
+    FindItem(open, open.source->MoveNext(), {end, searchEnd}, mShouldContinue);
     AcceptItem(open);
 }
 

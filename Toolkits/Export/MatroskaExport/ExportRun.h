@@ -23,10 +23,15 @@ struct SmExportSpan {
     std::int64_t begin = 0, end = 0;
 };
 
-// Advances until the source has an item with media, or has ended. `isAtItem` is the result of the preceding move. Items
-// that a stage could not produce are skipped, and keepSearching is asked after each of them. They have no times, so if
-// there are very many, the search continues in steps of a second from the begin of `range` to its end.
-void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching);
+// How a search continues once it has passed over very many items: in steps of a second, or in longer and longer ones.
+enum class SmSteps { Even, Growing };
+
+// Advances until the source has an item of its media, or has ended. `isAtItem` is the result of the preceding move.
+// Items that a stage could not produce, and those of the other media, are passed over, and keepSearching is asked after
+// each of them. If there are very many, the search continues in steps up to the end of `range`. Video is never searched
+// for in steps among sound, which would rarely hit it.
+void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching,
+              SmSteps steps = SmSteps::Even);
 
 class CmExportRun {
 public:

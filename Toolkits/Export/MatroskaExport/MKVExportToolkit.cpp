@@ -80,6 +80,8 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
     if (!run.OpenSources(mVideoOptions)) {
         // The probes have found nothing either. Keeping their defaults would shrink a later export to 1 x 1 pixels.
         mConfigured = false;
+        ReportPendingBreak();
+        if (!IsRunEnded()) mVideoTrack.RequireNoVideo(mSpan.end);
         return std::nullopt;
     }
 
@@ -140,8 +142,8 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
     mVideoTrack.SetConfiguration(videoSource);
 }
 
-SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMask mask) {
-    SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr};
+SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMedia media, SmSearch search) {
+    SmOpenSource open{std::make_unique<CmExportSource>(mSources, description), nullptr, media};
     if (!open.source->IsOpen()) return {};
     try {
         open.source->GetToolkit().UpdateConfigurationList(GetPendingConfiguration());
@@ -149,13 +151,15 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMa
     }
 
     std::set<std::string> requested{PropertyKeys::ExportDisallowed};
-    if (mask == SmMask::Requested) requested.insert(PropertyKeys::PrivacyMask);
+    if (media == SmMedia::Video) requested.insert(PropertyKeys::PrivacyMask);
     if (!open.source->Connect(requested, [this] { return mBreakRequested.load(); }))
         throw CmBreakError<ImBreakError::Requested>();
     if (IsRunEnded()) open.source->GetToolkit().Break();  // Connect has discarded the one from EndRuns.
     const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
+    const SmSteps steps = search == SmSearch::Quick ? SmSteps::Growing : SmSteps::Even;
     try {
-        FindItem(open, open.source->MoveTo(mSpan.begin), range, [this] { return !mBreakRequested && !IsRunEnded(); });
+        FindItem(
+            open, open.source->MoveTo(mSpan.begin), range, [this] { return !mBreakRequested && !IsRunEnded(); }, steps);
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;
         open = {};

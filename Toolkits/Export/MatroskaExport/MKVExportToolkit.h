@@ -42,7 +42,7 @@ public:
     }
 
 private:
-    SmOpenSource OpenSource(const std::string& description, SmMask mask) override;
+    SmOpenSource OpenSource(const std::string& description, SmMedia media, SmSearch search) override;
 
     void Prepare();
     void ReadConfiguration();

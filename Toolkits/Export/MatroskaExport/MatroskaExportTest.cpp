@@ -317,6 +317,39 @@ TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n");
 }
 
+TEST_F(MatroskaExport, NamesTheCodecThatItCanNeitherCopyNorDecode) {
+    camera.AddRecords(MakeVideoClip({.codec = SmVideoCodec::MPEG2}));
+    EXPECT_EQ(Export(2000, 2999), StatusNone);
+    try {
+        Export(0, 999);
+        ADD_FAILURE();
+    } catch (const ImNotSupportedError& error) {
+        EXPECT_EQ(error.GetMessage(), "Codec 'MPEG-2' not supported!");
+    }
+    EXPECT_FALSE(FileExists());
+
+    CmSourceScript damaged;
+    damaged.AddRecords(MakeDamagedPictures(0, 5));
+    EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(0, 999, DescribeTrack(damaged.GetDescription())); }),
+              ImStreamError::Read);
+}
+
+TEST_F(MatroskaExport, FindsBothMediaInOneRecording) {
+    CmSourceScript both;
+    for (const SmClipPacket& picture : GetClip()) both.AddRecord({picture});
+    for (const SmClipPacket& sound : MakeAudioClip(
+             {.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 16000, .milliseconds = 2000, .beginTime = Begin - 54}))
+        both.AddRecord({sound});
+    for (const std::int64_t begin : {-100, 0}) {
+        ASSERT_EQ(Export(begin, 1900, DescribeTrack(both.GetDescription()) + Audio(both)), StatusSuccess);
+        ExpectPlayable();
+        CmMatroskaInfo info(file);
+        EXPECT_EQ(info.Show({"Codec ID"}), "V_MPEG4/ISO/AVC\nA_AAC/MPEG4/LC\n");
+        EXPECT_EQ(info.GetTimes("video").size(), 48u);
+        EXPECT_GE(info.GetTimes("audio").size(), 30u);
+    }
+}
+
 TEST_F(MatroskaExport, EncodesOtherCodecsAsMotionJPEG) {
     const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H263});
     camera.AddRecords(clip);

@@ -12,19 +12,25 @@
 
 namespace NmToolkit {
 
-// A connected source and the item at its position. Both are null once the source has no more data.
+enum class SmMedia { Video, Audio };
+
+// A connected source and the item at its position. Both are null once the source has no more data. One recording may
+// hold both media, and then items of the other one are passed over.
 struct SmOpenSource {
     std::unique_ptr<CmExportSource> source;
     std::unique_ptr<ImData> item;
+    SmMedia media = SmMedia::Video;
 };
 
 class ImSourceConsumer {
 public:
-    enum class SmMask { NotRequested, Requested };
+    // Thorough finds every item. Quick may miss one that follows a long stretch without any.
+    enum class SmSearch { Thorough, Quick };
 
     virtual ~ImSourceConsumer() = default;
     // Creates and connects a source, and reads its first item of the export's span or after it.
-    virtual SmOpenSource OpenSource(const std::string& description, SmMask mask) = 0;
+    virtual SmOpenSource OpenSource(const std::string& description, SmMedia media,
+                                    SmSearch search = SmSearch::Thorough) = 0;
 };
 
 // Returns the elements of a vector, any other media item itself, and nothing for an item that is not media.

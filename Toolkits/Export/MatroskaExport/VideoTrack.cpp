@@ -21,14 +21,9 @@ CmGenericByteData GetBytes(const ImMediaData& packet) {
     return {packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread};
 }
 
-std::uint32_t GetCodec(const ImMediaData& packet) {
-    const CmRawVideoByteDataAccess video(GetBytes(packet), /*lenient=*/true, nullptr);
-    return video.IsValid() ? video.codec : SmVideoCodec::None;
-}
-
 std::unique_ptr<ImVideoStrategy> CreateStrategy(const ImMediaData& firstPacket) {
     const CmByteSpan payload = GetPayload(firstPacket);
-    switch (GetCodec(firstPacket)) {
+    switch (GetVideoCodec(firstPacket)) {
         case SmVideoCodec::H265:
             return std::make_unique<CmH265Strategy>(payload);
         case SmVideoCodec::H264:
@@ -81,10 +76,13 @@ void CmVideoTrack::SetConfiguration(const std::string& description) {
     mStrategy = std::make_unique<CmJPEGStrategy>();
     mWidth = mHeight = 1;
     mPixelAspectRatio = 1;
+    mFirstTime.reset();
     if (mDescription.empty()) return;
 
-    SmOpenSource probe = mConsumer.OpenSource(mDescription, ImSourceConsumer::SmMask::Requested);
+    SmOpenSource probe = mConsumer.OpenSource(mDescription, SmMedia::Video);
     if (!probe.item) return;
+    mFirstTime = probe.item->GetBeginTimeStamp();
+    mCodec = GetVideoCodec(*GetMediaPackets(*probe.item).front());
     if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr) {
         const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
         mStrategy = CreateStrategy(packet);
@@ -107,8 +105,8 @@ void CmVideoTrack::ReadCodedSize(const ImMediaData& packet) {
 }
 
 void CmVideoTrack::ProbeSize() {
-    const SmOpenSource probe = mConsumer.OpenSource(
-        DescribeChain("<video_decoder>" + mDescription + "</video_decoder>"), ImSourceConsumer::SmMask::NotRequested);
+    const SmOpenSource probe =
+        mConsumer.OpenSource(DescribeChain("<video_decoder>" + mDescription + "</video_decoder>"), SmMedia::Video);
     const auto* image = dynamic_cast<const ImImage*>(probe.item.get());
     if (image == nullptr || image->GetWidth() == 0 || image->GetHeight() == 0) return;
     mWidth = image->GetWidth();
@@ -166,15 +164,14 @@ SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
     const std::string resize = "<image_filled_resize width='" + width + "' height='" + height +
                                "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio) +
                                "' non_bitmap_pass_through='true'>" + decoder + "</image_filled_resize>";
-    // The decoder stage requests the masks by itself.
     return mConsumer.OpenSource(
         DescribeChain("<jpeg_encoder non_bitmap_pass_through='true' quality='80'>" + resize + "</jpeg_encoder>"),
-        ImSourceConsumer::SmMask::NotRequested);
+        SmMedia::Video);
 }
 
 void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
     const auto packets = GetMediaPackets(item);
-    const bool isForCompanion = HasCompanionTrack() && GetCodec(*packets.front()) == SmVideoCodec::JPEG;
+    const bool isForCompanion = HasCompanionTrack() && GetVideoCodec(*packets.front()) == SmVideoCodec::JPEG;
     const CmJPEGStrategy jpeg;
     const ImVideoStrategy& strategy = isForCompanion ? static_cast<const ImVideoStrategy&>(jpeg) : *mStrategy;
 
@@ -187,6 +184,10 @@ void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std
     }
     segment.WriteBlocks(isForCompanion ? CompanionTrack : MainTrack, blocks);
     (isForCompanion ? mCompanionTrackIsUsed : mMainTrackIsUsed) = true;
+}
+
+void CmVideoTrack::RequireNoVideo(std::int64_t spanEnd) const {
+    if (mFirstTime && *mFirstTime <= spanEnd) ThrowUndecodable(mCodec);
 }
 
 void CmVideoTrack::RemoveUnusedEntry(CmMatroskaEmitter& emitter) const {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
@@ -36,6 +37,8 @@ public:
     // Removes the track that has no blocks. Some players show nothing if the first track is empty, and ffmpeg refuses
     // to convert a file with an empty track.
     void RemoveUnusedEntry(CmMatroskaEmitter& emitter) const;
+    // Call this if Open has found no picture. Throws if there is video up to that time, which then cannot be decoded.
+    void RequireNoVideo(std::int64_t spanEnd) const;
 
 private:
     struct SmFileRange {
@@ -49,6 +52,8 @@ private:
 
     ImSourceConsumer& mConsumer;
     std::string mDescription;
+    std::optional<std::int64_t> mFirstTime;  // Of the first packet, if there is any.
+    std::uint32_t mCodec = 0;                // Its codec.
     std::unique_ptr<ImVideoStrategy> mStrategy = std::make_unique<CmJPEGStrategy>();
     std::uint64_t mWidth = 1, mHeight = 1;
     double mPixelAspectRatio = 1;
