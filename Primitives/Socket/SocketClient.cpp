@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <exception>
+#include <map>
+#include <utility>
 
 #include "Primitives/Socket/HostLookup.h"
 #include "Primitives/Socket/SharedDescriptor.h"
@@ -18,6 +21,70 @@ using NmThread::CmMultiWaitOS;
 using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
+
+namespace {
+
+// How long an address may keep the next one waiting, as RFC 8305, section 8, recommends.
+constexpr CmTimeSpan AttemptDelay = CmTimeSpan::FromMilliseconds(250);
+
+CmDeadline Now() { return CmDeadline::After(CmTimeSpan()); }
+
+// Returns the addresses in their order, but with IPv6 and IPv4 by turns, so that a network without one of them delays
+// a connection only once (RFC 8305, section 4).
+std::vector<const addrinfo*> AlternateFamilies(const addrinfo* first) {
+    std::map<int, int> counts;
+    std::vector<std::pair<int, const addrinfo*>> turns;
+    for (const addrinfo* each = first; each != nullptr; each = each->ai_next)
+        turns.emplace_back(counts[each->ai_family]++, each);
+    std::ranges::stable_sort(turns, {}, [](const auto& each) { return each.first; });
+    std::vector<const addrinfo*> order;
+    for (const auto& each : turns) order.push_back(each.second);
+    return order;
+}
+
+// Keeps the failure of the address that got furthest, because that one says most about the server.
+class CmFurthestFailure {
+public:
+    // Returns true if the call has failed. A cancellation is not caught.
+    template <class Call>
+    bool Catch(Call&& call) {
+        try {
+            call();
+            return false;
+        } catch (const CmError& error) {
+            const auto* socketError = dynamic_cast<const CmSocketError*>(&error);
+            if (socketError != nullptr && socketError->GetErrorCode() == CmSocketError::Cancelled) throw;
+            Add(GetStage(error), std::current_exception());
+            return true;
+        }
+    }
+    void AddTimeout() { Add(SmStage::Silent, nullptr); }
+    // Does nothing if that address has timed out.
+    void Throw() const {
+        if (mError != nullptr) std::rethrow_exception(mError);
+    }
+
+private:
+    enum class SmStage { None, Unreachable, Silent, Refused, Connected };
+
+    static SmStage GetStage(const CmError& error) {
+        if (dynamic_cast<const CmSocketError*>(&error) != nullptr) return SmStage::Connected;  // A failed handshake.
+        const auto* cause = NmError::FindCause<CmSystemError>(error);
+        const std::uint32_t code = cause != nullptr ? cause->GetErrorCode() : 0;
+        if (code == CmSystemError::ConnectionRefused) return SmStage::Refused;
+        return code == CmSystemError::TimedOut ? SmStage::Silent : SmStage::Unreachable;
+    }
+    void Add(SmStage stage, const std::exception_ptr& error) {
+        if (stage <= mStage) return;
+        mStage = stage;
+        mError = error;
+    }
+
+    SmStage mStage = SmStage::None;
+    std::exception_ptr mError;
+};
+
+}  // namespace
 
 // Throws if the connection attempt has failed.
 static void CheckConnected(int descriptor) {
@@ -115,29 +182,44 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
         if (cancel.HandleCancelSignal()) return false;
         throw;
     }
-    for (const addrinfo* each = addresses.get(); each != nullptr; each = each->ai_next) {
-        try {
-            const SmAttempt attempt = DoConnect(*each, connection, host, limit, cancel);
-            if (attempt != SmAttempt::TimedOut) return attempt == SmAttempt::Connected;
-        } catch (const CmError& error) {
-            const auto* socketError = dynamic_cast<const CmSocketError*>(&error);
-            const bool cancelled = socketError != nullptr && socketError->GetErrorCode() == CmSocketError::Cancelled;
-            if (cancelled || each->ai_next == nullptr) throw;
+    const std::vector<const addrinfo*> order = AlternateFamilies(addresses.get());
+    auto next = order.begin();
+    CmDeadline nextStart = CmDeadline::Never();
+    std::vector<SmPending> pending;
+    CmFurthestFailure failure;
+    while (next != order.end() || !pending.empty()) {
+        if (next != order.end() && (pending.empty() || nextStart.IsOver())) {
+            nextStart = CmDeadline::After(AttemptDelay);
+            if (failure.Catch([&] { pending.push_back(DoConnect(**next++, limit)); })) nextStart = Now();
+            continue;
         }
+        SmAttempt attempt = WaitForFirst(pending, next != order.end() ? nextStart : CmDeadline::Never(), cancel);
+        if (attempt == SmAttempt::Cancelled) return false;
+        if (attempt == SmAttempt::TimedOut) {
+            if (std::erase_if(pending, [](const SmPending& each) { return each.deadline.IsOver(); }) == 0) continue;
+            failure.AddTimeout();
+        } else {
+            connection = pending.front().connection;
+            pending.erase(pending.begin());
+            const auto finish = [&] {
+                CheckConnected(connection.GetDescriptor());
+                if (mUseWinSSL) attempt = ShakeHands(connection, host, limit, cancel);
+            };
+            if (!failure.Catch(finish)) return attempt == SmAttempt::Connected;
+            connection.Close();
+        }
+        nextStart = Now();
     }
+    failure.Throw();
     return false;
 }
 
-CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& address,
-                                                                CmStreamSocketConnection& connection,
-                                                                const std::string& host, const SmLimit& limit,
-                                                                CmSocketCancelObject& cancel) {
-    if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
+CmStreamSocketClient::SmPending CmStreamSocketClient::DoConnect(const addrinfo& address, const SmLimit& limit) {
     const int descriptor = socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol);
     if (descriptor == InvalidDescriptor) NM_THROW(CmSystemError, "Error creating socket file descriptor!");
     sockaddr_storage peer{};
     std::memcpy(&peer, address.ai_addr, std::min<std::size_t>(address.ai_addrlen, sizeof peer));
-    connection = CmStreamSocketConnection(descriptor, peer);
+    CmStreamSocketConnection connection(descriptor, peer);
     connection.SetMode(CmStreamSocketConnection::NonBlocking);
     connection.SetPeerTimeout(DefaultPeerTimeout, SmPeerMust::Answer);  // Also covers the TLS handshake.
 
@@ -145,11 +227,26 @@ CmStreamSocketClient::SmAttempt CmStreamSocketClient::DoConnect(const addrinfo& 
         const CmSystemError cause(NM_LOCATION, "");
         NM_THROW(CmError, "Error initialing connection on socket!", cause);
     }
-    const SmAttempt attempt =
-        WaitUntilReady(descriptor, POLLOUT, limit.deadline.value_or(CmDeadline::After(limit.timeout)), cancel);
-    if (attempt != SmAttempt::Connected) return attempt;
-    CheckConnected(descriptor);
-    return mUseWinSSL ? ShakeHands(connection, host, limit, cancel) : SmAttempt::Connected;
+    return {connection, limit.deadline.value_or(CmDeadline::After(limit.timeout))};
+}
+
+CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitForFirst(std::vector<SmPending>& pending, CmDeadline deadline,
+                                                                   CmSocketCancelObject& cancel) {
+    std::vector<CmMultiWaitOS::SmSource> sources{cancel.GetCancelEvent()};
+    for (const SmPending& each : pending) {
+        sources.emplace_back(each.connection.GetDescriptor(), POLLOUT);
+        deadline = std::min(deadline, each.deadline);
+    }
+    for (;;) {
+        const auto ready = CmMultiWaitOS::WaitAny(sources, deadline);
+        if (!ready) return SmAttempt::TimedOut;
+        if (*ready > 0) {
+            std::swap(pending.front(), pending[*ready - 1]);
+            return SmAttempt::Connected;
+        }
+        if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
+        // Another connect that shares the cancel object has consumed the signal. Go on.
+    }
 }
 
 CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketConnection& connection,

@@ -1,7 +1,9 @@
 // Creates TCP connections, optionally over TLS, and owns them until they are disconnected.
 //
-// Connect returns null if it is cancelled or times out, and throws on other failures. It tries each address of the host
-// in turn, either with the full timeout for each or with one deadline for all.
+// Connect returns null if it is cancelled or times out, and throws on other failures. It tries the addresses of the
+// host one after the other, as RFC 8305 describes: an address that does not answer within 250 ms no longer keeps the
+// next one waiting, and the first connection wins. Each address has the full timeout, or all have one deadline. If all
+// fail, the error is that of the address that got furthest.
 //
 // Threads: not thread-safe, but other threads can end a Connect through the cancel object. Failures: CmSocketError.
 #pragma once
@@ -11,6 +13,7 @@
 #include <list>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "Primitives/Socket/SocketAddress.h"
 #include "Primitives/Socket/SocketCancelObject.h"
@@ -65,14 +68,21 @@ private:
         NmTimeStamp::CmTimeSpan timeout;  // For each step, unless there is a deadline.
         std::optional<NmThread::CmDeadline> deadline;
     };
+    // A connection attempt whose outcome is not known yet.
+    struct SmPending {
+        CmStreamSocketConnection connection;
+        NmThread::CmDeadline deadline;
+    };
 
     CmStreamSocketConnection* ConnectWithin(std::uint16_t port, const std::string& host, const SmLimit& limit,
                                             CmSocketCancelObject* cancel);
     // Returns false if it is cancelled or times out.
     bool ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit, CmSocketCancelObject& cancel,
                       CmStreamSocketConnection& connection);
-    SmAttempt DoConnect(const addrinfo& address, CmStreamSocketConnection& connection, const std::string& host,
-                        const SmLimit& limit, CmSocketCancelObject& cancel);
+    static SmPending DoConnect(const addrinfo& address, const SmLimit& limit);
+    // Moves the attempt that ended first to the front. The call times out at the deadline or at that of an attempt.
+    static SmAttempt WaitForFirst(std::vector<SmPending>& pending, NmThread::CmDeadline deadline,
+                                  CmSocketCancelObject& cancel);
     SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host, const SmLimit& limit,
                          CmSocketCancelObject& cancel);
     static SmAttempt WaitUntilReady(int descriptor, short activity, const NmThread::CmDeadline& deadline,
