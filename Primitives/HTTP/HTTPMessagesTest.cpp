@@ -60,7 +60,7 @@ TEST(HTTPLines, AreSentAsReceived) {
     EXPECT_EQ(Echo<CmHTTPStatusLine>("SIP/2.0 404 Not Found\r\n"), "SIP/2.0 404 Not Found\r\n");
     EXPECT_EQ(Echo<CmHTTPStatusLine>("HTTP/1.1 200\r\n"),
               "4 0 Error parsing input: expected space, but found octet of value 13!");
-    EXPECT_EQ(Echo<CmHTTPStatusLine>("HTTP/1.1 200 \r\n"), "4 0 Error parsing input: found unexpected octet!");
+    EXPECT_EQ(Echo<CmHTTPStatusLine>("HTTP/1.1 200 \r\n"), "HTTP/1.1 200 \r\n");
 }
 
 TEST(HTTPLines, TellTheirParts) {

@@ -269,7 +269,6 @@ void CmHTTPParser::ParseStatusCode(SmStatusCode* code) {
 
 void CmHTTPParser::ParseReasonPhrase(SmToken* phrase) {
     if (phrase != nullptr) phrase->text.clear();
-    if (!Is(Peek(), Phrase)) NM_THROW(CmHTTPError, "Error parsing input: found unexpected octet!", CmHTTPError::Parse);
     Take(phrase, RunOf(Phrase));
 }
 

@@ -71,7 +71,7 @@ public:
     void ParseRequestURI(SmToken* token);
     void ParseHTTPVersion(SmHTTPVersion* version);
     void ParseStatusCode(SmStatusCode* code);
-    void ParseReasonPhrase(SmToken* phrase);
+    void ParseReasonPhrase(SmToken* phrase);  // It may be empty.
     // Parses one header, including its continuation lines and line break. An empty value leaves the value field
     // unchanged.
     void ParseMessageHeadersCRLF(SmMessageHeader* header);

@@ -51,7 +51,7 @@ std::string WriteBody(const std::vector<std::string>& pieces, const SmMobileFram
 }
 
 std::string WriteHead(const SmMobileFraming& framing) {
-    return std::string("HTTP/1.1 200 OK\r\n") + (framing.closes ? "Connection: Close\r\n" : "") +
+    return "HTTP/1.1 200 " + framing.reasonPhrase + "\r\n" + (framing.closes ? "Connection: Close\r\n" : "") +
            (framing.isChunked ? "Transfer-Encoding: Chunked\r\n" : "");
 }
 

@@ -45,6 +45,7 @@ struct SmMobileFraming {
     std::size_t chunkSize = 0;  // Media is cut after every so many bytes, or after each response if this is 0.
     bool hasInterim = false;    // Filler and "Processing" chunks precede a chunked command answer.
     bool closes = false;        // Every answer says "Connection: close".
+    std::string reasonPhrase = "OK";
 };
 
 std::string WriteChunk(const std::string& bytes);

@@ -73,6 +73,7 @@ TEST_P(MobileServerHost, GetsEveryByteAndProperty) {
 INSTANTIATE_TEST_SUITE_P(
     , MobileServerHost,
     testing::Values(SmFramingCase{"Plain", {}}, SmFramingCase{"PlainAndClosing", {.closes = true}},
+                    SmFramingCase{"PlainWithoutReasonPhrase", {.reasonPhrase = ""}},
                     SmFramingCase{"ChunkForEachResponse", {.isChunked = true, .hasInterim = true}},
                     SmFramingCase{"ChunksOfOneByte", {.isChunked = true, .chunkSize = 1}},
                     SmFramingCase{"OddChunksAndClosing",
