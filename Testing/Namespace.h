@@ -31,4 +31,15 @@ inline bool IsInNamespace(const std::string& options, const std::string& setUp =
     return false;
 }
 
+// The same in a network where "two-addresses" is the name of two addresses. Packets to the first one vanish, as with a
+// network card that is down or IPv6 behind a wrong route. The second one is 127.0.0.1.
+inline bool IsInNetworkWithDeadAddress() {
+    return IsInNamespace("-rmn",
+                         "ip link set lo up && ip link add near type veth peer name far && ip link set near up && "
+                         "ip link set far up && ip addr add 2001:db8::1/64 dev near nodad && "
+                         "ip neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev near && f=$(mktemp) && "
+                         "mount --bind $f /etc/hosts && rm $f && echo 2001:db8::2 two-addresses >/etc/hosts && "
+                         "echo 127.0.0.1 two-addresses >>/etc/hosts");
+}
+
 }  // namespace NmTesting

@@ -77,6 +77,12 @@ bool ParseURL(const std::string& text, SmURL& url) {
     return true;
 }
 
+std::string RemoveUserInfo(const std::string& url) {
+    const std::size_t at = url.rfind('@'), scheme = url.find("://");
+    if (at == std::string::npos) return url;
+    return url.substr(0, scheme < at ? scheme + 3 : 0) + url.substr(at + 1);
+}
+
 std::string EscapeURLComponent(const std::string& text) { return EscapeText(text, true, false); }
 
 std::string UnescapeURLComponent(const std::string& text) { return UnescapeText(text, true, SmLineBreaks::Keep); }

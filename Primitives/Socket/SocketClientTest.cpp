@@ -104,28 +104,21 @@ TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
     EXPECT_TRUE(served.get().IsSSLEstablished());
 }
 
-// Packets to the first address vanish, as those of a network card that is down or of IPv6 behind a wrong route.
 TEST(SocketClient, ADeadFirstAddressDelaysNothing) {
-    if (!NmTesting::IsInNamespace(
-            "-rmn",
-            "ip link set lo up && ip link add near type veth peer name far && ip link set near up && "
-            "ip link set far up && ip addr add 2001:db8::1/64 dev near nodad && "
-            "ip neigh add 2001:db8::2 lladdr 02:00:00:00:00:02 dev near && f=$(mktemp) && "
-            "mount --bind $f /etc/hosts && rm $f && echo 2001:db8::2 server >/etc/hosts && "
-            "echo 127.0.0.1 server >>/etc/hosts"))
-        return;
+    if (!NmTesting::IsInNetworkWithDeadAddress()) return;
     const NmTesting::CmListener listener;
-    const SmAddressList addresses = GetHostAddressList("server", listener.GetPort(), SOCK_STREAM, AF_UNSPEC);
+    const SmAddressList addresses = GetHostAddressList("two-addresses", listener.GetPort(), SOCK_STREAM, AF_UNSPEC);
     ASSERT_EQ(addresses->ai_family, AF_INET6);
     CmStreamSocketClient client;
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_NE(client.Connect(listener.GetPort(), "server", NoLimit), nullptr);
-    EXPECT_NE(client.Connect(listener.GetPort(), "server", NmThread::CmDeadline::After(CmTimeSpan::FromMinutes(1))),
-              nullptr);
+    EXPECT_NE(client.Connect(listener.GetPort(), "two-addresses", NoLimit), nullptr);
+    EXPECT_NE(
+        client.Connect(listener.GetPort(), "two-addresses", NmThread::CmDeadline::After(CmTimeSpan::FromMinutes(1))),
+        nullptr);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));  // The system gives up after 120.
 
     const std::uint16_t free = NmTesting::CmListener().GetPort();
-    EXPECT_EQ(CodesOf([&] { client.Connect(free, "server", CmTimeSpan::FromSeconds(1)); }),
+    EXPECT_EQ(CodesOf([&] { client.Connect(free, "two-addresses", CmTimeSpan::FromSeconds(1)); }),
               SmCodes{CmSocketError::Connect})
         << "A refusal says more than silence.";
 }

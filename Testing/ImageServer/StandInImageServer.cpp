@@ -484,8 +484,11 @@ void CmStandInImageServer::SetToken(const std::string& token) {
 std::string CmStandInImageServer::GetDescription(const std::string& deviceId, const std::string& settings,
                                                  std::optional<std::uint16_t> port) const {
     // A certificate can only name its server by DNS name.
+    const std::string host = !mState->options.host.empty() ? mState->options.host
+                             : mState->tls                 ? "localhost"
+                                                           : "127.0.0.1";
     const std::string uri =
-        (mState->tls ? "https://localhost:" : "http://127.0.0.1:") + std::to_string(port.value_or(GetPort()));
+        (mState->tls ? "https://" : "http://") + host + ":" + std::to_string(port.value_or(GetPort()));
     return mState->Describe(deviceId, "<server_uri>" + uri + "</server_uri>", settings);
 }
 

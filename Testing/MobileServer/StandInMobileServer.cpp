@@ -21,7 +21,13 @@
 namespace NmTesting {
 namespace {
 
-enum SmErrorCode : std::uint32_t { UnknownSession = 1, NotLoggedIn = 2, BadCredentials = 3, UnknownStream = 4 };
+enum SmErrorCode : std::uint32_t {
+    UnknownSession = 1,
+    NotLoggedIn = 2,
+    BadCredentials = 3,
+    UnknownStream = 4,
+    RefusedByTest = 99
+};
 constexpr char CameraId[] = "camera-1";
 
 class CmConnection final : public ImMobilePeer {
@@ -60,10 +66,6 @@ public:
         Close();
     }
 
-    bool HasPeerClosed() const {
-        pollfd end{mSocket, POLLRDHUP, 0};
-        return poll(&end, 1, 0) > 0;
-    }
     bool ReadRequest(SmMobileRequest& request) {
         while (mIsOpen && mInput.find("\r\n\r\n") == std::string::npos) mIsOpen = Receive();
         if (!mIsOpen) return false;
@@ -228,6 +230,10 @@ public:
     }
 
     void Serve(int socket, std::uint16_t port, std::size_t number) {
+        if (ignoresNewConnections) {
+            for (char byte; recv(socket, &byte, 1, 0) > 0;) continue;
+            return;
+        }
         CmConnection connection(socket, tls.get());
         for (SmMobileRequest request; connection.ReadRequest(request); request = {}) {
             request.port = port;
@@ -237,11 +243,17 @@ public:
             else
                 ParseCommand(request);
             std::unique_lock lock(mutex);
-            // A client that breaks off a move continues on another connection. A late start of this thread must not
-            // undo its next move.
-            if (request.name == "ChangeStream" && connection.HasPeerClosed()) return;
-            const std::string answer = request.name == "GET" ? AnswerMedia(request) : AnswerCommand(request);
-            const Script script = scripts[request.name];
+            const bool isDelayed = request.name == "ChangeStream" && std::exchange(delaysNextMove, false);
+            std::string answer;
+            Script script = scripts[request.name];
+            if (isDelayed) {
+                delayedMove = request;
+                script = [](auto&, auto&, ImMobilePeer& peer) { peer.Stall(); };
+            } else {
+                answer = request.name == "GET" ? AnswerMedia(request) : AnswerCommand(request);
+                if (request.name == "ChangeStream" && delayedMove) AnswerCommand(*delayedMove);
+                if (request.name == "ChangeStream") delayedMove.reset();
+            }
             requests.push_back(request);
             changed.notify_all();
             lock.unlock();
@@ -271,17 +283,22 @@ public:
         answer.errorCode = Execute(request, answer.params);
         request.wasRefused = answer.errorCode != 0;
         // The client must not pass on what a careless server echoes.
-        if (request.wasRefused)
+        if (answer.errorCode == RefusedByTest)
+            answer.errorString = refusals[request.name];
+        else if (request.wasRefused)
             answer.errorString = "Refused " + request.userName + request.password + request.connectionId;
         std::vector<std::string> pieces;
         if (options.framing.isChunked && options.framing.hasInterim)
             pieces = {"\r\n\r\n", WriteCommandAnswer({.name = request.name, .type = "Processing"}), "\r\n\r\nfiller"};
         pieces.push_back(WriteCommandAnswer(answer));
-        return WriteHTTPAnswer(pieces, {.isChunked = options.framing.isChunked, .closes = options.framing.closes});
+        return WriteHTTPAnswer(pieces, {.isChunked = options.framing.isChunked,
+                                        .closes = options.framing.closes,
+                                        .reasonPhrase = options.framing.reasonPhrase});
     }
 
     // Returns the error code, or 0.
     std::uint32_t Execute(SmMobileRequest& request, MobileParams& output) {
+        if (!refusals[request.name].empty()) return RefusedByTest;
         const std::string timeout = std::to_string(options.sessionTimeout);
         if (request.name == "Connect") {
             const std::string id = MakeId();
@@ -400,11 +417,15 @@ public:
             throw std::runtime_error("The stand-in mobile server waited in vain for " + what);
     }
 
+    std::atomic<bool> ignoresNewConnections{false};
     std::mutex mutex;  // Guards all that changes.
     std::condition_variable changed;
     SmMobileOptions options;
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> tls;
     std::map<std::string, Script> scripts;
+    std::map<std::string, std::string> refusals;  // The reasons, by command.
+    bool delaysNextMove = false;
+    std::optional<SmMobileRequest> delayedMove;
     MobileParams offer;
     std::uint32_t offerCode = 0;
     std::map<std::string, SmSession> sessions;
@@ -432,7 +453,10 @@ CmStandInMobileServer::~CmStandInMobileServer() = default;
 std::uint16_t CmStandInMobileServer::GetPort() const { return mImplementation->listeners.front().GetPort(); }
 
 std::string CmStandInMobileServer::GetUri() const {
-    return (mImplementation->tls ? "https://localhost:" : "http://127.0.0.1:") + std::to_string(GetPort());
+    const bool isSecure = mImplementation->tls != nullptr;
+    const std::string& name = mImplementation->options.host;
+    const std::string host = !name.empty() ? name : isSecure ? "localhost" : "127.0.0.1";
+    return (isSecure ? "https://" : "http://") + host + ":" + std::to_string(GetPort());
 }
 
 std::uint16_t CmStandInMobileServer::AddPort() {
@@ -473,6 +497,18 @@ void CmStandInMobileServer::SetStreamOffer(MobileParams params, std::uint32_t er
     mImplementation->offer = std::move(params);
     mImplementation->offerCode = errorCode;
 }
+
+void CmStandInMobileServer::Refuse(const std::string& command, const std::string& reason) {
+    const std::lock_guard lock(mImplementation->mutex);
+    mImplementation->refusals[command] = reason;
+}
+
+void CmStandInMobileServer::DelayNextMove() {
+    const std::lock_guard lock(mImplementation->mutex);
+    mImplementation->delaysNextMove = true;
+}
+
+void CmStandInMobileServer::IgnoreNewConnections() { mImplementation->ignoresNewConnections = true; }
 
 void CmStandInMobileServer::CloseConnections() { mImplementation->CloseConnections(); }
 

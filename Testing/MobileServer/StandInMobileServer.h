@@ -51,6 +51,7 @@ struct SmMobileOptions {
     std::string certificate = {};  // PEM with the private key. If it is set, all ports speak TLS.
     std::string userName = "the-user", password = "the-password", sharedKey = "the-shared-key";
     int sessionTimeout = 3600;  // In seconds.
+    std::string host = {};  // The name of this machine in descriptions. By default a name that fits the certificate.
     SmMobileFraming framing = {};
     SmLeadingZero leadingZero = SmLeadingZero::Whatever;
     // The recording of the only camera. The live stream is all of its packets, with events on each record's first.
@@ -81,6 +82,13 @@ public:
     void SetSessionTimeout(int seconds);
     // Adds parameters, such as "VideoChannel0", to the answers to RequestStream. Error code 30 requires a redirection.
     void SetStreamOffer(MobileParams params, std::uint32_t errorCode = 0);
+    // Lets a command fail for a reason that the server gives. An empty one restores the normal answer.
+    void Refuse(const std::string& command, const std::string& reason);
+    // Does not answer the next ChangeStream, and carries it out only when it has answered the one after it. That
+    // happens if a client gives up a move and goes on over another connection.
+    void DelayNextMove();
+    // Answers nothing on connections that are made from now on. Over TLS, a client is not even connected.
+    void IgnoreNewConnections();
     // Closes all connections, as a server does with idle ones.
     void CloseConnections();
 

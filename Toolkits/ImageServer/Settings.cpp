@@ -1,6 +1,7 @@
 #include "Toolkits/ImageServer/Settings.h"
 
 #include "Primitives/Common/Strings.h"
+#include "Primitives/HTTP/URL.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/ImageServer/ErrorNames.h"
@@ -27,19 +28,12 @@ Node ReadRequired(Document& document, const char* name, std::string& value, cons
     return node;
 }
 
-// A URI may hold a password, which must not appear in an error.
-std::string WithoutUserInfo(const std::string& uri) {
-    const std::size_t at = uri.rfind('@'), scheme = uri.find("://");
-    if (at == std::string::npos) return uri;
-    return uri.substr(0, scheme < at ? scheme + 3 : 0) + uri.substr(at + 1);
-}
-
 void ReadServer(Document& document, SmImageServerSettings& settings) {
     std::string text;
     ReadRequired(document, "server_uri", text, "Server uri node must be present in configuration!",
                  "Server uri node must have a value!");
     const NmImageServer::SmServerUri uri = NmImageServer::ParseServerUri(text);
-    if (!uri.valid) throw InvalidValue(GetSettingPath("server_uri"), WithoutUserInfo(text), uri.error);
+    if (!uri.valid) throw InvalidValue(GetSettingPath("server_uri"), NmHTTP::RemoveUserInfo(text), uri.error);
     settings.server = uri;
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Primitives/HTTP/URL.h"
 #include "Primitives/Socket/Socket.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/SourcePropertySet.h"
@@ -29,25 +30,41 @@ CmTimeSpan ToSpan(std::uint64_t milliseconds) {
                                      : NoTimeout;
 }
 
-[[noreturn]] void ThrowConnectError(const CmError& error) {
-    const auto* connectionError = dynamic_cast<const CmMobileServerConnectionError*>(&error);
-    if (connectionError == nullptr) throw CmUnexpected(error.GetDescription());
-    if (connectionError->GetErrorCode() != CmMobileServerConnectionError::Login) {
-        const std::string details = "Failed to connect: " + error.GetMessage();
-        if (const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error))
-            throw CmConnectFailed(details, CmConnectFailed(NmSocket::GetSummary(*socketError)));
-        throw CmConnectFailed(details);
-    }
-    // The message of a failed log-in contains the user name, so these have no details.
-    if (NmError::FindCause<CmLoginRefusedError>(error))
-        throw CmAuthorizationError<ImAuthorizationError::InvalidCredentials>();
-    throw CmConnectFailed();
+// Returns why the server refused, or why it could not be reached. Other causes say nothing to a user.
+std::string GetReason(const CmError& error, const SmConfiguration& configuration) {
+    if (const auto* refusal = NmError::FindCause<CmRefusedError>(error))
+        return CutOut(refusal->GetReason(), {configuration.password, configuration.userName, configuration.connectionId,
+                                             configuration.sharedKey});
+    const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error);
+    return socketError != nullptr ? NmSocket::GetSummary(*socketError) : std::string();
 }
 
-// Only the outermost message is passed on, because the inner ones can quote whatever the server said.
+// The reason becomes the inner error.
+template <class Error>
+[[noreturn]] void ThrowWithReason(const std::string& details, const std::string& reason) {
+    if (reason.empty()) throw Error(details);
+    throw Error(details, Error(reason));
+}
+
+[[noreturn]] void ThrowConnectError(const CmError& error, const SmConfiguration& configuration) {
+    const auto* connectionError = dynamic_cast<const CmMobileServerConnectionError*>(&error);
+    if (connectionError == nullptr) throw CmUnexpected(error.GetDescription());
+    const std::string reason = GetReason(error, configuration);
+    if (connectionError->GetErrorCode() != CmMobileServerConnectionError::Login)
+        ThrowWithReason<CmConnectFailed>("Failed to connect: " + error.GetMessage(), reason);
+    // The message of a failed log-in contains the user name, so these have no details.
+    if (NmError::FindCause<CmLoginRefusedError>(error))
+        ThrowWithReason<CmAuthorizationError<ImAuthorizationError::InvalidCredentials>>({}, reason);
+    ThrowWithReason<CmConnectFailed>({}, reason);
+}
+
+// Apart from the reason, only the outermost message is passed on, because the inner ones can quote whatever the server
+// said.
 template <std::uint32_t Code>
-[[noreturn]] void ThrowStreamError(const std::string& prefix, const CmError& error) {
-    if (dynamic_cast<const CmMobileServerStreamError*>(&error)) throw CmStreamError<Code>(prefix + error.GetMessage());
+[[noreturn]] void ThrowStreamError(const std::string& prefix, const CmError& error,
+                                   const SmConfiguration& configuration) {
+    if (dynamic_cast<const CmMobileServerStreamError*>(&error))
+        ThrowWithReason<CmStreamError<Code>>(prefix + error.GetMessage(), GetReason(error, configuration));
     throw CmUnexpected(error.GetDescription());
 }
 
@@ -93,8 +110,8 @@ void CmMobileServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
         throw CmUnexpected(error.GetDescription());
     }
     if (!ParseServerAddress(mConfiguration.serverUri, mServer))
-        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/server_uri",
-                                                                           mConfiguration.serverUri);
+        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(
+            "/toolkit/config/server_uri", NmHTTP::RemoveUserInfo(mConfiguration.serverUri));
     if (mConfiguration.useExisting)
         OpenConnection([&] { Join(ToSpan(timeout)); });
     else
@@ -138,7 +155,7 @@ void CmMobileServerSourceToolkit::OpenConnection(const std::function<void()>& lo
     } catch (const CmError& error) {
         Disconnect();
         ThrowIfBroken();
-        ThrowConnectError(error);
+        ThrowConnectError(error, mConfiguration);
     } catch (...) {
         Disconnect();
         throw;
@@ -204,7 +221,7 @@ void CmMobileServerSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSe
         StartFollowingRedirections([&](StartResult& result) { mStream->StartLivePush(result, *handler); });
     } catch (const CmError& error) {
         ThrowIfBroken();
-        ThrowStreamError<ImStreamError::StartLive>("Failed to start live stream: ", error);
+        ThrowStreamError<ImStreamError::StartLive>("Failed to start live stream: ", error, mConfiguration);
     }
     {
         const Lock lock(mLock);
@@ -278,25 +295,25 @@ void CmMobileServerSourceToolkit::StartPlaybackStream() {
         mStream->StartPlayback(result);
     });
     mState = SmState::Playback;
-    mMayHaveMissedMask = false;
+    mIsStreamInDoubt = false;
     mIsCursorLost = mRecordTime.has_value();
 }
 
 void CmMobileServerSourceToolkit::PreparePlayback(SmOrigin origin) {
-    // The server sends a mask only when it changes, so only a new stream tells us again which one is in force.
-    if (mMayHaveMissedMask && (mRequestedProperties & SmSourceProperty::PrivacyMask)) StopStream();
+    if (mIsStreamInDoubt) StopStream();
     if (mState == SmState::Connected) StartPlaybackStream();
     if (mIsCursorLost && origin == SmOrigin::Cursor) {
-        mStream->MoveTo(*mRecordTime, SmSeekKind::TimeOrBefore, SmBlocking::Yes);
-        Pull();  // We have that record already, but its answer may carry the mask.
+        // We have that record already, but its answer may carry the mask.
+        Fetch([&] { mStream->MoveTo(*mRecordTime, SmSeekKind::TimeOrBefore, SmBlocking::Yes); });
         mIsCursorLost = false;
     }
 }
 
-std::unique_ptr<CmMediaResponse> CmMobileServerSourceToolkit::Pull() {
-    const bool missedBefore = std::exchange(mMayHaveMissedMask, true);
+std::unique_ptr<CmMediaResponse> CmMobileServerSourceToolkit::Fetch(const std::function<void()>& move) {
+    mIsStreamInDoubt = true;
+    move();
     auto response = mStream->GetData();
-    mMayHaveMissedMask = missedBefore;
+    mIsStreamInDoubt = false;
     return response;
 }
 
@@ -306,8 +323,7 @@ std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std
     mOptions.canceller->Reset();
     try {
         PreparePlayback(origin);
-        move();
-        auto response = Pull();
+        auto response = Fetch(move);
         if (CmMediaDataBuilder::IsEmptyResponse(*response)) return StatusNone;
         DropRecord();
         mRecordTime = CmMediaDataBuilder::GetRecordTime(*response);
@@ -315,7 +331,7 @@ std::uint32_t CmMobileServerSourceToolkit::Move(const char* operation, const std
         return StatusSuccess;
     } catch (const CmError& error) {
         ThrowIfBroken();
-        ThrowStreamError<ImStreamError::Position>("Failed to move " + where + ": ", error);
+        ThrowStreamError<ImStreamError::Position>("Failed to move " + where + ": ", error, mConfiguration);
     }
 }
 

@@ -75,9 +75,10 @@ private:
 
     void CheckPlayback(const char* operation) const;
     void StartPlaybackStream();
-    // Starts the playback stream if there is none, and replaces it if its privacy mask may be out of date.
+    // Starts the playback stream if there is none, and replaces one that is in doubt.
     void PreparePlayback(SmOrigin origin);
-    std::unique_ptr<Response> Pull();
+    // Moves the server's cursor and returns the record there.
+    std::unique_ptr<Response> Fetch(const std::function<void()>& move);
     std::uint32_t Move(const char* operation, const std::string& where, SmOrigin origin,
                        const std::function<void()>& move);
     void DropRecord();
@@ -100,7 +101,9 @@ private:
     std::unique_ptr<Response> mCurrentResponse;  // The current record, until GetData has built mCurrentData from it.
     std::unique_ptr<ImData> mCurrentData;
     std::optional<NmTimeStamp::CmTimeStamp> mRecordTime;  // When the current record begins.
-    bool mMayHaveMissedMask = false;                      // A pull on the current playback stream has failed.
+    // The last move on the current playback stream has failed. The server may carry it out after our next one, and the
+    // lost answer may have had a change of the mask, which it sends only once.
+    bool mIsStreamInDoubt = false;
     bool mIsCursorLost = false;  // The playback stream is newer than the current record and has not been moved to it.
     std::unique_ptr<ImData> mPendingLiveData;  // A picture whose status package has just been delivered.
 

@@ -1,7 +1,9 @@
 #include <Ostrakit/PropertyKeys.h>
+#include <fcntl.h>
 
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Testing/ManualClock.h"
+#include "Testing/Namespace.h"
 #include "Testing/Text.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Framework/Data/LiveStatusData.h"
@@ -41,6 +43,7 @@ TEST(Configuration, ErrorsNameTheSetting) {
         {"<toolkit>", 0, "/toolkit"},
         {"<toolkit/>", 2, "/toolkit/config/server_uri"},
         {Replace(good, server.GetUri(), "server:8081"), 1, "/toolkit/config/server_uri"},
+        {Replace(good, server.GetUri(), "guard:the-password@server"), 1, "/toolkit/config/server_uri"},
         {Replace(good, "camera-1", ""), 2, "/toolkit/config/device_id"},
         {Replace(good, "the-password", ""), 2, "/toolkit/config/connection/create/authorization/password"},
         {server.GetDescription("<create/>"), 2, "/toolkit/config/connection/create/authorization"},
@@ -59,6 +62,7 @@ TEST(Configuration, ErrorsNameTheSetting) {
         } catch (const ImInvalidArgumentError& error) {
             EXPECT_EQ(std::pair(error.GetErrorCode(), error.GetArguments()[0]), std::pair(code, std::string(argument)))
                 << description;
+            EXPECT_EQ(error.GetDescription().find("the-password"), std::string::npos) << description;
         }
     }
 }
@@ -151,6 +155,84 @@ TEST_F(MobileSource, LateAnswerIsNotTakenForTheNextMove) {
               "Stream 1: Failed to move first: Move first request failed with error code: 9");
     server.On("ChangeStream", nullptr);
     EXPECT_EQ(TimeAfter(source.MoveLast(), source), 4000);
+}
+
+// Scrubbing a time line does this: the server carries out the broken move while the next one is under way.
+TEST_F(MobileSource, BrokenMoveDoesNotReachTheNextOne) {
+    source.MoveFirst();
+    server.DelayNextMove();
+    auto error = ErrorInBackground([&] { source.MoveLast(); });
+    server.AwaitRequest("ChangeStream", 2);
+    source.Break();
+    EXPECT_EQ(error.get(), "Break 0: ");
+    EXPECT_EQ(TimeAfter(source.MoveTo(2000, MoveToMode::Time), source), 2000);
+}
+
+// Returns the details of the inner error.
+std::string ReasonOf(const std::function<void()>& call) {
+    try {
+        call();
+    } catch (const ImToolkitError& error) {
+        return error.GetInnerError() != nullptr ? error.GetInnerError()->GetDetails() : "no reason";
+    }
+    return "no error";
+}
+
+TEST_F(MobileSource, PassesOnTheServersReason) {
+    const std::tuple<const char*, const char*, std::function<void()>> cases[] = {
+        {"Connect", "Too many clients", [&] { source.ConnectSimple(Patience); }},
+        {"LogIn", "The account is locked", [&] { source.ConnectSimple(Patience); }},
+        {"RequestStream", "Camera is offline", [&] { source.StartLiveStream(nullptr); }},
+        {"ChangeStream", "The archive is locked", [&] { source.MoveFirst(); }},
+    };
+    for (const auto& [command, reason, call] : cases) {
+        if (command == std::string("RequestStream"))
+            source.ConnectSimple(Patience);
+        else if (command != std::string("ChangeStream"))
+            source.Disconnect();
+        server.Refuse(command, reason);
+        EXPECT_EQ(ReasonOf(call), reason);
+        server.Refuse(command, "the-PASSWORD is not for the-user");
+        EXPECT_EQ(ReasonOf(call), "*** is not for ***");
+        server.Refuse(command, "");
+    }
+    server.On("GET", [](auto&, auto&, ImMobilePeer& peer) { peer.Send("HTTP/1.1 503 Busy\r\n\r\n"); });
+    EXPECT_EQ(ReasonOf([&] { source.MoveFirst(); }), "HTTP status 503 Busy");
+}
+
+// The clock stands still, so whatever waits for a timeout never ends.
+TEST(Closing, WaitsForNoServer) {
+    CmManualClock clock;
+    CmStandInMobileServer server(WithRecords({.certificate = CertificateIf(true)}));
+    Source source(server.GetDescription());
+    source.ConnectSimple(0);
+    source.StartLiveStream(nullptr);
+    EXPECT_EQ(TimeOf(TakeLiveData(source)), 1000);
+    server.IgnoreNewConnections();
+    source.Disconnect();
+}
+
+TEST(Closing, SaysNoFarewellToASilentServer) {
+    CmManualClock clock;
+    CmStandInMobileServer server(WithRecords());
+    Source source(server.GetDescription());
+    source.ConnectSimple(0);
+    server.On("ChangeStream", Stall);
+    auto error = ErrorInBackground([&] { source.MoveFirst(); });
+    server.AwaitRequest("ChangeStream");
+    while (error.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(30));
+    source.Disconnect();
+    server.AwaitRequest("Disconnect");  // The session has a connection of its own, and its farewell comes last.
+    EXPECT_TRUE(server.GetRequests("CloseStream").empty());
+}
+
+TEST(Connecting, ADeadFirstAddressDelaysNothing) {
+    if (!IsInNetworkWithDeadAddress()) return;
+    CmStandInMobileServer server(WithRecords({.host = "two-addresses"}));
+    Source source(server.GetDescription());
+    source.ConnectSimple(Patience);
+    EXPECT_EQ(TimeAfter(source.MoveFirst(), source), 1000);
 }
 
 // Only the first record is unmasked, and the stand-in sends the mask once for each stream.
@@ -377,6 +459,7 @@ TEST(SecretsDeathTest, AppearInNoErrorAndNoOutput) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [] {
         setenv("OSTRAKIT_DEBUG", "/dev/stderr", 1);
+        fcntl(STDERR_FILENO, F_SETFL, O_APPEND);  // Two descriptors write to the file that captures the output.
         dup2(STDERR_FILENO, STDOUT_FILENO);
         const auto report = [](const std::function<void()>& call) {
             try {

@@ -46,6 +46,9 @@ public:
     // Returns when at least one byte can be read.
     virtual void Wait() = 0;
 
+    // Returns true if a timeout has ended a call, and no byte has arrived since.
+    virtual bool HasTimedOut() const = 0;
+
     // Any thread may call this. It makes the current call and all later ones fail, until ClearCancel.
     virtual void Cancel() = 0;
     virtual void ClearCancel() = 0;

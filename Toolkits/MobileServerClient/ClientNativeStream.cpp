@@ -1,8 +1,9 @@
 #include <optional>
 
 #include "Toolkits/MobileServerClient/ClientStream.h"
+#include "Toolkits/MobileServerClient/Farewell.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
-#include "Toolkits/MobileServerClient/ServerLink.h"
+#include "Toolkits/MobileServerProtocol/Credentials.h"
 #include "Toolkits/MobileServerProtocol/ProtocolFormat.h"
 
 namespace NmMobileServerCommunication {
@@ -98,7 +99,7 @@ private:
     std::uint32_t mSequenceId = 1;
     std::optional<NmTimeStamp::CmTimeSlice> mTimeRestriction;
     std::optional<bool> mPrevNextSyncTime, mMotionAndSequenceId, mSignatures;
-    std::optional<CmServerLink> mLink;
+    std::unique_ptr<CmServerLink> mLink;
     std::unique_ptr<ImMediaChannel> mMedia;  // Exists while the server has a stream for us. It borrows mLink's socket.
 };
 
@@ -145,7 +146,8 @@ void CmClientNativeStream::StartPlayback(SmStreamRequestResult& result) {
 
 void CmClientNativeStream::OpenLink(const CmDeadline& deadline) {
     mMedia.reset();
-    mLink.emplace(mServer, mCommunicationUri, mOptions.timeouts, *mOptions.canceller, deadline);
+    mLink =
+        std::make_unique<CmServerLink>(mServer, mCommunicationUri, mOptions.timeouts, *mOptions.canceller, deadline);
 }
 
 void CmClientNativeStream::RequestAndSetupStream(const CmCommandRequest& request, SmStreamRequestResult& result,
@@ -157,8 +159,10 @@ void CmClientNativeStream::RequestAndSetupStream(const CmCommandRequest& request
     SmRedirectionOffer offer{.videoChannels = response.GetVideoChannels(), .serverIP = serverIP};
     offer.isRequired = response.GetErrorCode() == RedirectionErrorCode && !offer.videoChannels.empty();
     if (response.GetResult() == SmResult::Error && !offer.isRequired)
-        NM_THROW(CmError, "RequestStream request failed with reason: " + response.GetErrorString() +
-                              " and error code: " + std::to_string(response.GetErrorCode()) + "!");
+        NM_THROW(CmRefusedError,
+                 "RequestStream request failed with reason: " + response.GetErrorString() +
+                     " and error code: " + std::to_string(response.GetErrorCode()) + "!",
+                 CutOut(response.GetReason(), {mConnectionId}));
 
     const std::string askedHost = mServer.host;
     result.Status = SelectRedirection(offer, mOptions, deadline, mServer);
@@ -195,11 +199,12 @@ void CmClientNativeStream::Move(const SmMove& move, SmBlocking blocking, std::op
         const auto response =
             mLink->Ask<CmChangeStreamResponse>(request, "Response received was not a change stream response!",
                                                *mOptions.canceller, CmDeadline::After(mOptions.timeouts.seek));
-        if (response.GetResult() != SmResult::Ok)
-            NM_THROW(Error,
-                     std::string(move.refusal) +
-                         " request failed with error code: " + std::to_string(response.GetErrorCode()),
-                     move.code);
+        if (response.GetResult() != SmResult::Ok) {
+            const std::string message = std::string(move.refusal) +
+                                        " request failed with error code: " + std::to_string(response.GetErrorCode());
+            NM_THROW(Error, message, move.code,
+                     CmRefusedError(NM_LOCATION, message, CutOut(response.GetReason(), {mConnectionId})));
+        }
     } catch (const CmError& cause) {
         // MoveFirst alone reports the server's refusal directly.
         if (move.code == Error::MoveFirst && dynamic_cast<const Error*>(&cause) != nullptr) throw;
@@ -221,7 +226,7 @@ void CmClientNativeStream::Stop() {
     if (mMedia) {
         mMedia->StopPush();  // This ends a live connection, so CloseStream goes out on a new one.
         mMedia.reset();
-        mLink->SayFarewell(CmCloseStreamRequest(mConnectionId, mSequenceId, mVideoId));
+        SendFarewell(std::move(mLink), CmCloseStreamRequest(mConnectionId, mSequenceId, mVideoId));
         if (mMode != SmMode::Playback) ++mSequenceId;
     }
     mLink.reset();

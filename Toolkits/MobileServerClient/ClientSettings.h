@@ -27,7 +27,7 @@ struct SmTimeouts {
     Span keepAlive = Span::FromSeconds(30);  // For the answer to a keep-alive.
     Span idle = Span::FromSeconds(30);       // For the next byte of an answer that has begun.
     Span peer = Span::FromMinutes(1);        // For any sign of life, even if no data is due.
-    Span farewell = Span::FromSeconds(1);    // For sending CloseStream or Disconnect.
+    Span farewell = Span::FromSeconds(1);    // For sending CloseStream or Disconnect, in the background.
 };
 
 struct SmClientOptions {

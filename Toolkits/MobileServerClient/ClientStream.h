@@ -3,7 +3,7 @@
 // GetData.
 //
 // Threads: one at a time; the connection's Cancel ends a call from another thread. Failures: CmMobileServerStreamError.
-// Close, StopLive and StopPlayback do not fail, and take about a second at most.
+// Close, StopLive and StopPlayback do not fail, and do not wait for the server.
 #pragma once
 
 #include <cstdint>

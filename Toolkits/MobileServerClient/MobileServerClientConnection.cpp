@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Toolkits/MobileServerClient/Farewell.h"
+
 namespace NmMobileServerCommunication {
 
 using NmError::CmError;
@@ -22,7 +24,8 @@ void CmMobileServerClientConnection::CheckConnected() const {
 }
 
 void CmMobileServerClientConnection::OpenLink(const CmDeadline& deadline) {
-    mLink.emplace(mServer, mCommunicationUri, mOptions.timeouts, *mOptions.canceller, deadline);
+    mLink =
+        std::make_unique<CmServerLink>(mServer, mCommunicationUri, mOptions.timeouts, *mOptions.canceller, deadline);
 }
 
 SmConnectionInfo CmMobileServerClientConnection::Connect(CmTimeSpan timeout) {
@@ -36,7 +39,8 @@ SmConnectionInfo CmMobileServerClientConnection::Connect(CmTimeSpan timeout) {
             CmConnectRequest({}, mSequenceId++, mKeyAgreement->GetPublicKey()),
             "Response received was not a connect response!", *mOptions.canceller, deadline);
         if (response.GetResult() == SmResult::Error)
-            NM_THROW(CmError, "Connect request failed with reason: " + response.GetErrorString() + "!");
+            NM_THROW(CmRefusedError, "Connect request failed with reason: " + response.GetErrorString() + "!",
+                     response.GetReason());
         if (!mKeyAgreement->Agree(response.GetPublicKey()))
             NM_THROW(CmError, "Could not generate key for secure user authentication!");
 
@@ -64,7 +68,8 @@ SmLoginResult CmMobileServerClientConnection::Login(const std::string& userName,
                                                        mKeyAgreement->Encrypt(password), kind),
                                         "Response received was not a login response!", *mOptions.canceller, deadline);
         if (response.GetResult() == SmResult::Error)
-            NM_THROW(CmLoginRefusedError, "Login request failed with reason: " + response.GetErrorString() + "!");
+            NM_THROW(CmLoginRefusedError, "Login request failed with reason: " + response.GetErrorString() + "!",
+                     CutOut(response.GetReason(), {mConnectionId, userName, password}));
         mKeyAgreement.reset();
         mState = SmState::LoggedIn;
         return {response.GetNativeStreamingAvailable(), response.GetNativeStreamingRequired()};
@@ -92,8 +97,7 @@ void CmMobileServerClientConnection::Disconnect() {
     mKeepAliveCanceller.Cancel();
     mTimer.Cancel();
     const Lock lock(mLock);
-    if (mLink) mLink->SayFarewell(CmDisconnectRequest(mConnectionId, mSequenceId));
-    mLink.reset();
+    if (mLink) SendFarewell(std::move(mLink), CmDisconnectRequest(mConnectionId, mSequenceId));
     mKeyAgreement.reset();
     mState = SmState::Created;
 }

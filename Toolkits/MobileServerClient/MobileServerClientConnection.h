@@ -50,7 +50,7 @@ public:
     // Replaces Connect and Login, and sends nothing. A connection that keeps the session alive also ends it.
     void UseExistingConnection(const std::string& connectionId, SmKeepAlive keepAlive,
                                NmTimeStamp::CmTimeSpan sessionTimeout, NmTimeStamp::CmTimeSpan openTimeout = NoTimeout);
-    // Closes all streams and ends the session. It waits for no answer and does not fail.
+    // Closes all streams and ends the session. It does not wait for the server and does not fail.
     void Disconnect();
     // Makes the current and all later network calls of the connection and its streams fail, until the canceller of the
     // options is reset.
@@ -94,7 +94,7 @@ private:
     std::vector<std::unique_ptr<ImClientStream>> mStreams;
 
     NmThread::CmCriticalSection mLock{"CmMobileServerClientConnection"};
-    std::optional<CmServerLink> mLink NM_GUARDED_BY(mLock);
+    std::unique_ptr<CmServerLink> mLink NM_GUARDED_BY(mLock);
     std::uint32_t mSequenceId NM_GUARDED_BY(mLock) = 1;
     CmCanceller mKeepAliveCanceller;
     CmLiveMessageTimer mTimer{*this};

@@ -15,12 +15,15 @@ CmServerLink::CmServerLink(const SmServerAddress& address, const std::string& co
         mSocket->Open(deadline);
 }
 
-void CmServerLink::SayFarewell(const CmCommandRequest& request) noexcept {
+bool CmServerLink::SayFarewell(const CmCommandRequest& request) noexcept {
+    if (mSocket->HasTimedOut()) return true;
     try {
         mSocket->ClearCancel();
         mCommands->SendCommandRequest(request, NmThread::CmDeadline::After(mFarewellTimeout));
+        return true;
     } catch (const std::exception&) {
         // The server's own timeout will end the stream or the session.
+        return !mSocket->HasTimedOut();
     }
 }
 

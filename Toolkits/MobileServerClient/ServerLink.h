@@ -29,8 +29,9 @@ public:
         mSocket->CloseConnection();  // The real answer may still come.
         NM_THROW(NmError::CmIntegrityError, wrongKind, NmError::CmIntegrityErrorCode::Unexpected);
     }
-    // Sends a last command, even after a cancellation, and reads no answer. Failures are ignored.
-    void SayFarewell(const CmCommandRequest& request) noexcept;
+    // Sends a last command, even after a cancellation, and reads no answer. Does nothing if the last call has timed
+    // out. Returns false if this one does; other failures are ignored. See SendFarewell.
+    bool SayFarewell(const CmCommandRequest& request) noexcept;
 
 private:
     const NmTimeStamp::CmTimeSpan mFarewellTimeout;

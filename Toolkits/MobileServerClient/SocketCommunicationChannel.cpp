@@ -45,6 +45,7 @@ public:
         mIdle = idle;
     }
     void Wait() override;
+    bool HasTimedOut() const override { return mHasTimedOut; }
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
 
     void Cancel() override;
@@ -59,7 +60,7 @@ private:
     void ConnectAndSetupSocket(const CmDeadline& deadline);
     void SetCancelTargets(NmSocket::CmSocketCancelObject* attempt, NmSocket::CmStreamSocketConnection* connection);
     // Throws if the channel is cancelled or not connected, or the deadline has passed.
-    void CheckUsable(const CmDeadline& deadline) const;
+    void CheckUsable(const CmDeadline& deadline);
     bool WaitFor(SmActivity activity, const CmDeadline& deadline);
     // Reads at least one byte from the socket.
     std::size_t Receive(void* buffer, std::size_t count);
@@ -71,6 +72,7 @@ private:
     NmSocket::CmStreamSocketConnection* mConnection = nullptr;  // Owned by mClient.
     CmDeadline mDeadline = CmDeadline::Never();
     CmTimeSpan mIdle = NoTimeout;
+    bool mHasTimedOut = false;
     const std::unique_ptr<std::uint8_t[]> mBuffer{new std::uint8_t[BufferSize]};
     std::size_t mNext = 0, mEnd = 0;  // The unread part of mBuffer.
 
@@ -108,6 +110,7 @@ void CmSocketCommunicationChannel::ConnectAndSetupSocket(const CmDeadline& deadl
         throw;
     }
     SetCancelTargets(nullptr, mConnection);
+    mHasTimedOut = mConnection == nullptr;
     if (mConnection == nullptr)
         NM_THROW(CmSocketError, "Failed to obtain socket connection to: " + mHost + " on port " + std::to_string(mPort),
                  CmSocketError::Connect);
@@ -143,10 +146,12 @@ void CmSocketCommunicationChannel::Cancel() {
     if (mConnectionToCancel != nullptr) mConnectionToCancel->Shutdown();
 }
 
-void CmSocketCommunicationChannel::CheckUsable(const CmDeadline& deadline) const {
+void CmSocketCommunicationChannel::CheckUsable(const CmDeadline& deadline) {
     if (mIsCancelled) NM_THROW(Error, "Cancelled while waiting for response!", Error::InputOutput);
     if (mConnection == nullptr) NM_THROW(Error, "The communication channel is not connected.", Error::InputOutput);
-    if (deadline.IsOver()) NM_THROW(CmError, "Timed out before response was received!");
+    if (!deadline.IsOver()) return;
+    mHasTimedOut = true;
+    NM_THROW(CmError, "Timed out before response was received!");
 }
 
 bool CmSocketCommunicationChannel::WaitFor(SmActivity activity, const CmDeadline& deadline) {
@@ -180,8 +185,10 @@ std::size_t CmSocketCommunicationChannel::Receive(void* buffer, std::size_t coun
         for (;; WaitFor(SmActivity::Read, deadline)) {
             CheckUsable(deadline);  // Also before a read that would not wait, or a flood of input could never be ended.
             if (const std::size_t received =
-                    mConnection->Read(buffer, count, deadline.IsNever() ? Blocking : NonBlocking))
+                    mConnection->Read(buffer, count, deadline.IsNever() ? Blocking : NonBlocking)) {
+                mHasTimedOut = false;
                 return received;
+            }
         }
     } catch (const CmSocketError& cause) {
         CheckUsable(CmDeadline::Never());  // Cancel looks like a closed connection to the socket.

@@ -56,6 +56,10 @@ public:
     SmResult GetResult() const { return mHeader.Result; }
     std::uint32_t GetErrorCode() const { return mHeader.ErrorCode; }
     const std::string& GetErrorString() const { return mHeader.ErrorString; }
+    // Returns the server's reason for an ERROR answer. Without a text, that is the error code.
+    std::string GetReason() const {
+        return mHeader.ErrorString.empty() ? "Error code " + std::to_string(mHeader.ErrorCode) : mHeader.ErrorString;
+    }
     const CmParameterList& GetOutputParams() const { return mOutputParams; }
 
 protected:

@@ -104,10 +104,22 @@ public:
     using CmTypedError::CmTypedError;
 };
 
-// The cause of a failed log-in if the server answered it with ERROR, as opposed to not answering.
-class CmLoginRefusedError : public NmError::CmError {
+// The innermost cause if the server answered that it will not do something. The reason is the server's own text, which
+// may repeat anything that it was sent (see CutOut in Credentials.h).
+class CmRefusedError : public NmError::CmError {
 public:
-    using CmError::CmError;
+    CmRefusedError(const std::string& location, const std::string& message, const std::string& reason)
+        : CmError(location, message), mReason(reason) {}
+    CmError* Clone() const override { return new CmRefusedError(*this); }
+    const std::string& GetReason() const { return mReason; }
+
+private:
+    std::string mReason;
+};
+
+class CmLoginRefusedError : public CmRefusedError {
+public:
+    using CmRefusedError::CmRefusedError;
     CmError* Clone() const override { return new CmLoginRefusedError(*this); }
 };
 

@@ -24,10 +24,12 @@ constexpr char BodyTooLarge[] = "Response body is negative in length or too larg
 void CheckStatus(const NmHTTP::CmHTTPStatusLine& line, SmAnswerKind kind) {
     if (line.GetStatusCode() == StatusOk) return;
     const std::string code = std::to_string(line.GetStatusCode()), reason = line.GetReasonPhrase().text;
-    if (kind == SmAnswerKind::Command)
-        NM_THROW(CmError, "Command request failed with error: " + code + " - " + reason + "!");
-    NM_THROW(CmMobileServerChannelError, "Media request failed with reason " + reason + " error code: " + code + "!",
-             CmMobileServerChannelError::Receive);
+    const std::string message = kind == SmAnswerKind::Command
+                                    ? "Command request failed with error: " + code + " - " + reason + "!"
+                                    : "Media request failed with reason " + reason + " error code: " + code + "!";
+    const CmRefusedError refusal(NM_LOCATION, message, "HTTP status " + code + " " + reason);
+    if (kind == SmAnswerKind::Command) throw refusal;
+    NM_THROW(CmMobileServerChannelError, message, CmMobileServerChannelError::Receive, refusal);
 }
 
 std::uint64_t GetBodyLimit(SmAnswerKind kind) {

@@ -61,7 +61,9 @@ private:
 
 void ReadServerUri(const CmSetting& uri, SmClientKind kind, SmClientSettings& settings) {
     const std::string text = uri.Read();
-    const auto invalid = [&](const char* details) { return CmInvalidValue(uri.GetPath(), text, details); };
+    const auto invalid = [&](const char* details) {
+        return CmInvalidValue(uri.GetPath(), NmHTTP::RemoveUserInfo(text), details);
+    };
     NmHTTP::SmURL url;
     if (!NmHTTP::ParseURL(text, url)) throw invalid("The specified uri is not valid!");
     if (url.scheme == "direct" && url.port != 0)
