@@ -114,6 +114,7 @@ protected:
             if (listener->GetPackages().size() != before)
                 deliveries.push_back((CmDeadline::ExactlyAfter({}) - begin).GetMilliseconds());
         }
+        clock.Advance(end.GetRemaining());
         return deliveries;
     }
 
@@ -142,12 +143,38 @@ TEST_P(AudioPlaybackOfRecords, DeliversEveryPacketFromThePositionOnce) {
 }
 INSTANTIATE_TEST_SUITE_P(PacketsPerRecord, AudioPlaybackOfRecords, testing::Values(1, 3, 8));
 
-TEST_F(AudioPlayback, ClosesShortGapsAndKeepsLongOnes) {
+TEST_F(AudioPlayback, DeliversContinuousSoundAheadOfTime) {
     script.AddRecords(MakeClip({0, 1000, 3000, 5001}, 1000), 2);
     mode.Move(Start, /*speed=*/2);
     clock.SetWallTime(NmTimeStamp::CmTimeStamp());
-    EXPECT_EQ(Play(5100), (Times{0, 1990, 2990, 5001}));
+    EXPECT_EQ(Play(5100), (Times{0, 990, 3000, 5001}));
 }
+
+struct SmStampCase {
+    const char* name;
+    int packets;  // Of 100 ms each.
+    std::int64_t (*timeOf)(int packet);
+};
+void PrintTo(const SmStampCase& c, std::ostream* out) { *out << c.name; }
+class AudioPlaybackOfStamps : public AudioPlayback, public testing::WithParamInterface<SmStampCase> {};
+
+TEST_P(AudioPlaybackOfStamps, StaysWithThem) {
+    Times times;
+    for (int i = 0; i < GetParam().packets; ++i) times.push_back(GetParam().timeOf(i));
+    script.AddRecords(MakeClip(times), 10);
+    mode.Move(Start, 1);
+    const Times deliveries = Play(times.back() + 100);
+    ASSERT_EQ(deliveries.size(), times.size());
+    for (std::size_t i = 0; i < times.size(); ++i) ASSERT_NEAR(deliveries[i], times[i], 50) << "packet " << i;
+}
+INSTANTIATE_TEST_SUITE_P(
+    , AudioPlaybackOfStamps,
+    testing::Values(SmStampCase{"OnePacketASecond", 20, [](int i) { return std::int64_t{i} * 1000; }},
+                    SmStampCase{"EveryFiftiethIsMissing", 880, [](int i) { return std::int64_t{i + i / 49} * 100; }},
+                    SmStampCase{"SlowClock", 900, [](int i) { return std::int64_t{i} * 1002 / 10; }},
+                    SmStampCase{"FastClock", 900, [](int i) { return std::int64_t{i} * 998 / 10; }},
+                    SmStampCase{"Jitter", 900, [](int i) { return std::int64_t{i} * 100 + i * 7 % 30; }}),
+    [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(AudioPlayback, FollowsAGrowingRecording) {
     const Times times = {0, 5, 10, 15};
@@ -155,11 +182,11 @@ TEST_F(AudioPlayback, FollowsAGrowingRecording) {
     mode.Move(Start, 1);
     for (const SmClipPacket& packet : clip) {
         const int moves = script.CountCalls(SmCall::Move);
-        Play(100);
-        EXPECT_LE(script.CountCalls(SmCall::Move) - moves, 2 * 12);
+        Play(10'000);
+        EXPECT_LE(script.CountCalls(SmCall::Move) - moves, 2 * 13);
         script.AddRecord({packet});
     }
-    Play(100);
+    Play(1000);
     EXPECT_EQ(Identify(listener->GetPackages(), clip), times);
 }
 

@@ -18,9 +18,12 @@ namespace {
 
 constexpr CmTimeSpan PollInterval = CmTimeSpan::FromMilliseconds(10);
 constexpr CmTimeSpan PauseWithoutLiveData = CmTimeSpan::FromSeconds(1);
-constexpr CmTimeSpan LongestClosedGap = CmTimeSpan::FromSeconds(1);
-// A package that continues the timeline is delivered this long before its end.
+constexpr CmTimeSpan PauseAtEnd = CmTimeSpan::FromSeconds(1);
+// A package that continues the sound is delivered this long before the previous one ends.
 constexpr CmTimeSpan Lead = CmTimeSpan::FromMilliseconds(10);
+// How far the sound may be from its time stamps, and which part of that each package makes up for.
+constexpr CmTimeSpan LargestDeviation = CmTimeSpan::FromMilliseconds(40);
+constexpr double Correction = 1.0 / 8;
 constexpr double LargestDriftInMilliseconds = 200;
 
 CmDeadline Now() { return CmDeadline::ExactlyAfter({}); }
@@ -86,7 +89,7 @@ bool CmAudioToolkitPlaybackMode::Move(std::uint64_t position, double speed) {
         if (std::abs(requested / mSpeed - elapsed) <= LargestDriftInMilliseconds) return false;
     }
     mNextPackage.reset();
-    mTimeline.reset();
+    mSoundEnd.reset();
     mSpeed = speed;
     mPlaying = speed != 0;
     // If this fails, Process finds no package and resumes. That tries the move again and reports a lasting failure.
@@ -100,20 +103,25 @@ CmDeadline CmAudioToolkitPlaybackMode::Process() {
     if (!mPlaying) return CmDeadline::Never();
     Deliver(std::exchange(mNextPackage, nullptr));
     mNextPackage = mDevectorizer.FetchNext();
-    if (mNextPackage) return mClockStart + (Schedule(*mNextPackage) - mPositionStart);
-
-    mTimeline.reset();
-    if (!mDevectorizer.Resume()) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
-    return Now() + PollInterval;
+    if (!mNextPackage) {
+        mSoundEnd.reset();
+        if (!mDevectorizer.Resume()) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+        mNextPackage = mDevectorizer.FetchNext();
+    }
+    return mNextPackage ? mClockStart + (Schedule(*mNextPackage) - mPositionStart) : Now() + PauseAtEnd;
 }
 
 CmTimeStamp CmAudioToolkitPlaybackMode::Schedule(const ImData& package) {
     const SmPackageTimes times(package);
-    if (mTimeline && times.begin <= mTimeline->packageEnd + LongestClosedGap) {
-        mTimeline = {mTimeline->end + times.duration, times.end};
-        return mTimeline->end - Lead;
+    if (mSoundEnd) {
+        const CmTimeSpan deviation = times.begin - *mSoundEnd;
+        if (std::abs(deviation.GetTicks()) <= LargestDeviation.GetTicks()) {
+            const CmTimeStamp begin = *mSoundEnd + deviation * Correction;
+            mSoundEnd = begin + times.duration;
+            return begin - Lead;
+        }
     }
-    mTimeline = {times.begin + times.duration, times.end};
+    mSoundEnd = times.begin + times.duration;
     return times.begin;
 }
 

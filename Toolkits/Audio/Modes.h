@@ -49,8 +49,8 @@ private:
     const std::shared_ptr<ImAudioOutOfBandHandler> mOutOfBandHandler;
 };
 
-// Plays packages along a timeline that is the sum of their durations, so jitter and short gaps in their time stamps
-// are not heard. A longer gap starts a new timeline at the next package's own time.
+// Plays packages at the times that their time stamps name. Jitter of some 40 milliseconds is smoothed out, so that it
+// is not heard.
 class CmAudioToolkitPlaybackMode : public CmAudioToolkitMode {
 public:
     CmAudioToolkitPlaybackMode(CmSourceToolkitWrapper& source, std::shared_ptr<ImAudioHandler> audioHandler);
@@ -60,17 +60,12 @@ public:
     bool Move(std::uint64_t position, double speed);
 
 private:
-    struct SmTimeline {
-        NmTimeStamp::CmTimeStamp end;         // Where the latest package ends on the timeline.
-        NmTimeStamp::CmTimeStamp packageEnd;  // Where it ends by its own time stamp.
-    };
-
-    // Adds the package to the timeline and returns the media time at which it is due.
+    // Returns the media time at which the package is due, which continues the sound if possible.
     NmTimeStamp::CmTimeStamp Schedule(const ImData& package);
 
     CmAudioDataDevectorizer mDevectorizer;
-    std::shared_ptr<ImData> mNextPackage;  // Due at the next call of Process.
-    std::optional<SmTimeline> mTimeline;
+    std::shared_ptr<ImData> mNextPackage;               // Due at the next call of Process.
+    std::optional<NmTimeStamp::CmTimeStamp> mSoundEnd;  // The media time at which the sound so far ends.
     // The clock and the media time at the last repositioning.
     NmThread::CmDeadline mClockStart = NmThread::CmDeadline::Never();
     NmTimeStamp::CmTimeStamp mPositionStart;
