@@ -2,6 +2,7 @@
 #include <future>
 #include <sstream>
 
+#include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/MetadataSearch/Clients/AssistantServiceToolkit.h"
@@ -217,6 +218,21 @@ TEST_F(CmPlayedServer, ASilentServerHoldsTheSearchClientOnlyAsLongAsItWants) {
 
     CmSearchSourceToolkit other(DoorSearch(listener.GetPort()), registry);
     EXPECT_THAT(Interrupt(other, [&] { Connect(other); }), IsError("ImNotConnectedError 0", "break request"));
+}
+
+TEST_F(CmPlayedServer, AFrozenServerHoldsStopSearchOnlyForTheTimeoutOfConnect) {
+    for (const auto& [timeout, seconds] : {std::pair(3000, 3), std::pair(0, 10)}) {
+        CmManualClock clock;
+        {
+            std::jthread server([&] { Accept(Success + StreamHead + ResultChunk); });
+            Connect(search, timeout);
+        }
+        search.StartSearch(0, 99, 5);
+        auto outcome = std::async(std::launch::async, [&] { return ErrorOf([&] { search.StopSearch(); }); });
+        EXPECT_EQ(clock.AdvanceToNextDeadline().GetSeconds(), seconds);
+        EXPECT_THAT(outcome.get(), IsError("ImStreamError 0", "did not end the search in time"));
+        search.Disconnect();
+    }
 }
 
 TEST_F(CmPlayedServer, AKeyCannotInjectHeaders) {

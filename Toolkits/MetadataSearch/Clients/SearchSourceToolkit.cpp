@@ -9,7 +9,10 @@ namespace {
 
 using NmThread::CmDeadline;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
 using CmReadError = CmStreamError<ImStreamError::Read>;
+
+constexpr auto DefaultStopTimeout = CmTimeSpan::FromSeconds(10), NoLimit = CmTimeSpan::FromMilliseconds(-1);
 
 [[noreturn]] void ThrowBreak() {
     throw CmBreakError<ImBreakError::Requested>("Getting search result was requested to stop before it was done!");
@@ -28,6 +31,9 @@ void CmSearchSourceToolkit::Connect(const std::set<std::string>& requested, std:
     try {
         const SmClientSettings settings = ReadClientSettings(mDescription, SmClientKind::Search);
         mMaxQueueSize = settings.maxQueueSize;
+        mStopTimeout = ToTimeout(static_cast<std::int64_t>(timeout));
+        if (mStopTimeout <= CmTimeSpan()) mStopTimeout = DefaultStopTimeout;
+        if (settings.server.isDirect) mStopTimeout = NoLimit;
         SetSession(CreateSession(settings, requested, static_cast<std::int64_t>(timeout)));
         provided = requested;
     } catch (...) {
@@ -108,7 +114,13 @@ void CmSearchSourceToolkit::StopSearch() {
         EndSearch(*session);
         throw;
     }
-    for (ImData* result = nullptr; GetSearchResult(result, -1);) delete result;
+    const CmDeadline deadline = CmDeadline::After(mStopTimeout);
+    for (ImData* result = nullptr; GetSearchResult(result, deadline.GetRemaining().GetMilliseconds());) {
+        delete result;
+        if (!deadline.IsOver()) continue;
+        EndSearch(*session);
+        throw CmReadError("The server did not end the search in time!");
+    }
 }
 
 bool CmSearchSourceToolkit::GetSearchResult(ImData*& result, std::int64_t timeout) {

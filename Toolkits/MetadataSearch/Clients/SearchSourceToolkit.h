@@ -53,6 +53,7 @@ private:
     CmSearchEngineServerCollections& mRegistry;
     ConfigurationList mPendingUpdates;
     std::size_t mMaxQueueSize = 0;
+    NmTimeStamp::CmTimeSpan mStopTimeout;       // How long the server may take to end a search.
     std::shared_ptr<CmDataQueue> mResultQueue;  // Null unless a search is started.
     CmBreakSignal mBreak;
     NmThread::CmCriticalSection mSection{"CmSearchSourceToolkit"};
