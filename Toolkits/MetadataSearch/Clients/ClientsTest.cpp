@@ -4,6 +4,7 @@
 
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
+#include "Testing/Text.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/MetadataSearch/Clients/AssistantServiceToolkit.h"
 #include "Toolkits/MetadataSearch/Clients/IndexSourceToolkit.h"
@@ -240,6 +241,13 @@ TEST_F(CmPlayedServer, AKeyCannotInjectHeaders) {
     EXPECT_NE(ErrorOf([&] { search.UpdateConfiguration("a\r\nb: c", ""); }), "none");
     search.Disconnect();
     EXPECT_EQ(Receive(), QueryConversation[0].request);
+}
+
+TEST_F(CmPlayedServer, ADeviceThatHTTPWouldChangeIsRefused) {
+    for (const std::string id : {"front  door", "front\tdoor", " door", "door "}) {
+        CmSearchSourceToolkit other(Replace(DoorSearch(listener.GetPort()), ">door<", ">" + id + "<"), registry);
+        EXPECT_THAT(ErrorOf([&] { Connect(other); }), IsError("ImNotConnectedError 0", "white space")) << id;
+    }
 }
 
 TEST_F(CmPlayedServer, AServerThatStopsReadingDoesNotHoldTheIndexClient) {

@@ -57,6 +57,10 @@ CmMessage::CmMessage(SmStatus status)
 
 CmMessage& CmMessage::Header(const char* name, const std::string& value) {
     NmHTTP::CheckLineText(value);
+    // HTTP drops white space around a value and reduces it elsewhere, which would make another device or key of it.
+    if (value.starts_with(' ') || value.ends_with(' ') || value.find("  ") != value.npos ||
+        value.find('\t') != value.npos)
+        NM_THROW(CmError, std::string(name) + " cannot be sent over HTTP because of the white space in it!");
     mHead.append(name).append(": ").append(value).append("\r\n");
     return *this;
 }

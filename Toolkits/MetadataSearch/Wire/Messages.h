@@ -29,7 +29,7 @@ public:
     explicit CmMessage(SmRequestKind request);
     explicit CmMessage(SmStatus status);
 
-    // Throws if the value contains a line break.
+    // Throws if the value would not arrive unchanged, because of a line break or other white space.
     CmMessage& Header(const char* name, const std::string& value);
     CmMessage& Device(const std::string& deviceId, bool objectsTracked);
     CmMessage& ContentType();
