@@ -16,6 +16,13 @@ using NmThread::CmScopedCriticalSectionLock;
 constexpr double BufferingSpeed = 0.9;
 constexpr std::size_t StagingCapacity = 4;
 
+// Works for data and for property sets. A preamble was sent before the stream started.
+template <class Item>
+bool IsPreamble(const Item& item) {
+    const auto* const preamble = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::LivePreamble));
+    return preamble != nullptr && preamble->GetValue();
+}
+
 }  // namespace
 
 CmImageQueueLive::CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
@@ -62,25 +69,12 @@ void CmImageQueueLive::SetBuffering(bool isBuffering) {
     mClock.SetSpeed(isBuffering ? BufferingSpeed : 1);
 }
 
-// After a failure, data is dropped until the render thread has taken the end-of-data image.
-bool CmImageQueueLive::IsAcceptingData() {
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        if (mStatus != SmDataStatus::Ended) return true;
-        if (!mEndReported) return false;
-        mStatus = SmDataStatus::NoData;
-        mEndReported = false;
-    }
-    mDecoder->Reset();
-    mMasks.Clear();
-    return true;
-}
-
 void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     mBreaksBefore = mObserver.GetBreakCount();
-    if (mMaximumFrameRate == ImRendererToolkit::LiveOff || !IsAcceptingData()) return;
+    if (mMaximumFrameRate == ImRendererToolkit::LiveOff) return;
     const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
     if (!packet.IsVideoPacket()) return;
+    mPacketCodec = packet.GetCodec();
     const bool isKeyFrame = packet.IsKeyFrame();
     const std::int64_t time = packet.GetEndTimeStamp().GetAsMilliseconds();
     mObserver.GetDiagnostics().AddFrame(isKeyFrame, data->GetDataSize(), time);
@@ -88,6 +82,9 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     CmPropertySet properties;
     const ImPrivacyMaskProperty* const mask = GetPrivacyMaskProperty(*data);
     if (mask != nullptr) properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+    const bool isPreamble = IsPreamble(*data);
+    if (isPreamble)
+        properties.SetProperty(PropertyKeys::LivePreamble, data->GetProperty(PropertyKeys::LivePreamble)->Clone());
     CmSharedMaskGrid grid = SharePrivacyMaskGrid(mask);
     if (std::exchange(mMayHaveNewMask, false) && mask != nullptr && !IsSamePrivacyMaskGrid(grid, mNewestMask)) {
         mMasks.ReplaceMasks(*mask);
@@ -98,35 +95,39 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
 
     // A decoder may hold its first picture until more packets come. Flushing shows it at once, but the packet must
     // then be fed again for the pictures that depend on it.
-    if (isKeyFrame && !mHasDecodedPicture) {
+    if (isKeyFrame && !isPreamble && !mHasDecodedPicture) {
         mMasks.Add(time, properties);
-        Decode(packet);
-        Decode(CmGenericByteData());
+        if (!Decode(packet) || !Decode(CmGenericByteData())) return;
     }
     mMasks.Add(time, std::move(properties));
     Decode(packet);
 }
 
-void CmImageQueueLive::Decode(const CmGenericByteData& packet) {
-    if (IsBroken()) return;
+bool CmImageQueueLive::Decode(const CmGenericByteData& packet) {
+    if (IsBroken()) return false;
+    mHasFailed = false;
     try {
         mDecoder->Decode(packet);
-        if (!IsBroken()) return;
-        mDecoder->Reset();
-        mDecoder->SetConsumer(this);
-        mMasks.Clear();
-    } catch (const NmError::CmError& error) {
-        mDecoder->Reset();
-        mMasks.Clear();
-        OnException(error);
+        if (IsBroken()) RestartDecoder();
+    } catch (const NmError::CmError&) {  // The codec is not supported, or the graphics device has failed.
+        OnDecodingFailed();
     }
+    return !mHasFailed;
+}
+
+void CmImageQueueLive::RestartDecoder() {
+    mDecoder->Reset();
+    mDecoder->SetConsumer(this);
+    mMasks.Clear();
+    mHasDecodedPicture = false;
 }
 
 void CmImageQueueLive::OnDecodingFailed() {
-    const std::uint32_t codec = mDecoder->GetCodec();
+    RestartDecoder();
+    mHasFailed = true;
     const CmScopedCriticalSectionLock lock(mLock);
     mStatus = SmDataStatus::Ended;
-    mCodec = codec;
+    mCodec = mPacketCodec;
 }
 
 void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
@@ -137,7 +138,7 @@ void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
     const std::optional<CmPropertySet> properties = mMasks.Take(packetTime, time);
     SmCodedPicture coded = mGroups.Take(packetTime, time);
     mHasDecodedPicture = true;
-    if (!IsWanted(time)) return;
+    if ((properties && IsPreamble(*properties)) || !IsWanted(time)) return;
 
     // A picture whose mask is unknown must not be shown.
     if (properties && mPending.size() < StagingCapacity) {
@@ -153,8 +154,8 @@ void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
 bool CmImageQueueLive::IsWanted(std::int64_t time) {
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        if (mStatus == SmDataStatus::Ended) return false;
         mStatus = SmDataStatus::Data;
+        mEndReported = false;
         if (mIsClockSet && !mIsBuffering && time - GetLatency() > mClock.GetTime()) {
             mClock.Set(time - GetLatency());
             ReportOverflow(1);

@@ -2,10 +2,10 @@
 //
 // The clock starts at the first picture. While the queue holds less than the latency, it runs at 90 % so that a buffer
 // builds up. A picture that is further ahead than the latency moves the clock and is dropped before any work is spent
-// on it. A packet that cannot be decoded gives one end-of-data image, and decoding resumes at a key frame.
+// on it. If packets cannot be decoded or drawn, there is one end-of-data image, and decoding resumes at a key frame.
+// Packets from before the start of the stream (Live_Preamble) are decoded for those that follow, but not shown.
 //
-// Threads: as CmImageQueue. Failures: PutData throws CmVideoProcessingError if the decoder or the graphics device
-// throws, and ImInvalidArgumentError for a mask property of another type.
+// Threads: as CmImageQueue. Failures: PutData throws ImInvalidArgumentError for a mask property of another type.
 #pragma once
 
 #include <cstdint>
@@ -43,9 +43,10 @@ private:
     void OnSurface(const DxSurfacePtr& surface) override;
     void OnDecodingFailed() override;
 
-    bool IsAcceptingData();
     bool IsBroken() const { return mObserver.GetBreakCount() != mBreaksBefore; }
-    void Decode(const NmMediaProcessing::CmGenericByteData& packet);
+    // Returns false if the packet could not be decoded.
+    bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
+    void RestartDecoder();
     bool IsWanted(std::int64_t time);
     void Enqueue(SmQueuedImage image);
     void SetBuffering(bool isBuffering) NM_REQUIRES(mLock);
@@ -56,8 +57,10 @@ private:
     CmSharedMaskGrid mNewestMask;  // That of the latest packet.
     bool mMayHaveNewMask = false;  // Since then, the source's settings have changed.
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
-    bool mHasDecodedPicture = false;
+    bool mHasDecodedPicture = false;  // Since the decoder was started.
+    bool mHasFailed = false;          // The latest call of Decode.
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.
+    std::uint32_t mPacketCodec = NmMediaProcessing::SmVideoCodec::None;
     std::optional<std::int64_t> mLastAcceptedTime;
     // Pictures that the graphics device is still preparing, and still copying to the render device.
     std::deque<SmQueuedImage> mPending, mCopied;

@@ -7,6 +7,7 @@
 #include "Platform/Testing/TestGraphics.h"
 #include "Testing/ManualClock.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
+#include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Renderer/Queues/ImageQueueLive.h"
 #include "Toolkits/Renderer/Queues/QueuesForTests.h"
 
@@ -54,8 +55,11 @@ protected:
     }
 
     std::weak_ptr<const ImData> Put(const SmClipPacket& packet, const ImProperty* mask = nullptr) {
+        return Put(packet, PropertyKeys::PrivacyMask, mask);
+    }
+    std::weak_ptr<const ImData> Put(const SmClipPacket& packet, const char* name, const ImProperty* property) {
         auto properties = std::make_unique<CmPropertySet>();
-        if (mask != nullptr) properties->SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+        if (property != nullptr) properties->SetProperty(name, property->Clone());
         const std::shared_ptr<const ImData> data = CmMediaDataFactory().CreateSingleMediaData(
             packet.bytes.data(), packet.bytes.size(), ToTimeStamp(packet.time), std::move(properties));
         mQueue->PutData(data);
@@ -170,8 +174,21 @@ TEST_F(CmLiveQueue, ReportsDamageOnceAndResumesAtAKeyFrame) {
     Put(clip[2]);
     EXPECT_EQ(ReadSurface(TakeImage(*mQueue)->surface).GetNumber(), 2);
 
-    EXPECT_THROW(Put(MakeVideoPacket(SmVideoCodec::VC1, garbage, TimeOfPicture(3), TimeOfPicture(3))),
-                 CmVideoProcessingError);
+    // No decoder takes this codec.
+    for (int number = 3; number < 6; ++number, Advance()) {
+        Put(MakeVideoPacket(SmVideoCodec::VC1, garbage, TimeOfPicture(number), TimeOfPicture(number)));
+        const auto image = TakeImage(*mQueue);
+        EXPECT_EQ(image.has_value(), number == 3);
+        EXPECT_TRUE(!image || (image->status == ImageStatus::EndOfData && image->codec == SmVideoCodec::VC1));
+    }
+    EXPECT_EQ(Play(9, 12), Numbers({10, 11})) << "The next key frame is shown at once.";
+}
+
+TEST_F(CmLiveQueue, DecodesWhatWasSentBeforeTheStartButShowsOnlyWhatFollows) {
+    const CmBooleanProperty preamble(true);
+    for (int i = 0; i < 3; ++i) Put(GetClip()[i], PropertyKeys::LivePreamble, &preamble);
+    EXPECT_EQ(TakeImage(*mQueue)->status, ImageStatus::NoPictureYet);
+    EXPECT_EQ(Play(3, 7), Numbers({3, 4, 5, 6}));
 }
 
 TEST_F(CmLiveQueue, ABreakEndsAPacketOfManyPictures) {
@@ -220,8 +237,9 @@ TEST_F(CmLiveQueue, DropsQueuedPicturesWhenMasksAreNoLongerLifted) {
 TEST_F(CmLiveQueue, ShowsNoPictureIfItsMaskCannotBeDrawn) {
     Play(0, 1);
     mGraphics.Calls().Fail("Draw", NmPlatform::SmGraphicsStatus::OutOfMemory);
-    EXPECT_THROW(Put(GetClip()[1], &mMask), CmVideoProcessingError);
-    EXPECT_FALSE(TakeImage(*mQueue));
+    Put(GetClip()[1], &mMask);
+    EXPECT_EQ(TakeImage(*mQueue)->status, ImageStatus::EndOfData);
+    EXPECT_EQ(Play(2, 7), Numbers({5, 6}));
 }
 
 TEST_F(CmLiveQueue, FitsAndMasksATurnedPictureAtItsUprightSize) {

@@ -66,7 +66,7 @@ void CmSourceRenderer::StepConnecting() {
     try {
         if (std::exchange(mMustDisconnect, false)) mSource->Disconnect();
         std::set<std::string> provided;
-        mSource->Connect({PropertyKeys::PrivacyMask}, provided, ConnectTimeout);
+        mSource->Connect({PropertyKeys::PrivacyMask, PropertyKeys::LivePreamble}, provided, ConnectTimeout);
     } catch (const ImBreakError&) {
         return;  // The host has changed the mode, which is no reason to wait before the next attempt.
     } catch (const ImAuthorizationError&) {
