@@ -47,7 +47,11 @@ void CmVideoDataProvider::Reset() {
 
 SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match) {
     SmRecordedFrame frame;
-    frame.result = mDecoder->GetSurface(ToTimeStamp(time), match, frame.surface);
+    try {
+        frame.result = mDecoder->GetSurface(ToTimeStamp(time), match, frame.surface);
+    } catch (const NmError::CmIntegrityError&) {  // The codec is not supported.
+        frame.result = SmPictureSearch::DecodingFailed;
+    }
     if (!frame) return frame;
     frame.coded = Locate(frame.surface->GetPacketTime().GetAsMilliseconds());
     frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();

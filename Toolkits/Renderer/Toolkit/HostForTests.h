@@ -27,6 +27,7 @@ struct SmTile {
 
     std::vector<SmShownPicture> pictures;  // Without the blanks.
     bool isBlank = false;                  // A blank has come since the last picture.
+    std::uint32_t status = 0;              // Of the latest picture or blank.
     std::string states;                    // One digit for each change.
     std::uint32_t flags = 0;
     std::string outOfBand;  // '+' for data and '-' for null.
@@ -130,6 +131,7 @@ private:
             std::int64_t left, top, right, bottom;
             information.GetVisibleRectangle(left, top, right, bottom);
             tile.isBlank = surface == nullptr || right - left == 1;
+            tile.status = information.GetImageStatus();
             if (tile.isBlank) return;
             SmShownPicture& picture = tile.pictures.emplace_back();
             static_cast<SmTestPicture&>(picture) = {surface->GetData() + top * surface->GetRowStride() + left * 4,

@@ -73,7 +73,8 @@ TEST_F(CmRenderer, GoesFromLiveToPauseToPlaybackAndBack) {
     mHost->DoLive(id, Unlimited);
     mCamera.PushLive(std::make_unique<CmEventData>("Door", NmTimeStamp::CmTimeStamp(), nullptr));
     EXPECT_TRUE(ShowLive(id, 1, 5).pictures.back().isLive);
-    EXPECT_TRUE(mCamera.GetRequestedProperties().contains(PropertyKeys::PrivacyMask));
+    for (const char* name : {PropertyKeys::PrivacyMask, PropertyKeys::LivePreamble})
+        EXPECT_TRUE(mCamera.GetRequestedProperties().contains(name));
 
     mHost->SetImageSynchronizationTag(id, 7);
     mHost->MoveTo(id, TimeOfPicture(11));
@@ -249,6 +250,31 @@ TEST_F(CmRenderer, RestartsAFailingStreamAndFinallyReconnects) {
     mCamera.Fail(SmCall::GetLiveData, {},
                  std::make_exception_ptr(CmInvalidOperationError<ImInvalidOperationError::WrongState>("Read")));
     mHost.AwaitStates(id, "124");
+}
+
+TEST_F(CmRenderer, AnUnsupportedCodecCostsThePictureButNotTheConnection) {
+    const std::uint8_t payload[] = {1, 2, 3, 4};
+    const auto makeUnsupported = [&](int number) {
+        return MakeVideoPacket(NmMediaProcessing::SmVideoCodec::VC1, payload, TimeOfPicture(number),
+                               TimeOfPicture(number));
+    };
+    const int id = mHost.Connect(mCamera.GetDescription());
+    mHost->DoLive(id, Unlimited);
+    ShowLive(id, 1, 0);
+    for (int number = 1; number < 50; ++number) mCamera.PushLive(makeUnsupported(number));
+    const auto isEnded = [](const SmTile& tile) { return tile.isBlank && tile.status == ImageStatus::EndOfData; };
+    mHost.Await(id, isEnded);
+    ShowLive(id, 1, 5);
+
+    mCamera.AddRecord({makeUnsupported(100)});
+    mHost->MoveLast(id);
+    mHost.Await(id, isEnded);
+    mHost->MoveFirst(id);
+    mHost.AwaitPicture(id, ClipBeginTime);
+    mHost->DoPlayback(id, TimeOfPicture(100), 1);
+    mHost.Await(id, isEnded);
+    mHost->DoLive(id, Unlimited);
+    EXPECT_EQ(ShowLive(id, 2, 10).states, "12");
 }
 
 TEST_F(CmRenderer, CountsLostFrames) {
