@@ -22,6 +22,7 @@ extern "C" {
 #include "Toolkits/Renderer/Toolkit/VideoRendererToolkit.h"
 #include "benchmarks/Compare.h"
 #include "benchmarks/Libavcodec.h"
+#include "benchmarks/Renderer/Latency.h"
 
 using namespace NmTesting;
 using namespace NmToolkit;
@@ -190,10 +191,12 @@ void MeasureSteps(const char* name, int groupLength) {
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+    if (argc > 1 && std::string(argv[1]) == "latency") return MeasureLatency(), 0;
     MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
                 "the same, a quarter blurred");
     MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
+    MeasureLatency();
 }
