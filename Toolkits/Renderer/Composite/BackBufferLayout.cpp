@@ -13,7 +13,6 @@ constexpr SmPixelSize BlankSize{1, 1};
 SmPixelSize WithBorder(SmPixelSize size) { return {size.width + 2, size.height + 2}; }
 std::int64_t GetArea(SmPixelSize size) { return std::int64_t{size.width} * size.height; }
 bool Fits(SmPixelSize size, SmPixelSize room) { return size.width <= room.width && size.height <= room.height; }
-bool IsTooLarge(SmPixelSize picture) { return !Fits(picture, {MaximumPictureSide, MaximumPictureSide}); }
 
 // Positions the chosen areas, which are ordered by falling height. Returns the size that they take, or nothing if they
 // do not fit into a back buffer of that width.
@@ -55,6 +54,11 @@ void Pack(SmPacking& packing, const Indices& chosen) {
 
 }  // namespace
 
+bool IsLargePicture(SmPixelSize picture) {
+    constexpr std::int64_t mostPixels = 3840 * 2160;
+    return GetArea(picture) > mostPixels || !Fits(picture, {MaximumPictureSide, MaximumPictureSide});
+}
+
 SmPacking PackAreas(const std::vector<SmPixelSize>& requests) {
     SmPacking packing;
     for (const SmPixelSize size : requests) packing.areas.push_back({.size = size});
@@ -79,7 +83,7 @@ bool CmBackBufferLayout::AllocateArea(int id, SmPixelSize picture) {
     SmSource& source = mSources.at(id);
     source.picture = picture;
     if (picture == BlankSize) return mBlankCell.has_value();
-    if (IsTooLarge(picture)) return true;  // A new layout would not help.
+    if (IsLargePicture(picture)) return true;  // A new layout would not help.
 
     const SmPixelSize needed = WithBorder(picture);
     if (source.area && Fits(needed, source.area->size)) return true;
@@ -96,9 +100,10 @@ bool CmBackBufferLayout::AllocateArea(int id, SmPixelSize picture) {
 // A picture that is smaller than its window is likely to grow to it, so the window's size is reserved.
 std::optional<SmPixelSize> CmBackBufferLayout::GetReservedSize(const SmSource& source) {
     const SmPixelSize window = source.window, picture = source.picture;
-    const SmPixelSize size = window.width > picture.width && window.height > picture.height ? window : picture;
-    if (size.width <= 0 || size.height <= 0 || size == BlankSize || IsTooLarge(picture)) return std::nullopt;
-    return WithBorder({std::min(size.width, MaximumPictureSide), std::min(size.height, MaximumPictureSide)});
+    const bool mayGrow = window.width > picture.width && window.height > picture.height && !IsLargePicture(window);
+    const SmPixelSize size = mayGrow ? window : picture;
+    if (size.width <= 0 || size.height <= 0 || size == BlankSize || IsLargePicture(size)) return std::nullopt;
+    return WithBorder(size);
 }
 
 void CmBackBufferLayout::Relayout(const std::function<std::uint32_t(SmPixelSize)>& createBackBuffer) {
@@ -133,7 +138,7 @@ void CmBackBufferLayout::Relayout(const std::function<std::uint32_t(SmPixelSize)
 std::optional<SmBackBufferArea> CmBackBufferLayout::GetPictureArea(int id) const {
     const SmSource& source = mSources.at(id);
     const std::optional<SmBackBufferArea>& area = source.picture == BlankSize ? mBlankCell : source.area;
-    if (!area || IsTooLarge(source.picture) || !Fits(WithBorder(source.picture), area->size)) return std::nullopt;
+    if (!area || IsLargePicture(source.picture) || !Fits(WithBorder(source.picture), area->size)) return std::nullopt;
     return SmBackBufferArea{area->backBuffer, area->left + 1, area->top + 1, source.picture};
 }
 

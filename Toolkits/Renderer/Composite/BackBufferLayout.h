@@ -1,5 +1,7 @@
 // Decides where the picture of each source lies in the back buffers. It deals in rectangles only.
 //
+// Large pictures have no area. To clear and copy one would take so long that all other sources would stand still.
+//
 // Each source holds one area, which includes a border of one pixel, and no two areas overlap. Blanks, which have one
 // pixel, all share one cell. A picture that outgrows its area takes a free one; if there is none, the caller lays
 // everything out again.
@@ -22,6 +24,9 @@ struct SmBackBufferArea {
     std::int32_t left = 0, top = 0;
     SmPixelSize size;
 };
+
+// Returns whether a picture has its own surface, because it is too large to share a back buffer.
+bool IsLargePicture(SmPixelSize picture);
 
 struct SmPacking {
     std::vector<SmPixelSize> backBuffers;

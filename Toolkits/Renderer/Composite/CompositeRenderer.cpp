@@ -1,5 +1,6 @@
 #include "Toolkits/Renderer/Composite/CompositeRenderer.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 
@@ -185,14 +186,18 @@ ImRendererToolkit::RenderingInformationMap CmCompositeRenderer::DrawImages(
     std::set<std::uint32_t> drawn;
     for (const auto& [id, image] : images) {
         std::shared_ptr<const ImPresentSurface> backBuffer;
-        const std::optional<SmBackBufferArea> area = mLayout.GetPictureArea(id);
-        if (area) {
-            try {
+        std::optional<SmBackBufferArea> area = mLayout.GetPictureArea(id);
+        try {
+            if (area) {
                 mGraphics->CopyToBackBuffer(image.surface, *area);
                 backBuffer = mGraphics->GetBackBufferD3D9Surface(area->backBuffer);
                 drawn.insert(area->backBuffer);
-            } catch (const NmError::CmError&) {  // The picture is published without a surface.
+            } else if (const SmPixelSize size = image.GetTextureSize();
+                       IsLargePicture(size) && std::max(size.width, size.height) <= MaximumPictureSide) {
+                area = SmBackBufferArea{.size = size};
+                backBuffer = mGraphics->GetD3D9Surface(image.surface);
             }
+        } catch (const NmError::CmError&) {  // The picture is published without a surface.
         }
         frame[id] = std::make_shared<CmD3D9SurfaceRenderingInformation>(
             image, backBuffer, backBuffer ? *area : SmBackBufferArea(), mLayout.GetWindowSize(id));

@@ -55,7 +55,7 @@ TEST(Layout, NeverLetsTwoPicturesShareAPixel) {
                     backBuffers.push_back(buffer);
                     return static_cast<std::uint32_t>(backBuffers.size() - 1);
                 });
-            ASSERT_EQ(layout.GetPictureArea(id).has_value(), picture.width <= 8190 && picture.height <= 8190);
+            ASSERT_EQ(layout.GetPictureArea(id).has_value(), !IsLargePicture(picture));
         }
 
         std::vector<SmBackBufferArea> areas;
@@ -157,6 +157,17 @@ TEST_F(CmComposite, PublishesNewPicturesWhateverTheOtherSourcesDo) {
     EXPECT_EQ(Describe(6), "absent");
     Render();
     EXPECT_TRUE(mFrame.empty());
+}
+
+TEST_F(CmComposite, ALargePictureKeepsItsSurfaceSoThatNobodyWaitsForACopy) {
+    Add(1, {-1, -1}).Show({4096, 4096}, 10);
+    Add(2, {64, 48}).Show({64, 48}, 20);
+    Render();
+    EXPECT_EQ(Describe(1), "4096x4096 10");
+    EXPECT_EQ(Describe(2), "64x48 20");
+    const auto getPixels = [&](int id) { return dynamic_cast<const Information&>(*mFrame.at(id)).GetD3D9Surface(); };
+    EXPECT_EQ(getPixels(1)->GetWidth(), 4096u);
+    EXPECT_LT(getPixels(2)->GetWidth(), 200u);
 }
 
 TEST_F(CmComposite, KeepsAnOldBackBufferForItsHolderAndRecoversFromAFailedLayout) {

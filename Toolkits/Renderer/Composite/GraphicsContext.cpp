@@ -65,10 +65,9 @@ void CmDx11GraphicsContext::ClearBackBuffer(const SmBackBufferArea& area) {
 
 void CmDx11GraphicsContext::FlushBackBuffer(std::uint32_t id) { mBackBuffers.at(id)->SetSyncPoint(); }
 
-std::shared_ptr<const ImPresentSurface> CmDx11GraphicsContext::GetBackBufferD3D9Surface(std::uint32_t id) {
-    const DxSurfacePtr& backBuffer = mBackBuffers.at(id);
+std::shared_ptr<const ImPresentSurface> CmDx11GraphicsContext::GetD3D9Surface(const DxSurfacePtr& surface) {
     try {
-        return {backBuffer, backBuffer->D3D9Surface(*mDisplay->Device)};
+        return {surface, surface->D3D9Surface(*mDisplay->Device)};
     } catch (const CmError&) {
         return nullptr;
     }

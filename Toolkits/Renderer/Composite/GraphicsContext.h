@@ -31,8 +31,12 @@ public:
     void ClearBackBuffer(const SmBackBufferArea& area);
     // Submits everything that was drawn into the back buffer.
     void FlushBackBuffer(std::uint32_t id);
-    // The result keeps the back buffer's memory alive. It is null if the presenter cannot open it.
-    std::shared_ptr<const ImPresentSurface> GetBackBufferD3D9Surface(std::uint32_t id);
+    // Opens a back buffer, or a picture that is shown without one. The result keeps its memory alive, and is null if
+    // the presenter cannot open it.
+    std::shared_ptr<const ImPresentSurface> GetBackBufferD3D9Surface(std::uint32_t id) {
+        return GetD3D9Surface(mBackBuffers.at(id));
+    }
+    std::shared_ptr<const ImPresentSurface> GetD3D9Surface(const NmMediaProcessing::DxSurfacePtr& surface);
 
     void WaitForVerticalBlank() { mDisplay->Device->WaitForVerticalBlank(); }
 

@@ -109,7 +109,7 @@ bool CmImageQueueLive::Decode(const CmGenericByteData& packet) {
     try {
         mDecoder->Decode(packet);
         if (IsBroken()) RestartDecoder();
-    } catch (const NmError::CmError&) {  // The codec is not supported, or the graphics device has failed.
+    } catch (const std::exception&) {  // The codec is not supported, or the picture or its mask cannot be drawn.
         OnDecodingFailed();
     }
     return !mHasFailed;
