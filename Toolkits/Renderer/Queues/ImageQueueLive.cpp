@@ -29,6 +29,7 @@ CmImageQueueLive::CmImageQueueLive(const SmImageQueueSettings& settings, ImImage
     : CmImageQueue(settings, observer), mDecoder(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this)) {}
 
 void CmImageQueueLive::DiscardImages() {
+    mSkipped.reset();
     mPending.clear();
     mCopied.clear();
     CmImageQueue::DiscardImages();
@@ -138,33 +139,48 @@ void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
     const std::optional<CmPropertySet> properties = mMasks.Take(packetTime, time);
     SmCodedPicture coded = mGroups.Take(packetTime, time);
     mHasDecodedPicture = true;
-    if ((properties && IsPreamble(*properties)) || !IsWanted(time)) return;
+    if ((properties && IsPreamble(*properties)) || !SuitsFrameRate(time)) return;
 
-    // A picture whose mask is unknown must not be shown.
-    if (properties && mPending.size() < StagingCapacity) {
+    if (mSkipped) ReportOverflow(1);
+    mSkipped.reset();
+    if (properties) {
         coded.mask = GetDrawableMask(GetPrivacyMaskProperty(*properties));
-        mPending.push_back(PrepareImage(surface, std::move(coded), *mDecoder));
-        mLastAcceptedTime = time;
+        mSkipped = {surface, std::move(coded)};
+        if (AdvanceClock(time)) PrepareSkipped();
     } else {
-        ReportOverflow(1);
+        ReportOverflow(1);  // A picture whose mask is unknown must not be shown.
     }
     ProcessStaging();
 }
 
-bool CmImageQueueLive::IsWanted(std::int64_t time) {
-    {
-        const CmScopedCriticalSectionLock lock(mLock);
-        mStatus = SmDataStatus::Data;
-        mEndReported = false;
-        if (mIsClockSet && !mIsBuffering && time - GetLatency() > mClock.GetTime()) {
-            mClock.Set(time - GetLatency());
-            ReportOverflow(1);
-            return false;
-        }
-    }
+bool CmImageQueueLive::SuitsFrameRate(std::int64_t time) const {
     // An earlier time means that the camera's clock was set back.
     if (mMaximumFrameRate <= 0 || !mLastAcceptedTime || time < *mLastAcceptedTime) return true;
     return time - *mLastAcceptedTime >= std::max(1000 / mMaximumFrameRate, 1);
+}
+
+bool CmImageQueueLive::AdvanceClock(std::int64_t time) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mStatus = SmDataStatus::Data;
+    mEndReported = false;
+    if (mIsClockSet && !mIsBuffering && time - GetLatency() > mClock.GetTime()) mClock.Set(time - GetLatency());
+    return mImages.empty() || time > mClock.GetTime();
+}
+
+void CmImageQueueLive::PrepareSkipped() {
+    const SmDecodedPicture picture = *std::exchange(mSkipped, std::nullopt);
+    if (mPending.size() == StagingCapacity) return ReportOverflow(1);
+    mPending.push_back(PrepareImage(picture.surface, picture.coded, *mDecoder));
+    mLastAcceptedTime = picture.coded.time;
+}
+
+void CmImageQueueLive::OnIdle() {
+    try {
+        if (mSkipped) PrepareSkipped();
+    } catch (const std::exception&) {
+        OnDecodingFailed();
+    }
+    ProcessStaging();
 }
 
 void CmImageQueueLive::ProcessStaging() {

@@ -1,9 +1,10 @@
 // Decodes a live stream and plays it out against a clock that trails the camera by the latency.
 //
 // The clock starts at the first picture. While the queue holds less than the latency, it runs at 90 % so that a buffer
-// builds up. A picture that is further ahead than the latency moves the clock and is dropped before any work is spent
-// on it. If packets cannot be decoded or drawn, there is one end-of-data image, and decoding resumes at a key frame.
-// Packets from before the start of the stream (Live_Preamble) are decoded for those that follow, but not shown.
+// builds up. A picture that is further ahead than the latency moves the clock. A picture that is due while another one
+// waits for the render thread is skipped before any work is spent on it, unless it is the last one for now. If packets
+// cannot be decoded or drawn, there is one end-of-data image, and decoding resumes at a key frame. Packets from before
+// the start of the stream (Live_Preamble) are decoded for those that follow, but not shown.
 //
 // Threads: as CmImageQueue. Failures: PutData throws ImInvalidArgumentError for a mask property of another type.
 #pragma once
@@ -29,14 +30,19 @@ public:
 
     // Anything but a video packet is ignored.
     void PutData(std::shared_ptr<const ImData> data);
-    // Queues the pictures that the graphics device has finished in the meantime.
-    void ProcessStaging();
+    // Call this when the source has no more data for now. It shows the latest picture if that was skipped.
+    void OnIdle();
     // With 0 nothing is decoded. A negative rate means no limit.
     void SetMaximumFrameRate(int rate) { mMaximumFrameRate = rate; }
     // If the next packet has a new mask, it also applies to the pictures that have not been handed out.
     void Invalidate(std::int64_t, std::int64_t) override { mMayHaveNewMask = true; }
 
 private:
+    struct SmDecodedPicture {
+        DxSurfacePtr surface;
+        SmCodedPicture coded;
+    };
+
     void ResetDecoder() override;
     void ReconfigureDecoder(const SmImageRenderingParameters& previous) override;
     void DiscardImages() override;
@@ -47,7 +53,12 @@ private:
     // Returns false if the packet could not be decoded.
     bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
     void RestartDecoder();
-    bool IsWanted(std::int64_t time);
+    bool SuitsFrameRate(std::int64_t time) const;
+    // Returns false if the picture should be skipped.
+    bool AdvanceClock(std::int64_t time);
+    void PrepareSkipped();
+    // Queues the pictures that the graphics device has finished in the meantime.
+    void ProcessStaging();
     void Enqueue(SmQueuedImage image);
     void SetBuffering(bool isBuffering) NM_REQUIRES(mLock);
 
@@ -62,6 +73,7 @@ private:
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.
     std::uint32_t mPacketCodec = NmMediaProcessing::SmVideoCodec::None;
     std::optional<std::int64_t> mLastAcceptedTime;
+    std::optional<SmDecodedPicture> mSkipped;  // The latest picture, unless it has been prepared.
     // Pictures that the graphics device is still preparing, and still copying to the render device.
     std::deque<SmQueuedImage> mPending, mCopied;
 

@@ -129,7 +129,7 @@ TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
     EXPECT_EQ(Play(0, 7), Numbers({0, 5}));
 }
 
-TEST_F(CmLiveQueue, BuildsUpItsLatencyAndDropsAPictureThatIsAhead) {
+TEST_F(CmLiveQueue, BuildsUpItsLatencyAndFollowsAPictureThatIsAhead) {
     SmImageRenderingParameters parameters = MakeWindow();
     parameters.latency = 200;
     Open(parameters);
@@ -137,10 +137,27 @@ TEST_F(CmLiveQueue, BuildsUpItsLatencyAndDropsAPictureThatIsAhead) {
     EXPECT_EQ(shown.back() + 1, std::ssize(shown)) << "No picture is lost while the buffer builds up.";
     EXPECT_NEAR(shown.back(), 79 - 200 / FrameInterval, 1);
 
-    const int overflows = mObserver.GetCount(DiagnosticsKeys::Overflows);
     Put(GetClip()[95]);
-    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), overflows + 1);
     EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(79));
+    Advance(200);
+    EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(95));
+}
+
+TEST_F(CmLiveQueue, ShowsEveryPictureOfAStreamThatCatchesUp) {
+    const auto advance = [&] { Advance(FrameInterval - 1); };
+    for (int i = 0; i < 100; ++i, advance()) {
+        Put(GetClip()[i]);
+        EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(i));
+    }
+}
+
+TEST_F(CmLiveQueue, PreparesOnlyTheFirstAndTheLastPictureOfABurst) {
+    for (int i = 0; i < 5; ++i) Put(GetClip()[i]);
+    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 4) << "The first key frame is decoded twice.";
+    mQueue->OnIdle();
+    EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(4));
+    EXPECT_FALSE(TakeImage(*mQueue));
+    EXPECT_EQ(Play(5, 7), Numbers({5, 6}));
 }
 
 TEST_F(CmLiveQueue, StaysSmallWhenNobodyDrawsAndTimeStandsStill) {
@@ -158,7 +175,7 @@ TEST_F(CmLiveQueue, HoldsFourPicturesForABusyDevice) {
     EXPECT_EQ(Play(0, 4), Numbers());
     EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 1) << "The first key frame is decoded twice.";
     mGraphics.ReleaseFences();
-    mQueue->ProcessStaging();
+    mQueue->OnIdle();
     EXPECT_EQ(TakeImage(*mQueue)->time, ClipBeginTime);
 }
 

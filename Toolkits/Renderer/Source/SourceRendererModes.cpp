@@ -97,7 +97,12 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
 
     ImData* data = nullptr;
     try {
-        if (mSource->GetLiveData(data, LiveReadTimeout) == StatusNone) return OnEmptyRead(0);
+        if (mSource->GetLiveData(data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
+            if (mIsIdle) return OnEmptyRead(0);
+            mIsIdle = true;
+            mQueue.OnIdle();
+            return 0;
+        }
     } catch (const ImBreakError&) {
         SetStreaming(false);
         return 0;
@@ -111,6 +116,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
         return OnEmptyRead(WaitAfterError);
     }
     mEmptyReads = 0;
+    mIsIdle = false;
     Deliver(std::unique_ptr<ImData>(data));
     return 0;
 }
@@ -119,7 +125,7 @@ std::int64_t CmSourceRendererLiveMode::OnEmptyRead(std::int64_t wait) {
     if (++mEmptyReads >= MostEmptyReads)
         mMachine.ChangeToConnectionLost();
     else
-        mQueue.ProcessStaging();
+        mQueue.OnIdle();
     return wait;
 }
 

@@ -100,6 +100,7 @@ private:
     bool mWantsStream = false, mIsStreaming = false;
     std::optional<std::uint16_t> mLastSequenceNumber;
     int mEmptyReads = 0;  // Since the last delivery.
+    bool mIsIdle = true;  // The source had nothing more to deliver.
 };
 
 }  // namespace NmToolkit
