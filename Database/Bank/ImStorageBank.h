@@ -89,7 +89,7 @@ public:
     // Deletes "cache.xml" durably, or throws. Call it before creating, moving or changing a table folder by other means
     // than the bank and its table banks. It is cheap if the file is already gone.
     virtual void BeginChange() = 0;
-    // Returns an empty string if there is no key.
+    // Returns an empty string if there is no key or if it cannot be read.
     virtual std::string ReadStorageSyncKey() const = 0;
     // A key that equals the catalogue's says that the catalogue knows every table. So if the listing had to skip a
     // folder because of a system failure, this removes the key instead, and the next opening lists the folders again.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/BankLoader/TableDatabaseScope.h"
 #include "Database/Recovery/BankRecovery.h"
 #include "Database/Recovery/PostponedRepairs.h"
@@ -129,6 +130,8 @@ std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& i
 SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info,
                                            std::unique_ptr<ImStorageBank> bank,
                                            CmBankManager::AddReservation& reservation) {
+    if (mContext.tableDatabase)
+        mContext.tableDatabase->SetSyncKeyFile(bank->GetName(), NmFile::CmFile(bank->GetPath(), SyncKeyFileName));
     TableDatabaseScope scope(mContext.catalogue);
     ITableDatabase& trusted = scope.Begin(*bank);
     LoadResult loaded = scope.OpenStorageBank(*bank, info.password, trusted, &repairInfo);

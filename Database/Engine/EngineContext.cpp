@@ -10,10 +10,16 @@
 namespace NmDatabase {
 namespace {
 
-std::shared_ptr<ITableDatabase> MakeTableDatabase(const SmTableDatabaseSettings& settings) {
-    if (settings.path.empty()) return std::make_shared<VoidTableDatabase>();
+std::shared_ptr<DispensableTableDatabase> MakeTableDatabase(const SmTableDatabaseSettings& settings,
+                                                            ImEventSink& events) {
+    if (settings.path.empty()) return nullptr;
     CmDatabaseStorage::CreateDirectoryIfMissing(settings.path, SmRecursion::Recursive);
-    return std::make_shared<TableDatabase>(settings.path, settings.pragmas);
+    return std::make_shared<DispensableTableDatabase>(std::make_shared<TableDatabase>(settings.path, settings.pragmas),
+                                                      settings.path, events);
+}
+
+std::shared_ptr<ITableDatabase> OrVoid(std::shared_ptr<ITableDatabase> catalogue) {
+    return catalogue ? std::move(catalogue) : std::make_shared<VoidTableDatabase>();
 }
 
 // The catalogue's files are opened again and again.
@@ -27,7 +33,8 @@ SmDatabaseConfiguration WithAbsolutePath(SmDatabaseConfiguration settings) {
 CmEngineContext::CmEngineContext(SmDatabaseConfiguration settings, const SmEngineServices& services)
     : SmEngineServices(services),
       configuration(WithAbsolutePath(std::move(settings))),
-      catalogue(services.events, MakeTableDatabase(configuration.tableDatabase)) {}
+      tableDatabase(MakeTableDatabase(configuration.tableDatabase, services.events)),
+      catalogue(services.events, OrVoid(tableDatabase)) {}
 
 std::unique_ptr<CmTable> CmEngineContext::CreateTable(std::shared_ptr<CmTableBank> tableBank) {
     return std::make_unique<CmTable>(configuration.diskUtilization, configuration.certificate, events, dumps,

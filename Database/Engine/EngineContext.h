@@ -16,6 +16,7 @@
 
 #include "Database/ArchiveMap/ArchiveMap.h"
 #include "Database/BankManager/BankManager.h"
+#include "Database/Catalogue/DispensableTableDatabase.h"
 #include "Database/Catalogue/TableDatabaseWrapper.h"
 #include "Database/Configuration/OfflineConfigurationHelper.h"
 #include "Database/Dump/Dump.h"
@@ -78,6 +79,8 @@ public:
     NmThread::CmCriticalSection bankWriteLock{"ZodidUr::Database::bankWrite"};
     mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
     SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
+    // Null if the server has no catalogue. The wrapper uses it.
+    const std::shared_ptr<DispensableTableDatabase> tableDatabase;
     TableDatabaseWrapper catalogue;
     CmDumpFactory dumps;
     CmStorageManager storages;

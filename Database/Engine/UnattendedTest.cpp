@@ -290,6 +290,45 @@ TEST_P(RealDisk, ThatVanishesDuringAnImportKeepsNothingOfIt) {
     }
 }
 
+// The recordings are on another disk.
+TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
+    if (!IsInNamespace("-Urm")) return;
+    const CmManualClock clock{SmSleeps::AdvanceTheClock};
+    enum class SmFailure { Full, ReadOnly, Damaged };
+    for (const SmFailure failure : {SmFailure::Full, SmFailure::ReadOnly, SmFailure::Damaged}) {
+        SCOPED_TRACE(static_cast<int>(failure));
+        CmTestDatabase db(SmCatalogue::SQLite);
+        const std::string catalogue = db.folder / "catalogue";
+        CmDisk disk(catalogue);
+        const auto remount = [&](unsigned long flags) {
+            Checked(::mount(nullptr, catalogue.c_str(), nullptr, MS_REMOUNT | MS_BIND | flags, nullptr));
+        };
+        db.Start({"a"});
+        db.Record("Gate", "a", 0, 5);
+        if (failure == SmFailure::Full) disk.Fill();
+        if (failure == SmFailure::ReadOnly) remount(MS_RDONLY);
+        if (failure == SmFailure::Damaged) WriteText(catalogue + "/a.sqlite3", std::string(20000, 'x'));
+
+        db.Record("Gate", "a", 5, 10);
+        db.Split("Gate");
+        db.Record("Door", "a", 0, 5);
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::CatalogueNotInUse).Times(1));
+        for (int written = 10; written != 20; written += 5) {
+            db.Start({"a"});
+            db.Record("Gate", "a", written, written + 5);
+            db.Stop();
+            fs::remove(db.GetPath("a") + "/" + CacheFileName);
+        }
+        if (failure == SmFailure::ReadOnly) remount(0);
+        fs::remove(catalogue + "/filler");
+        db.events.Take();
+        db.Start({"a"});
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 20));
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 5));
+        EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::CatalogueNotInUse)));
+    }
+}
+
 // --- Real workers ---
 
 class RealWorkers : public testing::TestWithParam<SmCatalogue> {

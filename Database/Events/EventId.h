@@ -63,6 +63,7 @@ enum class SmEventId : std::uint32_t {
     SlowTableSplit = 3007,
     FileHandlesRunningOut = 3008,
     DiskNotAnswering = 3009,
+    CatalogueNotInUse = 3010,
 
     // Archiving and moving of tables.
     ArchivingTableBegun = 4001,

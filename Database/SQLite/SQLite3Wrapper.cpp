@@ -32,6 +32,18 @@ std::string ToLiteral(const std::string& value) {
 
 bool Error::IsFileDamaged() const { return mResultCode == SQLITE_NOTADB || mResultCode == SQLITE_CORRUPT; }
 
+bool Error::IsFileUnusable() const {
+    switch (mResultCode) {
+        case SQLITE_FULL:
+        case SQLITE_IOERR:
+        case SQLITE_READONLY:
+        case SQLITE_CANTOPEN:
+            return true;
+        default:
+            return IsFileDamaged();
+    }
+}
+
 void SmClose::operator()(sqlite3* handle) const { sqlite3_close(handle); }
 void SmClose::operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
 

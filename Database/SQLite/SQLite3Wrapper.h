@@ -30,6 +30,8 @@ public:
     int GetResultCode() const { return mResultCode; }
     // Returns true if the file is not a database or is malformed, as opposed to being inaccessible.
     bool IsFileDamaged() const;
+    // Returns true if the file is damaged, or if its disk is full, broken or read-only.
+    bool IsFileUnusable() const;
 
 private:
     int mResultCode;

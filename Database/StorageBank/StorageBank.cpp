@@ -259,8 +259,12 @@ void CmStorageBank::Close(SmWriteCacheFile writeCacheFile) {
 // --- The sync key ---
 
 std::string CmStorageBank::ReadStorageSyncKey() const {
-    if (!mStorage->FileExists(GetDirectory(), SyncKeyFileName)) return {};
-    return CmDatabaseStorage::ReadFile(CmFile(GetPath(), SyncKeyFileName));
+    try {
+        if (!mStorage->FileExists(GetDirectory(), SyncKeyFileName)) return {};
+        return CmDatabaseStorage::ReadFile(CmFile(GetPath(), SyncKeyFileName));
+    } catch (const CmError&) {
+        return {};  // The catalogue is then filled again.
+    }
 }
 
 void CmStorageBank::WriteStorageSyncKey(const std::string& key) {
