@@ -30,17 +30,6 @@ CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::
     return column->lastMetaData == metaData ? column->last : CmTimeSlice();
 }
 
-// Returns true if one archive was copied from the other. Until a move to another bank is complete there are both, and
-// they stay if the system is killed then. Thinning drops pictures, but never the first one, and no sequences.
-bool AreCopies(const SmArchiveTable& a, const SmArchiveTable& b) {
-    if (a.slice.GetBegin() != b.slice.GetBegin() || a.recordingTime != b.recordingTime) return false;
-    const SmArchiveColumnRange* const first = a.FindColumn(CommitSequenceColumnName);
-    const SmArchiveColumnRange* const second = b.FindColumn(CommitSequenceColumnName);
-    if (first == nullptr || second == nullptr) return first == second && a.slice == b.slice;
-    return first->first == second->first && first->firstMetaData == second->firstMetaData &&
-           first->last == second->last && first->lastMetaData == second->lastMetaData;
-}
-
 }  // namespace
 
 // After a split, the next table begins with the sequence that was running.
@@ -230,6 +219,15 @@ CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp t
     if (liveRecord.IsValid() && liveRecord.GetBegin() == record.GetEnd() && liveMetaData == metaData)
         record.SetEnd(liveRecord.GetEnd());
     return record;
+}
+
+bool CmArchiveTimeline::AreCopies(const SmArchiveTable& a, const SmArchiveTable& b) {
+    if (a.slice.GetBegin() != b.slice.GetBegin() || a.recordingTime != b.recordingTime) return false;
+    const SmArchiveColumnRange* const first = a.FindColumn(CommitSequenceColumnName);
+    const SmArchiveColumnRange* const second = b.FindColumn(CommitSequenceColumnName);
+    if (first == nullptr || second == nullptr) return first == second && a.slice == b.slice;
+    return first->first == second->first && first->firstMetaData == second->firstMetaData &&
+           first->last == second->last && first->lastMetaData == second->lastMetaData;
 }
 
 // Returns the archive's place in playing order, or that of its copy.

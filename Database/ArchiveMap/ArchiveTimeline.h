@@ -49,6 +49,10 @@ public:
     CmTimeSlice JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
                            const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const;
 
+    // Returns true if one archive was copied from the other. Until a move to another bank is complete there are both,
+    // and they stay if the system is killed then. Thinning drops pictures, but never the first one, and no sequences.
+    static bool AreCopies(const SmArchiveTable& a, const SmArchiveTable& b);
+
     // See ImArchiveTableBrowseSupport. A null `archive` stands for the live table.
     SmPlayedTable FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
                                               SmPlayDirection direction, const SmLivePlace& live);

@@ -80,7 +80,8 @@ private:
 
 enum class SmUnreadableRecords { Fail, Skip };
 
-// Returns the numbers of the records of a table and its archives, and -1 for a record with a wrong payload.
+// Returns the numbers of the records of a table and its archives, and -1 for a record that has a wrong payload or seems
+// to be in two recordings.
 inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std::string& name,
                                     SmUnreadableRecords unreadable = SmUnreadableRecords::Fail) {
     const NmDatabase::CmTablePtr table = database.Public_OpenTable(name);
@@ -94,7 +95,8 @@ inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std:
         cursor = database.Public_OpenArchiveTableReadCursor(*table);
         const NmDatabase::CmColumnId column = cursor->GetColumnId(NmDatabase::MediaColumnName);
         for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
-            NmDatabase::SmRecordRequest request;
+            bool isRecordedTwice = false;
+            NmDatabase::SmRecordRequest request{nullptr, nullptr, nullptr, &isRecordedTwice};
             try {
                 cursor->GetRecords({&column, 1}, {&request, 1});
             } catch (const NmDatabase::CmDatabaseError&) {
@@ -105,7 +107,8 @@ inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std:
             if (!request.record || request.record->GetBeginTime() != cursor->GetCurrentTimeStamp()) continue;
             const int number = static_cast<int>((request.record->GetBeginTime() - TimeOfRecord(0)).GetSeconds());
             const auto payload = request.record->GetPayload();
-            numbers.push_back(std::string(payload.begin(), payload.end()) == PayloadOfRecord(number) ? number : -1);
+            const bool isRight = std::string(payload.begin(), payload.end()) == PayloadOfRecord(number);
+            numbers.push_back(isRight && !isRecordedTwice ? number : -1);
         }
     } catch (...) {
         close();

@@ -455,7 +455,9 @@ bool CmColumnWalker::IsRecordedTwice() const {
         const CmTimeSlice other = scout.mPiece.slice;
         const bool overlaps =
             other.GetBegin() == own.GetBegin() || (other.GetBegin() < own.GetEnd() && own.GetBegin() < other.GetEnd());
-        if (overlaps && scout.IsPlayed(other)) return true;
+        if (overlaps && scout.IsPlayed(other) &&
+            mTimeLine.archives.AreSeparate(mTimeLine.liveName, mHandle.table->GetName(), table))
+            return true;
     }
 }
 
