@@ -1,5 +1,6 @@
 #include "Testing/Clips.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <sstream>
 #include <stdexcept>
@@ -177,6 +178,22 @@ CmClip MakeAudioClip(const SmAudioClipOptions& options) {
         packet.SetBitsPerSample(16);  // Of the decoded samples, also for G.711.
         packet.SetSampleRate(static_cast<std::uint64_t>(options.sampleRate));
         clip.push_back(ToClipPacket(packet, time));
+    }
+    return clip;
+}
+
+CmClip KeepFirstParameterSets(CmClip clip) {
+    const std::uint32_t codec =
+        CmGenericVideoStreamDataPacket(clip.at(0).bytes.data(), clip.at(0).bytes.size()).GetCodec();
+    const std::uint8_t keyPicture = codec == SmVideoCodec::H264 ? 0x65 : codec == SmVideoCodec::H265 ? 0x28 : 0xB6;
+    const std::uint8_t startCode[] = {0, 0, 1, keyPicture};
+    for (SmClipPacket& packet : clip) {
+        if (!packet.keyFrame || &packet == &clip.front()) continue;
+        const auto payload = packet.GetPayload();
+        const auto picture = std::search(payload.begin(), payload.end(), std::begin(startCode), std::end(startCode));
+        if (picture == payload.begin() || picture == payload.end())
+            throw std::runtime_error("A key frame has no parameter sets that could be removed");
+        packet = MakeVideoPacket(codec, {picture, payload.end()}, packet.time, packet.time);
     }
     return clip;
 }

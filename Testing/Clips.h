@@ -65,6 +65,9 @@ SmClipPacket MakeVideoPacket(std::uint32_t codec, std::span<const std::uint8_t> 
 SmClipPacket MakeMetadataPacket(const std::string& text, std::int64_t time,
                                 std::uint32_t kind = NmMediaProcessing::SmMetaDataKind::First);
 
+// Returns the clip of a camera that sends its parameter sets with its first picture only: H264, H265 or MPEG4.
+CmClip KeepFirstParameterSets(CmClip clip);
+
 // Returns the payloads one after another, which is an elementary stream that ffmpeg can read.
 std::string JoinPayloads(const CmClip& clip);
 // Returns the pictures of a video clip as ffmpeg decodes them, in display order. Each holds its planes one after

@@ -1,7 +1,8 @@
 // Creates the analyzer, parser or sequence splitter for a video codec (an SmVideoCodec value). None of them needs a
 // codec library.
 //
-// Thread-safe. Unless noted, a function throws CmIntegrityError with code 1 for a codec that is unknown or not supported.
+// Thread-safe. Unless noted, a function throws CmIntegrityError with code 1 for a codec that is unknown or not
+// supported.
 #pragma once
 
 #include <cstdint>

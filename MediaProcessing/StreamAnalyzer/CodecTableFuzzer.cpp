@@ -2,6 +2,7 @@
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
 #include "Testing/Require.h"
 
@@ -26,6 +27,10 @@ void Split(std::uint32_t codec, const std::uint8_t* data, std::size_t size) {
     }
 }
 
+void ReadSets(std::uint32_t codec, const std::uint8_t* data, std::size_t size) {
+    Require(ReadParameterSets(codec, {data, size}).content.size() <= size);
+}
+
 void ParseWithoutStartCode(std::uint32_t, const std::uint8_t* data, std::size_t size) {
     CmVideoParserDataSourceBufferSpan source(data, size);
     CmVideoParserH265().Parse(source);
@@ -44,6 +49,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     for (const std::uint32_t codec : {Codec::JPEG, Codec::MPEG4, Codec::H263, Codec::H264, Codec::H265, Codec::MxPEG}) {
         run(Analyze, codec);
         run(Split, codec);
+        run(ReadSets, codec);
     }
     run(ParseWithoutStartCode, Codec::H265);
     return 0;

@@ -257,24 +257,17 @@ TEST_F(MatroskaExport, WritesNoZerosBetweenUnits) {
 }
 
 TEST_F(MatroskaExport, CopiesGroupsWithoutTheirOwnHeaders) {
-    const std::pair<std::uint32_t, std::uint8_t> cases[] = {
-        {SmVideoCodec::H264, 0x65}, {SmVideoCodec::H265, 0x28}, {SmVideoCodec::MPEG4, 0xB6}};
-    for (const auto& [codec, keyPicture] : cases) {
+    for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
         SCOPED_TRACE(codec);
-        CmClip clip = MakeVideoClip({.codec = codec});
-        for (std::size_t i = 1; i < clip.size(); ++i) {
-            if (!clip[i].keyFrame) continue;
-            const auto payload = clip[i].GetPayload();
-            const CmBytes startCode = {0, 0, 1, keyPicture};
-            const auto picture = std::search(payload.begin(), payload.end(), startCode.begin(), startCode.end());
-            ASSERT_TRUE(picture != payload.begin() && picture != payload.end());
-            clip[i] = MakeVideoPacket(codec, {picture, payload.end()}, clip[i].time, clip[i].time);
-        }
+        const CmClip clip = KeepFirstParameterSets(MakeVideoClip({.codec = codec}));
+        const auto pictures = DecodeWithFfmpeg(clip);
         CmSourceScript source;
         source.AddRecords(clip);
-        ASSERT_EQ(Export(0, 999, DescribeTrack(source.GetDescription())), StatusSuccess);
-        EXPECT_TRUE(ExpectPlayable({PicturesOf("0:v:0")})[0] == Join(DecodeWithFfmpeg(clip)));
-        EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video"), TimesOf(clip));
+        for (const std::size_t first : {0, 10}) {
+            ASSERT_EQ(Export(TimeOf(first) - Begin, 999, DescribeTrack(source.GetDescription())), StatusSuccess);
+            EXPECT_TRUE(ExpectPlayable({PicturesOf("0:v:0")})[0] == Join(pictures, first));
+            EXPECT_EQ(CmMatroskaInfo(file).GetTimes("video").size(), clip.size() - first);
+        }
     }
 }
 

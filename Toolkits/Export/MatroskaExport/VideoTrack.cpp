@@ -6,6 +6,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
+#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
@@ -21,9 +22,19 @@ CmGenericByteData GetBytes(const ImMediaData& packet) {
     return {packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread};
 }
 
-std::unique_ptr<ImVideoStrategy> CreateStrategy(const ImMediaData& firstPacket) {
-    const CmByteSpan payload = GetPayload(firstPacket);
-    switch (GetVideoCodec(firstPacket)) {
+// Returns the first packet of the item, with the parameter sets that belong to it.
+CmGenericByteData GetFirstPacket(const SmOpenSource& open, CmParameterSetSearch& parameterSets) {
+    const ImMediaData& packet = *GetMediaPackets(*open.item).front();
+    CmGenericByteData completed;
+    if (!parameterSets.Complete(packet, open.source->GetToolkit(), completed)) return GetBytes(packet);
+    (void)open.source->SkipTo(open.item->GetBeginTimeStamp());  // The search has moved the source.
+    return completed;
+}
+
+std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmGenericByteData& firstPacket) {
+    const CmRawVideoByteDataAccess video(firstPacket, /*lenient=*/true, nullptr);
+    const CmByteSpan payload(video.payload, video.payloadLength);
+    switch (video.codec) {
         case SmVideoCodec::H265:
             return std::make_unique<CmH265Strategy>(payload);
         case SmVideoCodec::H264:
@@ -40,12 +51,12 @@ std::unique_ptr<ImVideoStrategy> CreateStrategy(const ImMediaData& firstPacket) 
 }
 
 // Tries several groups of pictures, because the first ones may be damaged.
-bool CanDecodeVideo(SmOpenSource open) {
+bool CanDecodeVideo(SmOpenSource open, CmParameterSetSearch& parameterSets) {
     constexpr int mostGroups = 10;
     CmGenericVideoDecoder decoder({.lowDelay = true, .surfaceOutput = false});
     for (int group = 0; group < mostGroups; ++group) {
         if (open.item && !GetMediaPackets(*open.item).empty()) {
-            const auto picture = DecodeKeyFrame(decoder, GetBytes(*GetMediaPackets(*open.item).front()));
+            const auto picture = DecodeKeyFrame(decoder, GetFirstPacket(open, parameterSets));
             if (picture && picture->IsValid()) return true;
         }
         if (!open.source->MoveNext()) return false;
@@ -83,19 +94,20 @@ void CmVideoTrack::SetConfiguration(const std::string& description) {
     if (!probe.item) return;
     mFirstTime = probe.item->GetBeginTimeStamp();
     mCodec = GetVideoCodec(*GetMediaPackets(*probe.item).front());
+    CmParameterSetSearch parameterSets;
     if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr) {
-        const ImMediaData& packet = *GetMediaPackets(*probe.item).front();
+        const CmGenericByteData packet = GetFirstPacket(probe, parameterSets);
         mStrategy = CreateStrategy(packet);
         ReadCodedSize(packet);
     }
     // Video that cannot be decoded can still be copied. A decoder would search the whole recording for a picture.
-    if (CanDecodeVideo(std::move(probe))) ProbeSize();
+    if (CanDecodeVideo(std::move(probe), parameterSets)) ProbeSize();
 }
 
-void CmVideoTrack::ReadCodedSize(const ImMediaData& packet) {
+void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {
     SmVideoAnalysisResult size;
     try {
-        if (!CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(GetBytes(packet), size)) return;
+        if (!CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(packet, size)) return;
     } catch (const NmError::CmError&) {  // The packet is damaged, or its codec has no analyzer.
         return;
     }

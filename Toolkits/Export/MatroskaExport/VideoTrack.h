@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 
+#include "MediaProcessing/GenericByteData/GenericByteData.h"
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
 #include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
@@ -45,7 +46,7 @@ private:
         std::uint64_t begin = 0, end = 0;
     };
 
-    void ReadCodedSize(const ImMediaData& packet);
+    void ReadCodedSize(const NmMediaProcessing::CmGenericByteData& packet);
     void ProbeSize();
     void WriteVideoElement(CmMatroskaEmitter& emitter) const;
     bool HasCompanionTrack() const;

@@ -179,5 +179,23 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
     }
 }
 
+TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
+    constexpr std::int64_t length = 300;
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {
+        SCOPED_TRACE(codec);
+        NmTesting::CmSourceScript script;
+        script.AddRecords(NmTesting::KeepFirstParameterSets(
+            MakeVideoClip({.codec = codec, .width = 64, .height = 64, .pictures = length, .groupLength = 2})));
+        const auto source = script.CreateSource();
+        source->ConnectSimple(60'000);
+        CmCountingAccess access(*source);
+        CmRandomAccessVideoDecoder decoder;
+        decoder.SetDataAccess(&access);
+        for (const std::int64_t i : {290, 7, 294, 150, 0, 299})
+            EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).IsValid()) << i;
+        EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 400);
+    }
+}
+
 }  // namespace
 }  // namespace NmMediaProcessing

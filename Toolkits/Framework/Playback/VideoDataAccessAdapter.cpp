@@ -56,6 +56,7 @@ void CmVideoDataAccessAdapter::Reset() {
     mHeld.clear();
     mWithoutVideo.reset();
     mKeyFrames.Reset();
+    mParameterSets.Reset();
     mMasks.clear();
 }
 
@@ -182,7 +183,7 @@ bool CmVideoDataAccessAdapter::GetVideoData(const CmTimeStamp& time, TimeMatch m
     if (!record) record = FindRecordAtOrBefore(pictureTime);
     const ImMediaData* const picture = record ? FindPictureAtOrBefore(*record, pictureTime) : nullptr;
     if (picture == nullptr) return false;
-    CopyPacket(*picture, packet);
+    if (!mParameterSets.Complete(*picture, *mPlayback, packet)) CopyPacket(*picture, packet);
     return true;
 }
 

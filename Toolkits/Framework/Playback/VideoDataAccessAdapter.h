@@ -2,7 +2,7 @@
 //
 // A group of pictures may be stored as several records, with sound and events between them. The adapter finds pictures
 // across them: it passes over the other records, and a search for a key frame also passes over records that continue a
-// group.
+// group. Key frames without parameter sets get those from earlier in the recording.
 //
 // If the source has a playback cache in front of it, pass the cache, so that its locks protect the source.
 //
@@ -19,6 +19,7 @@
 
 #include "MediaProcessing/VideoCodecCommon/VideoDataAccess.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
+#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
@@ -80,6 +81,7 @@ private:
     std::deque<CmRecord> mHeld;              // The records used last, the latest first. Their pictures need no move.
     std::optional<SmStretch> mWithoutVideo;  // The last such stretch, which may be hours long.
     CmKeyFrameSearch mKeyFrames;
+    CmParameterSetSearch mParameterSets;
     std::deque<SmMaskSpan> mMasks;  // Of the records fetched most recently, the oldest first.
 };
 

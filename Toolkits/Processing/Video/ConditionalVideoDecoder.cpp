@@ -9,6 +9,8 @@
 
 namespace NmToolkit {
 
+using NmMediaProcessing::CmGenericByteData;
+
 CmPropertyNames CmConditionalVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
     if (!IsConnected()) mPassingRecord.reset();
     return CmVideoDecoder::PrepareConnect(requested);
@@ -66,7 +68,11 @@ bool CmConditionalVideoDecoder::PassesWithItsGroup(CmRecordPtr record) {
             if (tested->GetBeginTimeStamp() == earlier->GetBeginTimeStamp()) return passes;
         record = earlier;
     }
-    return mConditions.PassesVideo(*record);
+    const auto packets = GetPackets(*record);
+    const auto* const first = packets.empty() ? nullptr : dynamic_cast<const ImMediaData*>(packets.front());
+    CmGenericByteData completed;
+    return first != nullptr && mParameterSets.Complete(*first, Cache(), completed) ? mConditions.PassesVideo(completed)
+                                                                                   : mConditions.PassesVideo(*record);
 }
 
 std::optional<std::int64_t> CmConditionalVideoDecoder::GetPosition() const {

@@ -12,6 +12,7 @@
 #include <optional>
 #include <utility>
 
+#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Processing/Video/PassConditions.h"
 #include "Toolkits/Processing/Video/VideoDecoder.h"
 
@@ -42,6 +43,7 @@ private:
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 
     CmPassConditions mConditions;
+    CmParameterSetSearch mParameterSets;
     bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.

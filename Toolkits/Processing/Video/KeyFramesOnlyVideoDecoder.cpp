@@ -8,12 +8,13 @@ CmKeyFramesOnlyVideoDecoder::CmKeyFramesOnlyVideoDecoder(const SmStageDefinition
     : CmVideoDecoderBase(definition, {.frameSelection = SmFrameSelection::KeyPictures, .lowDelay = true}),
       mDecoder(GetDecoderConfiguration()) {}
 
-std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::Decode(const ImData& item) {
+std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::Decode(
+    const ImData& item, const CmGenericByteData& firstPacket) {
     const auto packets = GetPackets(item);
     const ImData& first = packets.empty() ? item : *packets.front();
     SmPicture picture{CmImage(), CopyFrameProperties(item, first)};
     if (BeginsWithKeyFrame(item)) {
-        const auto image = DecodeKeyFrame(mDecoder, ViewPacket(first));
+        const auto image = DecodeKeyFrame(mDecoder, firstPacket);
         if (!image) return std::nullopt;
         picture.image = *image;
     }
@@ -22,6 +23,16 @@ std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecode
     else
         picture.image.GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(LimitTime(item.GetBeginTimeStamp()));
     return picture;
+}
+
+std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::DecodeRecord(const ImData& record) {
+    const auto packets = GetPackets(record);
+    const auto* const first = packets.empty() ? nullptr : dynamic_cast<const ImMediaData*>(packets.front());
+    CmGenericByteData completed;
+    if (first == nullptr || !mParameterSets.Complete(*first, Cache(), completed))
+        return Decode(record, ViewFirstPacket(record));
+    Cache().MoveTo(record.GetBeginTimeStamp(), MoveToMode::TimeOrBefore);  // The search has changed the position.
+    return Decode(record, completed);
 }
 
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
@@ -74,7 +85,7 @@ std::optional<std::int64_t> CmKeyFramesOnlyVideoDecoder::FindNeighbour(std::int6
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Fetch(CmDataPtr& item) {
     const CmRecordPtr record = Cache().ReadCurrent();
     if (dynamic_cast<const ImMediaData*>(record.get()) == nullptr) return StatusNone;
-    std::optional<SmPicture> picture = Decode(*record);
+    std::optional<SmPicture> picture = DecodeRecord(*record);
     if (!picture) return StatusNone;
     SmNeighbourTimes neighbours;
     if (WantsPreviousTime()) neighbours.previous = FindNeighbour(record->GetBeginTimeStamp(), MoveToMode::TimeBefore);
@@ -90,7 +101,7 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& 
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
         if (kind == SmItemKind::Other) return StatusNone;
-        std::optional<SmPicture> picture = Decode(*item);
+        std::optional<SmPicture> picture = Decode(*item, ViewFirstPacket(*item));
         if (!picture || !picture->image.IsValid() || IsPreamble(picture->properties)) return std::nullopt;
         item = MakeImageData(picture->image, picture->properties, picture->implementation, {});
         return StatusSuccess;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -34,9 +35,11 @@ private:
     // Returns the time of the next or previous record that can be a position.
     std::optional<std::int64_t> FindNeighbour(std::int64_t time, MoveToMode mode);
     // Returns nothing if the decoder threw an error.
-    std::optional<SmPicture> Decode(const ImData& item);
+    std::optional<SmPicture> Decode(const ImData& item, const NmMediaProcessing::CmGenericByteData& firstPacket);
+    std::optional<SmPicture> DecodeRecord(const ImData& record);
 
     NmMediaProcessing::CmGenericVideoDecoder mDecoder;
+    CmParameterSetSearch mParameterSets;
 };
 
 }  // namespace NmToolkit

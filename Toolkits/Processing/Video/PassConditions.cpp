@@ -86,8 +86,10 @@ bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted)
 }
 
 bool CmPassConditions::PassesVideo(const ImData& item) {
-    if (dynamic_cast<const ImMediaData*>(&item) == nullptr) return false;
-    const CmGenericByteData packet = ViewFirstPacket(item);
+    return dynamic_cast<const ImMediaData*>(&item) != nullptr && PassesVideo(ViewFirstPacket(item));
+}
+
+bool CmPassConditions::PassesVideo(const CmGenericByteData& packet) {
     return (!mWanted.format || HasFormat(packet, *mWanted.format)) &&
            (!mWanted.mustBeStoredAsShown || IsStoredAsShown(packet)) && PassesSize(packet) && PassesAspectRatio(packet);
 }

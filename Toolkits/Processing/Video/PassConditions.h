@@ -36,8 +36,9 @@ public:
 
     // Returns false if the item or any of its packets has a privacy mask that must be drawn.
     bool PassesMask(const ImData& item, bool removableMasksLifted) const;
-    // Tests all other conditions.
+    // These test all other conditions.
     bool PassesVideo(const ImData& item);
+    bool PassesVideo(const NmMediaProcessing::CmGenericByteData& firstPacket);
 
 private:
     bool PassesSize(const NmMediaProcessing::CmGenericByteData& packet);

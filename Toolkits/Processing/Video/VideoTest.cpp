@@ -204,6 +204,16 @@ TEST(KeyFramesOnlyVideoDecoder, GivesAnEmptyPictureWithTheTimeOfARecordWithoutOn
     EXPECT_EQ(AsImage(*pictures[0]).GetWidth(), 0u);
 }
 
+TEST(KeyFramesOnlyVideoDecoder, DecodesKeyFramesWithoutTheirOwnParameterSets) {
+    CmSourceScript camera;
+    camera.AddRecords(KeepFirstParameterSets(GetClip()));
+    CmTestChain chain(camera, Nest({"key_frames_only_video_decoder"}));
+    chain.Connect()->MoveTo(TimeOf(15), MoveToMode::Time);
+    EXPECT_EQ(AsImage(*chain.Get()).GetWidth(), 176u);
+    EXPECT_EQ(chain->MoveNext(), StatusSuccess);
+    EXPECT_EQ(IndexOf(*chain.Get()), 20);
+}
+
 struct SmPassCase {
     const char* name;
     const char* conditions;
