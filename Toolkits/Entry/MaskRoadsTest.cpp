@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <tuple>
 
 #include "Testing/DataItems.h"
 #include "Testing/ImageServer/StandInImageServer.h"
@@ -144,6 +145,74 @@ INSTANTIATE_TEST_SUITE_P(
                      DescribeFork("<get_branch>" + DescribeFork("<buffer_current_gop/>@") + "</get_branch>")),
                /*isLiveOnly=*/true}),
     [](const auto& info) { return std::string(info.param.name); });
+
+// Branches forward updates to a fork, which keeps the pictures of before and gives them the new mask.
+class CmMaskUpdateInAFork {
+public:
+    explicit CmMaskUpdateInAFork(std::string stagesInside)
+        : mFork("masked-camera", DescribeFork("<max_queue_length>50</max_queue_length><buffer_current_gop/>" +
+                                              stagesInside.replace(stagesInside.find('@'), 1, mCamera.Describe()))) {}
+
+    std::string DescribeBranch() const { return mFork.DescribeBranch("<forward_configuration_update key='mask'/>"); }
+    // Reads the newest group of pictures. A decoded or JPEG picture is a group by itself.
+    std::vector<std::unique_ptr<ImData>> ReadLateBranch() const {
+        const auto branch = mFork.StartBranch("<include_buffered_gop/>");
+        std::vector<std::unique_ptr<ImData>> items;
+        while (auto item = TryRead(*branch, /*timeout=*/10)) items.push_back(std::move(item));
+        return items;
+    }
+    void AwaitPictures() const {
+        for (std::int64_t newest = 0; newest < TimeOf(14);)
+            if (const auto items = ReadLateBranch(); !items.empty()) newest = items.back()->GetBeginTimeStamp();
+    }
+    // The fork applies updates between two reads of its source.
+    void AwaitUpdate() const {
+        for (;;) {
+            const auto items = ReadLateBranch();
+            if (items.empty() || CarriesMask(*items.front()) || IsProtected(*items.front())) return;
+        }
+    }
+
+private:
+    const CmMaskedCamera mCamera;
+    const CmNamedFork mFork;
+};
+
+const std::string ImposedLater = "name='Privacy_Mask' value='1x1;0' value_update_key='mask'";
+
+TEST(MaskRoads, ToLateBranchesOfAForkAfterAnUpdate) {
+    const std::string imposing = "<set_property " + ImposedLater + ">@</set_property>";
+    const std::tuple<const char*, std::string, std::size_t> cases[] = {
+        {"coded", Chain(imposing), 14},
+        {"decoded", Stage("video_decoder", "", imposing), 0},
+        {"decoded, but not masked yet", Stage("video_decoder", "apply_privacy_mask='false'", imposing), 14},
+        {"encoded again", Stage("jpeg_encoder", "", "<video_decoder>" + imposing + "</video_decoder>"), 0}};
+    for (const auto& [name, stages, kept] : cases) {
+        SCOPED_TRACE(name);
+        const CmMaskUpdateInAFork fork(stages);
+        const auto lagging = StartSource(fork.DescribeBranch());
+        fork.AwaitPictures();
+        EXPECT_FALSE(IsProtected(*Read(*lagging)));
+        lagging->UpdateConfiguration("mask", "1x1;1");
+        fork.AwaitUpdate();
+        std::vector<std::unique_ptr<ImData>> items = fork.ReadLateBranch();
+        while (auto item = TryRead(*lagging)) items.push_back(std::move(item));
+        EXPECT_GE(items.size(), kept);
+        for (const auto& item : items)
+            EXPECT_TRUE(CarriesMask(*item) || IsProtected(*item)) << item->GetBeginTimeStamp();
+    }
+}
+
+TEST(MaskRoads, ThroughAForkIfAnOuterStageRefusesTheUpdate) {
+    const CmMaskUpdateInAFork fork(Stage("set_property", ImposedLater));
+    const auto viewer = StartSource(Stage("image_resize", "width='64' height='48' width_update_key='width'",
+                                          "<video_decoder>" + fork.DescribeBranch() + "</video_decoder>"));
+    EXPECT_FALSE(IsProtected(*Read(*viewer)));
+    fork.AwaitPictures();
+    EXPECT_THROW(viewer->UpdateConfigurationList({{"width", "0"}, {"mask", "1x1;1"}}), ImInvalidArgumentError);
+    fork.AwaitUpdate();
+    for (int i = 0; i < 10; ++i) EXPECT_TRUE(IsProtected(*Read(*viewer)));
+}
 
 TEST(MaskRoads, ToTheRenderersPictures) {
     const CmMaskedCamera camera;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Toolkits/Framework/Data/Packets.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
@@ -30,10 +31,15 @@ bool StartsGroup(const ImMediaData& media) {
     return !header.IsVideo() || header.keyFrame;
 }
 
-std::unique_ptr<ImData> MarkAsPreamble(const std::shared_ptr<ImData>& item) {
-    auto properties = std::make_shared<CmPropertySetOverData>(item);
-    properties->SetProperty(PropertyKeys::LivePreamble, new CmBooleanProperty(true));
-    return AddPropertiesToData(item, std::move(properties));
+std::unique_ptr<ImData> AddProperty(std::unique_ptr<ImData> item, const char* name, ImProperty* property) {
+    const std::shared_ptr<ImData> shared = std::move(item);
+    auto properties = std::make_shared<CmPropertySetOverData>(shared);
+    properties->SetProperty(name, property);
+    return AddPropertiesToData(shared, std::move(properties));
+}
+
+bool HasDrawnMask(const ImData& item) {
+    return item.GetProperty(PropertyKeys::PrivacyMask) == nullptr && IsSinglePicture(item);
 }
 
 }  // namespace
@@ -63,6 +69,19 @@ void CmForkQueue::Push(std::unique_ptr<ImData> item) {
     const bool continuesGroup = !startsGroup && mGroupStart;
     Trim(std::max(mSettings.maximumLength, continuesGroup ? MaximumGroupLength : 0), dropped);
     WakeAll(wakeUps);
+}
+
+void CmForkQueue::ReplaceMasks(const SmHeldMasks& masks) {
+    const CmLock lock(mLock);
+    const std::uint64_t end = GetEnd().index;
+    if (masks.mask != mMasks.mask) mOldMasksEnd = end;
+    if (masks.redraws != mMasks.redraws) mOldPicturesEnd = end;
+    mMasks = masks;
+}
+
+SmHeldMasks CmForkQueue::GetMasks() {
+    const CmLock lock(mLock);
+    return mMasks;
 }
 
 void CmForkQueue::Trim(std::uint64_t limit, CmDropped& dropped) {
@@ -129,8 +148,9 @@ CmForkQueue::SmPosition CmForkQueue::FindOldestGroup() const {
 std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDeadline& deadline,
                                           const std::atomic<bool>& cancel) {
     std::shared_ptr<ImData> item;
-    bool isPreamble = false;
-    {
+    bool isPreamble = false, mayHaveDrawnMask = false;
+    std::shared_ptr<const ImProperty> newMask;
+    do {
         const CmLock lock(mLock);
         for (;;) {
             if (cancel) throw CmBreakError<ImBreakError::Requested>();
@@ -138,6 +158,8 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
             if (const SmEntry* const entry = Advance(reader)) {
                 item = entry->item;
                 isPreamble = entry->index <= reader.mPreambleEnd;
+                mayHaveDrawnMask = entry->index <= mOldPicturesEnd;
+                if (entry->index <= mOldMasksEnd) newMask = mMasks.mask;
                 break;
             }
             if (deadline.IsOver()) return nullptr;
@@ -145,8 +167,13 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
             reader.mWakeUp.WaitUntil(mLock, deadline);
             std::erase(mWaiting, &reader);
         }
-    }
-    return isPreamble ? MarkAsPreamble(item) : std::unique_ptr<ImData>(item->Clone());
+    } while (mayHaveDrawnMask && HasDrawnMask(*item));
+
+    std::unique_ptr<ImData> result(item->Clone());
+    if (newMask)
+        result = AddProperty(HideMasksOfPackets(std::move(result)), PropertyKeys::PrivacyMask, newMask->Clone());
+    return isPreamble ? AddProperty(std::move(result), PropertyKeys::LivePreamble, new CmBooleanProperty(true))
+                      : std::move(result);
 }
 
 void CmForkQueue::ThrowIfFailed(const CmReader& reader) {

@@ -5,6 +5,9 @@
 // arrival, and a reader takes the lower index of its two next items. A step therefore costs the same for any queue
 // length.
 //
+// When an update changes the privacy masks, the queue keeps its items, because a recorder needs them. Read gives them
+// the new mask instead, and leaves out pictures into which the old one may have been drawn.
+//
 // Thread-safe. The lock is never held while an item is examined, cloned or deleted.
 #pragma once
 
@@ -20,6 +23,7 @@
 #include <vector>
 
 #include "Primitives/Thread/ConditionVariable.h"
+#include "Toolkits/Framework/Live/HeldMasks.h"
 
 namespace NmToolkit {
 
@@ -60,6 +64,9 @@ public:
     explicit CmForkQueue(const SmSettings& settings) : mSettings(settings) {}
 
     void Push(std::unique_ptr<ImData> item);
+    // Applies the masks to all items that are queued now.
+    void ReplaceMasks(const SmHeldMasks& masks);
+    SmHeldMasks GetMasks();
     [[nodiscard]] CmDropped Clear();
     // Clears the queue and ends the stream of all readers that have joined. The first of them to read gets the error,
     // and the others get ImStreamError::Read.
@@ -107,6 +114,9 @@ private:
     SmLane mMedia NM_GUARDED_BY(mLock);
     SmLane mOther NM_GUARDED_BY(mLock);
     std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
+    SmHeldMasks mMasks NM_GUARDED_BY(mLock);
+    std::uint64_t mOldMasksEnd NM_GUARDED_BY(mLock) = 0;     // The index of the last item that needs the new mask.
+    std::uint64_t mOldPicturesEnd NM_GUARDED_BY(mLock) = 0;  // The same for pictures that must not be shown.
     std::vector<CmReader*> mWaiting NM_GUARDED_BY(mLock);
     std::uint64_t mFailures NM_GUARDED_BY(mLock) = 0;
     std::exception_ptr mLastFailure NM_GUARDED_BY(mLock);  // Null once a reader has taken it.

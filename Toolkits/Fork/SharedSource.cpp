@@ -42,7 +42,7 @@ CmDeadline GetForkDeadline(std::int64_t timeout) {
 }
 
 CmSharedSource::CmSharedSource(std::shared_ptr<ImLiveSourceToolkit> source, CmForkQueue& queue)
-    : mSource(std::move(source)), mQueue(queue) {}
+    : mSource(std::move(source)), mMaskingSource(dynamic_cast<ImHeldMasksSource*>(mSource.get())), mQueue(queue) {}
 
 CmSharedSource::~CmSharedSource() {
     mStopReading = true;
@@ -198,7 +198,20 @@ void CmSharedSource::UpdateLiveStreamSelection(const SmBranchState& branch,
 void CmSharedSource::UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) {
     {
         const CmLock lock(mMutex);
-        for (const auto& [name, value] : settings) mPendingSettings[name] = value;
+        for (const auto& [name, value] : settings) {
+            mPendingSettings[name] = value;
+            mPendingMaskingValues.erase(name);
+        }
+        mHasPendingUpdates = true;
+    }
+    if (urgency == SmUrgency::Urgent) mSource->Break();
+}
+
+void CmSharedSource::ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) {
+    if (mMaskingSource == nullptr) return;
+    {
+        const CmLock lock(mMutex);
+        for (const auto& [name, value] : settings) mPendingMaskingValues[name] = value;
         mHasPendingUpdates = true;
     }
     if (urgency == SmUrgency::Urgent) mSource->Break();
@@ -206,12 +219,14 @@ void CmSharedSource::UpdateConfiguration(const ConfigurationList& settings, SmUr
 
 void CmSharedSource::ApplyPendingUpdates() {
     if (!mHasPendingUpdates) return;
-    ConfigurationList settings;
+    ConfigurationList settings, maskingValues;
     std::optional<std::shared_ptr<ImLiveStreamSelection>> selection;
     {
         const CmLock lock(mMutex);
         settings.assign(mPendingSettings.begin(), mPendingSettings.end());
         mPendingSettings.clear();
+        maskingValues.assign(mPendingMaskingValues.begin(), mPendingMaskingValues.end());
+        mPendingMaskingValues.clear();
         selection.swap(mPendingSelection);
         mHasPendingUpdates = false;
     }
@@ -220,7 +235,17 @@ void CmSharedSource::ApplyPendingUpdates() {
     if (!settings.empty() && Attempt([&] { mSource->UpdateConfigurationList(settings); }))
         for (const auto& setting : settings)
             Attempt([&] { mSource->UpdateConfiguration(setting.first, setting.second); });
+    if (!maskingValues.empty()) Attempt([&] { mMaskingSource->ApplyMaskingValues(maskingValues); });
+    FollowMasks();
     if (selection) Attempt([&] { mSource->UpdateLiveStreamSelection(*selection); });
+}
+
+void CmSharedSource::FollowMasks() {
+    if (mMaskingSource == nullptr) return;
+    SmHeldMasks masks = mMaskingSource->GetHeldMasks();
+    if (masks == mMasks) return;
+    mMasks = std::move(masks);
+    mQueue.ReplaceMasks(mMasks);
 }
 
 bool CmSharedSource::RunReader(void* self) {
@@ -235,8 +260,10 @@ void CmSharedSource::Read() {
         try {
             ApplyPendingUpdates();
             ImData* data = nullptr;
-            if (mSource->GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr)
-                mQueue.Push(std::unique_ptr<ImData>(data));
+            const std::uint32_t status = mSource->GetLiveData(data, ReadTimeout);
+            std::unique_ptr<ImData> item(data);
+            FollowMasks();  // A fork inside the source may have applied an update by itself.
+            if (status == StatusSuccess && item) mQueue.Push(std::move(item));
         } catch (const ImBreakError&) {  // It announces a stop or an urgent update.
         } catch (const ImToolkitError&) {
             throw;

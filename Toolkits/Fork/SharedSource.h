@@ -43,6 +43,7 @@ public:
     void UpdateLiveStreamSelection(const SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection);
     void StopLiveStream(SmBranchState& branch);
     void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency);
+    void ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency);
     void BreakBranch(const SmBranchState& branch);
 
 private:
@@ -60,6 +61,7 @@ private:
 
     // These need the turn.
     void ApplyPendingUpdates() NM_EXCLUDES(mMutex);
+    void FollowMasks() NM_EXCLUDES(mMutex);
     void StopSource() NM_EXCLUDES(mMutex);
     void Fail(std::exception_ptr error) NM_EXCLUDES(mMutex);
 
@@ -68,6 +70,7 @@ private:
     static bool RunBreaker(void* self);
 
     const std::shared_ptr<ImLiveSourceToolkit> mSource;
+    ImHeldMasksSource* const mMaskingSource;  // The source, or null if its settings do not change masks.
     CmForkQueue& mQueue;
 
     NmThread::CmMutex mMutex;
@@ -80,9 +83,11 @@ private:
     bool mHasStartFailed NM_GUARDED_BY(mMutex) = false;  // The connection may be dead without anybody reading it.
 
     std::map<std::string, std::string> mPendingSettings NM_GUARDED_BY(mMutex);
+    std::map<std::string, std::string> mPendingMaskingValues NM_GUARDED_BY(mMutex);
     std::optional<std::shared_ptr<ImLiveStreamSelection>> mPendingSelection NM_GUARDED_BY(mMutex);
     std::atomic<bool> mHasPendingUpdates{false};  // Written under the lock. It saves the reader from taking the lock.
 
+    SmHeldMasks mMasks;  // Belongs to the thread that has the turn.
     std::atomic<bool> mStopReading{false};
     NmThread::CmThread mReader{RunReader};
 

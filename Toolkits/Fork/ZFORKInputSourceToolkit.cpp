@@ -83,6 +83,10 @@ void CmZFORKInputSourceToolkit::UpdateConfiguration(const ConfigurationList& set
     if (mSource) mSource->UpdateConfiguration(settings, urgency);
 }
 
+void CmZFORKInputSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) {
+    if (mSource) mSource->ApplyMaskingValues(settings, urgency);
+}
+
 void CmZFORKInputSourceToolkit::BreakBranch(SmBranchState& branch) {
     mQueue.Wake(branch.reader);
     if (mSource) mSource->BreakBranch(branch);

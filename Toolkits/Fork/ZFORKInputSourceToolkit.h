@@ -37,6 +37,8 @@ public:
     void StopLiveStream(SmBranchState& branch) override;
     std::unique_ptr<ImData> GetLiveData(SmBranchState& branch, std::int64_t timeout) override;
     void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) override;
+    void ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) override;
+    SmHeldMasks GetHeldMasks() override { return mQueue.GetMasks(); }
     void BreakBranch(SmBranchState& branch) override;
 
     bool IsPipe() const override { return !mSource; }

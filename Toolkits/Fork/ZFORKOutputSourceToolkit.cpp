@@ -112,6 +112,14 @@ std::uint32_t CmZFORKOutputSourceToolkit::GetLiveData(ImData*& data, std::int64_
 }
 
 void CmZFORKOutputSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
+    Forward(settings, &ImZFORKOutputSource::UpdateConfiguration);
+}
+
+void CmZFORKOutputSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
+    Forward(settings, &ImZFORKOutputSource::ApplyMaskingValues);
+}
+
+void CmZFORKOutputSourceToolkit::Forward(const ConfigurationList& settings, CmUpdate update) {
     ConfigurationList forwarded;
     SmUrgency urgency = SmUrgency::Normal;
     for (const auto& setting : settings) {
@@ -120,7 +128,7 @@ void CmZFORKOutputSourceToolkit::UpdateConfigurationList(const ConfigurationList
         forwarded.push_back(setting);
         urgency = std::max(urgency, key->second);
     }
-    if (!forwarded.empty()) mFork->UpdateConfiguration(forwarded, urgency);
+    if (!forwarded.empty()) ((*mFork).*update)(forwarded, urgency);
 }
 
 void CmZFORKOutputSourceToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {

@@ -17,7 +17,7 @@ class CmXmlNodeWrapper;
 
 namespace NmToolkit {
 
-class CmZFORKOutputSourceToolkit : public ImLiveSourceToolkit {
+class CmZFORKOutputSourceToolkit : public ImLiveSourceToolkit, public ImHeldMasksSource {
 public:
     // Takes the "get_branch" element.
     explicit CmZFORKOutputSourceToolkit(const NmXerces::CmXmlNodeWrapper& configuration);
@@ -36,7 +36,13 @@ public:
     void StopLiveStream() override;
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
 
+    SmHeldMasks GetHeldMasks() override { return mFork->GetHeldMasks(); }
+    void ApplyMaskingValues(const ConfigurationList& settings) override;
+
 private:
+    using CmUpdate = void (ImZFORKOutputSource::*)(const ConfigurationList& settings, SmUrgency urgency);
+
+    void Forward(const ConfigurationList& settings, CmUpdate update);
     // Runs a call into the fork. This branch's Break ends it and is thereby consumed. A Break that somebody else sent
     // to the fork's source makes the call begin again.
     template <class Call>

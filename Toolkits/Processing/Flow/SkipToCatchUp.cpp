@@ -17,12 +17,7 @@ CmCommit CmSkipToCatchUp::ReadSettings() {
 // The old masks have been drawn into decoded pictures, and into JPEG pictures that a stage inside has encoded. No later
 // picture depends on either.
 void CmSkipToCatchUp::PrepareUpdate() {
-    std::erase_if(mQueue, [&](const CmDataPtr& item) {
-        if (GetKind(*item) != SmItemKind::CodedMedia) return GetKind(*item) == SmItemKind::Image;
-        const NmMediaProcessing::CmGenericByteData packet = ViewFirstPacket(*item);
-        const NmMediaProcessing::CmRawVideoByteDataAccess video(packet, /*lenient=*/false, nullptr);
-        return video.IsValid() && video.codec == NmMediaProcessing::SmVideoCodec::JPEG;
-    });
+    std::erase_if(mQueue, [](const CmDataPtr& item) { return IsSinglePicture(*item); });
 }
 
 void CmSkipToCatchUp::ReplaceHeldMasks(const ImProperty& mask) {

@@ -63,6 +63,7 @@ private:
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     void ChooseProperties(const CmPropertyNames& kept) override;
     void ReplaceHeldMasks(const ImProperty& mask) override { mPacketProperties.ReplaceMasks(mask); }
+    bool DrawsMasks() const override { return mAppliesMasks; }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
     NmMediaProcessing::SmStreamMotionDetectionParameters ReadParameters();

@@ -14,6 +14,7 @@ private:
     CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
     CmCommit ReadSettings() override;
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
+    bool DrawsMasks() const override { return true; }
     CmDataPtr Process(CmDataPtr item) override;
     void Transform(NmMediaProcessing::CmImage& image) override { mApplier.Apply(image); }
 

@@ -2,39 +2,14 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <algorithm>
 #include <utility>
 
-#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
-#include "Toolkits/Framework/Data/MediaDataVector.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Playback/ImageAdapter.h"
 
 namespace NmToolkit {
 
 using namespace NmMediaProcessing;
-
-std::vector<const ImData*> GetPackets(const ImData& item) {
-    const auto* vector = dynamic_cast<const ImMediaDataVector*>(&item);
-    if (vector == nullptr) return {&item};
-    std::vector<const ImData*> packets;
-    for (const ImMediaData* element : vector->GetMediaDataVector())
-        if (element != nullptr) packets.push_back(element);
-    return packets;
-}
-
-CmGenericByteData ViewPacket(const ImData& packet) {
-    return CmGenericByteData(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
-}
-
-CmGenericByteData ViewFirstPacket(const ImData& item) {
-    const auto packets = GetPackets(item);
-    return packets.empty() ? CmGenericByteData() : ViewPacket(*packets.front());
-}
-
-bool BeginsWithKeyFrame(const ImData& item) {
-    return CmRawVideoByteDataAccess(ViewFirstPacket(item), /*lenient=*/false, nullptr).IsKeyFrame();
-}
 
 CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, const CmPropertyNames& names) {
     CmPropertySet properties;
@@ -44,28 +19,6 @@ CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, cons
         if (property != nullptr) properties.SetProperty(name, property->Clone());
     }
     return properties;
-}
-
-CmDataPtr HideMasksOfPackets(CmDataPtr item) {
-    const auto packets = GetPackets(*item);
-    const auto hasOwnMask = [&](const ImData* packet) {
-        return packet != item.get() && packet->GetProperty(PropertyKeys::PrivacyMask) != nullptr;
-    };
-    if (std::none_of(packets.begin(), packets.end(), hasOwnMask)) return item;
-
-    std::vector<CmSharedMediaElement> elements;
-    for (const ImData* packet : packets) {
-        auto properties = std::make_shared<CmPropertySetHidingProperties>(new CmPropertySetFromData(packet->Clone()));
-        properties->HideProperty(PropertyKeys::PrivacyMask);
-        CmDataPtr element = AddPropertiesToData(CmDataPtr(packet->Clone()), std::move(properties));
-        elements.emplace_back(static_cast<ImMediaData*>(element.release()));
-    }
-    const std::shared_ptr<ImData> shared = std::move(item);
-    using enum CmMediaDataVector_NEW::SmJoin;
-    return std::make_unique<CmMediaDataVector_NEW>(CmSharedPropertySet(new CmPropertySetOverData(shared)),
-                                                   std::move(elements), BeginsWithKeyFrame(*shared) ? Video : Never,
-                                                   NmTimeStamp::CmTimeStamp(shared->GetBeginTimeStamp()),
-                                                   NmTimeStamp::CmTimeStamp(shared->GetEndTimeStamp()));
 }
 
 CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names) {

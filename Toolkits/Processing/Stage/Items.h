@@ -7,25 +7,15 @@
 #include <memory>
 #include <set>
 #include <string>
-#include <vector>
 
-#include "MediaProcessing/GenericByteData/GenericByteData.h"
 #include "MediaProcessing/Image/Image.h"
+#include "Toolkits/Framework/Data/Packets.h"
 #include "Toolkits/Framework/Properties/PropertySets.h"
 
 namespace NmToolkit {
 
 using CmDataPtr = std::unique_ptr<ImData>;
 using CmPropertyNames = std::set<std::string>;
-
-// Returns the elements of a vector, or else the item itself.
-std::vector<const ImData*> GetPackets(const ImData& item);
-
-// These attach to the bytes of a packet, or of an item's first packet. The view is empty if there are none.
-NmMediaProcessing::CmGenericByteData ViewPacket(const ImData& packet);
-NmMediaProcessing::CmGenericByteData ViewFirstPacket(const ImData& item);
-
-bool BeginsWithKeyFrame(const ImData& item);
 
 // Stores a clone of each of the named properties that the source has. The source is an item or a property set.
 template <class Source>
@@ -37,9 +27,6 @@ void CloneProperties(const Source& source, const CmPropertyNames& names, CmPrope
 // Returns the named properties of one of the item's packets. The packet's own take precedence over the item's.
 CmPropertySet GetPacketProperties(const ImData& item, const ImData& packet, const CmPropertyNames& names);
 
-// Returns the same item without the privacy masks of its packets. They take precedence over the item's own mask, and
-// would hide a mask that is imposed on it.
-CmDataPtr HideMasksOfPackets(CmDataPtr item);
 // Returns an item of the same kind that has these properties where it has none of its own.
 CmDataPtr AddMissingProperties(CmDataPtr item, const CmPropertySet& properties, const CmPropertyNames& names);
 

@@ -64,6 +64,8 @@ CmZKRSourceToolkit::CmZKRSourceToolkit(const CmStageElement& element, const std:
         if (!mSources.empty()) {
             UseSource(mSources.front().get());
             mInnerStage = dynamic_cast<CmZKRSourceToolkit*>(mSources.front().get());
+            mNestedMasks = mInnerStage != nullptr ? mInnerStage->mNestedMasks
+                                                  : dynamic_cast<ImHeldMasksSource*>(mSources.front().get());
         }
     } catch (const NmXerces::CmXmlError&) {  // Connect reports both kinds.
     } catch (const ImToolkitError& error) {
@@ -201,9 +203,11 @@ void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
         before.push_back(stage->mSettings.GetUpdates());
     }
     CmCommits commits;
+    bool hasSourceSeenIt = false;
     try {
         for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadUpdate(settings));
         const CmZKRSourceToolkit& innermost = *stages.back();
+        hasSourceSeenIt = true;
         if (!innermost.mSources.empty()) updateSource(*innermost.mSources.front());
     } catch (...) {
         // If the updates stayed, all later ones would be refused too, and the chain could never connect again.
@@ -211,9 +215,21 @@ void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
         commits.clear();
         for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadMaskingValues(settings));
         Commit(stages, commits);
+        if (mNestedMasks != nullptr && !hasSourceSeenIt) mNestedMasks->ApplyMaskingValues(settings);
         throw;
     }
     Commit(stages, commits);
+}
+
+void CmZKRSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
+    const std::vector<CmZKRSourceToolkit*> stages = GetStages();
+    CmCommits commits;
+    for (CmZKRSourceToolkit* stage : stages) {
+        stage->PrepareUpdate();
+        commits.push_back(stage->ReadMaskingValues(settings));
+    }
+    Commit(stages, commits);
+    if (mNestedMasks != nullptr) mNestedMasks->ApplyMaskingValues(settings);
 }
 
 void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits) {
@@ -221,6 +237,7 @@ void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, 
     static const CmPrivacyMaskProperty wholePicture(0, PrivacyMaskFromString("1x1;1"));
     const ImProperty* newMask = nullptr;
     const ImProperty* innerMask = &wholePicture;
+    bool isRedrawn = false;
     for (std::size_t i = stages.size(); i-- > 0;) {
         CmZKRSourceToolkit& stage = *stages[i];
         if (newMask != nullptr) stage.ReplaceHeldMasks(*newMask);
@@ -233,8 +250,32 @@ void CmZKRSourceToolkit::Commit(const std::vector<CmZKRSourceToolkit*>& stages, 
         } else if (wasImposing && newMask == nullptr) {
             newMask = innerMask;
         }
+        isRedrawn |= stage.DrawsMasks() && (commits[i] || newMask != nullptr);
         if (stage.mConnected) stage.UpdateKeptProperties();
     }
+    if (newMask != nullptr) mMasks.mask.reset(newMask->Clone());
+    if (isRedrawn) ++mMasks.redraws;
+}
+
+SmHeldMasks CmZKRSourceToolkit::GetHeldMasks() {
+    if (mNestedMasks != nullptr) FollowMasksOfSource();
+    return mMasks;
+}
+
+void CmZKRSourceToolkit::FollowMasksOfSource() {
+    SmHeldMasks masks = mNestedMasks->GetHeldMasks();
+    if (masks == mMasksOfSource) return;
+    const bool isNewMask = masks.mask != mMasksOfSource.mask;
+    bool isRedrawn = masks.redraws != mMasksOfSource.redraws;
+    mMasksOfSource = std::move(masks);
+    PrepareUpdate();
+    for (const CmZKRSourceToolkit* stage : GetStages()) isRedrawn |= isNewMask && stage->DrawsMasks();
+    if (isRedrawn) ++mMasks.redraws;
+    if (!isNewMask) return;
+    for (const CmZKRSourceToolkit* stage = mInnerStage; stage != nullptr; stage = stage->mInnerStage)
+        if (stage->GetImposedMask() != nullptr) return;
+    ReplaceHeldMasks(*mMasksOfSource.mask);
+    if (GetImposedMask() == nullptr) mMasks.mask = mMasksOfSource.mask;
 }
 
 std::optional<CmCommit> CmZKRSourceToolkit::ReadUpdate(const ConfigurationList& settings) {
@@ -353,6 +394,7 @@ std::uint32_t CmZKRSourceToolkit::GetLiveData(ImData*& data, std::int64_t millis
                 RequireConnection();
                 throw CmInvalidOperationError<ImInvalidOperationError::InPlaybackMode>("GetLiveData");
             }
+            if (mNestedMasks != nullptr) FollowMasksOfSource();
             CmDataPtr item;
             const std::uint32_t status = Pull(item, timeout);
             if (status == StatusSuccess) data = item.release();

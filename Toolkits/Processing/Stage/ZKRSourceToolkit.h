@@ -8,6 +8,9 @@
 // nested toolkit gets the update, and only then is anything changed. So a value that one of them refuses leaves all
 // stages as they were. The exception are values that put masking back, which are applied in any case.
 //
+// A nested media fork gets updates through any of its branches, and applies them later. So each stage asks it before
+// each live item whether the masks of what it holds have changed, and tells the same to a fork around the chain.
+//
 // A chain that cannot be built is still created. Its Connect throws ImConfigurationError.
 //
 // Threads: one call at a time, except for Break. Failures: see doc/toolkits/processing-chain.md.
@@ -24,6 +27,7 @@
 #include <vector>
 
 #include "Primitives/Thread/Condition.h"
+#include "Toolkits/Framework/Live/HeldMasks.h"
 #include "Toolkits/Processing/Stage/Commit.h"
 #include "Toolkits/Processing/Stage/Items.h"
 #include "Toolkits/Processing/Stage/LiveTimeout.h"
@@ -42,7 +46,7 @@ struct SmStageDefinition {
     CmStageFactory factory;
 };
 
-class CmZKRSourceToolkit : public ImPlaybackSourceToolkit, public ImLiveSourceToolkit {
+class CmZKRSourceToolkit : public ImPlaybackSourceToolkit, public ImLiveSourceToolkit, public ImHeldMasksSource {
 public:
     // Creates the outermost toolkit, whose source is the one element under /toolkit/config.
     CmZKRSourceToolkit(const std::string& description, CmStageFactory factory);
@@ -74,6 +78,9 @@ public:
     void StopLiveStream() final;
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) final;
 
+    SmHeldMasks GetHeldMasks() final;
+    void ApplyMaskingValues(const ConfigurationList& settings) final;
+
 protected:
     enum class SmItemKind { Image, CodedMedia, OutOfBand, Other };
 
@@ -101,6 +108,8 @@ protected:
     virtual const ImProperty* GetImposedMask() const { return nullptr; }
     // An update has changed the mask that a stage inside imposes. Live items that this stage still holds get it too.
     virtual void ReplaceHeldMasks(const ImProperty& /*mask*/) {}
+    // Returns true if the stage draws masks into pictures.
+    virtual bool DrawsMasks() const { return false; }
     // Turns an item into the stage's output, or into null if there is none. Live out-of-band data does not get here.
     virtual CmDataPtr Process(CmDataPtr item) { return item; }
 
@@ -170,7 +179,8 @@ private:
     // Returns this stage and those inside it, the outermost first.
     std::vector<CmZKRSourceToolkit*> GetStages();
     void Update(const ConfigurationList& settings, const std::function<void(ImSourceToolkit&)>& updateSource);
-    static void Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits);
+    void Commit(const std::vector<CmZKRSourceToolkit*>& stages, CmCommits& commits);
+    void FollowMasksOfSource();
     // Stores the updates and reads the settings, if one of them has changed. The error names the one that is refused.
     std::optional<CmCommit> ReadUpdate(const ConfigurationList& settings);
     std::optional<CmCommit> TryReadSettings(std::string& reason);
@@ -189,6 +199,7 @@ private:
     CmStageSettings mSettings;
     std::vector<CmSourcePtr> mSources;            // Only the first receives calls.
     CmZKRSourceToolkit* mInnerStage = nullptr;    // The first, if it is a stage or a chain.
+    ImHeldMasksSource* mNestedMasks = nullptr;    // The innermost source, if it is no stage and can change masks.
     ImSourceToolkit* mSource = nullptr;           // Null if the chain could not be built.
     std::unique_ptr<ImToolkitError> mBuildError;  // The reason, if it was a toolkit error.
     ImPlaybackSourceToolkit* mPlayback = nullptr;
@@ -199,6 +210,8 @@ private:
     CmPropertyNames mDelivered;
     CmPropertyNames mHidden;  // What the stage needs for itself and does not pass on.
     CmPropertyNames mKept;    // See ChooseProperties.
+    SmHeldMasks mMasks;       // The result of GetHeldMasks.
+    SmHeldMasks mMasksOfSource;
     NmThread::CmCondition mBreak{/*initiallySet=*/false, /*autoReset=*/false};
 
     // The items of a stream are of few classes, and casts that fail would cost more than the rest of a stage.

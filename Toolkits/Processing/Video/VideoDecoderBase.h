@@ -44,6 +44,7 @@ protected:
     void PrepareUpdate() override;
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     void ChooseProperties(const CmPropertyNames& kept) override;
+    bool DrawsMasks() const override { return mAppliesMasks; }
     // Runs when the decoder settings have changed. It must not fail.
     virtual void ApplyDecoderConfiguration(const SmConfiguration& configuration) = 0;
 
