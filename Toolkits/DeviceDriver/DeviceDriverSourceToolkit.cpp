@@ -72,7 +72,8 @@ void CmDeviceDriverSourceToolkit::ConnectSimple(std::uint64_t) {
         mDevice = std::move(device);
     } catch (const NmError::CmError& error) {
         error.Print();
-        throw CmNotConnectedError<ImNotConnectedError::ConnectFailed>();
+        using CmConnectFailed = CmNotConnectedError<ImNotConnectedError::ConnectFailed>;
+        throw CmConnectFailed({}, CmConnectFailed(error.GetDescription()));
     }
 }
 
@@ -107,7 +108,10 @@ void CmDeviceDriverSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSe
     ForgetBreak();
     if (mLive) return;
     mConfiguration.stream.streamIndex = mPendingStreamIndex;
-    if (!mDevice->OpenMediaStream(mConfiguration.stream)) throw CmStreamError<ImStreamError::StartLive>();
+    if (!mDevice->OpenMediaStream(mConfiguration.stream))
+        throw CmStreamError<ImStreamError::StartLive>(
+            "The device driver refused to open stream " + std::to_string(mConfiguration.stream.streamIndex) +
+            " of device " + std::to_string(mConfiguration.stream.deviceIndex) + ".");
     const CmScopedCriticalSectionLock lock(mLock);
     mLive = true;
 }

@@ -154,10 +154,17 @@ TEST(DeviceDriverSource, RefusesCallsOutOfOrderAndPrintsWhyItCannotConnect) {
     EXPECT_EQ(Fetch(source), "NmToolkit::ImNotConnectedError");
     script.Return("Initialize", 0);
     testing::internal::CaptureStderr();
-    EXPECT_EQ(CodeOf<ImNotConnectedError>([&] { source.ConnectSimple(0); }), ImNotConnectedError::ConnectFailed);
-    const std::string printed = testing::internal::GetCapturedStderr();
-    EXPECT_NE(printed.find("Failed to initialize device driver!"), std::string::npos);
-    EXPECT_EQ(printed.find("secret"), std::string::npos);
+    std::string described;
+    try {
+        source.ConnectSimple(0);
+    } catch (const ImNotConnectedError& error) {
+        EXPECT_EQ(error.GetErrorCode(), ImNotConnectedError::ConnectFailed);
+        described = error.GetDescription();
+    }
+    for (const std::string& text : {testing::internal::GetCapturedStderr(), described}) {
+        EXPECT_NE(text.find("Failed to initialize device driver!"), std::string::npos);
+        EXPECT_EQ(text.find("secret"), std::string::npos);
+    }
 
     script.Return("Initialize", 1);
     script.Return("OpenMediaStream", 0);

@@ -6,6 +6,8 @@
 #include "Primitives/Error/Error.h"
 #include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Factory/CreationFailure.h"
 #include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
@@ -35,8 +37,16 @@ constexpr SmToolkitRow toolkits[] = {
     {"source", "zkr", CreateProcessingSourceToolkit},
 };
 
-// The host only gets a null pointer, so this is where it can find the reason.
-void ReportFailure(const std::string& reason) { NmThread::WriteDebugLine("CreateInstance: " + reason); }
+// A host only gets a null pointer, so the debug output is where it can find the reason. A toolkit that asked for a
+// nested one gets the reason itself.
+void ReportFailure(const ImToolkitError& reason) {
+    NmThread::WriteDebugLine("CreateInstance: " + reason.GetDescription());
+    SetCreationFailure(std::unique_ptr<ImToolkitError>(reason.Clone()));
+}
+void ReportFailure(const std::string& reason) {
+    NmThread::WriteDebugLine("CreateInstance: " + reason);
+    SetCreationFailure(std::make_unique<CmConfigurationError<ImConfigurationError::Invalid>>(reason));
+}
 
 const SmToolkitRow* FindRow(const std::string& description) {
     try {
@@ -73,7 +83,7 @@ NmToolkit::ImToolkit* CreateInstance(const char* description) {
     } catch (const NmError::CmError& error) {
         NmToolkit::ReportFailure(error.GetDescription());
     } catch (const NmToolkit::ImToolkitError& error) {
-        NmToolkit::ReportFailure(error.GetDescription());
+        NmToolkit::ReportFailure(error);
     }
     return nullptr;
 }

@@ -73,6 +73,19 @@ TEST(HostDeathTest, TheDebugFileTellsWhyThereIsNoToolkit) {
                 "CreateInstance: Could not parse toolkit configuration xml! : No toolkit is registered as 'nobody'.\n");
 }
 
+TEST(Host, LearnsWhyANestedDescriptionMakesNoToolkit) {
+    const auto toolkit = Create(
+        "<toolkit type='source'><provider>zkr</provider><config><video_decoder><toolkit type='source'>"
+        "<provider>imagefolders</provider></toolkit></video_decoder></config></toolkit>");
+    try {
+        dynamic_cast<ImSourceToolkit&>(*toolkit).ConnectSimple(0);
+        FAIL();
+    } catch (const ImToolkitError& error) {
+        EXPECT_NE(error.GetDescription().find("with provider 'imagefolders'"), std::string::npos)
+            << error.GetDescription();
+    }
+}
+
 // A host that tests the pointer must not find the object that it has deleted before.
 TEST(Host, FindsNullWhenASourceDeliversNothing) {
     for (const char* provider : {"dd", "imagefolder", "is", "qvks", "tav", "zkr"}) {

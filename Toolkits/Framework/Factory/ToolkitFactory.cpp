@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Factory/CreationFailure.h"
 
 namespace NmToolkit {
 
@@ -23,9 +24,10 @@ CmToolkitFactory::~CmToolkitFactory() {
 }
 
 ImToolkit* CmToolkitFactory::CreateToolkit(const std::string& description) {
+    TakeCreationFailure();  // Drops that of an earlier call by the host.
     std::unique_ptr<ImToolkit, decltype(&DeleteInstance)> toolkit(CreateInstance(description.c_str()), DeleteInstance);
     // Callers compare this name, whatever the library's file is called on the system at hand.
-    if (!toolkit) throw CmFileError<ImFileError::OpenFile>("Ostrakit.dll");
+    if (!toolkit) throw CmFileError<ImFileError::OpenFile>("Ostrakit.dll", "", TakeCreationFailure());
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mToolkits.push_back(toolkit.get());
     return toolkit.release();

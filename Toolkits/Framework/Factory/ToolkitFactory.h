@@ -18,7 +18,8 @@ namespace NmToolkit {
 class ImToolkitFactory {
 public:
     virtual ~ImToolkitFactory() = default;
-    // Never null: a description that makes no toolkit throws CmFileError<ImFileError::OpenFile>.
+    // Never null: a description that makes no toolkit throws CmFileError<ImFileError::OpenFile>, whose inner error is
+    // the reason.
     virtual ImToolkit* CreateToolkit(const std::string& description) = 0;
     // Returns false and does nothing if the toolkit does not belong to this factory.
     virtual bool DeleteToolkit(ImToolkit* toolkit) = 0;

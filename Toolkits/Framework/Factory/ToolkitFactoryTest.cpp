@@ -8,6 +8,9 @@
 #include <thread>
 #include <vector>
 
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Factory/CreationFailure.h"
+
 using namespace NmToolkit;
 
 namespace {
@@ -36,7 +39,9 @@ private:
 
 // The factory calls these two functions, which the library normally exports.
 ImToolkit* CreateInstance(const char* description) {
-    return std::strcmp(description, "none") == 0 ? nullptr : new CmProbeToolkit;
+    if (std::strcmp(description, "none") != 0) return new CmProbeToolkit;
+    SetCreationFailure(std::make_unique<CmConfigurationError<ImConfigurationError::Invalid>>("the reason"));
+    return nullptr;
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
 
@@ -57,6 +62,8 @@ TEST(ToolkitFactory, ThrowsAFileErrorIfThereIsNoSuchToolkit) {
     } catch (const ImFileError& error) {
         EXPECT_EQ(error.GetErrorCode(), ImFileError::OpenFile);
         EXPECT_STREQ(error.what(), "Could not open file 'Ostrakit.dll'!");
+        ASSERT_NE(error.GetInnerError(), nullptr);
+        EXPECT_EQ(error.GetInnerError()->GetDetails(), "the reason");
     }
 }
 
