@@ -1,6 +1,7 @@
 #include <iostream>
 #include <sstream>
 
+#include "Testing/Namespace.h"
 #include "Testing/Network.h"
 #include "Testing/Program.h"
 #include "Testing/TestAuthority.h"
@@ -135,6 +136,18 @@ TEST_F(Connecting, AFailureSaysWhy) {
     CmStandInImageServer secure({.certificate = TrustedAuthority().Issue({.names = {"localhost"}})});
     source.emplace(Replace(secure.GetDescription(secure.AddDevice({})), "localhost", "127.0.0.1"));
     EXPECT_THAT(ReasonOfFailedConnect(*source), HasSubstr("hostname mismatch"));
+
+    // "localhost" has a second address, which refuses the connection.
+    CmStandInImageServer unknown({.certificate = CmTestAuthority().Issue({.names = {"localhost"}})});
+    source.emplace(unknown.GetDescription(unknown.AddDevice({})));
+    EXPECT_THAT(ReasonOfFailedConnect(*source), HasSubstr("certificate"));
+}
+
+TEST_F(Connecting, ADeadFirstAddressDelaysNothing) {
+    if (!IsInNetworkWithDeadAddress()) return;
+    CmStandInImageServer distant({.host = "two-addresses"});
+    source.emplace(distant.GetDescription(distant.AddDevice({})));
+    source->ConnectSimple(Patience);
 }
 
 TEST_F(Connecting, AFailedConnectClosesItsConnection) {
