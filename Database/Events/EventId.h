@@ -64,6 +64,7 @@ enum class SmEventId : std::uint32_t {
     FileHandlesRunningOut = 3008,
     DiskNotAnswering = 3009,
     CatalogueNotInUse = 3010,
+    ConnectionRefused = 3011,
 
     // Archiving and moving of tables.
     ArchivingTableBegun = 4001,

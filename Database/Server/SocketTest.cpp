@@ -3,12 +3,14 @@
 
 #include <filesystem>
 #include <future>
+#include <list>
 #include <sstream>
 
 #include "Database/Documents/ServerSections.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
 #include "Database/SocketServer/SocketServer.h"
+#include "Primitives/Process/Process.h"
 #include "Primitives/Socket/ServerPeersForTests.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
@@ -29,6 +31,7 @@ using testing::HasSubstr;
 using testing::Not;
 using Client = CmTestSocketClient;
 using Id = SmRequestId;
+using NmProcess::CmProcess;
 
 constexpr auto NoLogin = Client::SmLogin::None;
 constexpr char Forever[] = "4000000000";
@@ -478,6 +481,35 @@ TEST_F(CmSocketTest, AnErrorOfAnotherFamilyEndsOnlyItsConnection) {
     other.Ask(Id::MakeDirectory, SmInfoRequest{0, folder / "modest"});
     server.Stop();
     EXPECT_THAT(ReadLog(), HasSubstr("ended with an unexpected error: std::bad_alloc"));
+}
+
+TEST_F(CmSocketTest, TellsTheClientsForWhomThereAreNoDescriptors) {
+    Start();
+    Client recorder(Port());
+    const SmOpenColumn writer = recorder.OpenMedia(SmCursorKind::RecordingWrite, "Gate", bank);
+    const int limit = CmProcess::GetUpperFileHandlesLimit();
+    CmProcess::SetUpperFileHandlesLimit(recorder.GetDescriptor() + 100);
+    std::list<Client> clients;
+    const auto connect = [&] {
+        try {
+            clients.emplace_back(Port());
+            return std::string();
+        } catch (const std::runtime_error& error) {
+            return std::string(error.what());
+        }
+    };
+    std::string reason;
+    while (reason.empty()) reason = connect();
+    EXPECT_THAT(reason, HasSubstr("no room for another client"));
+    EXPECT_THAT(connect(), HasSubstr("no room for another client"));
+    recorder.Ask(Id::AddRecords, AddRequest(writer, MakeGroup(0, 3, SmallPicture)));
+    clients.clear();
+    EXPECT_TRUE(Eventually([&] { return connect().empty(); }));
+    CmProcess::SetUpperFileHandlesLimit(limit);
+    server.Stop();
+    const std::string log = ReadLog(), refused = "was refused";
+    EXPECT_NE(log.find(refused), std::string::npos);
+    EXPECT_EQ(log.find(refused), log.rfind(refused)) << "One event is enough.";
 }
 
 // --- Failures ---

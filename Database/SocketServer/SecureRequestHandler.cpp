@@ -40,6 +40,10 @@ CmResponse CmSecureRequestHandler::HandleRequest(SmRequestId id, CmPacketReader&
 
 CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method) {
     mAuthenticated = false;
+    if (!mRefusal.empty()) {
+        mHasToldReason = true;
+        return SmFailureResponse{AuthenticationFailureCode, mRefusal};
+    }
     if ((mEnabledMethods & method) != method) {
         TraceUnsupportedAuthenticationMethod(this, method, mEnabledMethods, DescribeForTrace(mPeer));
         PostClientEvent(SmEventId::AuthenticationFailed,

@@ -8,6 +8,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <utility>
 
 #include "Database/Events/EventSink.h"
 #include "Database/SocketServer/RequestHandler.h"
@@ -28,6 +30,9 @@ public:
 
     // Reads one request, writes its response and flushes the output. Both streams must block.
     void Process(NmCommon::ImInputStream& input, NmCommon::ImOutputStream& output);
+    // From now on, whatever method the client chooses, its authentication fails with the reason.
+    void RefuseClient(std::string reason) { mRefusal = std::move(reason); }
+    bool HasToldReason() const { return mHasToldReason; }
 
 private:
     CmResponse HandleRequest(SmRequestId id, CmPacketReader& reader);
@@ -39,6 +44,8 @@ private:
     ImEventSink& mEvents;
     ImPeer& mPeer;
     bool mAuthenticated = false;
+    std::string mRefusal;  // Empty unless the client is refused.
+    bool mHasToldReason = false;
 };
 
 }  // namespace NmDatabase

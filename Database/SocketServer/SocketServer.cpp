@@ -1,5 +1,6 @@
 #include "Database/SocketServer/SocketServer.h"
 
+#include <limits>
 #include <new>
 
 #include "Database/Documents/ServerSections.h"
@@ -12,7 +13,10 @@ CmSocketServer::CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, 
     : mSessions(sessions),
       mEvents(events),
       mPeerTimeout(peerTimeout),
-      mListener(std::make_unique<NmSocket::CmThreadSocketServer>()) {}
+      mListener(std::make_unique<NmSocket::CmThreadSocketServer>()) {
+    // The workers refuse clients for whom there is no room, and tell them why.
+    mListener->SetMostConnections(std::numeric_limits<std::size_t>::max());
+}
 
 CmSocketServer::~CmSocketServer() = default;
 

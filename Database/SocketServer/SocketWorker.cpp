@@ -3,10 +3,17 @@
 #include <exception>
 
 #include "Database/SocketServer/NameLookup.h"
+#include "Primitives/Process/Process.h"
 
 using NmError::CmError;
 
 namespace NmDatabase {
+namespace {
+
+// A refused client occupies a descriptor, so it gets only this long for each request.
+constexpr NmTimeStamp::CmTimeSpan PatienceWithRefusedClient = NmTimeStamp::CmTimeSpan::FromSeconds(10);
+
+}  // namespace
 
 CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
                                std::size_t readBufferSize, std::size_t writeBufferSize,
@@ -15,7 +22,8 @@ CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, 
       mSessions(sessions),
       mEvents(events),
       mAuthenticationMethods(authenticationMethods),
-      mPeerTimeout(peerTimeout) {
+      mPeerTimeout(peerTimeout),
+      mRefusalReported(std::make_shared<std::atomic<bool>>(false)) {
     SetWaitForRead(true);
 }
 
@@ -28,13 +36,22 @@ CmSocketWorker::CmSocketWorker(const CmSocketWorker& prototype)
       mSessions(prototype.mSessions),
       mEvents(prototype.mEvents),
       mAuthenticationMethods(prototype.mAuthenticationMethods),
-      mPeerTimeout(prototype.mPeerTimeout) {
+      mPeerTimeout(prototype.mPeerTimeout),
+      mRefusalReported(prototype.mRefusalReported) {
     mHandler.emplace(mSessions.CreateSession(), mAuthenticationMethods, mEvents, static_cast<ImPeer&>(*this));
 }
 
 std::unique_ptr<NmSocket::CmThreadSocketConnection> CmSocketWorker::Clone() {
     ThrowIfServerIsStopping();
     return std::unique_ptr<CmSocketWorker>(new CmSocketWorker(*this));
+}
+
+void CmSocketWorker::OnNotServed(const std::exception& error) {
+    if (mSessions.IsStopping()) return;
+    const auto* const own = dynamic_cast<const CmError*>(&error);
+    mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
+                       std::string("A client could not be connected!\n\n") +
+                           (own != nullptr ? own->GetDescription() : error.what())});
 }
 
 void CmSocketWorker::Stop() {
@@ -64,6 +81,36 @@ void CmSocketWorker::OnServeStart() {
     SetTCPNoDelay(true);
     SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
     SetMode(Blocking);
+    const std::string reason = GetReasonToRefuse();
+    if (reason.empty())
+        *mRefusalReported = false;
+    else
+        Refuse(reason);
+}
+
+std::string CmSocketWorker::GetReasonToRefuse() const {
+    // The system gives a new connection the smallest number that is free, so at least that many are in use.
+    const int limit = NmProcess::CmProcess::GetUpperFileHandlesLimit(), used = GetDescriptor();
+    if (used < limit / 4 * 3) return {};
+    return "The server has no room for another client, because it uses " + std::to_string(used) + " of " +
+           std::to_string(limit) + " possible file descriptors.";
+}
+
+// Ends the connection as soon as the client has been told, or is silent.
+void CmSocketWorker::Refuse(const std::string& reason) {
+    if (!mRefusalReported->exchange(true))
+        mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
+                           "The client at " + mClient.remoteAddress + ":" + std::to_string(mClient.remotePort) +
+                               " was refused. " + reason +
+                               " Raise the limit of open files of the system's service or user. Further clients are "
+                               "refused without an event until one can be accepted again."});
+    mHandler->RefuseClient(reason);
+    for (bool read = true; read && !mHandler->HasToldReason();) {
+        bool write = false, exception = false;
+        WaitForActivity(read, write, exception, PatienceWithRefusedClient);
+        if (read) mHandler->Process(*this, *this);
+    }
+    CmThreadSocketConnection::Stop();
 }
 
 bool CmSocketWorker::OnServeEnd() {

@@ -7,11 +7,17 @@
 // The worker blocks in its reads and writes, which saves a poll for each request. Stop ends a read at once. An
 // operation that has run is still answered, so that a listener gets its last event; the socket server cuts off a peer
 // that does not take the answer.
+//
+// Once three quarters of the process's descriptors are in use, further clients are told so and refused. The rest is for
+// what the accepted ones will open.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "Database/SocketServer/SecureRequestHandler.h"
 #include "Database/SocketServer/SocketServer.h"
@@ -24,6 +30,7 @@ public:
     // Creates a prototype, which has no session.
     CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
                    std::size_t readBufferSize, std::size_t writeBufferSize, NmTimeStamp::CmTimeSpan peerTimeout);
+    void OnNotServed(const std::exception& error) override;
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
     void Stop() override;
@@ -42,6 +49,9 @@ private:
     bool HasLeft() override { return HasPeerClosed(); }
 
     void ThrowIfServerIsStopping() const;
+    // Returns an empty string if there is room for the client.
+    std::string GetReasonToRefuse() const;
+    void Refuse(const std::string& reason);
 
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
@@ -49,6 +59,8 @@ private:
     const NmTimeStamp::CmTimeSpan mPeerTimeout;
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
+    // Shared by the workers of a server: whether an event has reported a refusal since the last accepted client.
+    const std::shared_ptr<std::atomic<bool>> mRefusalReported;
 };
 
 }  // namespace NmDatabase

@@ -23,7 +23,7 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmSocket {
 namespace {
 
-constexpr std::size_t MostConnections = 512;
+constexpr std::size_t MostHandshakes = 512;
 constexpr int Backlog = 1000;
 
 void SetPortReusing(const CmNewSocket& made, bool reusePort) {
@@ -184,6 +184,10 @@ CmStreamSocketConnection* CmStreamSocketServer::Listen(const CmTimeSpan& timeout
     }
 }
 
+bool CmStreamSocketServer::IsFull() const {
+    return mHandshaking.size() >= MostHandshakes || mConnections.size() + mHandshaking.size() >= mMostConnections;
+}
+
 void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
     mPolled.clear();
     {
@@ -191,7 +195,7 @@ void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
         mPolled.push_back({mWakeUp, POLLIN, 0});
     }
     // If the server is full, accept nobody while handshakes are pending. One that fails makes room.
-    const bool waitsForRoom = !mHandshaking.empty() && mConnections.size() + mHandshaking.size() >= MostConnections;
+    const bool waitsForRoom = !mHandshaking.empty() && IsFull();
     for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
         mPolled.push_back({waitsForRoom ? InvalidDescriptor : each.descriptor, POLLIN, 0});
     for (const SmHandshaking& each : mHandshaking)
@@ -233,8 +237,8 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
     for (std::size_t i = 0; i < mSockets.GetAll().size(); ++i) {
         const pollfd& listener = mPolled[1 + i];
         if (listener.revents == 0) continue;
-        if (mConnections.size() + mHandshaking.size() >= MostConnections)
-            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(MostConnections) + " connections!",
+        if (IsFull())
+            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(mMostConnections) + " connections!",
                      CmSocketError::Connect);
         sockaddr_storage peer{};
         socklen_t length = sizeof peer;

@@ -1,7 +1,8 @@
 // Accepts TCP connections on one port over IPv4 and IPv6. It uses TLS if it is opened with a certificate.
 //
-// Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections;
-// further peers wait until one is released. The connection of a silent peer ends about two minutes after it vanished.
+// Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections,
+// unless the owner allows more; further peers wait until one is released. The connection of a silent peer ends about
+// two minutes after it vanished.
 //
 // Threads: not thread-safe, except that any thread may call Cancel at any time. Failures: CmSocketError, after which
 // the server remains usable. If a peer's handshake failed, the cause has the code Tls.
@@ -9,6 +10,7 @@
 
 #include <poll.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <string>
@@ -42,6 +44,8 @@ public:
     std::uint16_t Open(std::uint16_t port, int addressFamily, const std::string& certificate, bool reusePort);
     // Closes all connections.
     void Close();
+    // Call this before Open.
+    void SetMostConnections(std::size_t count) { mMostConnections = count; }
 
     int GetDescriptor() const override { return mSockets.GetDescriptor(); }
     void GetDescriptors(std::list<int>& descriptors) const override { mSockets.GetDescriptors(descriptors); }
@@ -68,7 +72,10 @@ private:
     CmStreamSocketConnection* ContinueHandshakes();
     CmStreamSocketConnection* AcceptPeer();
 
+    bool IsFull() const;
+
     const NmTimeStamp::CmTimeSpan mHandshakeTimeout;
+    std::size_t mMostConnections = 512;
     bool mOpen = false;
     CmPortSockets mSockets;
     SmCertificatePtr mCertificate;  // Null without TLS.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iostream>
 
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketServer.h"
@@ -69,6 +70,13 @@ CmThreadSocketConnection::~CmThreadSocketConnection() { mStop = true; }
 
 void CmThreadSocketConnection::SetReadBufferSize(std::size_t size) { mReadBuffer.Resize(size); }
 void CmThreadSocketConnection::SetWriteBufferSize(std::size_t size) { mWriteBuffer.Resize(size); }
+
+void CmThreadSocketConnection::OnNotServed(const std::exception& error) {
+    if (const auto* own = dynamic_cast<const CmError*>(&error))
+        own->Print();
+    else
+        std::cerr << "Refused a connection: " << error.what() << '\n';
+}
 
 std::size_t CmThreadSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {
     if (count == 0) return 0;

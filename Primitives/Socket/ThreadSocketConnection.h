@@ -13,6 +13,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <exception>
 #include <list>
 #include <memory>
 #include <string>
@@ -66,6 +67,9 @@ public:
     // Creates an object of the derived class for an accepted connection. If it throws a std::exception, that connection
     // is refused.
     virtual std::unique_ptr<CmThreadSocketConnection> Clone() = 0;
+    // The server calls this on the prototype, on its own thread, if it could not accept or serve a connection. The
+    // default prints the error.
+    virtual void OnNotServed(const std::exception& error);
 
     virtual void SetWaitForRead(bool wait) { mWaitForRead = wait; }
     virtual void SetWaitForWrite(bool wait) { mWaitForWrite = wait; }
@@ -90,6 +94,7 @@ public:
     void SetTCPNoDelay(bool on) { mConnection->SetTCPNoDelay(on); }
     // Returns whether the peer has ended its side of the connection, even if its last bytes are still unread.
     bool HasPeerClosed() const;
+    int GetDescriptor() const { return mConnection->GetDescriptor(); }
     std::string GetRemoteHostname() const { return mConnection->GetRemoteHostname(); }
     std::string GetRemoteAddress() const { return mConnection->GetRemoteAddress(); }
     std::uint16_t GetRemotePort() const { return mConnection->GetRemotePort(); }

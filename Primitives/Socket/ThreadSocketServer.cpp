@@ -1,9 +1,9 @@
 #include "Primitives/Socket/ThreadSocketServer.h"
 
 #include <exception>
-#include <iostream>
 #include <map>
 #include <memory>
+#include <utility>
 
 #include "Primitives/Thread/Deadline.h"
 
@@ -31,10 +31,7 @@ public:
         } catch (const std::exception& error) {
             mConnections.erase(&connection);
             mListener.ReleaseConnection(&connection);
-            if (const auto* own = dynamic_cast<const CmError*>(&error))
-                own->Print();
-            else
-                std::cerr << "Refused a connection: " << error.what() << '\n';
+            prototype.OnNotServed(error);
             return false;
         }
     }
@@ -142,11 +139,15 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
     try {
         auto activity = CmStreamSocketServer::TimedOut;
         CmStreamSocketConnection* const connection = mListener.Listen(ListenTimeout, activity);
+        mCannotAccept = false;
         return connection == nullptr || serving.Start(*connection, *mPrototype);
     } catch (const CmSocketError& error) {
         // After a failed handshake, continue with the next peer without a pause.
         const auto* cause = dynamic_cast<const CmSocketError*>(error.GetNestedError());
-        return cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls;
+        if (cause != nullptr && cause->GetErrorCode() == CmSocketError::Tls) return true;
+        // The attempts go on, so only the first of a series is reported.
+        if (!std::exchange(mCannotAccept, true)) mPrototype->OnNotServed(error);
+        return false;
     }
 }
 

@@ -1,12 +1,13 @@
 // A server with one thread that accepts connections, and one further thread for each connection.
 //
-// A connection that cannot be started is refused, and the server continues. Stop gives the connections two seconds to
-// finish and then shuts them down.
+// A connection that cannot be started is refused, and the server continues. The prototype is told of that, and of the
+// first failure to accept one. Stop gives the connections two seconds to finish and then shuts them down.
 //
 // Threads: only the owner may call Start and Stop, and never from a connection's hook. Failures: CmThreadSocketError.
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <string>
 
@@ -27,6 +28,8 @@ public:
                         const std::string& certificate, bool reusePort);
     // Returns when every connection has ended and its object has been destroyed.
     void Stop();
+    // Call this before Start. The default is that of CmStreamSocketServer.
+    void SetMostConnections(std::size_t count) { mListener.SetMostConnections(count); }
 
 protected:
     bool ThreadFunction(void* argument) override;
@@ -38,6 +41,7 @@ private:
     bool ServeNext(CmServing& serving);
 
     bool mStopped = true;
+    bool mCannotAccept = false;  // Only the server's thread uses it.
     std::atomic<bool> mStopping{false};
     CmStreamSocketServer mListener;
     CmThreadSocketConnection* mPrototype = nullptr;
