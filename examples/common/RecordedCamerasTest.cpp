@@ -1,9 +1,10 @@
-// Cameras with the quirks of real ones are recorded as a host does it: the recorder makes vectors, and the example
-// client sends them to the server's port. After a restart of the server, every picture must be there once and in order,
-// decode, and have a valid signature.
+// Cameras with the settings and quirks of real ones are recorded as a host does it: the recorder makes vectors, and the
+// example client sends them to the server's port. After a restart of the server, every picture must be there once and
+// in order, decode, and have a valid signature. A film of the recording must show what the camera sent.
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <map>
 #include <thread>
 
 #include "DatabaseRecorder.h"
@@ -11,6 +12,8 @@
 #include "Testing/ManualClock.h"
 #include "Testing/Network.h"
 #include "Testing/RecordedSource.h"
+#include "Toolkits/Export/ExportsForTests.h"
+#include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
 #include "Toolkits/Fork/ItemsForTests.h"
 #include "Toolkits/Storage/Testing/TestStorage.h"
 
@@ -18,13 +21,43 @@ namespace NmToolkit {
 namespace {
 
 using namespace NmTesting;
+using Codec = NmMediaProcessing::SmVideoCodec;
+using NmMediaProcessing::SmAudioCodec;
 using CmPayload = std::vector<std::uint8_t>;
+
+// Many cameras send the same pictures.
+const CmClip& GetClip(const SmVideoClipOptions& options) {
+    static std::map<std::string, CmClip> clips;
+    std::string key;
+    for (const int number : {static_cast<int>(options.codec), options.pictures, options.groupLength, options.bPictures})
+        key += std::to_string(number) + " ";
+    for (const std::string& argument : options.arguments) key += argument + " ";
+    CmClip& clip = clips[key];
+    if (clip.empty()) clip = MakeVideoClip(options);
+    return clip;
+}
 
 // Sends the pictures of a clip in its own way, and notes which payloads have to be recorded.
 class CmCamera {
 public:
-    explicit CmCamera(const SmVideoClipOptions& options) : mClip(MakeVideoClip(options)) {}
+    explicit CmCamera(const SmVideoClipOptions& options) : mCodec(options.codec), mClip(GetClip(options)) {}
 
+    void SendParameterSetsOnce() { mClip = KeepFirstParameterSets(mClip); }
+    // Some cameras write four bytes before every unit, and not only before the first one.
+    void UseLongStartCodes() {
+        const std::uint8_t startCode[] = {0, 0, 1};
+        for (SmClipPacket& packet : mClip) {
+            CmPayload payload;
+            for (const std::uint8_t byte : packet.GetPayload()) {
+                payload.push_back(byte);
+                const std::size_t size = payload.size();
+                if (size >= 3 && std::equal(payload.end() - 3, payload.end(), startCode) &&
+                    (size == 3 || payload[size - 4] != 0))
+                    payload.insert(payload.end() - 3, 0);
+            }
+            packet = MakeVideoPacket(mCodec, payload, packet.time, packet.keyFrame ? packet.time : 0);
+        }
+    }
     // Makes the following pictures that large.
     void SetPictureSize(std::size_t size) { mPictureSize = size; }
     void SendAt(std::int64_t time, int picture) {
@@ -65,8 +98,8 @@ private:
     }
     void Push(int picture, std::int64_t time) {
         if (mClip[picture].keyFrame) mKeyFrameTime = time;
-        SmClipPacket packet = MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, GetPayload(picture), time,
-                                              mKeyFrameTime, static_cast<std::uint16_t>(picture));
+        SmClipPacket packet =
+            MakeVideoPacket(mCodec, GetPayload(picture), time, mKeyFrameTime, static_cast<std::uint16_t>(picture));
         NmMediaProcessing::CmGenericVideoStreamDataPacket(packet.bytes.data(), packet.bytes.size())
             .SetKeyFrame(mClip[picture].keyFrame);
         Push(MakeItem(packet));
@@ -76,7 +109,8 @@ private:
         ++mSent;
     }
 
-    const CmClip mClip;
+    const std::uint32_t mCodec;
+    CmClip mClip;
     std::size_t mPictureSize = 0;
     std::int64_t mKeyFrameTime = 0;
     int mSent = 0, mConnections = 1;
@@ -118,12 +152,63 @@ int CountDecodedPictures(const std::string& source) {
     return pictures;
 }
 
+// Returns the path of a film of the whole recording.
+std::string ExportFilm(const std::string& tracks, const CmTemporaryFolder& folder) {
+    const std::string path = folder / "film.mkv";
+    CmMKVExportToolkit toolkit(
+        DescribeExport("mkv", "<file>" + path + "</file>" + NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + tracks));
+    EXPECT_EQ(RunExport(toolkit), StatusSuccess);
+    return path;
+}
+
+// Expects a film to show the recorded pictures, as ffmpeg decodes both.
+void ExpectSameFilm(const std::string& track, const CmCamera& camera) {
+    constexpr std::size_t soundSize = 8;
+    std::string stream;
+    for (const CmPayload& payload : camera.recorded)
+        if (payload.size() > soundSize) stream.append(payload.begin(), payload.end());
+    const CmTemporaryFolder folder;
+    WriteText(folder / "stream", stream);
+
+    // The times of B pictures follow the decoding order, which ffmpeg reports.
+    std::vector<std::string> arguments{
+        "-v", "fatal", "-threads", "1", "-i", ExportFilm(track, folder), "-threads", "1", "-i", folder / "stream"};
+    for (const std::string input : {"0", "1"}) {
+        const std::string video = input + ":v", file = folder / input;
+        for (const char* argument :
+             {"-map", video.c_str(), "-vsync", "passthrough", "-pix_fmt", "yuv420p", "-f", "rawvideo", file.c_str()})
+            arguments.push_back(argument);
+    }
+    RunFfmpeg(arguments);
+    const std::string pictures = ReadText(folder / "0");
+    EXPECT_EQ(pictures.size(), 64u * 48 * 3 / 2 * static_cast<std::size_t>(camera.pictures));
+    EXPECT_TRUE(pictures == ReadText(folder / "1"));
+}
+
+// Records two microphones, and expects their sound and the mix in a film.
+void ExpectSoundInFilm(CmTestServer& server, std::uint16_t port, const std::string& videoTrack) {
+    std::string tracks = videoTrack;
+    for (const std::uint32_t codec : {SmAudioCodec::G711, SmAudioCodec::MPEG4AAC}) {
+        const std::string name = "microphone" + std::to_string(codec);
+        NmExamples::CmDatabaseConnection connection(port);
+        NmExamples::CmTableRecorder table(connection, server.GetBank(), name, NmExamples::SmSigning::Off);
+        for (const SmClipPacket& packet : MakeAudioClip({.codec = codec, .sampleRate = 16000, .milliseconds = 4000}))
+            table.Add({dynamic_cast<ImMediaData*>(MakeItem(packet).get())});
+        table.Close();
+        tracks += DescribeTrack(server.DescribeSource("<name>" + name + "</name>"), "audio");
+    }
+    const CmTemporaryFolder folder;
+    const std::string film = ExportFilm(tracks, folder);
+    EXPECT_EQ(RunFfmpeg({"-i", film, "-map", "0:a:0", "-map", "0:a:1", "-map", "0:a:2", "-f", "null", "-"}), "");
+}
+
 struct SmCameraCase {
     const char* name;
     SmVideoClipOptions options;
     std::function<void(CmCamera&)> send;
     std::size_t sequences = 1;       // As a time line shows them.
     std::size_t repeatedGroups = 0;  // By a host that has lost its connection to the database.
+    bool hasMicrophones = false;
 };
 void PrintTo(const SmCameraCase& c, std::ostream* out) { *out << c.name; }
 class CmRecordedCamera : public testing::TestWithParam<SmCameraCase> {};
@@ -157,6 +242,9 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
                                    source + "</track>");
     EXPECT_TRUE(Play(DescribeBankSource(folder / "case", "gate")) == camera.recorded);
 
+    ExpectSameFilm(DescribeTrack(source), camera);
+    if (GetParam().hasMicrophones) ExpectSoundInFilm(server, port.Get(), DescribeTrack(source));
+
     const std::string sequences = server.DescribeSource("<name>gate</name>", "column='Recording_Sequence'");
     EXPECT_EQ(CmTestPlayer(sequences).Walk().size(), GetParam().sequences);
 }
@@ -164,11 +252,38 @@ TEST_P(CmRecordedCamera, IsPlayedOnceAndInOrder) {
 SmVideoClipOptions Groups(int length, int pictures = 100, int bPictures = 0) {
     return {.width = 64, .height = 48, .pictures = pictures, .groupLength = length, .bPictures = bPictures};
 }
+SmVideoClipOptions Encoded(std::uint32_t codec, std::vector<std::string> arguments = {}, int bPictures = 0) {
+    SmVideoClipOptions options = Groups(25, 100, bPictures);
+    options.codec = codec;
+    options.arguments = std::move(arguments);
+    return options;
+}
+void SendAll(CmCamera& camera) { camera.Send(0, 100); }
+void SendHeadersOnce(CmCamera& camera) {
+    camera.SendParameterSetsOnce();
+    SendAll(camera);
+}
+void SendLongStartCodes(CmCamera& camera) {
+    camera.UseLongStartCodes();
+    SendAll(camera);
+}
 
 INSTANTIATE_TEST_SUITE_P(
     , CmRecordedCamera,
     testing::ValuesIn(std::vector<SmCameraCase>{
-        {"IsSteady", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }},
+        {"IsSteady", Groups(25), SendAll},
+        {"HasTwoMicrophones", Groups(25), SendAll, 1, 0, true},
+        {"SendsSlices", Encoded(Codec::H264, {"-x264-params", "slices=3:cabac=0"}), SendLongStartCodes},
+        {"SendsOpenGroups", Encoded(Codec::H264, {"-x264-params", "open-gop=1"}, 2), SendAll},
+        {"SendsItsParameterSetsOnce", Groups(25), SendHeadersOnce},
+        {"HasAHighBitRate", Encoded(Codec::H264, {"-qp", "1"}), SendAll},
+        {"SendsBT709", Encoded(Codec::H264, {"-colorspace", "bt709", "-color_range", "tv"}), SendAll},
+        {"SendsH265", Encoded(Codec::H265), SendLongStartCodes},
+        {"SendsH265WithOpenGroups",
+         Encoded(Codec::H265, {"-x265-params", "log-level=none:pools=none:frame-threads=1:open-gop=1:repeat-headers=1"},
+                 2),
+         SendAll},
+        {"SendsMPEG4", Encoded(Codec::MPEG4), SendHeadersOnce},
         {"RepeatsTimes", Groups(25),
          [](CmCamera& camera) {
              for (int i = 0; i < 100; ++i) camera.SendAt(TimeOf(i % 10 == 5 ? i - 1 : i), i);
