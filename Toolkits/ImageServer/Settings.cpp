@@ -13,11 +13,17 @@ using namespace NmImageServerErrors;
 using Document = NmXerces::CmXmlDocumentWrapper;
 using Node = boost::shared_ptr<NmXerces::CmXmlNodeWrapper>;
 
-// Returns the element, or null if it is missing. One without a value throws with the given details.
+// Returns the element, or null if it is missing. One without a usable value throws with the given details.
 template <class T>
 Node ReadOptional(Document& document, const char* name, T& value, const std::string& withoutValue) {
     const Node node = document.SelectSingleNode(GetSettingPath(name));
-    if (node && !node->GetValue(value)) throw MissingValue(GetSettingPath(name), withoutValue);
+    try {
+        if (node && !node->GetValue(value)) throw MissingValue(GetSettingPath(name), withoutValue);
+    } catch (const NmXerces::CmXmlError&) {
+        std::string text;
+        node->GetValue(text);
+        throw InvalidValue(GetSettingPath(name), text, withoutValue);
+    }
     return node;
 }
 
