@@ -6,6 +6,7 @@
 
 #include "Database/Engine/DatabaseForTests.h"
 #include "Database/Signing/Signature.h"
+#include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
@@ -226,6 +227,41 @@ TEST_P(Archiving, KeepsOnlyTheFirstPictureOfEachGroup) {
     EXPECT_EQ(groups[1].GetSubRecords()[0].GetBeginTime(), TimeOfRecord(2));
     EXPECT_THAT(groups[1].GetSubRecords()[0].GetPayload(), ElementsAre('k', 'e', 'y'));
     ExpectSigned(ListTables("b").front());
+}
+
+// Each group of pictures lasts four seconds, and is stored as two records with sound between them.
+TEST_P(Archiving, ThinningKeepsOnlyVideoThatCanBeDecoded) {
+    Start();
+    mDatabase.Record("Gate", "a", 0, 0);
+    mDatabase->Public_SignTable("Gate", SmSignTable::Yes);
+    const std::pair<std::string, std::vector<int>> links[] = {
+        {EveryThirdSecond, {0, 1, 3, 4, 7, 8, 9, 12, 13, 15}},
+        {"<only_first_subrecord>true</only_first_subrecord>", {0, 1, 3, 4, 5, 7, 8, 9, 11, 12, 13, 15}}};
+    for (const auto& [link, kept] : links) {
+        SCOPED_TRACE(link);
+        mDatabase.Configure("a", mDatabase.LinkTo("b", link));
+        {
+            CmTestRecorder recorder(*mDatabase, "Gate", mDatabase.GetPath("a"));
+            for (int second = 0; second < 16; ++second) {
+                const bool isKeyFrame = second % 4 == 0;
+                const NmMediaProcessing::Bytes packet = second % 2 == 0
+                                                            ? NmMediaProcessing::VideoPacket(10, 0, isKeyFrame)
+                                                            : NmMediaProcessing::AudioPacket(1, 8000);
+                recorder.Write(second, {packet.begin(), packet.end()});
+            }
+        }
+        mDatabase.Split("Gate");
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.RunTasks();
+        ASSERT_EQ(ListTables("b").size(), 1u);
+        const std::string archive = ListTables("b").front();
+        std::vector<int> seconds;
+        for (const CmRecord& record : ReadColumn(archive, MediaColumnName))
+            seconds.push_back(static_cast<int>((record.GetBeginTime() - TimeOfRecord(0)).GetSeconds()));
+        EXPECT_EQ(seconds, kept);
+        ExpectSigned(archive);
+        mDatabase->Public_DeleteTable(archive, SmSelectTables::Table);
+    }
 }
 
 TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {

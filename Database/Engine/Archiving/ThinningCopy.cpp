@@ -4,11 +4,23 @@
 #include <list>
 #include <memory>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+
 namespace NmDatabase {
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+NmMediaProcessing::SmStreamPacketHeader ReadFirstHeader(const CmRecord& record) {
+    const auto packet =
+        record.GetSubRecords().empty() ? record.GetPayload() : record.GetSubRecords().front().GetPayload();
+    return {packet.data(), packet.size()};
+}
+
+}  // namespace
 
 void CmThinningCopy::Run() {
     std::list<std::string> names;
@@ -42,17 +54,22 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
 
 void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
     const bool isMaster = column.GetType() == SmColumnKind::Master;
-    const bool thins = isMaster && mLink.minimumTimeBetweenRecords > CmTimeSpan();
-    CmTimeStamp nextAllowed = reader.GetTimeSlice().GetBegin();
+    if (isMaster) mNextVideo = mNextOther = reader.GetTimeSlice().GetBegin();
+    bool isFirst = true;
     do {
         if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
             NM_THROW(CmError, "Operation cancelled!");
         reader.GetRecord(mRecord);
+        ++mDone;
+        if (isMaster && !IsKept() && !isFirst) {
+            for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
+            continue;
+        }
+        isFirst = false;
         if (isMaster && mLink.onlyFirstSubRecord) KeepOnlyFirstSubRecord();
         if (column.GetType() == SmColumnKind::Signature && !RebuildSignature(column.GetName())) return;
         writer.AddRecord(mRecord);
-        ++mDone;
-    } while (reader.MoveNext() && (!thins || SkipRecords(reader, nextAllowed)));
+    } while (reader.MoveNext());
 }
 
 void CmThinningCopy::KeepOnlyFirstSubRecord() {
@@ -67,17 +84,18 @@ void CmThinningCopy::KeepOnlyFirstSubRecord() {
 }
 
 // Divides the time since the column's first record into steps of equal length, and keeps the first record of each step.
-bool CmThinningCopy::SkipRecords(CmReadCursor& reader, CmTimeStamp& nextAllowed) {
+// Sound and other media are thinned apart from the video, because they could otherwise take the place of every picture.
+bool CmThinningCopy::IsKept() {
     const std::int64_t step = mLink.minimumTimeBetweenRecords.GetTicks();
-    const std::int64_t steps =
-        std::max<std::int64_t>((reader.GetTimeSlice().GetBegin() - nextAllowed).GetTicks() / step, 1);
-    nextAllowed = nextAllowed + CmTimeSpan::FromTicks(steps * step);
-    while (reader.GetTimeSlice().GetBegin() < nextAllowed) {
-        reader.GetRecord(mRecord);
-        for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
-        ++mDone;
-        if (!reader.MoveNext()) return false;
-    }
+    if (step <= 0 && !mLink.onlyFirstSubRecord) return true;
+    const NmMediaProcessing::SmStreamPacketHeader header = ReadFirstHeader(mRecord);
+    // Without the rest of its group, a record that continues one cannot be decoded.
+    if (header.IsVideo() && !header.keyFrame) return false;
+    if (step <= 0) return true;
+    CmTimeStamp& next = header.IsVideo() ? mNextVideo : mNextOther;
+    const CmTimeStamp begin = mRecord.GetBeginTime();
+    if (begin < next) return false;
+    next = next + CmTimeSpan::FromTicks(((begin - next).GetTicks() / step + 1) * step);
     return true;
 }
 

@@ -28,8 +28,7 @@ private:
     void CopyColumn(const std::string& name);
     void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
     void KeepOnlyFirstSubRecord();
-    // Returns false if the column has ended.
-    bool SkipRecords(CmReadCursor& reader, NmTimeStamp::CmTimeStamp& nextAllowed);
+    bool IsKept();
     // Reports a failure as an event and returns false.
     bool RebuildSignature(const std::string& column);
 
@@ -39,6 +38,7 @@ private:
     ImArchiveProgressCallback& mProgress;
     std::uint64_t mTotal = 0, mDone = 0;  // records
     CmRecord mRecord;
+    NmTimeStamp::CmTimeStamp mNextVideo, mNextOther;  // Nothing is kept before these times.
     std::set<NmTimeStamp::CmTimeSlice, CmSignature::CmEarlierThan> mRemovedSlices;
     std::string mChainHash;
 };
