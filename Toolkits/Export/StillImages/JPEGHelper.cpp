@@ -4,17 +4,9 @@
 namespace NmToolkit {
 namespace {
 
-// Returns the data itself, or the only element of a vector.
 const ImMediaData& GetPicture(const ImData& data, const std::string& location) {
-    using CmReadError = CmStreamError<ImStreamError::Read>;
-    if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&data)) {
-        const std::vector<ImMediaData*> elements = vector->GetMediaDataVector();
-        if (elements.size() != 1 || elements.front() == nullptr)
-            throw CmReadError("Unexpected toolkit data format for JPEG image received!");
-        return *elements.front();
-    }
     const auto* media = dynamic_cast<const ImMediaData*>(&data);
-    if (media == nullptr) throw CmReadError(location + ": Media data or vector is null");
+    if (media == nullptr) throw CmStreamError<ImStreamError::Read>(location + ": Media data is null");
     return *media;
 }
 

@@ -78,26 +78,31 @@ std::unique_ptr<CmExportSource> CmQVStillImageExportToolkit::Open(const std::str
 }
 
 void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end,
-                                               const std::function<bool()>& isCancelled,
-                                               const std::function<bool(ImData&)>& handle) {
+                                               const std::function<bool()>& isCancelled, const CmHandler& handle) {
     const auto source =
         Open(job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end), isCancelled);
     if (!source) return;
 
     CmToolkitPrefetchThread reader(*source, begin);
-    while (const std::shared_ptr<ImData> picture = reader.GetNext(isCancelled)) {
+    while (const std::shared_ptr<ImData> item = reader.GetNext(isCancelled)) {
         ForwardConfigurationUpdates(reader);
-        if (!handle(*picture)) return;
+        std::vector<ImData*> pictures{item.get()};
+        if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(item.get())) {
+            const auto elements = vector->GetMediaDataVector();
+            pictures.assign(elements.begin(), elements.end());
+        }
+        for (ImData* picture : pictures)
+            if (picture->GetBeginTimeStamp() >= begin && !handle(*item, *picture)) return;
     }
 }
 
 bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
     bool hasWritten = false;
     const auto isStopped = [this] { return mState != SmState::Running; };
-    ReadPictures(job, job.begin, job.end, isStopped, [&](ImData& picture) {
+    ReadPictures(job, job.begin, job.end, isStopped, [&](const ImData& item, ImData& picture) {
         const std::int64_t time = picture.GetBeginTimeStamp();
         if (time > job.end) return false;
-        RequireExportAllowed(picture);
+        RequireExportAllowed(item);
         job.codec->OutputDataToFile(picture);
         hasWritten = true;
         if (time > job.begin) mProgress = static_cast<std::uint64_t>((time - job.begin) * 100 / (job.end - job.begin));
@@ -142,7 +147,7 @@ std::optional<std::uint64_t> CmQVStillImageExportToolkit::EstimateImages(const S
     for (std::int64_t i = 0; i < windows && !isStopped(); ++i) {
         const std::int64_t begin = job.begin + i * step, end = std::min(begin + sampleLength, job.end);
         if (nextRecord < begin + step) {
-            ReadPictures(job, begin, end, isStopped, [&](const ImData& picture) {
+            ReadPictures(job, begin, end, isStopped, [&](const ImData&, const ImData& picture) {
                 const std::int64_t time = picture.GetBeginTimeStamp();
                 if (time < job.end)
                     bytes = bytes.value_or(0) + (time < end ? job.codec->GetSizeOfEncodedData(picture) : 0);

@@ -46,12 +46,15 @@ private:
     SmJob BeginJob();
     // Runs the work, and keeps the progress at 100 after it returns or throws a toolkit error.
     void WithProgress(const std::function<void()>& work);
+    // Gets each picture with the item that it belongs to, which can hold several.
+    using CmHandler = std::function<bool(const ImData& item, ImData& picture)>;
+
     // Returns null if the run is cancelled.
     std::unique_ptr<CmExportSource> Open(const std::string& description, const std::function<bool()>& isCancelled);
     // Reads the pictures from `begin` on through a new source, until `handle` returns false or the run is cancelled.
     // Pictures after `end` may follow, but are not searched for.
     void ReadPictures(const SmJob& job, std::int64_t begin, std::int64_t end, const std::function<bool()>& isCancelled,
-                      const std::function<bool(ImData&)>& handle);
+                      const CmHandler& handle);
     // Returns whether a file was written.
     bool ExportImages(const SmJob& job);
     // Call this if no picture was found. Throws if the span has some, which then cannot be decoded.

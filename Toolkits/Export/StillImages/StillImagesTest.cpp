@@ -89,6 +89,14 @@ TEST_F(StillImages, CopiesJPEGPicturesOfTheSpan) {
     EXPECT_EQ(ListFiles().size(), 31u);
 }
 
+TEST_F(StillImages, WritesEachPictureOfARecord) {
+    camera.AddRecords(GetJPEGClip(), 10);
+    for (const char* codec : {"JPEG", "bitmap"}) ASSERT_EQ(RunExport(Create(200, 1000, codec)), StatusSuccess);
+    const auto files = ListFiles();
+    ASSERT_EQ(files.size(), 2 * 21u);
+    EXPECT_TRUE(ReadText(files[1]) == JoinPayloads({GetJPEGClip()[5]}));
+}
+
 TEST_F(StillImages, WritesTheRightColors) {
     const auto expectOrange = [&](const std::string& extension, std::size_t pixelCount) {
         const std::string pixels = Decode(extension, "rgb24");
