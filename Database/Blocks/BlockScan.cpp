@@ -92,6 +92,7 @@ private:
     static bool IsTypical(const SmRecordHeader& header) {
         return header.begin >= EarliestTime && header.end <= LatestTime && header.reserved == 0;
     }
+    bool IsUnfinished(const SmRecordHeader& header, std::uint32_t offset, std::uint32_t next);
     bool IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next);
     bool BeginsChain(std::uint32_t offset);
     std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end);
@@ -115,8 +116,7 @@ SmBlockScan CmBlockScanner::Run() {
         const SmRecordHeader header = Load(position);
         if (!IsRecord(header, position)) {
             const std::uint32_t next = FindRecords(position + 1, mArea.end);
-            // The times of a record are written last, so this is the end of the records and not a damage.
-            if (next == mArea.end && header.end.GetTicks() == 0) break;
+            if (IsUnfinished(header, position, next)) break;
             skipTo(next);
             continue;
         }
@@ -139,6 +139,18 @@ SmBlockScan CmBlockScanner::Run() {
     if (!HasRoomForHeader(position)) mResult.usedEnd = mArea.end;
     mResult.hasUnreadableBytes = mHeaders.HasFailed() || mSearched.HasFailed();
     return std::move(mResult);
+}
+
+// The times of a record are written last, so without them this is the end of the records and not a damage. `next` is
+// the next place that looks like a record. It can be a picture in the unfinished record, and the last of those may be
+// cut.
+bool CmBlockScanner::IsUnfinished(const SmRecordHeader& header, std::uint32_t offset, std::uint32_t next) {
+    if (header.end.GetTicks() != 0) return false;
+    if (next == mArea.end) return true;
+    const auto end = static_cast<std::uint32_t>(std::min<std::uint64_t>(offset + header.GetTotalSize(), mArea.end));
+    if (next >= end || FindRecords(end, mArea.end) != mArea.end) return false;
+    mResult.usedEnd = std::max(mResult.usedEnd, end);
+    return true;
 }
 
 bool CmBlockScanner::IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next) {

@@ -91,6 +91,25 @@ TEST_F(Blocks, NeitherATornRecordNorOldBytesPassAScan) {
     }
 }
 
+// A kill can interrupt the write of a group of pictures anywhere.
+TEST_F(Blocks, AScanFindsNoPicturesInAnUnfinishedGroup) {
+    CmRecord group(1000, 0);
+    for (int n = 1; n <= 5; ++n) group.AddSubRecord(MakeRecord(10 * n, 10 * n + 5));
+    std::string bytes(group.GetSerialized().begin(), group.GetSerialized().end());
+    std::fill_n(bytes.begin(), 2 * sizeof(std::uint64_t), '\0');
+    const CmRecord first = MakeRecord(1, 5);
+    for (const std::size_t written : {bytes.size(), bytes.size() - 4, bytes.size() - 50}) {
+        for (const std::size_t preallocated : {0, 1000}) {
+            std::string file(first.GetSerialized().begin(), first.GetSerialized().end());
+            file += bytes.substr(0, written) + std::string(preallocated, '\0');
+            WriteText(bank->GetBlockFile(0).GetPath(), file);
+            const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+            EXPECT_EQ(scan.records.size(), 1u) << written;
+            EXPECT_TRUE(scan.damages.empty()) << written;
+        }
+    }
+}
+
 TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
     block.Open(0);
     const SmSecondaryEntry good = block.AddRecord(MakeRecord(10, 20));
