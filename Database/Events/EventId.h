@@ -30,6 +30,7 @@ enum class SmEventId : std::uint32_t {
     SettingIgnored = 1011,
     SettingsWaitForBank = 1012,
     LimitsWithoutSplit = 1013,
+    UnsafePort = 1014,
 
     // Loading, repair and consistency of banks, tables and columns.
     ReadingBankConfigurationFailed = 2001,

@@ -124,7 +124,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                  SmMaintenance::With);
     {
         CmNobody nobody;
-        CmSecureRequestHandler handler(server.Connect()->Clone(), SmAuthenticationMethod::Anonymous, nobody, nobody);
+        const SmLogins logins{SmAuthenticationMethod::Anonymous};
+        CmSecureRequestHandler handler(server.Connect()->Clone(), logins, nobody, nobody);
         const std::string bytes =
             Encode(Id::Authenticate, SmInfoRequest{1}) + std::string(reinterpret_cast<const char*>(data), size);
         CmStringInput input(bytes);

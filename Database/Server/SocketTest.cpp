@@ -1,12 +1,15 @@
 // A real server, through its TCP port.
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <future>
 #include <list>
 #include <sstream>
 
 #include "Database/Documents/ServerSections.h"
+#include "Database/Encryption/Hashing.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
 #include "Database/SocketServer/SocketServer.h"
@@ -32,6 +35,7 @@ using testing::Not;
 using Client = CmTestSocketClient;
 using Id = SmRequestId;
 using NmProcess::CmProcess;
+using NmTimeStamp::CmTimeSpan;
 
 constexpr auto NoLogin = Client::SmLogin::None;
 constexpr char Forever[] = "4000000000";
@@ -51,6 +55,25 @@ bool Eventually(const std::function<bool()>& condition) {
     for (int i = 0; i < 6000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return condition();
 }
+
+// A second port of a running server.
+struct CmImpatientPort : ImSessionFactory, ImEventSink {
+    CmImpatientPort(CmServer& server, const SmClientTimeouts& timeouts)
+        : session(server.Connect()), socket(*this, *this, timeouts) {
+        SmSocketCommunicationSettings settings;
+        settings.port = 0;
+        socket.Start(settings);
+    }
+    std::unique_ptr<ImDirectRequestHandler> CreateSession() override { return session->Clone(); }
+    bool IsStopping() const override { return false; }
+    void PostEvent(const CmDatabaseEvent&) override {}
+    void LogInfo(const std::string&) override {}
+    void LogError(const std::string&) override {}
+    void LogFatal(const std::string&) override {}
+
+    const CmDirectConnection session;
+    CmSocketServer socket;
+};
 
 class CmSocketTest : public testing::Test {
 protected:
@@ -367,7 +390,7 @@ TEST_F(CmSocketTest, RefusesEveryOtherRequestBeforeItsBodyUnlessAuthenticated) {
     EXPECT_EQ(refused, 77);
 }
 
-TEST_F(CmSocketTest, OnlyTheAnonymousMethodSucceedsAndOnlyIfEnabled) {
+TEST_F(CmSocketTest, WithoutTokensOnlyTheAnonymousMethodSucceeds) {
     const std::string unsupported = "Unsupported authentication method.", failed = "Authentication failed";
     const struct {
         const char* settings;
@@ -398,6 +421,116 @@ TEST_F(CmSocketTest, OnlyTheAnonymousMethodSucceedsAndOnlyIfEnabled) {
     }
 }
 
+constexpr char RightToken[] = "token-of-the-recorder", OtherToken[] = "token-of-the-evidence-client";
+constexpr char RightDigest[] = "e8f90863e8e9e24ceea162ae3a47c47d781876db599d85c1578cdef4849c5815";
+constexpr char OnlyTokens[] =
+    "<authentication><anonymous><enable>false</enable></anonymous><token><enable>true</enable></token></authentication>";
+
+TEST_F(CmSocketTest, ATokenOfTheFileOpensThePort) {
+    const std::string file = folder / "tokens", digestOfNothing = CalculateHash("", 0, signing_algorithm_t::Sha2);
+    const std::string others =
+        CalculateHash(OtherToken, std::strlen(OtherToken), signing_algorithm_t::Sha2) + "\n" + digestOfNothing + "\n";
+    WriteText(file, std::string(RightDigest) + "  recorder\n" + others);
+    constexpr auto forOwnerAndGroup = fs::perms(0640);
+    fs::permissions(file, forOwnerAndGroup);
+    ::setenv("OSTRAKIT_DATABASE_TOKENS", file.c_str(), 1);
+    Start(OnlyTokens);
+    const CmDirectConnection events = Listen({1007});
+
+    const auto logIn = [](std::uint64_t method, const std::string& token) {
+        return Encode(Id::Authenticate, SmInfoRequest{method, token});
+    };
+    const auto isAccepted = [](Client& client) {
+        const CmResponse response = ReadResponse(client);
+        if (const auto* const failure = std::get_if<SmFailureResponse>(&response)) {
+            EXPECT_EQ(failure->code, 85);
+            EXPECT_THAT(failure->description, Not(HasSubstr("token")));
+        }
+        client.Send(Encode(Id::ListBanks, SmInfoRequest{}));
+        const bool isOpen = !client.IsClosedUnanswered();
+        EXPECT_EQ(isOpen, FailureCode(response) == 0);
+        return isOpen;
+    };
+    const auto opens = [&](const std::string& token) {
+        Client client(Port(), NoLogin);
+        client.Send(logIn(4, token));
+        return isAccepted(client);
+    };
+    const struct {
+        const char* name;
+        std::string requests;
+        bool accepted;
+    } cases[] = {
+        {"right", logIn(4, RightToken), true},         {"digest in upper case", logIn(4, OtherToken), true},
+        {"wrong", logIn(4, "token-of-nobody"), false}, {"empty", logIn(4, {}), false},
+        {"digest", logIn(4, RightDigest), false},      {"several bits", logIn(5, RightToken), false},
+        {"no bit", logIn(0, RightToken), false},       {"anonymous", logIn(1, RightToken), false},
+    };
+    // The answer to a wrong token takes a second, so all of them ask before the first one listens.
+    std::list<Client> clients;
+    for (const auto& each : cases) clients.emplace_back(Port(), NoLogin).Send(each.requests);
+    auto client = clients.begin();
+    for (const auto& each : cases) EXPECT_EQ(isAccepted(*client++), each.accepted) << each.name;
+
+    Client early(Port(), NoLogin), careless(Port(), NoLogin);
+    for (Client* const each : {&early, &careless}) each->Ask(Id::Authenticate, SmInfoRequest{4, RightToken});
+    careless.Send(logIn(4, "token-of-nobody"));
+    EXPECT_FALSE(isAccepted(careless)) << "A failed login ends an earlier one.";
+    fs::permissions(file, fs::perms(0644));
+    EXPECT_FALSE(opens(RightToken)) << "Everybody can read the file.";
+    fs::permissions(file, forOwnerAndGroup);
+    EXPECT_TRUE(opens(RightToken));
+    WriteText(file, others);
+    EXPECT_FALSE(opens(RightToken)) << "The token was withdrawn.";
+    EXPECT_TRUE(opens(OtherToken));
+    early.Ask<SmStringListResponse>(Id::ListBanks, SmInfoRequest{});
+
+    for (CmDatabaseEvent event = events->GetEvent(0); event.GetId() != SmEventId::NoEventPending;
+         event = events->GetEvent(0))
+        EXPECT_THAT(event.GetMessage(), Not(HasSubstr("token-of")));
+    server.Stop();
+    fs::permissions(file, fs::perms(0644));
+    Start(OnlyTokens);
+    server.Stop();
+    ::unsetenv("OSTRAKIT_DATABASE_TOKENS");
+    const std::string log = ReadLog();
+    EXPECT_THAT(log, Not(HasSubstr("token-of")));
+    EXPECT_THAT(log, HasSubstr("send their tokens in the clear"));
+    EXPECT_THAT(log, HasSubstr("is ignored, because others than its owner"));
+}
+
+TEST_F(CmSocketTest, EndsAConnectionWithoutALogin) {
+    Start();
+    CmImpatientPort port(server, {.login = CmTimeSpan::FromSeconds(3)});
+    Client recorder(port.socket.GetPort()), silent(port.socket.GetPort(), NoLogin),
+        half(port.socket.GetPort(), NoLogin), busy(port.socket.GetPort(), NoLogin);
+    half.Send(Header(117).substr(1));
+    EXPECT_TRUE(silent.IsClosedUnanswered());
+    EXPECT_TRUE(half.IsClosedUnanswered());
+    EXPECT_TRUE(Eventually([&] {
+        busy.Send(Encode(Id::Version, SmVersionRequest{}));
+        return busy.IsClosedUnanswered();
+    }));
+    Record(recorder, "Gate", 1);
+}
+
+TEST_F(CmSocketTest, StrangersCannotKeepARecorderOut) {
+    NmSocket::AllowManyDescriptors();
+    Start("<read_cache_size>1000</read_cache_size><write_cache_size>1000</write_cache_size>");
+    Client first(Port());
+    const int limit = CmProcess::GetUpperFileHandlesLimit();
+    // The strangers in this process use up descriptors too.
+    CmProcess::SetUpperFileHandlesLimit(1200);
+    std::list<Client> strangers;
+    for (int i = 0; i < 600; ++i) strangers.emplace_back(Port(), NoLogin);
+    EXPECT_TRUE(strangers.front().IsClosedUnanswered());
+    Client recorder(Port());
+    Record(recorder, "Gate", 3);
+    EXPECT_EQ(CountGroups(first, "Gate"), 3);
+    strangers.clear();
+    CmProcess::SetUpperFileHandlesLimit(limit);
+}
+
 TEST_F(CmSocketTest, SpeaksOnlyTlsWithACertificate) {
     const std::string certificate = TrustedAuthority().Issue({.names = {"localhost"}});
     NmSocket::StoreCertificate("database.pem", certificate);
@@ -414,6 +547,16 @@ TEST_F(CmSocketTest, SpeaksOnlyTlsWithACertificate) {
     secure.Write(Encode(Id::Authenticate, SmInfoRequest{1}) + Encode(Id::ListBanks, SmInfoRequest{}));
     EXPECT_THAT(secure.ReadUntil(bank + "\n"), testing::EndsWith(bank + "\n"));
     server.Stop();  // The TLS client is still connected.
+
+    WriteText(folder / "tokens", RightDigest);
+    fs::permissions(folder / "tokens", fs::perms::owner_read);
+    ::setenv("OSTRAKIT_DATABASE_TOKENS", (folder / "tokens").c_str(), 1);
+    Start(settings(NmSocket::ThumbprintOf(certificate)) + OnlyTokens);
+    ::unsetenv("OSTRAKIT_DATABASE_TOKENS");
+    CmProgram client({"openssl", "s_client", "-quiet", "-connect", "127.0.0.1:" + std::to_string(Port())});
+    client.Write(Encode(Id::Authenticate, SmInfoRequest{4, OtherToken}) +
+                 Encode(Id::Authenticate, SmInfoRequest{4, RightToken}) + Encode(Id::ListBanks, SmInfoRequest{}));
+    EXPECT_THAT(client.ReadUntil(bank + "\n"), HasSubstr("Authentication failed"));
 }
 
 // --- Hostile peers ---
@@ -597,21 +740,8 @@ TEST_F(CmSocketTest, ARecordingThatWasConfirmedIsWholeWhicheverWriteFails) {
 TEST_F(CmSocketTest, AClientThatVanishesReleasesItsTables) {
     if (!IsInNamespace("-rn", "ip link set lo up")) return;
     Start();
-    struct SmSessions : ImSessionFactory, ImEventSink {
-        explicit SmSessions(CmServer& of) : session(of.Connect()) {}
-        std::unique_ptr<ImDirectRequestHandler> CreateSession() override { return session->Clone(); }
-        bool IsStopping() const override { return false; }
-        void PostEvent(const CmDatabaseEvent&) override {}
-        void LogInfo(const std::string&) override {}
-        void LogError(const std::string&) override {}
-        void LogFatal(const std::string&) override {}
-        const CmDirectConnection session;
-    } sessions(server);
-    CmSocketServer quickServer(sessions, sessions, NmTimeStamp::CmTimeSpan::FromSeconds(2));
-    SmSocketCommunicationSettings settings;
-    settings.port = 0;
-    quickServer.Start(settings);
-    Client silent(quickServer.GetPort()), reading(quickServer.GetPort());
+    CmImpatientPort port(server, {.vanished = CmTimeSpan::FromSeconds(2)});
+    Client silent(port.socket.GetPort()), reading(port.socket.GetPort());
     Record(reading, "Gate", 1, LargePicture);
     BeginImport(silent, "First");
     BeginImport(reading, "Second");
@@ -619,7 +749,7 @@ TEST_F(CmSocketTest, AClientThatVanishesReleasesItsTables) {
     ASSERT_EQ(std::system("ip link set lo down"), 0);
     // A discarded import deletes its table.
     for (const char* table : {"First", "Second"})
-        EXPECT_TRUE(Eventually([&] { return !sessions.session->TableExists(table, SmArchives::Exclude); })) << table;
+        EXPECT_TRUE(Eventually([&] { return !port.session->TableExists(table, SmArchives::Exclude); })) << table;
 }
 
 TEST_F(CmSocketTest, StopEndsWhateverThePeersDo) {

@@ -13,6 +13,8 @@ public:
     // Returns null if nothing is known. It may ask the name service, so call it only when the result is needed.
     virtual const SmConnectionDescription* Describe() = 0;
     virtual bool HasLeft() = 0;
+    // Called before a failed login is answered, so that nobody can guess tokens quickly.
+    virtual void DelayFailedLogin() {}
 };
 
 // Returns the description if a trace session would record it, and null otherwise.

@@ -27,8 +27,9 @@ CmResponse CmSecureRequestHandler::HandleRequest(SmRequestId id, CmPacketReader&
     if (id == SmRequestId::GetAuthenticationMethods || id == SmRequestId::Authenticate) {
         SmInfoRequest request;
         ReadBody(reader, request);
-        if (id == SmRequestId::Authenticate) return Authenticate(static_cast<std::uint16_t>(request.value));
-        return SmIntegerResponse{mEnabledMethods};
+        if (id == SmRequestId::Authenticate)
+            return Authenticate(static_cast<std::uint16_t>(request.value), request.text);
+        return SmIntegerResponse{mLogins.methods};
     }
     if (!mAuthenticated && id != SmRequestId::Version) {
         CmRequestHandler::CheckRequestId(id);
@@ -38,27 +39,28 @@ CmResponse CmSecureRequestHandler::HandleRequest(SmRequestId id, CmPacketReader&
     return mInner.HandleRequest(id, reader, mPeer);
 }
 
-CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method) {
+CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std::string& credentials) {
     mAuthenticated = false;
     if (!mRefusal.empty()) {
         mHasToldReason = true;
         return SmFailureResponse{AuthenticationFailureCode, mRefusal};
     }
-    if ((mEnabledMethods & method) != method) {
-        TraceUnsupportedAuthenticationMethod(this, method, mEnabledMethods, DescribeForTrace(mPeer));
+    if ((mLogins.methods & method) != method) {
+        TraceUnsupportedAuthenticationMethod(this, method, mLogins.methods, DescribeForTrace(mPeer));
         PostClientEvent(SmEventId::AuthenticationFailed,
                         "Client authentication failed : Unsupported authentication method : " + std::to_string(method));
         return SmFailureResponse{AuthenticationFailureCode, "Unsupported authentication method."};
     }
-    // The server has nothing that could check a token, so credentials are never looked at.
-    if (method != SmAuthenticationMethod::Anonymous) {
+    mAuthenticated = method == SmAuthenticationMethod::Anonymous ||
+                     (method == SmAuthenticationMethod::Token && mLogins.tokens.Accepts(credentials));
+    if (!mAuthenticated) {
         TraceAuthenticationFailed(this, DescribeForTrace(mPeer));
         PostClientEvent(SmEventId::AuthenticationFailed,
                         "Client authentication failed (request : " +
                             std::to_string(static_cast<int>(SmRequestId::Authenticate)) + ")");
+        mPeer.DelayFailedLogin();
         return SmFailureResponse{AuthenticationFailureCode, "Authentication failed"};
     }
-    mAuthenticated = true;
     TraceAuthenticationSucceeded(this, DescribeForTrace(mPeer));
     return SmSuccessResponse{1};
 }

@@ -13,6 +13,7 @@
 
 #include "Database/Events/EventSink.h"
 #include "Database/SocketServer/RequestHandler.h"
+#include "Database/SocketServer/TokenFile.h"
 
 namespace NmDatabase {
 
@@ -21,26 +22,33 @@ struct SmAuthenticationMethod {
     enum : std::uint16_t { Anonymous = 1, Token = 4 };
 };
 
+// How clients may log in.
+struct SmLogins {
+    std::uint16_t methods = 0;
+    CmTokenFile tokens{};
+};
+
 class CmSecureRequestHandler {
 public:
-    // The sink and the peer must outlive the handler.
-    CmSecureRequestHandler(std::unique_ptr<ImDirectRequestHandler> session, std::uint16_t enabledMethods,
-                           ImEventSink& events, ImPeer& peer)
-        : mInner(std::move(session)), mEnabledMethods(enabledMethods), mEvents(events), mPeer(peer) {}
+    // The logins, the sink and the peer must outlive the handler.
+    CmSecureRequestHandler(std::unique_ptr<ImDirectRequestHandler> session, const SmLogins& logins, ImEventSink& events,
+                           ImPeer& peer)
+        : mInner(std::move(session)), mLogins(logins), mEvents(events), mPeer(peer) {}
 
     // Reads one request, writes its response and flushes the output. Both streams must block.
     void Process(NmCommon::ImInputStream& input, NmCommon::ImOutputStream& output);
     // From now on, whatever method the client chooses, its authentication fails with the reason.
     void RefuseClient(std::string reason) { mRefusal = std::move(reason); }
     bool HasToldReason() const { return mHasToldReason; }
+    bool IsAuthenticated() const { return mAuthenticated; }
 
 private:
     CmResponse HandleRequest(SmRequestId id, CmPacketReader& reader);
-    CmResponse Authenticate(std::uint16_t method);
+    CmResponse Authenticate(std::uint16_t method, const std::string& credentials);
     void PostClientEvent(SmEventId id, const std::string& message);
 
     CmRequestHandler mInner;
-    const std::uint16_t mEnabledMethods;
+    const SmLogins& mLogins;
     ImEventSink& mEvents;
     ImPeer& mPeer;
     bool mAuthenticated = false;

@@ -19,6 +19,7 @@ class CmThreadSocketServer;
 namespace NmDatabase {
 
 class CmSocketWorker;
+class CmTokenFile;
 
 // What the connections need of the server. Both methods are called from the socket server's threads, also during Start
 // and Stop, so they must not wait for a lock that the caller of those two holds.
@@ -31,15 +32,26 @@ public:
 
 struct SmSocketCommunicationSettings;
 
+struct SmClientTimeouts {
+    using CmTimeSpan = NmTimeStamp::CmTimeSpan;
+
+    // A connection ends this long after its client has vanished or has stopped reading its response, so that others can
+    // use the tables that it held.
+    CmTimeSpan vanished = CmTimeSpan::FromMinutes(2);
+    // A connection ends if its client has not logged in by then.
+    CmTimeSpan login = CmTimeSpan::FromSeconds(10);
+    // How long the answer to a failed login is held back.
+    CmTimeSpan failedLogin = CmTimeSpan::FromSeconds(1);
+};
+
 class CmSocketServer {
 public:
-    // Both must outlive this object. A connection ends this long after its client has vanished or has stopped reading
-    // its response, so that others can use the tables that it held.
-    CmSocketServer(ImSessionFactory& sessions, ImEventSink& events,
-                   NmTimeStamp::CmTimeSpan peerTimeout = NmTimeStamp::CmTimeSpan::FromMinutes(2));
+    // Both references must outlive this object.
+    CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, const SmClientTimeouts& timeouts = {});
     ~CmSocketServer();
 
-    // Logs the settings, and listens on all addresses if they have a port. It must not be listening already.
+    // Logs the settings, and listens on all addresses if they have a port. It must not be listening already. The file
+    // with the tokens is the one that the environment names now.
     void Start(const SmSocketCommunicationSettings& settings);
     // Returns when every connection has ended and its session is destroyed. If the factory says that the server is
     // stopping, that takes about two seconds at most, plus the operations that are under way.
@@ -48,9 +60,11 @@ public:
     std::uint16_t GetPort() const { return mPort; }
 
 private:
+    void ReportUnsafeLogins(const SmSocketCommunicationSettings& settings, const CmTokenFile& tokens);
+
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
-    const NmTimeStamp::CmTimeSpan mPeerTimeout;
+    const SmClientTimeouts mTimeouts;
     std::unique_ptr<CmSocketWorker> mPrototype;
     std::unique_ptr<NmSocket::CmThreadSocketServer> mListener;  // Uses the prototype, so it is destroyed first.
     std::uint16_t mPort = 0;

@@ -8,22 +8,13 @@
 using NmError::CmError;
 
 namespace NmDatabase {
-namespace {
-
-// A refused client occupies a descriptor, so it gets only this long for each request.
-constexpr NmTimeStamp::CmTimeSpan PatienceWithRefusedClient = NmTimeStamp::CmTimeSpan::FromSeconds(10);
-
-}  // namespace
-
-CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
-                               std::size_t readBufferSize, std::size_t writeBufferSize,
-                               NmTimeStamp::CmTimeSpan peerTimeout)
+CmSocketWorker::CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, const SmLogins& logins,
+                               const SmClientTimeouts& timeouts, std::size_t readBufferSize,
+                               std::size_t writeBufferSize)
     : CmThreadSocketConnection(readBufferSize, writeBufferSize),
       mSessions(sessions),
       mEvents(events),
-      mAuthenticationMethods(authenticationMethods),
-      mPeerTimeout(peerTimeout),
-      mRefusalReported(std::make_shared<std::atomic<bool>>(false)) {
+      mShared(std::make_shared<SmShared>(logins, timeouts)) {
     SetWaitForRead(true);
 }
 
@@ -35,10 +26,8 @@ CmSocketWorker::CmSocketWorker(const CmSocketWorker& prototype)
       ImPeer(),
       mSessions(prototype.mSessions),
       mEvents(prototype.mEvents),
-      mAuthenticationMethods(prototype.mAuthenticationMethods),
-      mPeerTimeout(prototype.mPeerTimeout),
-      mRefusalReported(prototype.mRefusalReported) {
-    mHandler.emplace(mSessions.CreateSession(), mAuthenticationMethods, mEvents, static_cast<ImPeer&>(*this));
+      mShared(prototype.mShared) {
+    mHandler.emplace(mSessions.CreateSession(), mShared->logins, mEvents, static_cast<ImPeer&>(*this));
 }
 
 std::unique_ptr<NmSocket::CmThreadSocketConnection> CmSocketWorker::Clone() {
@@ -79,14 +68,29 @@ void CmSocketWorker::OnServeStart() {
     ThrowIfServerIsStopping();
     SetThreadName("SocketWorker:" + mClient.remoteAddress);
     SetTCPNoDelay(true);
-    SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
     SetMode(Blocking);
     const std::string reason = GetReasonToRefuse();
-    if (reason.empty())
-        *mRefusalReported = false;
-    else
+    if (reason.empty() || mShared->pendingLogins.StopOldest()) {
+        mShared->refusalReported = false;
+        AwaitLogin();
+    } else {
         Refuse(reason);
+    }
 }
+
+void CmSocketWorker::AwaitLogin() {
+    const SmClientTimeouts& timeouts = mShared->timeouts;
+    mLoginDeadline = NmThread::CmDeadline::After(timeouts.login);
+    SetPeerTimeout(timeouts.login, NmSocket::SmPeerMust::Read);
+    mShared->pendingLogins.Add(*this);
+    while (!mHandler->IsAuthenticated()) mHandler->Process(*this, *this);
+    mShared->pendingLogins.Remove(*this);
+    SetPeerTimeout(timeouts.vanished, NmSocket::SmPeerMust::Read);
+    mLoginDeadline.reset();
+}
+
+// Returns earlier if the client leaves or the server stops.
+void CmSocketWorker::DelayFailedLogin() { HasPeerClosed(mShared->timeouts.failedLogin); }
 
 std::string CmSocketWorker::GetReasonToRefuse() const {
     // The system gives a new connection the smallest number that is free, so at least that many are in use.
@@ -98,22 +102,20 @@ std::string CmSocketWorker::GetReasonToRefuse() const {
 
 // Ends the connection as soon as the client has been told, or is silent.
 void CmSocketWorker::Refuse(const std::string& reason) {
-    if (!mRefusalReported->exchange(true))
+    if (!mShared->refusalReported.exchange(true))
         mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
                            "The client at " + mClient.remoteAddress + ":" + std::to_string(mClient.remotePort) +
                                " was refused. " + reason +
                                " Raise the limit of open files of the system's service or user. Further clients are "
                                "refused without an event until one can be accepted again."});
     mHandler->RefuseClient(reason);
-    for (bool read = true; read && !mHandler->HasToldReason();) {
-        bool write = false, exception = false;
-        WaitForActivity(read, write, exception, PatienceWithRefusedClient);
-        if (read) mHandler->Process(*this, *this);
-    }
+    mLoginDeadline = NmThread::CmDeadline::After(mShared->timeouts.login);
+    while (!mHandler->HasToldReason()) mHandler->Process(*this, *this);
     CmThreadSocketConnection::Stop();
 }
 
 bool CmSocketWorker::OnServeEnd() {
+    mShared->pendingLogins.Remove(*this);
     mHandler.reset();
     TraceSocketWorkerServeEnd(this, DescribeForTrace(*this));
     return true;
@@ -121,14 +123,28 @@ bool CmSocketWorker::OnServeEnd() {
 
 // Only an exception ends this, usually the one for the end of the stream.
 void CmSocketWorker::ReadyForRead() {
-    for (;;) mHandler->Process(*this, *this);
+    for (;;) {
+        mHandler->Process(*this, *this);
+        if (!mHandler->IsAuthenticated()) AwaitLogin();
+    }
 }
 
 std::size_t CmSocketWorker::Read(void* buffer, std::size_t count, std::uint32_t mode) {
     // Checking afterwards also refuses a request that arrives during a long wait.
-    const std::size_t done = CmThreadSocketConnection::Read(buffer, count, mode);
+    const std::size_t done = mLoginDeadline ? ReadUntil(*mLoginDeadline, buffer, count)
+                                            : CmThreadSocketConnection::Read(buffer, count, mode);
     ThrowIfServerIsStopping();
     return done;
+}
+
+std::size_t CmSocketWorker::ReadUntil(const NmThread::CmDeadline& deadline, void* buffer, std::size_t count) {
+    for (;;) {
+        if (deadline.IsOver()) NM_THROW(CmError, "The client has not logged in in time");
+        bool read = true, write = false, exception = false;
+        WaitForActivity(read, write, exception, deadline.GetRemaining());
+        // Over TLS, the bytes that have arrived may be too few for a result.
+        if (const std::size_t done = CmThreadSocketConnection::Read(buffer, count, NonBlocking); done > 0) return done;
+    }
 }
 
 const SmConnectionDescription* CmSocketWorker::Describe() {

@@ -8,8 +8,8 @@
 // operation that has run is still answered, so that a listener gets its last event; the socket server cuts off a peer
 // that does not take the answer.
 //
-// Once three quarters of the process's descriptors are in use, further clients are told so and refused. The rest is for
-// what the accepted ones will open.
+// Once three quarters of the process's descriptors are in use, a further client takes the place of one that has not
+// logged in yet. If there is none, it is told so and refused. The rest is for what the accepted ones will open.
 #pragma once
 
 #include <atomic>
@@ -19,22 +19,24 @@
 #include <optional>
 #include <string>
 
+#include "Database/SocketServer/PendingLogins.h"
 #include "Database/SocketServer/SecureRequestHandler.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
+#include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
 
 class CmSocketWorker final : public NmSocket::CmThreadSocketConnection, private ImPeer {
 public:
     // Creates a prototype, which has no session.
-    CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, std::uint16_t authenticationMethods,
-                   std::size_t readBufferSize, std::size_t writeBufferSize, NmTimeStamp::CmTimeSpan peerTimeout);
+    CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, const SmLogins& logins,
+                   const SmClientTimeouts& timeouts, std::size_t readBufferSize, std::size_t writeBufferSize);
     void OnNotServed(const std::exception& error) override;
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
     void Stop() override;
-    // Throws NmError::CmError while the server is stopping.
+    // Throws NmError::CmError while the server is stopping, and if the client takes too long to log in.
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
 
 private:
@@ -47,20 +49,31 @@ private:
 
     const SmConnectionDescription* Describe() override;
     bool HasLeft() override { return HasPeerClosed(); }
+    void DelayFailedLogin() override;
 
     void ThrowIfServerIsStopping() const;
+    // Serves the client until it has logged in.
+    void AwaitLogin();
+    std::size_t ReadUntil(const NmThread::CmDeadline& deadline, void* buffer, std::size_t count);
     // Returns an empty string if there is room for the client.
     std::string GetReasonToRefuse() const;
     void Refuse(const std::string& reason);
 
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
-    const std::uint16_t mAuthenticationMethods;
-    const NmTimeStamp::CmTimeSpan mPeerTimeout;
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
-    // Shared by the workers of a server: whether an event has reported a refusal since the last accepted client.
-    const std::shared_ptr<std::atomic<bool>> mRefusalReported;
+    std::optional<NmThread::CmDeadline> mLoginDeadline;  // Set while the client has to log in.
+
+    // Shared by the workers of a server.
+    struct SmShared {
+        const SmLogins logins;
+        const SmClientTimeouts timeouts;
+        CmPendingLogins pendingLogins{};
+        // Whether an event has reported a refusal since the last accepted client.
+        std::atomic<bool> refusalReported{false};
+    };
+    const std::shared_ptr<SmShared> mShared;
 };
 
 }  // namespace NmDatabase

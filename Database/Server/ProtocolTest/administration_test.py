@@ -4,14 +4,18 @@ Usage: administration_test.py SERVER_PROGRAM [unittest arguments]
 """
 import contextlib
 import io
+import os
 import re
+import subprocess
+import tempfile
 import time
 import unittest
+import unittest.mock
 from pathlib import Path
 
-from protocol_test import READ_TABLE, T0, Failure, Record, Server, groups, span, wait_until
+from protocol_test import ANONYMOUS, READ_TABLE, T0, TOKEN, Failure, Record, Server, groups, span, wait_until
 
-PAGE = Path(__file__).parents[3] / "doc/database-administration.md"
+PAGES = Path(__file__).parents[3] / "doc"
 DAY = 86_400_000
 EVERYTHING = 1 + 2 + 4
 
@@ -175,9 +179,23 @@ class AdministrationTest(unittest.TestCase):
         for text in "'banks/bank/max_minutes', which is ignored", "There is no bank '/srv/liev'", "no 'table_split'":
             self.assertIn(text, log)
 
+    def test_the_commands_of_the_page_make_a_token(self):
+        page = (PAGES / "database-server.md").read_text()
+        commands, = re.findall(r"(?s)```sh\n(.*?)```", page)
+        authentication, = re.findall("(?s)<authentication>.*</authentication>", page)
+        folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        subprocess.run(["bash", "-e"], input=commands, text=True, cwd=folder, check=True)
+        variables = {"OSTRAKIT_DATABASE_TOKENS": str(folder / "database.tokens")}
+        with unittest.mock.patch.dict(os.environ, variables):
+            site = Site(self, ("</port_number>", "</port_number>" + authentication))
+        client = site.connect(authenticate=False)
+        self.assertFails(85, client.Authenticate, value=ANONYMOUS)
+        client.Authenticate(value=TOKEN, text=(folder / "recorder.token").read_text())
+        self.assertEqual(client.ListBanks(), [site.live])
+
     def test_the_examples_of_the_page_work(self):
         """Runs them in their order, below the folder of the site and at the port of its server."""
-        page = PAGE.read_text()
+        page = (PAGES / "database-administration.md").read_text()
         documents, scripts = (re.findall(rf"(?s)```{kind}\n(.*?)```", page) for kind in ("xml", "python"))
 
         class PageSite(Server):
