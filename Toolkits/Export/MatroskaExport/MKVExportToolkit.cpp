@@ -139,7 +139,7 @@ void CmMKVExportToolkit::ReadTracks(NmXerces::CmXmlDocumentWrapper& description)
         else
             throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(path + "/toolkit/type", type);
     }
-    mVideoTrack.SetConfiguration(videoSource);
+    mVideoTrack.SetConfiguration(videoSource, mSpan.end);
 }
 
 SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMedia media, SmSearch search) {

@@ -462,6 +462,18 @@ TEST_F(MatroskaExport, StepsOverDamagedRecords) {
     }
 }
 
+TEST_F(MatroskaExport, TakesItsFormatFromTheFirstSoundGroup) {
+    const CmClip clip = MakeVideoClip({.codec = SmVideoCodec::H265, .width = Width, .height = Height});
+    for (const std::int64_t damagedRecords : {1, 15}) {
+        CmSourceScript source;
+        source.AddRecords(MakeDamagedPictures(-40 * damagedRecords, static_cast<int>(damagedRecords)));
+        source.AddRecords(clip);
+        ASSERT_EQ(Export(-1000, 999, DescribeTrack(source.GetDescription())), StatusSuccess);
+        EXPECT_TRUE(ExpectPlayable({PicturesOf("0:v:0")})[0] == Join(DecodeWithFfmpeg(clip)));
+        EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID", "Pixel width"}), "V_MPEGH/ISO/HEVC,64\n");
+    }
+}
+
 // --- Privacy ---
 
 TEST_F(MatroskaExport, SearchesOnlyTheSpanForPicturesThatItCanDecode) {

@@ -5,7 +5,9 @@
 #include <iterator>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
+#include "MediaProcessing/VideoCodecCommon/VideoParserError.h"
 #include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
@@ -31,8 +33,16 @@ CmGenericByteData GetFirstPacket(const SmOpenSource& open, CmParameterSetSearch&
     return completed;
 }
 
-std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmGenericByteData& firstPacket) {
-    const CmRawVideoByteDataAccess video(firstPacket, /*lenient=*/true, nullptr);
+// Moves to the next record of video up to that time.
+bool MoveToNextVideo(SmOpenSource& open, std::int64_t end) {
+    do {
+        open.item = open.source->MoveNext() ? open.source->GetNextData() : nullptr;
+        if (!open.item || open.item->GetBeginTimeStamp() > end) return false;
+    } while (!IsVideoRecord(*open.item));
+    return true;
+}
+
+std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& video) {
     const CmByteSpan payload(video.payload, video.payloadLength);
     switch (video.codec) {
         case SmVideoCodec::H265:
@@ -72,6 +82,8 @@ std::string FormatRatio(double ratio) {
     return {text, std::to_chars(text, std::end(text), ratio, std::chars_format::general, significantDigits).ptr};
 }
 
+std::string FormatTime(std::int64_t time) { return NmTimeStamp::CmTimeStamp(time).GetAsRFC3339String(true); }
+
 void BeginVideoEntry(CmMatroskaEmitter& emitter, std::uint64_t track) {
     emitter.BeginTrackEntry();
     emitter.WriteTrackNumber(track);
@@ -82,7 +94,8 @@ void BeginVideoEntry(CmMatroskaEmitter& emitter, std::uint64_t track) {
 
 }  // namespace
 
-void CmVideoTrack::SetConfiguration(const std::string& description) {
+void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t spanEnd) {
+    constexpr int mostDamagedRecords = 1000;
     mDescription = description;
     mStrategy = std::make_unique<CmJPEGStrategy>();
     mWidth = mHeight = 1;
@@ -95,13 +108,27 @@ void CmVideoTrack::SetConfiguration(const std::string& description) {
     mFirstTime = probe.item->GetBeginTimeStamp();
     mCodec = GetVideoCodec(*GetMediaPackets(*probe.item).front());
     CmParameterSetSearch parameterSets;
-    if (dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr) {
-        const CmGenericByteData packet = GetFirstPacket(probe, parameterSets);
-        mStrategy = CreateStrategy(packet);
-        ReadCodedSize(packet);
+    bool isAtVideo = dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr;
+    for (int records = 0; isAtVideo && records < mostDamagedRecords; ++records) {
+        if (ReadFormat(GetFirstPacket(probe, parameterSets))) break;
+        isAtVideo = MoveToNextVideo(probe, spanEnd);
     }
-    // Video that cannot be decoded can still be copied. A decoder would search the whole recording for a picture.
-    if (CanDecodeVideo(std::move(probe), parameterSets)) ProbeSize();
+    // Video that cannot be decoded can still be copied if it states its size. A decoder would search the whole span for
+    // a picture.
+    const bool hasSize = mWidth > 1;
+    if ((isAtVideo && CanDecodeVideo(std::move(probe), parameterSets)) || !hasSize) ProbeSize(spanEnd);
+}
+
+bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
+    const CmRawVideoByteDataAccess video(packet, /*lenient=*/true, nullptr);
+    if (!ReadParameterSets(video.codec, {video.payload, video.payloadLength}).areComplete) return false;
+    try {
+        mStrategy = CreateStrategy(video);
+    } catch (const CmVideoParserError&) {
+        return false;
+    }
+    ReadCodedSize(packet);
+    return true;
 }
 
 void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {
@@ -116,9 +143,11 @@ void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {
     mHeight = size.height;
 }
 
-void CmVideoTrack::ProbeSize() {
+void CmVideoTrack::ProbeSize(std::int64_t spanEnd) {
     const SmOpenSource probe =
-        mConsumer.OpenSource(DescribeChain("<video_decoder>" + mDescription + "</video_decoder>"), SmMedia::Video);
+        mConsumer.OpenSource(DescribeChain("<video_decoder search_end_time='" + FormatTime(spanEnd) + "'>" +
+                                           mDescription + "</video_decoder>"),
+                             SmMedia::Video);
     const auto* image = dynamic_cast<const ImImage*>(probe.item.get());
     if (image == nullptr || image->GetWidth() == 0 || image->GetHeight() == 0) return;
     mWidth = image->GetWidth();
@@ -171,8 +200,7 @@ SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
         "<conditional_video_decoder pass_format='" + (options.forceTranscoding ? "none" : mStrategy->GetCodecName()) +
         "' pass_orientation='upright' pass_width='" + width + "' pass_height='" + height +
         "' removable_masks_lifted='" + (options.removableMasksLifted ? "true" : "false") + "' search_end_time='" +
-        NmTimeStamp::CmTimeStamp(options.spanEnd).GetAsRFC3339String(true) + "'>" + mDescription +
-        "</conditional_video_decoder>";
+        FormatTime(options.spanEnd) + "'>" + mDescription + "</conditional_video_decoder>";
     const std::string resize = "<image_filled_resize width='" + width + "' height='" + height +
                                "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio) +
                                "' non_bitmap_pass_through='true'>" + decoder + "</image_filled_resize>";

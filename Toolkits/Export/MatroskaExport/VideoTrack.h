@@ -27,7 +27,7 @@ public:
     explicit CmVideoTrack(ImSourceConsumer& consumer) : mConsumer(consumer) {}
 
     // Opens the source to learn its codec and picture size. With an empty description there is no video.
-    void SetConfiguration(const std::string& description);
+    void SetConfiguration(const std::string& description, std::int64_t spanEnd);
 
     // Begins a file. The entries must be the file's first. Returns the next free track number.
     std::uint64_t WriteTrackEntries(CmMatroskaEmitter& emitter);
@@ -46,8 +46,10 @@ private:
         std::uint64_t begin = 0, end = 0;
     };
 
+    // Returns false if the packet does not have what a decoder needs to begin.
+    bool ReadFormat(const NmMediaProcessing::CmGenericByteData& packet);
     void ReadCodedSize(const NmMediaProcessing::CmGenericByteData& packet);
-    void ProbeSize();
+    void ProbeSize(std::int64_t spanEnd);
     void WriteVideoElement(CmMatroskaEmitter& emitter) const;
     bool HasCompanionTrack() const;
 

@@ -21,14 +21,13 @@ SmParameterSets ReadSetsOf(const ImMediaData& picture) {
     return ReadParameterSets(packet.GetCodec(), {picture.GetMediaBodyPointer(), picture.GetMediaBodySize()});
 }
 
-// Returns the parameter sets of the last key frame in the record that has any.
+// Returns the last parameter sets in the record. Some cameras send them in a packet of their own.
 std::vector<std::uint8_t> FindSetsInRecord(const ImData& record) {
-    if (!IsVideoRecord(record)) return {};
+    const auto* const vector = dynamic_cast<const ImMediaDataVector*>(&record);
+    if (vector == nullptr || !IsVideoRecord(record)) return {};
     std::vector<std::uint8_t> found;
-    if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(&record))
-        for (const ImMediaData* picture : vector->GetMediaDataVector())
-            if (IsKeyFrame(*picture))
-                if (SmParameterSets sets = ReadSetsOf(*picture); sets.areComplete) found = std::move(sets.content);
+    for (const ImMediaData* picture : vector->GetMediaDataVector())
+        if (SmParameterSets sets = ReadSetsOf(*picture); sets.areComplete) found = std::move(sets.content);
     return found;
 }
 
