@@ -13,18 +13,21 @@ namespace NmToolkit {
 using namespace NmMediaProcessing;
 
 // A vector is judged by its first element, because getting its own bytes would copy the whole group of pictures.
-CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMediaBytes) {
+CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const ImData& data, bool& hasMediaBytes, std::uint64_t& size) {
     if (&typeid(data) != mPacketType.load(std::memory_order_relaxed)) {
-        if (!dynamic_cast<const ImMediaData*>(&data) || dynamic_cast<const ImImage*>(&data)) return SmKind::Other;
         if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&data)) {
             const auto elements = vector->GetMediaDataVector();
-            const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes);
+            const SmKind kind = elements.empty() ? SmKind::Other : KindOf(*elements.front(), hasMediaBytes, size);
             hasMediaBytes = kind != SmKind::Other;  // Only video has a joined form.
+            size = 0;
+            for (const ImMediaData* element : elements) size += element->GetDataSize();
             return kind;
         }
+        // A status throws if it is asked for its size.
+        if (!dynamic_cast<const ImMediaData*>(&data) || dynamic_cast<const ImImage*>(&data)) return SmKind::Other;
         mPacketType.store(&typeid(data), std::memory_order_relaxed);
     }
-    const std::uint64_t size = data.GetDataSize();
+    size = data.GetDataSize();
     if (size == 0) return SmKind::Other;
     hasMediaBytes = true;
     return KindOf(data.GetDataPointer(), size);
@@ -43,29 +46,41 @@ CmLiveDataQueue::SmKind CmLiveDataQueue::KindOf(const void* bytes, std::uint64_t
 
 void CmLiveDataQueue::Push(CmSharedData data) {
     bool hasMediaBytes = false;
-    const SmKind kind = KindOf(*data, hasMediaBytes);
+    std::uint64_t size = 0;
+    const SmKind kind = KindOf(*data, hasMediaBytes, size);
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mMediaSeen = mMediaSeen || hasMediaBytes;
-    mEntries.push_back({kind, std::move(data)});
+    mEntries.push_back({kind, size, std::move(data)});
+    mSize += size;
     Trim();
     if (mWaiting > 0) mDataArrived.Set();
 }
 
 void CmLiveDataQueue::Trim() {
-    const auto keepNewest = [&]()
-                                NM_REQUIRES(mSection) { mEntries.erase(mEntries.begin(), std::prev(mEntries.end())); };
     if (mEntries.size() > mLimit) {
         if (!mMediaSeen) {
-            while (mEntries.size() > mLimit) mEntries.pop_front();
+            while (mEntries.size() > mLimit) DropOldest();
         } else if (mEntries.back().kind == SmKind::VideoKeyFrame) {
             const auto newest = std::prev(mEntries.end());
-            mEntries.erase(std::remove_if(mEntries.begin(), newest,
-                                          [](const SmEntry& entry) { return entry.kind != SmKind::Other; }),
-                           newest);
-            if (mEntries.size() - 1 > mLimit) keepNewest();
+            const auto isOld = [&](const SmEntry& entry) NM_REQUIRES(mSection) {
+                if (entry.kind == SmKind::Other) return false;
+                mSize -= entry.size;
+                return true;
+            };
+            mEntries.erase(std::remove_if(mEntries.begin(), newest, isOld), newest);
+            if (mEntries.size() - 1 > mLimit) KeepNewest();
         }
     }
-    if (mEntries.size() > HardLimit) keepNewest();
+    if (mEntries.size() > HardLimit || mSize > mHardSize) KeepNewest();
+}
+
+void CmLiveDataQueue::KeepNewest() {
+    while (mEntries.size() > 1) DropOldest();
+}
+
+void CmLiveDataQueue::DropOldest() {
+    mSize -= mEntries.front().size;
+    mEntries.pop_front();
 }
 
 bool CmLiveDataQueue::TakeBreak() { return std::exchange(mBreak, false); }
@@ -92,7 +107,7 @@ bool CmLiveDataQueue::WaitForData(CmSharedData& data, const NmTimeStamp::CmTimeS
         if (isBroken || mEntries.empty()) return false;
     }
     replaced = std::exchange(data, std::move(mEntries.front().data));
-    mEntries.pop_front();
+    DropOldest();
     return true;
 }
 
@@ -111,6 +126,7 @@ void CmLiveDataQueue::Clear() {
     std::deque<SmEntry> cleared;  // Destroyed after the lock is released.
     const NmThread::CmScopedCriticalSectionLock lock(mSection);
     mEntries.swap(cleared);
+    mSize = 0;
     mMediaSeen = false;
 }
 

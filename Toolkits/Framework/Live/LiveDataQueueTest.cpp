@@ -93,6 +93,15 @@ INSTANTIATE_TEST_SUITE_P(, CmLiveQueue,
                                          SmQueueCase{"HardLimit", 5, "K" + std::string(1000, 'e'), "e"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST(LiveDataQueue, LimitsBytesBetweenKeyFrames) {
+    const std::uint64_t size = Make('v', 0)->GetDataSize();
+    CmLiveDataQueue queue(1, /*hardSize=*/10 * size);
+    for (int i = 0; i < 25; ++i) queue.Push(Make('v', i));
+    std::vector<std::int64_t> left;
+    for (SharedData data; queue.WaitForData(data, CmTimeSpan());) left.push_back(data->GetBeginTimeStamp());
+    EXPECT_EQ(left, (std::vector<std::int64_t>{20, 21, 22, 23, 24}));
+}
+
 TEST(LiveDataQueue, DeliversThePushedObjectWithoutACopy) {
     CmLiveDataQueue queue(1);
     const SharedData pushed = Make('K', 0);
