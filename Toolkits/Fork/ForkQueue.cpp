@@ -20,15 +20,25 @@ constexpr std::uint64_t MaximumGroupLength = 1000;
 // Events and status items may make the queue this much longer than its limit.
 constexpr std::uint64_t RoomForOtherItems = 10;
 
-// All media starts a group of pictures, except a video packet without the key flag.
-bool StartsGroup(const ImMediaData& media) {
+struct SmMediaFacts {
+    std::uint64_t size = 0;
+    bool startsGroup = false;  // All media does, except a video packet without the key flag.
+};
+
+SmMediaFacts Examine(const ImMediaData& media) {
     // Asking a vector for its bytes could copy all its payloads.
     if (const auto* vector = dynamic_cast<const ImMediaDataVector*>(&media)) {
-        const auto elements = vector->GetMediaDataVector();
-        return elements.empty() || StartsGroup(*elements.front());
+        SmMediaFacts facts{.startsGroup = true};
+        bool isFirst = true;
+        for (const ImMediaData* element : vector->GetMediaDataVector()) {
+            if (std::exchange(isFirst, false)) facts.startsGroup = Examine(*element).startsGroup;
+            facts.size += element->GetDataSize();
+        }
+        return facts;
     }
-    const NmMediaProcessing::SmStreamPacketHeader header(media.GetDataPointer(), media.GetDataSize());
-    return !header.IsVideo() || header.keyFrame;
+    const std::uint64_t size = media.GetDataSize();
+    const NmMediaProcessing::SmStreamPacketHeader header(media.GetDataPointer(), size);
+    return {size, !header.IsVideo() || header.keyFrame};
 }
 
 std::unique_ptr<ImData> AddProperty(std::unique_ptr<ImData> item, const char* name, ImProperty* property) {
@@ -49,25 +59,27 @@ const CmForkQueue::SmEntry* CmForkQueue::SmLane::Find(std::uint64_t& next) const
     return next < GetEnd() ? &entries[next - dropped] : nullptr;
 }
 
-void CmForkQueue::SmLane::DropOldest(CmDropped& into) {
-    into.push_back(std::move(entries.front().item));
-    entries.pop_front();
-    ++dropped;
+CmForkQueue::CmEntries CmForkQueue::SmLane::TakeAll() {
+    dropped += entries.size();
+    return std::move(entries);
 }
 
 void CmForkQueue::Push(std::unique_ptr<ImData> item) {
     const auto* const media = dynamic_cast<const ImMediaData*>(item.get());
-    const bool startsGroup = !mSettings.bufferCurrentGOP || (media != nullptr && StartsGroup(*media));
+    // A status throws if it is asked for its size.
+    const SmMediaFacts facts = media != nullptr ? Examine(*media) : SmMediaFacts();
     std::shared_ptr<ImData> shared = ShareData(std::move(item));
 
-    CmDropped dropped;
+    CmTrimmed trimmed;
     CmWakeUps wakeUps;
     const CmLock lock(mLock);
     const SmPosition before = GetEnd();
-    (media != nullptr ? mMedia : mOther).entries.push_back({before.index + 1, startsGroup, std::move(shared)});
-    if (startsGroup) mGroupStart = before;
-    const bool continuesGroup = !startsGroup && mGroupStart;
-    Trim(std::max(mSettings.maximumLength, continuesGroup ? MaximumGroupLength : 0), dropped);
+    (media != nullptr ? mMedia : mOther)
+        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, std::move(shared)});
+    mSize += facts.size;
+    if (facts.startsGroup) mGroupStart = before;
+    const bool keepsGroup = mSettings.bufferCurrentGOP && !facts.startsGroup && mGroupStart;
+    Trim(std::max(mSettings.maximumLength, keepsGroup ? MaximumGroupLength : 0), trimmed);
     WakeAll(wakeUps);
 }
 
@@ -84,19 +96,33 @@ SmHeldMasks CmForkQueue::GetMasks() {
     return mMasks;
 }
 
-void CmForkQueue::Trim(std::uint64_t limit, CmDropped& dropped) {
-    while (mMedia.entries.size() > limit) mMedia.DropOldest(dropped);
+void CmForkQueue::Trim(std::uint64_t limit, CmTrimmed& trimmed) {
+    while (mMedia.entries.size() > limit) DropOldest(mMedia, trimmed);
     const std::uint64_t unused = limit - mMedia.entries.size();
     while (mOther.entries.size() > unused && mOther.entries.size() - unused > RoomForOtherItems)
-        mOther.DropOldest(dropped);
+        DropOldest(mOther, trimmed);
+    while (mSize > mSettings.maximumSize && mMedia.entries.size() + mOther.entries.size() > 1) {
+        const bool isMediaOldest =
+            mOther.entries.empty() ||
+            (!mMedia.entries.empty() && mMedia.entries.front().index < mOther.entries.front().index);
+        DropOldest(isMediaOldest ? mMedia : mOther, trimmed);
+    }
 }
 
-CmForkQueue::CmDropped CmForkQueue::Clear() {
+void CmForkQueue::DropOldest(SmLane& lane, CmTrimmed& trimmed) {
+    SmEntry& oldest = lane.entries.front();
+    trimmed.push_back(std::move(oldest.item));
+    mSize -= oldest.size;
+    lane.entries.pop_front();
+    ++lane.dropped;
+}
+
+CmForkQueue::SmCleared CmForkQueue::Clear() {
     const CmLock lock(mLock);
     return DropAll();
 }
 
-CmForkQueue::CmDropped CmForkQueue::Fail(std::exception_ptr error) {
+CmForkQueue::SmCleared CmForkQueue::Fail(std::exception_ptr error) {
     CmWakeUps wakeUps;
     const CmLock lock(mLock);
     ++mFailures;
@@ -105,12 +131,10 @@ CmForkQueue::CmDropped CmForkQueue::Fail(std::exception_ptr error) {
     return DropAll();
 }
 
-CmForkQueue::CmDropped CmForkQueue::DropAll() {
-    CmDropped dropped;
-    for (SmLane* const lane : {&mMedia, &mOther})
-        while (!lane->entries.empty()) lane->DropOldest(dropped);
+CmForkQueue::SmCleared CmForkQueue::DropAll() {
     mGroupStart.reset();
-    return dropped;
+    mSize = 0;
+    return {mMedia.TakeAll(), mOther.TakeAll()};
 }
 
 void CmForkQueue::WakeAll(CmWakeUps& wakeUps) {
@@ -125,24 +149,15 @@ void CmForkQueue::Wake(CmReader& reader) {
 
 void CmForkQueue::Join(CmReader& reader, SmJoin how) {
     const CmLock lock(mLock);
-    // The first reader of a pipe gets all that was pushed before it came, and not just the newest group.
-    if (how == SmJoin::AsFirstReader && !mSettings.bufferCurrentGOP) mGroupStart.reset();
+    reader.mAwaitsGroup = reader.includeBufferedGOP;
     if (!reader.includeBufferedGOP)
         reader.mPosition = GetEnd();
     else if (how == SmJoin::BesideOthers && mGroupStart)
         reader.mPosition = *mGroupStart;
     else
-        reader.mPosition = FindOldestGroup();
+        reader.mPosition = {mMedia.dropped + mOther.dropped, mMedia.dropped, mOther.dropped};
     reader.mPreambleEnd = GetEnd().index;
     reader.mFailures = mFailures;
-}
-
-// Skips the pictures whose key frame is gone, unless there is nothing else.
-CmForkQueue::SmPosition CmForkQueue::FindOldestGroup() const {
-    const auto& entries = mMedia.entries;
-    const auto first = std::find_if(entries.begin(), entries.end(), [](const auto& each) { return each.startsGroup; });
-    const std::uint64_t media = mMedia.dropped + (first != entries.end() ? first - entries.begin() : 0);
-    return {media + mOther.dropped, media, mOther.dropped};
 }
 
 std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDeadline& deadline,
@@ -184,20 +199,25 @@ void CmForkQueue::ThrowIfFailed(const CmReader& reader) {
 
 const CmForkQueue::SmEntry* CmForkQueue::Advance(CmReader& reader) {
     SmPosition& position = reader.mPosition;
+    const bool skips = reader.skipToMostRecentGOP && position.media < mMedia.dropped;
+    if (skips) reader.mAwaitsGroup = true;
     if (mGroupStart && position.index <= mGroupStart->index) {
         const bool isPreambleOutdated =
             position.index < reader.mPreambleEnd && mGroupStart->index >= reader.mPreambleEnd;
-        const bool hasFallenBehind = position.media < mMedia.dropped;
-        if (isPreambleOutdated || (reader.skipToMostRecentGOP && hasFallenBehind)) position = *mGroupStart;
+        if (isPreambleOutdated || skips) position = *mGroupStart;
     }
-    const SmEntry* const media = mMedia.Find(position.media);
-    const SmEntry* const other = mOther.Find(position.other);
-    if (media == nullptr && other == nullptr) return nullptr;
-    const bool takesMedia = other == nullptr || (media != nullptr && media->index < other->index);
-    const SmEntry* const entry = takesMedia ? media : other;
-    ++(takesMedia ? position.media : position.other);
-    position.index = entry->index;
-    return entry;
+    for (;;) {
+        const SmEntry* const media = mMedia.Find(position.media);
+        const SmEntry* const other = mOther.Find(position.other);
+        if (media == nullptr && other == nullptr) return nullptr;
+        const bool takesMedia = other == nullptr || (media != nullptr && media->index < other->index);
+        const SmEntry* const entry = takesMedia ? media : other;
+        ++(takesMedia ? position.media : position.other);
+        position.index = entry->index;
+        if (takesMedia && reader.mAwaitsGroup && !entry->startsGroup) continue;
+        if (takesMedia) reader.mAwaitsGroup = false;
+        return entry;
+    }
 }
 
 }  // namespace NmToolkit

@@ -1,9 +1,9 @@
 // The recent items of a fork, which any number of readers follow, each at its own position.
 //
 // The writer never waits for a reader: old items are trimmed, and a reader that has fallen behind misses them. Media
-// and other items have different limits, so they are kept in two lanes. Every item keeps the index that it got on
-// arrival, and a reader takes the lower index of its two next items. A step therefore costs the same for any queue
-// length.
+// and other items have different limits, so they are kept in two lanes. Together they are also limited in bytes, since
+// a hostile camera may send a thousand huge pictures in one group. Every item keeps the index that it got on arrival,
+// and a reader takes the lower index of its two next items. A step therefore costs the same for any queue length.
 //
 // When an update changes the privacy masks, the queue keeps its items, because a recorder needs them. Read gives them
 // the new mask instead, and leaves out pictures into which the old one may have been drawn.
@@ -14,9 +14,9 @@
 #include <Ostrakit/Data.h>
 
 #include <atomic>
+#include <boost/container/deque.hpp>
 #include <boost/container/small_vector.hpp>
 #include <cstdint>
-#include <deque>
 #include <exception>
 #include <memory>
 #include <optional>
@@ -28,10 +28,22 @@
 namespace NmToolkit {
 
 class CmForkQueue {
+private:
+    struct SmEntry {
+        std::uint64_t index;
+        std::uint64_t size;  // In bytes.
+        bool startsGroup;
+        std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
+    };
+    // Unlike a std::deque, an empty one allocates nothing.
+    using CmEntries = boost::container::deque<SmEntry>;
+
 public:
     struct SmSettings {
         std::uint64_t maximumLength = 3;  // In media items.
         bool bufferCurrentGOP = false;
+        // In bytes. One honest group of pictures fits, even if it lasts a minute in 4K. The newest item always stays.
+        std::uint64_t maximumSize = 256 << 20;
     };
 
     // A place between two items.
@@ -51,6 +63,7 @@ public:
         friend class CmForkQueue;
 
         SmPosition mPosition;
+        bool mAwaitsGroup = false;       // Pictures before the next key frame cannot be decoded.
         std::uint64_t mPreambleEnd = 0;  // The index of the newest item when the reader joined.
         std::uint64_t mFailures = 0;     // The queue's failure count when the reader joined.
         NmThread::CmConditionVariable mWakeUp;
@@ -58,8 +71,11 @@ public:
 
     enum class SmJoin { AsFirstReader, BesideOthers };
 
-    // Items that have left the queue. The caller deletes them when it holds no lock.
-    using CmDropped = boost::container::small_vector<std::shared_ptr<ImData>, 2>;
+    // The items that were in the queue. The caller deletes them when it holds no lock. Nothing is allocated for them,
+    // so the queue can be cleared when memory has run out.
+    struct SmCleared {
+        CmEntries media, other;
+    };
 
     explicit CmForkQueue(const SmSettings& settings) : mSettings(settings) {}
 
@@ -67,10 +83,10 @@ public:
     // Applies the masks to all items that are queued now.
     void ReplaceMasks(const SmHeldMasks& masks);
     SmHeldMasks GetMasks();
-    [[nodiscard]] CmDropped Clear();
+    [[nodiscard]] SmCleared Clear();
     // Clears the queue and ends the stream of all readers that have joined. The first of them to read gets the error,
     // and the others get ImStreamError::Read.
-    [[nodiscard]] CmDropped Fail(std::exception_ptr error);
+    [[nodiscard]] SmCleared Fail(std::exception_ptr error);
 
     // Sets the reader's position to the end of the queue, or to the buffered group if it asks for that.
     void Join(CmReader& reader, SmJoin how);
@@ -83,28 +99,24 @@ public:
 private:
     using CmWakeUps = NmThread::CmConditionVariable::CmWakeUps;
 
-    struct SmEntry {
-        std::uint64_t index;
-        bool startsGroup;
-        std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
-    };
+    using CmTrimmed = boost::container::small_vector<std::shared_ptr<ImData>, 2>;
 
     struct SmLane {
         std::uint64_t GetEnd() const { return dropped + entries.size(); }
         // Moves `next` past the entries that are gone and returns its entry, or null at the end.
         const SmEntry* Find(std::uint64_t& next) const;
-        void DropOldest(CmDropped& into);
+        CmEntries TakeAll();
 
-        std::deque<SmEntry> entries;
+        CmEntries entries;
         std::uint64_t dropped = 0;
     };
 
     SmPosition GetEnd() const NM_REQUIRES(mLock) {
         return {mMedia.GetEnd() + mOther.GetEnd(), mMedia.GetEnd(), mOther.GetEnd()};
     }
-    SmPosition FindOldestGroup() const NM_REQUIRES(mLock);
-    void Trim(std::uint64_t limit, CmDropped& dropped) NM_REQUIRES(mLock);
-    CmDropped DropAll() NM_REQUIRES(mLock);
+    void Trim(std::uint64_t limit, CmTrimmed& trimmed) NM_REQUIRES(mLock);
+    void DropOldest(SmLane& lane, CmTrimmed& trimmed) NM_REQUIRES(mLock);
+    SmCleared DropAll() NM_REQUIRES(mLock);
     void WakeAll(CmWakeUps& wakeUps) NM_REQUIRES(mLock);
     const SmEntry* Advance(CmReader& reader) NM_REQUIRES(mLock);
     void ThrowIfFailed(const CmReader& reader) NM_REQUIRES(mLock);
@@ -113,6 +125,7 @@ private:
     NmThread::CmPlainLock mLock;
     SmLane mMedia NM_GUARDED_BY(mLock);
     SmLane mOther NM_GUARDED_BY(mLock);
+    std::uint64_t mSize NM_GUARDED_BY(mLock) = 0;                // Of both, in bytes.
     std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
     SmHeldMasks mMasks NM_GUARDED_BY(mLock);
     std::uint64_t mOldMasksEnd NM_GUARDED_BY(mLock) = 0;     // The index of the last item that needs the new mask.

@@ -1,15 +1,20 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <future>
+#include <new>
 #include <random>
 #include <thread>
 
 #include "Testing/Errors.h"
+#include "Testing/IdleSource.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
 #include "Testing/Threads.h"
 #include "Toolkits/Dictionary/QTDGenericToolkit.h"
+#include "Toolkits/Fork/ForkQueue.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Fork/ItemsForTests.h"
 #include "Toolkits/Fork/ZFORKToolkit.h"
@@ -54,13 +59,39 @@ struct CmExclusiveSource : ImLiveSourceToolkit {
     int mReads = 0;
 };
 
+thread_local bool isMemoryGone = false;
+
+// Delivers some items. Then the reading thread cannot allocate anything until it has disconnected.
+struct CmStarvingSource : CmIdleLiveSource {
+    std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
+        if (++mReads > 20) {
+            isMemoryGone = true;
+            throw std::bad_alloc();
+        }
+        data = MakePicture(mReads, 1).release();
+        return StatusSuccess;
+    }
+    void Disconnect() override { isMemoryGone = false; }
+
+    int mReads = 0;
+};
+
 }  // namespace
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    void* const memory = isMemoryGone ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
+    if (memory == nullptr) throw std::bad_alloc();
+    return memory;
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 ImToolkit* CreateInstance(const char* description) {
     const std::string text = description;
     if (ImToolkit* const source = CreateScriptedSource(text)) return source;
     const std::string provider = text.substr(text.find("<provider>") + 10);
     if (provider.starts_with("exclusive")) return new CmExclusiveSource;
+    if (provider.starts_with("starving")) return new CmStarvingSource;
     return provider.starts_with("qtd") ? CreateQTDToolkit(text) : CreateZFORKToolkit(text);
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
@@ -164,7 +195,8 @@ INSTANTIATE_TEST_SUITE_P(
                                 "1 2 3 5 6 7 8 9 10 11 12 13 14"},
                     SmQueueCase{"AnOldEventIsNotDeliveredAgain", "", "", "|e<Kddddd", "1 5 6 7"},
                     SmQueueCase{"TheFirstBranchGetsAllThatWasPushed", "", Buffered, "Ked|<<<d", "1p 2p 3p 4"},
-                    SmQueueCase{"WithoutGroupsALateBranchGetsTheNewest", "", Buffered, "+Kdd|", "3p"},
+                    SmQueueCase{"SoDoesALateBranchIfTheQueueIsLongEnough", "", Buffered, "+Kdd|", "1p 2p 3p"},
+                    SmQueueCase{"OrAtTheNextKeyFrame", "", Buffered, "+Kddd|de<Kd", "6 7 8"},
                     SmQueueCase{"ALateBranchBeginsAtTheKeyFrame", Gop, Buffered, "+KdKdedd|d", "3p 4p 5p 6p 7p 8"},
                     SmQueueCase{"SoDoesTheFirstBranchOfAPipe", Gop, Buffered, "KddKdd|dddd", "4p 5p 6p 7 8 9 10"},
                     SmQueueCase{"AVectorIsJudgedByItsFirstElement", Gop, Buffered, "+kvkvvv|", "3p 4p 5p 6p"},
@@ -173,8 +205,27 @@ INSTANTIATE_TEST_SUITE_P(
                     SmQueueCase{"AKeyFrameTrimsToTheLimit", Gop, "", "|KddddKd", "4 5 6 7"},
                     SmQueueCase{"SkippingAfterALoss", Gop, Skipping, "|KddddKd", "6 7"},
                     SmQueueCase{"OldEventsDoNotHideALoss", Gop, Skipping, "|eeeK<<<<dddKd", "1 2 3 4 8 9"},
+                    SmQueueCase{"SkippingWaitsForTheNextKeyFrame", "", Skipping, "|KdddddKd", "7 8"},
+                    SmQueueCase{"EventsDoNotWaitWithIt", "", Skipping, "|K<dddded", "1 6"},
                     SmQueueCase{"NoSkippingWithoutALoss", Gop, Skipping, "|KdKd", "1 2 3 4"}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST(Fork, KeepsALimitedNumberOfBytes) {
+    CmForkQueue queue({.bufferCurrentGOP = true, .maximumSize = 100'000});
+    CmForkQueue::CmReader viewer, skipping;
+    skipping.skipToMostRecentGOP = true;
+    queue.Join(viewer, CmForkQueue::SmJoin::AsFirstReader);
+    queue.Join(skipping, CmForkQueue::SmJoin::BesideOthers);
+    const auto read = [&](CmForkQueue::CmReader& reader) {
+        return queue.Read(reader, NmThread::CmDeadline::Within({}), std::atomic<bool>(false));
+    };
+    for (int time = 1; time <= 20; ++time) queue.Push(MakePicture(time, /*keyFrameTime=*/1, SmMotion::No, 0, 12'000));
+    EXPECT_EQ(read(viewer)->GetBeginTimeStamp(), 13);
+    EXPECT_EQ(read(skipping), nullptr) << "without the key frame, nothing can be decoded";
+    queue.Push(MakePicture(21, 21, SmMotion::No, 0, 200'000));
+    EXPECT_EQ(read(skipping)->GetBeginTimeStamp(), 21) << "the newest item stays, whatever its size";
+    EXPECT_EQ(read(viewer)->GetBeginTimeStamp(), 21);
+}
 
 TEST(Fork, MonotonyStampsOnlyEventsAnew) {
     const CmNamedFork pipe("pipe", DescribeFork("<pipe/><enforce_timestamp_monotony/>"));
@@ -425,6 +476,14 @@ TEST(Fork, ASelectionReachesTheSourceBetweenTwoReads) {
         }
     }
     EXPECT_EQ(CmExclusiveSource::overlaps, 0);
+}
+
+TEST(Fork, SurvivesASourceThatFailsForLackOfMemory) {
+    const CmNamedFork fork("camera", DescribeFork(Length(50) + Describe("source", "starving", "")));
+    const auto branch = fork.StartBranch();
+    EXPECT_THROW(while (true) Read(*branch), std::bad_alloc);
+    branch->Disconnect();
+    branch->ConnectSimple(Patience);
 }
 
 TEST(Fork, SurvivesRandomCallsFromSeveralThreads) {
