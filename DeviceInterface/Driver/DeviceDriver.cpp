@@ -1,10 +1,10 @@
 #include "DeviceInterface/Driver/DeviceDriver.h"
 
 #include <array>
-#include <iostream>
 
 #include "DeviceInterface/Driver/DriverEvents.h"
 #include "Primitives/Common/TextEncoding.h"
+#include "Primitives/Error/Print.h"
 #include "Primitives/Library/Library.h"
 
 namespace NmDeviceInterface {
@@ -112,7 +112,7 @@ std::unique_ptr<ImDeviceDriver> ImDeviceDriver::CreateInstance(const NmFile::CmF
 void ImDeviceDriver::ReportFailure(const char* reason) const {
     std::string line = "A fatal device driver error occurred in " + GetName();
     if (reason != nullptr) line.append(": ").append(reason);
-    std::cerr << NmCommon::Utf8ToAnsi(line) + '\n' << std::flush;
+    NmError::PrintToError(NmCommon::Utf8ToAnsi(line));
 }
 
 }  // namespace NmDeviceInterface

@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
-#include <iostream>
 #include <string_view>
+
+#include "Primitives/Error/Print.h"
 
 namespace NmError {
 
@@ -46,7 +47,7 @@ std::string CmError::WithNestedDescription(std::string line) const {
 std::string CmError::GetDescription() const { return WithNestedDescription(mLocation + ": " + mMessage); }
 
 void CmError::PrintLine(const std::string& line) const {
-    std::cerr << line << std::endl;
+    PrintToError(line);
     if (mNested) mNested->Print();
 }
 

@@ -30,7 +30,7 @@ public:
     virtual CmError* Clone() const { return new CmError(*this); }
     // Returns one line for each error in the chain, the outermost first.
     virtual std::string GetDescription() const;
-    // Writes the description to std::cerr.
+    // Writes the description to the standard error (see Print.h).
     virtual void Print() const;
 
     std::string GetLocation() const { return mLocation; }

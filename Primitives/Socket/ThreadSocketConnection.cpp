@@ -5,8 +5,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <iostream>
 
+#include "Primitives/Error/Print.h"
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketServer.h"
 
@@ -75,7 +75,7 @@ void CmThreadSocketConnection::OnNotServed(const std::exception& error) {
     if (const auto* own = dynamic_cast<const CmError*>(&error))
         own->Print();
     else
-        std::cerr << "Refused a connection: " << error.what() << '\n';
+        NmError::PrintToError(std::string("Refused a connection: ") + error.what());
 }
 
 std::size_t CmThreadSocketConnection::Read(void* buffer, std::size_t count, std::uint32_t mode) {

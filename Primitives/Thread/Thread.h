@@ -1,8 +1,8 @@
 // The library's thread class. Either override the hooks, which run on the new thread in the order PreThreadFunction,
 // ThreadFunction, PostThreadFunction, or pass a plain function that runs instead.
 //
-// If the body throws NmError::CmError, the error is written to std::cerr and only the thread ends. Any other exception
-// ends the process. A derived class must stop and join the thread in its own destructor, because its overrides no
+// If the body throws NmError::CmError, the error is printed and only the thread ends. Any other exception ends the
+// process. A derived class must stop and join the thread in its own destructor, because its overrides no
 // longer exist when ~CmThread joins.
 //
 // Threads: only the owner may call Run, Join and the destructor. Any thread may call IsRunning. Failures:

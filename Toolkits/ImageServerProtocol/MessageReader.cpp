@@ -1,8 +1,8 @@
 #include "Toolkits/ImageServerProtocol/MessageReader.h"
 
 #include <algorithm>
-#include <iostream>
 
+#include "Primitives/Error/Print.h"
 #include "Primitives/HTTP/HTTPMultipartBody.h"
 #include "Primitives/HTTP/HTTPParser.h"
 #include "Toolkits/ImageServerProtocol/CommandResponseParser.h"
@@ -57,7 +57,7 @@ SmMessage CmMessageReader::ReadMessage(std::int32_t privacyMaskVersion) {
 
 SmMessage CmMessageReader::ReadImageResponse(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion) {
     if (!AcceptHeader(header, privacyMaskVersion)) {
-        std::cerr << "** ReadThread: IMAGE response header parse failed. Response ignored. \n";
+        NmError::PrintToError("** ReadThread: IMAGE response header parse failed. Response ignored. ");
         return {.ignoredRequestId = header.requestId};
     }
     auto response = std::make_unique<CmMediaResponse>(header.requestId);
@@ -73,7 +73,7 @@ SmMessage CmMessageReader::ReadImageResponse(const SmImageResponseHeader& header
     if (mBodyType.isMultipart ? ReceiveMultipartBody(*response) : ReceiveSingleBody(header.contentLength, *response))
         return {.image = std::move(response)};
     mInput.ThrowIfStreamFailed();
-    std::cerr << "** ReadThread: Failed to retrieve IMAGE data. Response ignored. \n";
+    NmError::PrintToError("** ReadThread: Failed to retrieve IMAGE data. Response ignored. ");
     return {.ignoredRequestId = header.requestId};
 }
 

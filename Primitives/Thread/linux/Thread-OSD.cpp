@@ -3,9 +3,9 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <iostream>
 
 #include "Primitives/Clock/Clock.h"
+#include "Primitives/Error/Print.h"
 #include "Primitives/Thread/Thread.h"
 
 namespace NmThread {
@@ -64,7 +64,7 @@ bool CmThread::RunBody(Function function) {
     try {
         return function != nullptr ? function(mArgument) : ThreadFunction(mArgument);
     } catch (const NmError::CmError& error) {
-        std::cerr << error.GetDescription() + "\n" << std::flush;
+        NmError::PrintToError(error.GetDescription());
         return false;
     }
 }

@@ -2,9 +2,9 @@
 
 #include <poll.h>
 
-#include <iostream>
 #include <vector>
 
+#include "Primitives/Error/Print.h"
 #include "Primitives/Socket/SocketConnection.h"
 #include "Primitives/Thread/MultiWait.h"
 #include "Toolkits/MetadataSearch/Results/QueryError.h"
@@ -35,7 +35,7 @@ bool CmServerConnectionGateway::Serve() {
 }
 
 void CmServerConnectionGateway::OnServeStart() {
-    std::cout << "Connection established\n" << std::flush;
+    NmError::PrintToOutput("Connection established");
     SetMode(Blocking);
     SetSendBufferSize(NmSearchWire::BufferSize);
     SetReceiveBufferSize(NmSearchWire::BufferSize);
@@ -44,7 +44,7 @@ void CmServerConnectionGateway::OnServeStart() {
 }
 
 bool CmServerConnectionGateway::OnServeEnd() {
-    std::cout << "Connection disconnected\n" << std::flush;
+    NmError::PrintToOutput("Connection disconnected");
     mDispatcher.reset();
     return true;
 }
