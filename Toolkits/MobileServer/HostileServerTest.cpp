@@ -201,9 +201,11 @@ TEST(HostileServer, RandomBreaksCauseOnlyBreakErrorsAndLeaveNothingBehind) {
         }
     };
     run(true, 30);
+    NmMobileServerCommunication::AwaitFarewells();
     const CmLeakCheck leaks;
     run(false, 300);
     run(true, 30);
+    NmMobileServerCommunication::AwaitFarewells();
 }
 
 }  // namespace

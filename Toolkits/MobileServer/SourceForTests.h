@@ -8,6 +8,7 @@
 #include "Testing/SourceCalls.h"
 #include "Testing/TestAuthority.h"
 #include "Toolkits/MobileServer/MobileServerSourceToolkit.h"
+#include "Toolkits/MobileServerClient/FarewellsForTests.h"
 
 namespace NmToolkit {
 

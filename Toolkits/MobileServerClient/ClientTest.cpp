@@ -7,6 +7,7 @@
 #include "Testing/ManualClock.h"
 #include "Testing/MobileServer/StandInMobileServer.h"
 #include "Testing/Namespace.h"
+#include "Toolkits/MobileServerClient/FarewellsForTests.h"
 #include "Toolkits/MobileServerClient/MobileServerClientConnection.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
 

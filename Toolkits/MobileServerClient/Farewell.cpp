@@ -34,6 +34,8 @@ public:
         if (!Post(farewell)) farewell.front().link->SayFarewell(request);
     }
 
+    void Await() { Join(); }
+
 private:
     using Lock = NmThread::CmScopedCriticalSectionLock;
 
@@ -94,5 +96,7 @@ void SendFarewell(std::unique_ptr<CmServerLink> link, const CmCommandRequest& re
         // The server's own timeout will end the stream or the session.
     }
 }
+
+void AwaitFarewells() { CmFarewells::Get().Await(); }
 
 }  // namespace NmMobileServerCommunication

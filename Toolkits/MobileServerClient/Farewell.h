@@ -14,5 +14,7 @@
 namespace NmMobileServerCommunication {
 
 void SendFarewell(std::unique_ptr<CmServerLink> link, const CmCommandRequest& request) noexcept;
+// Returns when all farewells have been sent. For tests; no other thread may send one meanwhile.
+void AwaitFarewells();
 
 }  // namespace NmMobileServerCommunication
