@@ -187,6 +187,10 @@ TEST_P(CmEitherWay, TheAssistantSurvivesFaultyRequests) {
     EXPECT_THAT(errorOf("no XML"), IsError(kind("ImInvalidOperationError 0")));
     EXPECT_EQ(Request(*assistant, "<silent/>"), "");
     EXPECT_EQ(Request(*assistant, "<ping/>"), "<ping/>");
+
+    std::string response = "that of an earlier request";
+    assistant->ProcessRequest("<erase from='2024-01-01T00:00:00Z' to='2024-01-02T00:00:00Z'/>", response);
+    EXPECT_EQ(response, "");
 }
 
 class CmFullIndexQueue : public testing::Test {

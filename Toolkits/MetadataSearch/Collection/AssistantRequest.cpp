@@ -26,6 +26,7 @@ void ProcessAssistantRequest(CmSearchEngineAssistant& assistant, const std::stri
     if (!root || root->GetName() != "erase") return assistant.ProcessRequest(request, response);
     const std::int64_t from = ReadTime(*root, "from");
     assistant.Erase(from, ReadTime(*root, "to"));
+    response.clear();
 }
 
 }  // namespace NmToolkit
