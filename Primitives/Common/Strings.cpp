@@ -1,6 +1,7 @@
 #include "Primitives/Common/Strings.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace NmCommon {
 namespace {
@@ -44,6 +45,22 @@ std::size_t FindLastNoCase(std::string_view text, std::string_view pattern, bool
     const auto found = std::find_end(text.begin(), text.end(), pattern.begin(), pattern.end(), IsSameLetter);
     if (found == text.end() && !pattern.empty()) return std::string_view::npos;
     return static_cast<std::size_t>(found - text.begin()) + (atStart ? 0 : pattern.size());
+}
+
+std::string CutOut(std::string text, std::vector<std::string> secrets) {
+    constexpr std::string_view Replacement = "***";
+    std::ranges::sort(secrets, std::greater(), &std::string::size);  // One may be part of another.
+    for (const std::string& secret : secrets) {
+        for (std::size_t from = 0; !secret.empty();) {
+            const auto found = std::search(text.begin() + static_cast<std::ptrdiff_t>(from), text.end(), secret.begin(),
+                                           secret.end(), IsSameLetter);
+            if (found == text.end()) break;
+            from = static_cast<std::size_t>(found - text.begin());
+            text.replace(from, secret.size(), Replacement);
+            from += Replacement.size();
+        }
+    }
+    return text;
 }
 
 }  // namespace NmCommon

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "Primitives/Common/TextEncoding.h"
 
@@ -27,6 +28,9 @@ bool EndsWithNoCase(std::string_view text, std::string_view suffix);
 // Finds the last occurrence of the pattern. Returns its start if atStart is true, otherwise the position just past it.
 // Returns npos if there is none.
 std::size_t FindLastNoCase(std::string_view text, std::string_view pattern, bool atStart);
+
+// Replaces each occurrence of a secret by "***", in any case. Servers quote what they were sent in their error texts.
+std::string CutOut(std::string text, std::vector<std::string> secrets);
 
 // A string that preserves its case but ignores it in comparisons.
 class cistring_t {

@@ -42,3 +42,8 @@ TEST(CaseInsensitiveString, FindsItsKeyInAnyCase) {
     EXPECT_EQ(map.begin()->first.GetText(), "a");
     EXPECT_TRUE(cistring_t("Yes") == "yes" && cistring_t("Yes") != std::string("no") && cistring_t() == "");
 }
+
+TEST(Strings, CutsOutSecrets) {
+    EXPECT_EQ(CutOut("Camera is offline", {"", "secret"}), "Camera is offline");
+    EXPECT_EQ(CutOut("guard: GUARD1 is wrong, guard1!", {"guard", "guard1"}), "***: *** is wrong, ***!");
+}

@@ -133,6 +133,11 @@ TEST_F(Connecting, AFailureSaysWhy) {
     source.emplace(server.GetDescription(device));
     server.SetToken("other");
     EXPECT_EQ(ReasonOfFailedConnect(*source), "Token unknown");
+    On("connect", [](const Request&, const std::string& answer, Peer& peer) {
+        peer.Send(Replace(answer, "Token unknown", "first-token unknown"));
+    });
+    EXPECT_EQ(ReasonOfFailedConnect(*source), "*** unknown");
+    server.SetScript(nullptr);
 
     CmStandInImageServer secure({.certificate = TrustedAuthority().Issue({.names = {"localhost"}})});
     source.emplace(Replace(secure.GetDescription(secure.AddDevice({})), "localhost", "127.0.0.1"));

@@ -94,7 +94,7 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
                            ? "Connect timeout before a response was received from image server!"
                            : "Connection to image server could not be established. Check whether the correct "
                              "credentials where supplied!",
-                       connection->GetErrorText());
+                       NmCommon::CutOut(connection->GetErrorText(), {mSettings.params.GetConnectionToken()}));
 }
 
 std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection() {

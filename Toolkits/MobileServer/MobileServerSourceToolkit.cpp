@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "Primitives/Common/Strings.h"
 #include "Primitives/HTTP/URL.h"
 #include "Primitives/Socket/Socket.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -33,8 +34,8 @@ CmTimeSpan ToSpan(std::uint64_t milliseconds) {
 // Returns why the server refused, or why it could not be reached. Other causes say nothing to a user.
 std::string GetReason(const CmError& error, const SmConfiguration& configuration) {
     if (const auto* refusal = NmError::FindCause<CmRefusedError>(error))
-        return CutOut(refusal->GetReason(), {configuration.password, configuration.userName, configuration.connectionId,
-                                             configuration.sharedKey});
+        return NmCommon::CutOut(refusal->GetReason(), {configuration.password, configuration.userName,
+                                                       configuration.connectionId, configuration.sharedKey});
     const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error);
     return socketError != nullptr ? NmSocket::GetSummary(*socketError) : std::string();
 }

@@ -1,9 +1,9 @@
 #include <optional>
 
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/MobileServerClient/ClientStream.h"
 #include "Toolkits/MobileServerClient/Farewell.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
-#include "Toolkits/MobileServerProtocol/Credentials.h"
 #include "Toolkits/MobileServerProtocol/ProtocolFormat.h"
 
 namespace NmMobileServerCommunication {
@@ -158,11 +158,13 @@ void CmClientNativeStream::RequestAndSetupStream(const CmCommandRequest& request
         request, "Response received was not a request stream response!", *mOptions.canceller, deadline);
     SmRedirectionOffer offer{.videoChannels = response.GetVideoChannels(), .serverIP = serverIP};
     offer.isRequired = response.GetErrorCode() == RedirectionErrorCode && !offer.videoChannels.empty();
-    if (response.GetResult() == SmResult::Error && !offer.isRequired)
+    if (response.GetResult() == SmResult::Error && !offer.isRequired) {
+        const std::string reason = NmCommon::CutOut(response.GetReason(), {mConnectionId});
         NM_THROW(CmRefusedError,
-                 "RequestStream request failed with reason: " + response.GetErrorString() +
+                 "RequestStream request failed with reason: " + reason +
                      " and error code: " + std::to_string(response.GetErrorCode()) + "!",
-                 CutOut(response.GetReason(), {mConnectionId}));
+                 reason);
+    }
 
     const std::string askedHost = mServer.host;
     result.Status = SelectRedirection(offer, mOptions, deadline, mServer);
@@ -203,7 +205,7 @@ void CmClientNativeStream::Move(const SmMove& move, SmBlocking blocking, std::op
             const std::string message = std::string(move.refusal) +
                                         " request failed with error code: " + std::to_string(response.GetErrorCode());
             NM_THROW(Error, message, move.code,
-                     CmRefusedError(NM_LOCATION, message, CutOut(response.GetReason(), {mConnectionId})));
+                     CmRefusedError(NM_LOCATION, message, NmCommon::CutOut(response.GetReason(), {mConnectionId})));
         }
     } catch (const CmError& cause) {
         // MoveFirst alone reports the server's refusal directly.

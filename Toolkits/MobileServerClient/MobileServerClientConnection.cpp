@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/MobileServerClient/Farewell.h"
 
 namespace NmMobileServerCommunication {
@@ -39,7 +40,7 @@ SmConnectionInfo CmMobileServerClientConnection::Connect(CmTimeSpan timeout) {
             CmConnectRequest({}, mSequenceId++, mKeyAgreement->GetPublicKey()),
             "Response received was not a connect response!", *mOptions.canceller, deadline);
         if (response.GetResult() == SmResult::Error)
-            NM_THROW(CmRefusedError, "Connect request failed with reason: " + response.GetErrorString() + "!",
+            NM_THROW(CmRefusedError, "Connect request failed with reason: " + response.GetReason() + "!",
                      response.GetReason());
         if (!mKeyAgreement->Agree(response.GetPublicKey()))
             NM_THROW(CmError, "Could not generate key for secure user authentication!");
@@ -67,9 +68,10 @@ SmLoginResult CmMobileServerClientConnection::Login(const std::string& userName,
             mLink->Ask<CmLoginResponse>(CmLoginRequest(mConnectionId, mSequenceId++, mKeyAgreement->Encrypt(userName),
                                                        mKeyAgreement->Encrypt(password), kind),
                                         "Response received was not a login response!", *mOptions.canceller, deadline);
-        if (response.GetResult() == SmResult::Error)
-            NM_THROW(CmLoginRefusedError, "Login request failed with reason: " + response.GetErrorString() + "!",
-                     CutOut(response.GetReason(), {mConnectionId, userName, password}));
+        if (response.GetResult() == SmResult::Error) {
+            const std::string reason = NmCommon::CutOut(response.GetReason(), {mConnectionId, userName, password});
+            NM_THROW(CmLoginRefusedError, "Login request failed with reason: " + reason + "!", reason);
+        }
         mKeyAgreement.reset();
         mState = SmState::LoggedIn;
         return {response.GetNativeStreamingAvailable(), response.GetNativeStreamingRequired()};

@@ -8,10 +8,8 @@
 #include <cryptopp/sha.h>
 
 #include <algorithm>
-#include <functional>
 
 #include "Primitives/Common/Base64.h"
-#include "Primitives/Common/Strings.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -112,22 +110,6 @@ std::string CmKeyAgreement::Encrypt(const std::string& text) const {
         filter.PutMessageEnd(BytesOf(text), text.size());
         return CmBase64::Encode(encrypted);
     });
-}
-
-std::string CutOut(std::string text, std::vector<std::string> secrets) {
-    constexpr std::string_view Replacement = "***";
-    const auto isSame = [](char a, char b) { return NmCommon::EqualsNoCase({&a, 1}, {&b, 1}); };
-    std::ranges::sort(secrets, std::greater(), &std::string::size);  // One may be part of another.
-    for (const std::string& secret : secrets) {
-        for (auto next = text.begin(); !secret.empty();) {
-            next = std::search(next, text.end(), secret.begin(), secret.end(), isSame);
-            if (next == text.end()) break;
-            const auto begin = next - text.begin();
-            text.replace(static_cast<std::size_t>(begin), secret.size(), Replacement);
-            next = text.begin() + begin + Replacement.size();
-        }
-    }
-    return text;
 }
 
 std::string CreateLoginToken(const std::string& sharedKey) {

@@ -8,7 +8,6 @@
 
 #include <memory>
 #include <string>
-#include <vector>
 
 namespace NmMobileServerCommunication {
 
@@ -32,9 +31,6 @@ private:
     struct SmKeys;
     std::unique_ptr<SmKeys> mKeys;
 };
-
-// Replaces each occurrence of a secret by "***", in any case. Servers quote what they were sent in their error texts.
-std::string CutOut(std::string text, std::vector<std::string> secrets);
 
 // Returns "GUID,time,digest" with a new GUID and the current time.
 std::string CreateLoginToken(const std::string& sharedKey);

@@ -13,6 +13,8 @@ using CmReadError = CmStreamError<ImStreamError::Read>;
 using CmWriteError = CmStreamError<ImStreamError::Write>;
 using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
 
+constexpr char HiddenValue[] = "***";  // A setting of a plug-in may be a password.
+
 // The functions of taviIndexData_t. Its context is the item.
 
 const ImData& GetItem(const taviIndexData_t* data) { return *static_cast<const ImData*>(data->context); }
@@ -166,13 +168,13 @@ void CmSearchEngineIndex::Index(const ImData& item) {
 void CmSearchEngineIndex::UpdateConfiguration(const std::string& key, const std::string& value) {
     const taviString_t plugInKey = ToPlugInString(key), plugInValue = ToPlugInString(value);
     if (!Call(mTable.UpdateConfiguration, &plugInKey, &plugInValue))
-        throw CmInvalidValue(key, value, DescribePlugInFailure("UpdateConfiguration", "taviIndex_t"));
+        throw CmInvalidValue(key, HiddenValue, DescribePlugInFailure("UpdateConfiguration", "taviIndex_t"));
 }
 
 void CmSearchEngineQuery::UpdateConfiguration(const std::string& key, const std::string& value) {
     const taviString_t plugInKey = ToPlugInString(key), plugInValue = ToPlugInString(value);
     if (!Call(mTable.UpdateConfiguration, &plugInKey, &plugInValue))
-        throw CmInvalidValue(key, value, DescribePlugInFailure("UpdateConfiguration", "taviQuery_t"));
+        throw CmInvalidValue(key, HiddenValue, DescribePlugInFailure("UpdateConfiguration", "taviQuery_t"));
 }
 
 void CmSearchEngineQuery::Start(std::int64_t begin, std::int64_t end) {

@@ -61,9 +61,10 @@ void CmServerServiceToolkit::ProcessRequest(const std::string& request, std::str
             StopServer();
         else
             throw CmInvalidOperationError<ImInvalidOperationError::WrongState>(
-                request, "Requests supported are 'start_server' and 'stop_server'!");
+                document->GetDocumentElement()->GetName(), "Requests supported are 'start_server' and 'stop_server'!");
     } catch (const NmError::CmError& error) {
-        throw CmInvalidValue("Configuration XML", mDescription, error.GetDescription());
+        // The text is left out, because a host may have sent a description with the passwords of plug-ins.
+        throw CmInvalidValue("Configuration XML", "***", error.GetDescription());
     }
     response = std::string(XmlDeclaration) + "<success/>";
 }

@@ -62,6 +62,14 @@ TEST(SearchServer, RemovesExactlyItsOwnEntry) {
     EXPECT_FALSE(isRegistered());
 }
 
+TEST(SearchServer, QuotesNoPasswordForAFaultyRequest) {
+    CmSearchEngineServerCollections registry;
+    const std::string secret = Tag("password", "hunter2");
+    CmServerServiceToolkit server(Server("id='s'", secret), registry);
+    for (const std::string& request : {std::string("no XML"), secret, "<config>" + secret})
+        EXPECT_THAT(Request(server, request), testing::Not(testing::HasSubstr("hunter2"))) << request;
+}
+
 class CmListeningServer : public testing::Test {
 protected:
     void SetUp() override {
