@@ -36,7 +36,7 @@ enum class SmRequest : std::uint16_t {
 enum class SmResponse : std::uint16_t { Success = 2, Failure = 3, Integer = 4, Table = 8, Cursor = 10 };
 
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
-constexpr std::uint16_t AnonymousMethod = 1, OpenOrCreate = 1, FiveColumns = 2, RecordingCursor = 4;
+constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenOrCreate = 1, FiveColumns = 2, RecordingCursor = 4;
 constexpr std::string_view MediaColumn = "7ea9b53b-749e-420b-891b-43b238f6144e";
 constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a";
 
@@ -130,13 +130,15 @@ std::uint16_t FindFreePort() {
     return ntohs(address.sin_port);
 }
 
-CmDatabaseConnection::CmDatabaseConnection(std::uint16_t port) {
+CmDatabaseConnection::CmDatabaseConnection(std::uint16_t port, const std::string& token) {
     const sockaddr_in address = GetLoopback(port);
     Check(connect(mSocket.descriptor, reinterpret_cast<const sockaddr*>(&address), sizeof address),
           "Connecting to the database");
     const int on = 1;
     setsockopt(mSocket.descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    Call(SmPacket(SmRequest::Authenticate).U64(AnonymousMethod).Zeros(8).bytes);
+    SmPacket login(SmRequest::Authenticate);
+    login.U64(token.empty() ? AnonymousMethod : TokenMethod).U16(token.size()).Zeros(6).Bytes(token);
+    Call(login.bytes);
 }
 
 void CmDatabaseConnection::SetNoStickers() { Call(SmPacket(SmRequest::SetStickers).Zeros(8).bytes); }

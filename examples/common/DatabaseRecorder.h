@@ -21,7 +21,8 @@ std::uint16_t FindFreePort();
 // An authenticated connection to a server on this machine.
 class CmDatabaseConnection {
 public:
-    explicit CmDatabaseConnection(std::uint16_t port);
+    // Without a token, the server must let everybody in; see "Logins" in doc/database-server.md.
+    explicit CmDatabaseConnection(std::uint16_t port, const std::string& token = {});
     CmDatabaseConnection(const CmDatabaseConnection&) = delete;
     CmDatabaseConnection& operator=(const CmDatabaseConnection&) = delete;
 

@@ -2,8 +2,9 @@
 //
 //     evidence CAMERAS OUTPUT NAME...
 //
-// For each name, the folder CAMERAS has the descriptions of two live sources, NAME-video.xml and NAME-audio.xml. The
-// first camera is the one that is exported.
+// The database accepts only the token in OUTPUT/recorder.token. OSTRAKIT_DATABASE_TOKENS names the file with its
+// digest. For each name, the folder CAMERAS has the descriptions of two live sources, NAME-video.xml and
+// NAME-audio.xml. The first camera is the one that is exported.
 #include <algorithm>
 #include <chrono>
 #include <deque>
@@ -115,8 +116,10 @@ void Run(const path& sources, const path& output, const std::vector<std::string>
         "database", Describe("source", "qvks",
                              "<database_server><banks><bank><path>" + Escape(bank) +
                                  "</path></bank></banks><socket_communication><port_number>" + std::to_string(port) +
-                                 "</port_number></socket_communication></database_server>"));
-    CmDatabaseConnection connection(port);
+                                 "</port_number><authentication><anonymous><enable>false</enable></anonymous>"
+                                 "<token><enable>true</enable></token></authentication></socket_communication>"
+                                 "</database_server>"));
+    CmDatabaseConnection connection(port, ReadFile(output / "recorder.token"));
 
     std::cout << "2. Recording " << RecordedMilliseconds / 1000
               << " seconds of video and sound, and looking for motion." << std::endl;
