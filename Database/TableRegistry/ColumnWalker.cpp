@@ -271,8 +271,8 @@ bool CmColumnWalker::ReturnToPlace() {
     }
 }
 
-// Returns nothing if the current table no longer belongs to the time line.
-std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(SmPlayDirection direction) const {
+// Returns nothing if the table no longer belongs to the time line.
+std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(const std::string& table, SmPlayDirection direction) const {
     CmTableReadCursor& live = mTimeLine.live;
     SmLivePlace place;
     place.table = {mTimeLine.liveName, live.GetColumnFirstTimeSlice(mName), live.GetColumnLastTimeSlice(mName)};
@@ -280,7 +280,7 @@ std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(SmPlayDirection direct
         place.firstSequence = live.GetColumnFirstTimeSlice(sequences);
         place.firstSequenceMetaData = live.GetColumnMetaData(sequences);
     }
-    return mTimeLine.archives.GetNeighbourInPlayingOrder(mName, mHandle.table->GetName(), direction, place);
+    return mTimeLine.archives.GetNeighbourInPlayingOrder(mName, table, direction, place);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDirection direction) {
@@ -294,7 +294,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDir
     for (bool found = MoveInTable(step);;) {
         while (found && !IsPlayed(mPiece.slice)) found = MoveInTable(step);
         if (found) return mPiece.slice.GetBegin();
-        const std::optional<SmPlayedTable> next = GetNeighbour(direction);
+        const std::optional<SmPlayedTable> next = GetNeighbour(mHandle.table->GetName(), direction);
         if (!next) return search();
         if (next->name.empty()) return std::nullopt;
         SwitchTable(next->name);
@@ -324,10 +324,22 @@ CmColumnWalker::SmPlayedPart CmColumnWalker::FindPlayedPart() const {
         return scout.MoveInTable(move) && scout.mPiece.slice.GetEnd() >= earlier.last.GetEnd();
     };
     SmPlayedPart part;
-    const auto previous = GetNeighbour(SmPlayDirection::Backward), next = GetNeighbour(SmPlayDirection::Forward);
-    if (previous && IsRepeated(*previous, own) && !isLaterLonger(*previous, own))
-        part.earlierCopyEnd = previous->last.GetEnd();
-    if (next && IsRepeated(own, *next) && isLaterLonger(own, *next)) part.laterCopyBegin = next->first.GetBegin();
+    // A connection can fail several times in the same group of pictures, so there may be more than two copies.
+    const auto next = [&](const SmPlayedTable& table, SmPlayDirection direction) {
+        return GetNeighbour(table.name, direction).value_or(SmPlayedTable());
+    };
+    for (auto earlier = next(own, SmPlayDirection::Backward); IsRepeated(earlier, own);
+         earlier = next(earlier, SmPlayDirection::Backward))
+        if (!isLaterLonger(earlier, own) && !(part.earlierCopyEnd && earlier.last.GetEnd() <= *part.earlierCopyEnd)) {
+            part.earlierCopy = earlier.name;
+            part.earlierCopyEnd = earlier.last.GetEnd();
+        }
+    for (auto later = next(own, SmPlayDirection::Forward); IsRepeated(own, later);
+         later = next(later, SmPlayDirection::Forward))
+        if (isLaterLonger(own, later) && !(part.laterCopyBegin && later.first.GetBegin() >= *part.laterCopyBegin)) {
+            part.laterCopy = later.name;
+            part.laterCopyBegin = later.first.GetBegin();
+        }
     return part;
 }
 
@@ -361,19 +373,19 @@ bool CmColumnWalker::IsRepeated(const SmPlayedTable& earlier, const SmPlayedTabl
     }
 }
 
-// After a search that has found a shorter copy: goes to the longer one.
+// After a search that has found a shorter copy: goes to the longest one.
 bool CmColumnWalker::LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode) {
-    if (IsPlayed(mPiece.slice)) return true;
     const std::string table = mHandle.table->GetName();
     const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
-    const bool isLaterLonger = mPlayedPart->laterCopyBegin && mPiece.slice.GetBegin() >= *mPlayedPart->laterCopyBegin;
-    const auto longer = GetNeighbour(isLaterLonger ? SmPlayDirection::Forward : SmPlayDirection::Backward);
-    if (longer && !longer->name.empty()) {
-        SwitchTable(longer->name);
-        if (MoveInTable(seek)) return true;
+    while (!IsPlayed(mPiece.slice)) {
+        const SmPlayedPart& part = *mPlayedPart;
+        const bool isLaterLonger = part.laterCopyBegin && mPiece.slice.GetBegin() >= *part.laterCopyBegin;
+        SwitchTable(std::string(isLaterLonger ? part.laterCopy : part.earlierCopy));
+        if (MoveInTable(seek)) continue;
+        SwitchTable(table);
+        return MoveInTable(seek);
     }
-    SwitchTable(table);
-    return MoveInTable(seek);
+    return true;
 }
 
 // --- Reading ---

@@ -85,10 +85,11 @@ private:
         bool mayBeCut = false;  // It is the first or the last record of a state column.
     };
 
-    // The records of the current table that are played. Those outside are shorter copies of records in its neighbours.
+    // The records of the current table that are played. Those outside are shorter copies of records in other tables.
     struct SmPlayedPart {
         std::optional<CmTimeStamp> earlierCopyEnd;  // Records that end by then are left out.
         std::optional<CmTimeStamp> laterCopyBegin;  // Records that begin from then on are left out.
+        std::string earlierCopy, laterCopy;         // The tables that have them.
     };
 
     template <class Move>
@@ -105,7 +106,7 @@ private:
 
     bool ReturnToPlace();
     CmMoveResult Play(CmTimeStamp current, SmPlayDirection direction);
-    std::optional<SmPlayedTable> GetNeighbour(SmPlayDirection direction) const;
+    std::optional<SmPlayedTable> GetNeighbour(const std::string& table, SmPlayDirection direction) const;
     bool IsPlayed(const CmTimeSlice& record);
     bool LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode);
     bool IsRecordedTwice() const;

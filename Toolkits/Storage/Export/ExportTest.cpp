@@ -269,22 +269,20 @@ TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
 
 // A camera resends its current group after a reconnection, and a host its last one. The second copy is in a new table.
 TEST_F(StorageExport, ARepeatedGroupIsPlayedOnceAndVerifies) {
-    const auto record = [](const CmTestServer& server, const std::string& table, int begin, int end) {
-        CmTestRecording(server, table, CmTestRecording::Signed).Add(MakePictures(begin, end));
-    };
     const struct {
         const char* name;
-        int firstEnd, secondBegin, secondEnd, thirdBegin;
-    } cases[] = {{"SecondCopyIsLonger", 13, 10, 20, 20},
-                 {"CopiesAreEqual", 15, 10, 20, 20},
-                 {"FirstCopyIsLonger", 15, 10, 12, 15},
-                 {"ThreeCopies", 11, 10, 13, 10}};
+        std::vector<std::pair<int, int>> recordings;
+    } cases[] = {{"SecondCopyIsLonger", {{0, 13}, {10, 20}, {20, 30}}},
+                 {"CopiesAreEqual", {{0, 15}, {10, 20}, {20, 30}}},
+                 {"FirstCopyIsLonger", {{0, 15}, {10, 12}, {15, 30}}},
+                 {"ThreeCopies", {{0, 11}, {10, 13}, {10, 30}}},
+                 {"SecondOfThreeIsShortest", {{0, 13}, {10, 11}, {10, 30}}},
+                 {"FourCopiesOfTheFirstGroup", {{0, 2}, {0, 4}, {0, 3}, {0, 30}}}};
     const CmTestServer server;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        record(server, c.name, 0, c.firstEnd);
-        record(server, c.name, c.secondBegin, c.secondEnd);
-        record(server, c.name, c.thirdBegin, 30);
+        for (const auto& [begin, end] : c.recordings)
+            CmTestRecording(server, c.name, CmTestRecording::Signed).Add(MakePictures(begin, end));
         const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
         CmTestPlayer player(source);
         EXPECT_EQ(player.PlayAll(), MakePictures(0, 30));
