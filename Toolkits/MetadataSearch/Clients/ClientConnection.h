@@ -43,6 +43,8 @@ private:
 class ImClientConnection : public NmCommon::ImInputStream {
 public:
     virtual void Send(std::string_view bytes) = 0;
+    // Limits the waits of Read and Send. Call it while no other thread uses the connection.
+    virtual void SetDeadline(const NmThread::CmDeadline& deadline) = 0;
     // Makes the current and all later calls fail.
     virtual void Shutdown() = 0;
 };
@@ -58,8 +60,7 @@ public:
     void Send(std::string_view bytes) override;
     void Shutdown() override { mSocket->Shutdown(); }
 
-    // Limits the waits of Read and Send. Call it while no other thread uses the connection.
-    void SetDeadline(const NmThread::CmDeadline& deadline) { mDeadline = deadline; }
+    void SetDeadline(const NmThread::CmDeadline& deadline) override { mDeadline = deadline; }
     // Like Send, but it waits without limit and ignores Break until `stopping` is set. From then on it also fails if
     // the server takes nothing for as long as `patience`.
     void SendStream(std::string_view bytes, NmThread::CmCondition& stopping, NmTimeStamp::CmTimeSpan patience);

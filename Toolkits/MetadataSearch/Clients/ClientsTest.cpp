@@ -221,7 +221,7 @@ TEST_F(CmPlayedServer, ASilentServerHoldsTheSearchClientOnlyAsLongAsItWants) {
     EXPECT_THAT(Interrupt(other, [&] { Connect(other); }), IsError("ImNotConnectedError 0", "break request"));
 }
 
-TEST_F(CmPlayedServer, AFrozenServerHoldsStopSearchOnlyForTheTimeoutOfConnect) {
+TEST_F(CmPlayedServer, AFrozenServerHoldsNoCallForLongerThanTheTimeoutOfConnect) {
     for (const auto& [timeout, seconds] : {std::pair(3000, 3), std::pair(0, 10)}) {
         CmManualClock clock;
         {
@@ -234,6 +234,12 @@ TEST_F(CmPlayedServer, AFrozenServerHoldsStopSearchOnlyForTheTimeoutOfConnect) {
         EXPECT_THAT(outcome.get(), IsError("ImStreamError 0", "did not end the search in time"));
         search.Disconnect();
     }
+    CmManualClock clock;
+    ConnectSearch("");
+    auto outcome =
+        std::async(std::launch::async, [&] { return ErrorOf([&] { search.UpdateConfiguration("a", ""); }); });
+    EXPECT_EQ(clock.AdvanceToNextDeadline().GetSeconds(), 10);
+    EXPECT_NE(outcome.get(), "none");
 }
 
 TEST_F(CmPlayedServer, AKeyCannotInjectHeaders) {

@@ -18,6 +18,7 @@ public:
     void Send(std::string_view) override {
         if (mIsShutDown) NM_THROW(NmError::CmError, "The connection is shut down.");
     }
+    void SetDeadline(const NmThread::CmDeadline&) override {}
     void Shutdown() override { mIsShutDown = true; }
 
 private:

@@ -49,8 +49,11 @@ void CmRemoteSearchSession::UpdateConfiguration(const std::string& key, const st
     const std::string request = CmMessage(QueryUpdate).Header(NmHeader::Key, key).ContentLength(value).WithBody(value);
     const SmReply reply = ShutDownOnFailure([&] {
         mReceiveThread.Join();
+        if (mUpdateTimeout) mConnection->SetDeadline(NmThread::CmDeadline::After(*mUpdateTimeout));
         mConnection->Send(request);
-        return ReceiveReply(mParser);
+        SmReply received = ReceiveReply(mParser);
+        if (mUpdateTimeout) mConnection->SetDeadline(NmThread::CmDeadline::Never());
+        return received;
     });
     reply.RequireSuccess();
 }

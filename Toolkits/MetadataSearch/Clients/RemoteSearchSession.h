@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -28,6 +29,8 @@ public:
     CmRemoteSearchSession(std::unique_ptr<ImClientConnection> connection, const SmClientDeclarations& client,
                           const std::set<std::string>& requestedProperties);
     ~CmRemoteSearchSession() override;
+    // How long later updates may take. Until this is called, the connection's own deadline applies.
+    void SetUpdateTimeout(NmTimeStamp::CmTimeSpan timeout) { mUpdateTimeout = timeout; }
 
     void UpdateConfiguration(const std::string& key, const std::string& value) override;
     void Start(std::int64_t begin, std::int64_t end, std::uint32_t maxResults,
@@ -46,7 +49,8 @@ private:
     std::shared_ptr<CmDataQueue> GetQueue();
 
     const std::unique_ptr<ImClientConnection> mConnection;
-    NmHTTP::CmHTTPParser mParser;       // The receive thread uses it during a search, and the host's thread otherwise.
+    NmHTTP::CmHTTPParser mParser;  // The receive thread uses it during a search, and the host's thread otherwise.
+    std::optional<NmTimeStamp::CmTimeSpan> mUpdateTimeout;
     std::atomic<bool> mCanStop{false};  // Whoever clears it first decides whether a stop request is sent.
     NmThread::CmCriticalSection mSection{"CmRemoteSearchSession"};
     std::shared_ptr<CmDataQueue> mQueue NM_GUARDED_BY(mSection);

@@ -12,7 +12,7 @@ using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeSpan;
 using CmReadError = CmStreamError<ImStreamError::Read>;
 
-constexpr auto DefaultStopTimeout = CmTimeSpan::FromSeconds(10), NoLimit = CmTimeSpan::FromMilliseconds(-1);
+constexpr auto DefaultAnswerTimeout = CmTimeSpan::FromSeconds(10), NoLimit = CmTimeSpan::FromMilliseconds(-1);
 
 [[noreturn]] void ThrowBreak() {
     throw CmBreakError<ImBreakError::Requested>("Getting search result was requested to stop before it was done!");
@@ -31,9 +31,9 @@ void CmSearchSourceToolkit::Connect(const std::set<std::string>& requested, std:
     try {
         const SmClientSettings settings = ReadClientSettings(mDescription, SmClientKind::Search);
         mMaxQueueSize = settings.maxQueueSize;
-        mStopTimeout = ToTimeout(static_cast<std::int64_t>(timeout));
-        if (mStopTimeout <= CmTimeSpan()) mStopTimeout = DefaultStopTimeout;
-        if (settings.server.isDirect) mStopTimeout = NoLimit;
+        mAnswerTimeout = ToTimeout(static_cast<std::int64_t>(timeout));
+        if (mAnswerTimeout <= CmTimeSpan()) mAnswerTimeout = DefaultAnswerTimeout;
+        if (settings.server.isDirect) mAnswerTimeout = NoLimit;
         SetSession(CreateSession(settings, requested, static_cast<std::int64_t>(timeout)));
         provided = requested;
     } catch (...) {
@@ -59,6 +59,7 @@ std::unique_ptr<ImSearchSession> CmSearchSourceToolkit::CreateSession(const SmCl
         std::make_unique<CmRemoteSearchSession>(std::move(ownedConnection), settings.declarations, requested);
     ApplyPendingConfigurationUpdates(*session);
     connection.SetDeadline(CmDeadline::Never());
+    session->SetUpdateTimeout(mAnswerTimeout);
     return session;
 }
 
@@ -114,7 +115,7 @@ void CmSearchSourceToolkit::StopSearch() {
         EndSearch(*session);
         throw;
     }
-    const CmDeadline deadline = CmDeadline::After(mStopTimeout);
+    const CmDeadline deadline = CmDeadline::After(mAnswerTimeout);
     for (ImData* result = nullptr; GetSearchResult(result, deadline.GetRemaining().GetMilliseconds());) {
         delete result;
         if (!deadline.IsOver()) continue;

@@ -53,7 +53,7 @@ private:
     CmSearchEngineServerCollections& mRegistry;
     ConfigurationList mPendingUpdates;
     std::size_t mMaxQueueSize = 0;
-    NmTimeStamp::CmTimeSpan mStopTimeout;       // How long the server may take to end a search.
+    NmTimeStamp::CmTimeSpan mAnswerTimeout;     // How long the server may take to end a search or to confirm an update.
     std::shared_ptr<CmDataQueue> mResultQueue;  // Null unless a search is started.
     CmBreakSignal mBreak;
     NmThread::CmCriticalSection mSection{"CmSearchSourceToolkit"};
