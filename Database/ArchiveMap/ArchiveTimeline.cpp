@@ -15,20 +15,9 @@ constexpr std::size_t NotFound = static_cast<std::size_t>(-1);
 
 bool AnyColumn(const SmArchiveColumnRange&) { return true; }
 
-// A split can cut a record into pieces, which lie in successive archives. A piece excludes its end, because the next
-// piece begins there. But a piece can also have no length, and must be found all the same.
-bool PieceHolds(const CmTimeSlice& piece, CmTimeStamp time) {
-    return piece.IsValid() && (time == piece.GetBegin() || (piece.GetBegin() < time && time < piece.GetEnd()));
-}
-
-// Returns the time that a cut record with this meta data may cover in the archive. Only the column's first and last
-// record can be pieces of it; if both have the meta data, it may cover the whole column.
-CmTimeSlice GetPiece(const SmArchiveTable& archive, std::string_view name, std::uint64_t metaData) {
-    const SmArchiveColumnRange* const column = archive.FindColumn(name);
-    if (column == nullptr) return {};
-    if (column->firstMetaData == metaData) return column->lastMetaData == metaData ? column->GetRange() : column->first;
-    return column->lastMetaData == metaData ? column->last : CmTimeSlice();
-}
+// So many archives are looked at before a search asks for an index. The column that is searched most has data in all of
+// them.
+constexpr std::size_t ArchivesWithoutIndex = 8;
 
 }  // namespace
 
@@ -42,24 +31,38 @@ bool CmArchiveTimeline::IsContinued(const SmPlayedArchive& archive, const CmTime
 void CmArchiveTimeline::Add(SmArchiveTable& archive) {
     const std::size_t index = CountBegunBy(archive.slice.GetBegin());
     mArchives.insert(mArchives.begin() + static_cast<std::ptrdiff_t>(index), &archive);
-    UpdateGreatestEnds(index);
+    mGreatestEnds.insert(mGreatestEnds.begin() + static_cast<std::ptrdiff_t>(index), archive.slice.GetEnd());
+    OnChange(index);
 }
 
 void CmArchiveTimeline::Remove(const SmArchiveTable& archive) {
-    const auto found = std::find(mArchives.begin(), mArchives.end(), &archive);
-    if (found == mArchives.end()) return;
-    const auto index = static_cast<std::size_t>(found - mArchives.begin());
-    mArchives.erase(found);
-    UpdateGreatestEnds(index);
+    const std::size_t index = FindPosition(archive);
+    if (index == mArchives.size()) return;
+    mArchives.erase(mArchives.begin() + static_cast<std::ptrdiff_t>(index));
+    mGreatestEnds.erase(mGreatestEnds.begin() + static_cast<std::ptrdiff_t>(index));
+    OnChange(index);
 }
 
-void CmArchiveTimeline::UpdateGreatestEnds(std::size_t from) {
+// Call this after an archive has been added or removed at the index.
+void CmArchiveTimeline::OnChange(std::size_t from) {
     mPlayingOrder.clear();
-    mGreatestEnds.resize(mArchives.size());
+    mPlayingPlaces.clear();
+    mIndexes.clear();
     for (std::size_t i = from; i < mArchives.size(); ++i) {
         const CmTimeStamp end = mArchives[i]->slice.GetEnd();
-        mGreatestEnds[i] = i == 0 ? end : std::max(mGreatestEnds[i - 1], end);
+        const CmTimeStamp greatest = i == 0 ? end : std::max(mGreatestEnds[i - 1], end);
+        if (i != from && mGreatestEnds[i] == greatest) break;  // So the rest has not changed either.
+        mGreatestEnds[i] = greatest;
     }
+}
+
+const CmArchiveColumnIndex& CmArchiveTimeline::GetIndex(std::string_view column) const {
+    // All archive maps share one empty timeline, for the live tables that they do not know.
+    static const CmArchiveColumnIndex none({}, {});
+    if (mArchives.empty()) return none;
+    for (const CmArchiveColumnIndex& each : mIndexes)
+        if (NmCommon::EqualsNoCase(each.GetColumn(), column)) return each;
+    return mIndexes.emplace_back(mArchives, column);
 }
 
 std::size_t CmArchiveTimeline::CountBegunBy(CmTimeStamp time) const {
@@ -74,21 +77,45 @@ std::size_t CmArchiveTimeline::FindFirstReaching(CmTimeStamp time) const {
                                     mGreatestEnds.begin());
 }
 
+std::size_t CmArchiveTimeline::FindPosition(const SmArchiveTable& archive) const {
+    for (std::size_t i = CountBegunBy(archive.slice.GetBegin()); i-- > 0;) {
+        if (mArchives[i] == &archive) return i;
+        if (mArchives[i]->slice.GetBegin() != archive.slice.GetBegin()) break;
+    }
+    return mArchives.size();
+}
+
 template <class Predicate>
 std::size_t CmArchiveTimeline::SearchForward(std::size_t from, std::string_view column,
                                              const Predicate& matches) const {
-    for (std::size_t i = from; i < mArchives.size(); ++i)
-        if (const SmArchiveColumnRange* const range = mArchives[i]->FindColumn(column); range && matches(*range))
-            return i;
+    for (const std::size_t end = std::min(mArchives.size(), from + ArchivesWithoutIndex); from < end; ++from)
+        if (const SmArchiveColumnRange* const range = mArchives[from]->FindColumn(column); range && matches(*range))
+            return from;
+    return from < mArchives.size() ? SearchForward(GetIndex(column).GetHolders(), from, column, matches) : NotFound;
+}
+
+template <class Predicate>
+std::size_t CmArchiveTimeline::SearchForward(const CmPositions& positions, std::size_t from, std::string_view column,
+                                             const Predicate& matches) const {
+    for (auto each = std::lower_bound(positions.begin(), positions.end(), from); each != positions.end(); ++each)
+        if (matches(*mArchives[*each]->FindColumn(column))) return *each;
     return NotFound;
 }
 
 template <class Predicate>
 std::size_t CmArchiveTimeline::SearchBackward(std::size_t before, std::string_view column,
                                               const Predicate& matches) const {
-    for (std::size_t i = before; i-- > 0;)
-        if (const SmArchiveColumnRange* const range = mArchives[i]->FindColumn(column); range && matches(*range))
-            return i;
+    for (const std::size_t end = before - std::min(before, ArchivesWithoutIndex); before > end;)
+        if (const SmArchiveColumnRange* const range = mArchives[--before]->FindColumn(column); range && matches(*range))
+            return before;
+    return before > 0 ? SearchBackward(GetIndex(column).GetHolders(), before, column, matches) : NotFound;
+}
+
+template <class Predicate>
+std::size_t CmArchiveTimeline::SearchBackward(const CmPositions& positions, std::size_t before, std::string_view column,
+                                              const Predicate& matches) const {
+    for (auto each = std::lower_bound(positions.begin(), positions.end(), before); each != positions.begin();)
+        if (matches(*mArchives[*--each]->FindColumn(column))) return *each;
     return NotFound;
 }
 
@@ -109,29 +136,20 @@ const SmArchiveTable* CmArchiveTimeline::FindLast(std::string_view column) const
 
 const SmArchiveTable* CmArchiveTimeline::FindNext(std::string_view column, bool skipContinuations,
                                                   CmTimeStamp time) const {
-    const std::size_t start = FindFirstReaching(time);
-    const SmArchiveTable* const before = skipContinuations ? At(SearchBackward(start, column, AnyColumn)) : nullptr;
-    const SmArchiveColumnRange* previous = before != nullptr ? before->FindColumn(column) : nullptr;
-    return At(SearchForward(start, column, [&](const SmArchiveColumnRange& range) {
-        const bool continues = skipContinuations && previous != nullptr &&
-                               range.lastMetaData == previous->lastMetaData &&
-                               range.first.GetBegin() == previous->last.GetEnd();
-        previous = &range;
-        return time < range.last.GetBegin() && !continues;
-    }));
+    const auto matches = [time](const SmArchiveColumnRange& range) { return time < range.last.GetBegin(); };
+    const std::size_t from = FindFirstReaching(time);
+    return At(skipContinuations ? SearchForward(GetIndex(column).GetBegins(), from, column, matches)
+                                : SearchForward(from, column, matches));
 }
 
 const SmArchiveTable* CmArchiveTimeline::FindPrevious(std::string_view column, bool skipContinuations,
                                                       CmTimeStamp time) const {
-    const std::size_t end = CountBegunBy(time);
-    const SmArchiveTable* const after = skipContinuations ? At(SearchForward(end, column, AnyColumn)) : nullptr;
-    const SmArchiveColumnRange* next = after != nullptr ? after->FindColumn(column) : nullptr;
-    return At(SearchBackward(end, column, [&](const SmArchiveColumnRange& range) {
-        const bool continues = skipContinuations && next != nullptr && range.firstMetaData == next->firstMetaData &&
-                               range.last.GetEnd() == next->first.GetBegin();
-        next = &range;
-        return time >= range.first.GetEnd() && time > range.first.GetBegin() && !continues;
-    }));
+    const auto matches = [time](const SmArchiveColumnRange& range) {
+        return time >= range.first.GetEnd() && time > range.first.GetBegin();
+    };
+    const std::size_t before = CountBegunBy(time);
+    return At(skipContinuations ? SearchBackward(GetIndex(column).GetEnds(), before, column, matches)
+                                : SearchBackward(before, column, matches));
 }
 
 const SmArchiveTable* CmArchiveTimeline::FindAtOrBefore(std::string_view column, CmTimeStamp time) const {
@@ -186,39 +204,12 @@ const SmArchiveTable* CmArchiveTimeline::FindInRange(std::string_view column, co
 
 CmTimeSlice CmArchiveTimeline::JoinRecord(std::string_view column, CmTimeStamp time, std::uint64_t metaData,
                                           const CmTimeSlice& liveRecord, std::uint64_t liveMetaData) const {
-    CmTimeSlice record;
-    // The record may continue in the archives before `begin` and in those from `end` on.
-    std::size_t begin = mArchives.size();
-    std::size_t end = mArchives.size();
-    if (PieceHolds(liveRecord, time)) {
-        if (metaData == liveMetaData) record = liveRecord;
-    } else {
-        for (begin = CountBegunBy(time); begin > 0 && mGreatestEnds[begin - 1] >= time && !record.IsValid();) {
-            end = begin--;
-            if (const CmTimeSlice piece = GetPiece(*mArchives[begin], column, metaData); PieceHolds(piece, time))
-                record = piece;
-        }
+    const CmArchiveColumnIndex& index = GetIndex(column);
+    if (liveRecord.IsValid() && liveMetaData == metaData) {
+        const CmTimeSlice whole = liveRecord.Unite(index.FindRecord(metaData, liveRecord.GetBegin()));
+        if (whole.Contains(time)) return whole;
     }
-    if (!record.IsValid()) return {};
-
-    const auto isCopyOfNext = [&](std::size_t i) {
-        return i + 1 < mArchives.size() && AreCopies(*mArchives[i], *mArchives[i + 1]);
-    };
-    for (; begin > 0; --begin) {
-        if (isCopyOfNext(begin - 1)) continue;
-        const CmTimeSlice piece = GetPiece(*mArchives[begin - 1], column, metaData);
-        if (!piece.IsValid() || piece.GetEnd() != record.GetBegin()) break;
-        record.SetBegin(piece.GetBegin());
-    }
-    for (; end < mArchives.size(); ++end) {
-        if (end > 0 && isCopyOfNext(end - 1)) continue;
-        const CmTimeSlice piece = GetPiece(*mArchives[end], column, metaData);
-        if (!piece.IsValid() || piece.GetBegin() != record.GetEnd()) return record;
-        record.SetEnd(piece.GetEnd());
-    }
-    if (liveRecord.IsValid() && liveRecord.GetBegin() == record.GetEnd() && liveMetaData == metaData)
-        record.SetEnd(liveRecord.GetEnd());
-    return record;
+    return index.FindRecord(metaData, time);
 }
 
 bool CmArchiveTimeline::AreCopies(const SmArchiveTable& a, const SmArchiveTable& b) {
@@ -230,23 +221,24 @@ bool CmArchiveTimeline::AreCopies(const SmArchiveTable& a, const SmArchiveTable&
            first->last == second->last && first->lastMetaData == second->lastMetaData;
 }
 
-// Returns the archive's place in playing order, or that of its copy.
-CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindPlayed(const SmArchiveTable& archive) const {
-    return std::find_if(mPlayingOrder.begin(), mPlayingOrder.end(), [&](const SmPlayedArchive& each) {
-        return each.archive == &archive || AreCopies(*each.archive, archive);
-    });
+CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindPlayed(std::size_t position) const {
+    return position == mArchives.size()
+               ? mPlayingOrder.cend()
+               : mPlayingOrder.cbegin() + static_cast<std::ptrdiff_t>(mPlayingPlaces[position]);
 }
 
-void CmArchiveTimeline::UpdatePlayingOrder() {
-    std::vector<std::size_t> latest;  // The last archive of each recording that a later one may continue.
+void CmArchiveTimeline::UpdatePlayingOrder() const {
+    std::vector<std::size_t> numbers;  // For each archive, its number or that of its copy.
+    std::vector<std::size_t> latest;   // The last archive of each recording that a later one may continue.
     for (const SmArchiveTable* const archive : mArchives) {
         const CmTimeStamp begin = archive->slice.GetBegin();
         const auto isOther = [&](const SmPlayedArchive& each) { return each.archive->slice.GetBegin() != begin; };
         const auto sameBegin = std::find_if(mPlayingOrder.rbegin(), mPlayingOrder.rend(), isOther);
-        if (std::any_of(mPlayingOrder.rbegin(), sameBegin,
-                        [&](const SmPlayedArchive& each) { return AreCopies(*each.archive, *archive); }))
-            continue;
-        SmPlayedArchive played{archive, begin, archive->slice.GetEnd(), 0};
+        const auto copy = std::find_if(mPlayingOrder.rbegin(), sameBegin,
+                                       [&](const SmPlayedArchive& each) { return AreCopies(*each.archive, *archive); });
+        numbers.push_back(copy != sameBegin ? copy->number : mPlayingOrder.size());
+        if (copy != sameBegin) continue;
+        SmPlayedArchive played{archive, mPlayingOrder.size(), begin, archive->slice.GetEnd(), 0};
         std::erase_if(latest, [&](std::size_t each) { return mPlayingOrder[each].sequenceEnd < begin; });
         auto continued = latest.end();
         if (const SmArchiveColumnRange* const sequences = archive->FindColumn(CommitSequenceColumnName)) {
@@ -266,15 +258,18 @@ void CmArchiveTimeline::UpdatePlayingOrder() {
     }
     std::stable_sort(mPlayingOrder.begin(), mPlayingOrder.end(),
                      [](const auto& a, const auto& b) { return a.recordingBegin < b.recordingBegin; });
+    std::vector<std::size_t> places(mPlayingOrder.size());
+    for (std::size_t place = 0; place < places.size(); ++place) places[mPlayingOrder[place].number] = place;
+    for (const std::size_t number : numbers) mPlayingPlaces.push_back(places[number]);
 }
 
 // Returns the archive that is played after the live table.
 CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindAfterLiveTable(const SmLivePlace& live) const {
     if (!live.table.first.IsValid()) return mPlayingOrder.end();
-    const auto continued = std::find_if(mPlayingOrder.rbegin(), mPlayingOrder.rend(), [&](const auto& each) {
-        return IsContinued(each, live.firstSequence, live.firstSequenceMetaData);
-    });
-    if (continued != mPlayingOrder.rend()) return continued.base();
+    const CmTimeStamp time = live.firstSequence.GetBegin();
+    for (std::size_t i = CountBegunBy(time), first = FindFirstReaching(time); i-- > first;)
+        if (const auto played = FindPlayed(i); IsContinued(*played, live.firstSequence, live.firstSequenceMetaData))
+            return played + 1;
     // The live table is a recording of its own, and comes after those that began before it.
     return std::partition_point(mPlayingOrder.begin(), mPlayingOrder.end(), [&](const SmPlayedArchive& each) {
         return each.recordingBegin <= live.table.first.GetBegin();
@@ -282,7 +277,7 @@ CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindAfterLi
 }
 
 SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
-                                                             SmPlayDirection direction, const SmLivePlace& live) {
+                                                             SmPlayDirection direction, const SmLivePlace& live) const {
     if (mPlayingOrder.empty()) UpdatePlayingOrder();
     const auto begin = mPlayingOrder.cbegin(), end = mPlayingOrder.cend(), afterLive = FindAfterLiveTable(live);
     const auto describe = [&](const SmPlayedArchive& each) {
@@ -296,7 +291,7 @@ SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view co
     const bool forward = direction == SmPlayDirection::Forward;
     auto position = afterLive;
     if (archive != nullptr) {
-        position = FindPlayed(*archive);
+        position = FindPlayed(FindPosition(*archive));
         if (forward && position != end) ++position;
     }
     // The position is always between two archives: the one before it and the one to which it points.

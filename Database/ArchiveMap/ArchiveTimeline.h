@@ -3,15 +3,20 @@
 // Archives may overlap, so their ends are not sorted. Each slot therefore carries the greatest end up to that slot,
 // which lets every search start by bisection. The searches return null if no archive qualifies.
 //
-// Not thread-safe. The timeline borrows the archives. Nothing throws.
+// What takes a walk over all archives is kept: their playing order, and an index for each column that needs one. A
+// change drops both, and the next search that needs one makes it again.
+//
+// Not thread-safe, not even for searches. The timeline borrows the archives. Nothing throws.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <list>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "Database/ArchiveMap/ArchiveColumnIndex.h"
 #include "Database/ArchiveMap/ArchiveTable.h"
 #include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 
@@ -55,7 +60,7 @@ public:
 
     // See ImArchiveTableBrowseSupport. A null `archive` stands for the live table.
     SmPlayedTable FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
-                                              SmPlayDirection direction, const SmLivePlace& live);
+                                              SmPlayDirection direction, const SmLivePlace& live) const;
 
     // --- The archives that meet a range, with a neighbour at each end of the range that no archive covers ---
 
@@ -66,23 +71,35 @@ public:
                                                        const CmTimeSlice& range);
 
 private:
+    using CmPositions = CmArchiveColumnIndex::CmPositions;
+
     bool IsNamed(const SmArchiveTable& archive, const std::vector<std::string>& names) const;
     // Returns the number of archives that begin at or before the time.
     std::size_t CountBegunBy(CmTimeStamp time) const;
     // Returns the index of the first archive that ends at or after the time.
     std::size_t FindFirstReaching(CmTimeStamp time) const;
+    // Returns the number of archives if this one is missing.
+    std::size_t FindPosition(const SmArchiveTable& archive) const;
     // These look from the index on, and before the index.
     template <class Predicate>
     std::size_t SearchForward(std::size_t from, std::string_view column, const Predicate& matches) const;
     template <class Predicate>
+    std::size_t SearchForward(const CmPositions& positions, std::size_t from, std::string_view column,
+                              const Predicate& matches) const;
+    template <class Predicate>
     std::size_t SearchBackward(std::size_t before, std::string_view column, const Predicate& matches) const;
+    template <class Predicate>
+    std::size_t SearchBackward(const CmPositions& positions, std::size_t before, std::string_view column,
+                               const Predicate& matches) const;
     const SmArchiveTable* At(std::size_t index) const { return index < mArchives.size() ? mArchives[index] : nullptr; }
-    void UpdateGreatestEnds(std::size_t from);
+    void OnChange(std::size_t from);
+    const CmArchiveColumnIndex& GetIndex(std::string_view column) const;
 
     // An archive in playing order. A recording is a run of archives of which each continues the sequence of the one
     // before it.
     struct SmPlayedArchive {
         const SmArchiveTable* archive = nullptr;
+        std::size_t number = 0;  // In the order of begin, without the copies.
         CmTimeStamp recordingBegin;
         CmTimeStamp sequenceEnd;
         std::uint64_t sequenceMetaData = 0;
@@ -90,13 +107,17 @@ private:
     using CmPlayingOrder = std::vector<SmPlayedArchive>;
 
     static bool IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence, std::uint64_t metaData);
-    CmPlayingOrder::const_iterator FindPlayed(const SmArchiveTable& archive) const;
-    void UpdatePlayingOrder();
+    // Returns the archive's place in playing order, or that of its copy.
+    CmPlayingOrder::const_iterator FindPlayed(std::size_t position) const;
+    void UpdatePlayingOrder() const;
     CmPlayingOrder::const_iterator FindAfterLiveTable(const SmLivePlace& live) const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
-    CmPlayingOrder mPlayingOrder;  // Of copies, it has only one. Empty until it is needed after a change.
+    // These are empty until they are needed after a change.
+    mutable CmPlayingOrder mPlayingOrder;             // Of copies, it has only one.
+    mutable std::vector<std::size_t> mPlayingPlaces;  // For each archive, the place in mPlayingOrder.
+    mutable std::list<CmArchiveColumnIndex> mIndexes;
 };
 
 }  // namespace NmDatabase

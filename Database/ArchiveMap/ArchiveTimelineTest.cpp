@@ -97,6 +97,13 @@ TEST_F(ArchiveTimeline, TreatsThePiecesOfASplitRecordAsOne) {
     EXPECT_EQ(mTimeline.JoinRecord("c", At(290), 8, Slice(301, 320), 8), Slice(280, 300)) << "A gap ends the record.";
     EXPECT_FALSE(mTimeline.JoinRecord("c", At(150), 9, {}, 0).IsValid());
 
+    Add("copy of b", Slice(100, 200), Slice(100, 200), 7, 7);
+    Add("after the clock was set back", Slice(120, 130), Slice(270, 275), 9, 10);
+    EXPECT_EQ(mTimeline.JoinRecord("c", At(60), 7, Slice(300, 320), 8), Slice(50, 250));
+    EXPECT_EQ(mTimeline.JoinRecord("c", At(310), 8, Slice(300, 320), 8), Slice(280, 320));
+    mTimeline.Remove(mArchives[3]);
+    mTimeline.Remove(mArchives[4]);
+
     EXPECT_EQ(NameOf(mTimeline.FindNext("c", false, At(60))), "b");
     EXPECT_EQ(NameOf(mTimeline.FindNext("c", true, At(60))), "c");
     EXPECT_EQ(NameOf(mTimeline.FindPrevious("c", false, At(210))), "b");

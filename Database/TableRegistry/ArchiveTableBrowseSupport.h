@@ -82,7 +82,6 @@ public:
 
     // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
     // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.
-    // A piece does not contain its own end, unless it has no length.
     virtual CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveTable, const std::string& column,
                                                      CmTimeStamp time, std::uint64_t metaData,
                                                      const CmTimeSlice& firstLiveRecord,
