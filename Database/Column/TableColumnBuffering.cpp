@@ -2,12 +2,14 @@
 #include "Database/Column/TableColumn.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <optional>
 
 #include "Database/Column/Internal/ColumnData.h"
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 using NmTimeStamp::SmStampKind;
 
@@ -27,6 +29,20 @@ void StartSequence(CmWriteCursor& cursor, CmTimeStamp time) {
     AddPoint(cursor, time, static_cast<std::uint64_t>(time.GetAsMilliseconds()));
 }
 
+// Returns true if enough of the block is outdated. Removing records rewrites the rest of their block. If that happened
+// for each record, small records would be written again and again until their block is full. So it waits until a third
+// of the block's time is to go, or all of its buffered records.
+bool IsWorthRewriting(const CmTimeSlice& block, const std::vector<SmColumnSlice>& runs, CmTimeStamp cutoff) {
+    constexpr std::int64_t part = 3;
+    if (block.GetEnd() < cutoff) return true;
+    CmTimeSpan outdated;
+    for (const SmColumnSlice& run : runs) {
+        const CmTimeSlice span(std::max(run.first.GetBegin(), block.GetBegin()), std::min(run.last.GetEnd(), cutoff));
+        if (!run.committed && span.IsValid()) outdated += span.GetEnd() - span.GetBegin();
+    }
+    return outdated.GetTicks() >= (block.GetEnd() - block.GetBegin()).GetTicks() / part;
+}
+
 // Returns the time slices in which buffered records are outdated.
 std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cutoff) {
     const CmIndexReader reader(data.files);
@@ -43,6 +59,7 @@ std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cuto
         const CmTimeSlice block = compound.GetEntries()[index].times.GetSlice();
         if ((IsStateColumn(data.kind) || wholeBlocks ? block.GetEnd() : block.GetBegin()) >= cutoff) break;
         if (IsStateColumn(data.kind)) return {{block.GetBegin(), cutoff}};
+        if (!IsWorthRewriting(block, data.slices.GetRuns(), cutoff)) continue;
         slices.emplace_back(block.GetBegin(), std::min(block.GetEnd(), cutoff));
     }
     return slices;

@@ -212,6 +212,31 @@ TEST_F(Column, TrimsBufferedRecordsBetweenRecordingsToTheRecord) {
     EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(3), Numbered(5)}));
 }
 
+// Each removal rewrites its block, so it has to wait until it is worth it.
+TEST_F(Column, RewritesABlockOnlyAFewTimesToTrimTheBuffersBetweenEvents) {
+    struct SmRewriteCounter : CmForwardingFiles {
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            return ++rewrites, mNext.Rename(source, target, flags);
+        }
+        int rewrites = 0;
+    };
+    constexpr int records = 2400, interval = 60, kept = 10;
+    const auto isInEvent = [](int n) { return n % interval >= interval - kept; };
+    CmTestColumn column(MediaColumnName, SmBlockFileSettings::GetServerDefaults());
+    const CmScopedWriteCursor cursor(*column);
+    column->BeginBufferingRecords();
+    const SmRewriteCounter counter;
+    CmTestRecords committed;
+    for (int n = 0; n < records; ++n) {
+        Add(*cursor, Numbered(n), {.commit = isInEvent(n) ? SmCommit::Immediately : SmCommit::UnlessBuffering});
+        column->RemoveOutdatedBufferedRecords(At(100 * (n - kept)));
+        if (isInEvent(n)) committed.push_back(Numbered(n));
+        ASSERT_LE(column->GetNumberOfRecords(All), committed.size() + interval + static_cast<std::size_t>(n) / 2);
+    }
+    EXPECT_LE(counter.rewrites, 20);
+    EXPECT_EQ(column.ReadAll(SmVisibility::Committed), committed);
+}
+
 TEST_F(Column, ReportsARunningSequenceUpToTheReferenceTime) {
     CmTestColumn column(MotionColumnName);
     column.referenceTime = At(500);
