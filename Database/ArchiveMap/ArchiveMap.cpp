@@ -3,12 +3,16 @@
 #include <algorithm>
 
 #include "Database/Table/Table.h"
+#include "Primitives/Lock/GiveWay.h"
 
 using NmThread::CmScopedCriticalSectionLock;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
+
+// Work on all archives of a bank gives the lock back after so many of them, which take less than a millisecond.
+constexpr std::size_t ArchivesInPortion = 500;
 
 SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTable>& table,
                         const CmTable::CmColumnSummaries& summaries) {
@@ -86,20 +90,36 @@ bool CmArchiveMap::Register(SmArchiveTable archive) {
     CmTablePtr replaced;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        replaced = Unregister(archive.archiveSource, archive.name);
-        mChangedLiveTables.insert(archive.archiveSource);
-        CmTableArchiveMap& live = mLiveTables[archive.archiveSource];
-        if (archive.buffering) live.buffering.emplace(archive.name, archive.bank);
-        if (hasData) {
-            SmArchiveTable& stored = live.archives[archive.name];
-            stored = std::move(archive);
-            live.timeline.Add(stored);
-            mBanks[stored.bank].Add(stored);
-            UpdateLock(live, stored);
-        }
+        replaced = RegisterQuietly(std::move(archive));
     }
     FlushArchiveChangeEvents();
     return hasData;
+}
+
+void CmArchiveMap::AddArchiveTablesFromColumnBanks(const std::list<CmTablePtr>& tables) {
+    std::vector<SmArchiveTable> archives;
+    for (const CmTablePtr& table : tables)
+        archives.push_back(Describe(table->GetArchiveSource(), table, table->GetColumnSummaries()));
+    std::vector<CmTablePtr> replaced;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        for (SmArchiveTable& archive : archives) replaced.push_back(RegisterQuietly(std::move(archive)));
+    }
+    FlushArchiveChangeEvents();
+}
+
+CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
+    CmTablePtr replaced = Unregister(archive.archiveSource, archive.name);
+    mChangedLiveTables.insert(archive.archiveSource);
+    CmTableArchiveMap& live = mLiveTables[archive.archiveSource];
+    if (archive.buffering) live.buffering.emplace(archive.name, archive.bank);
+    if (!archive.slice.IsValid()) return replaced;
+    SmArchiveTable& stored = live.archives[archive.name];
+    stored = std::move(archive);
+    live.timeline.Add(stored);
+    mBanks[stored.bank].Add(stored);
+    UpdateLock(live, stored);
+    return replaced;
 }
 
 CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, const std::string& name) {
@@ -119,18 +139,6 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
     live.archives.erase(found);
     mChangedLiveTables.insert(entry->first);
     return table;
-}
-
-std::vector<CmArchiveMap::CmTablePtr> CmArchiveMap::UnregisterBank(const ImStorageBank* bank) {
-    std::vector<CmTablePtr> tables;
-    // Removing the newest first moves the fewest entries of each timeline.
-    while (!FindBank(bank).byDataBegin.empty()) {
-        const SmArchiveTableInfo newest = GetInfo(*FindBank(bank).byDataBegin.rbegin()->second);
-        tables.push_back(Unregister(newest.archiveSource, newest.name));
-    }
-    for (auto& live : mLiveTables)
-        std::erase_if(live.second.buffering, [bank](const auto& each) { return each.second == bank; });
-    return tables;
 }
 
 void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::string& name) {
@@ -155,18 +163,27 @@ void CmArchiveMap::ForgetArchiveTable(const SmArchiveTableEntry& entry) {
 }
 
 void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
-    std::vector<CmTablePtr> removed;
+    for (bool done = false; !done; NmThread::GiveWay()) {
+        std::vector<CmTablePtr> removed;
+        const CmScopedCriticalSectionLock lock(mLock);
+        // Removing the newest first moves the fewest entries of each timeline.
+        for (done = FindBank(bank).byDataBegin.empty(); !done && removed.size() < ArchivesInPortion;
+             done = FindBank(bank).byDataBegin.empty()) {
+            const SmArchiveTable& newest = *FindBank(bank).byDataBegin.rbegin()->second;
+            removed.push_back(Unregister(std::string(newest.archiveSource), std::string(newest.name)));
+        }
+    }
     const CmScopedCriticalSectionLock lock(mLock);
-    removed = UnregisterBank(bank);
+    for (auto& live : mLiveTables)
+        std::erase_if(live.second.buffering, [bank](const auto& each) { return each.second == bank; });
 }
 
-bool CmArchiveMap::RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
-    std::vector<CmTablePtr> removed;
+bool CmArchiveMap::GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmBankArchives::CmIndex& archives = FindBank(bank).byDataBegin;
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
-    removed = UnregisterBank(bank);
+    mGivenUpBanks.insert(bank);
     return true;
 }
 
@@ -186,6 +203,8 @@ void CmArchiveMap::Clear() {
     const CmScopedCriticalSectionLock lock(mLock);
     removed.swap(mLiveTables);
     mBanks.clear();
+    mHeirs.clear();
+    mGivenUpBanks.clear();
     mChangedLiveTables.clear();
     mStickersInitialized = false;
     mStickerVersion = {};
@@ -305,25 +324,47 @@ std::optional<ImDatabaseArchives::SmEarliest> CmArchiveMap::GetEarliestOfBank(co
     return SmEarliest{archives.byRecordingTime.begin()->first.first, archives.byDataBegin.begin()->first.first};
 }
 
+template <class Visitor>
+void CmArchiveMap::VisitInPortions(const ImStorageBank* bank, CmBankArchives::CmIndex CmBankArchives::*index,
+                                   const Visitor& visitor) const {
+    std::optional<CmBankArchives::CmIndex::key_type> done;
+    for (;; NmThread::GiveWay()) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        const CmBankArchives::CmIndex& archives = FindBank(bank).*index;
+        auto next = done ? archives.upper_bound(*done) : archives.begin();
+        // Archives with the same key are in one portion, because the next portion begins with another key.
+        for (std::size_t count = 0; next != archives.end() && (count < ArchivesInPortion || next->first == *done);
+             ++count, ++next) {
+            if (!visitor(next->first.first, *next->second)) return;
+            done = next->first;
+        }
+        if (next == archives.end()) return;
+    }
+}
+
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                                    CmTimeStamp olderThan,
                                                                    const CmArchiveFilter* filter) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives& archives = FindBank(bank);
     std::list<SmArchiveTableInfo> result;
-    std::set<const SmArchiveTable*> taken;
-    const auto take = [&](const SmArchiveTable* archive) {
-        if (filter != nullptr && !filter->Accept(*archive)) return false;
-        if (taken.insert(archive).second) result.push_back(GetInfo(*archive));
+    std::set<std::string> taken;
+    const auto take = [&](const SmArchiveTable& archive) {
+        if (filter != nullptr && !filter->Accept(archive)) return false;
+        if (!taken.contains(archive.name)) result.push_back(GetInfo(archive));
         return true;
     };
     std::uint64_t total = 0;
-    for (auto each = archives.byRecordingTime.begin(); total < bytes && each != archives.byRecordingTime.end(); ++each)
-        if (take(each->second)) total += each->second->size;
-    for (const auto& [begin, archive] : archives.byDataBegin) {
-        if (begin.first >= olderThan) break;
+    if (bytes != 0)
+        VisitInPortions(bank, &CmBankArchives::byRecordingTime, [&](CmTimeStamp, const SmArchiveTable& archive) {
+            if (!take(archive)) return true;
+            taken.insert(archive.name);
+            total += archive.size;
+            return total < bytes;
+        });
+    VisitInPortions(bank, &CmBankArchives::byDataBegin, [&](CmTimeStamp begin, const SmArchiveTable& archive) {
+        if (begin >= olderThan) return false;
         take(archive);
-    }
+        return true;
+    });
     return result;
 }
 

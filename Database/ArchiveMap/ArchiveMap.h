@@ -64,15 +64,19 @@ public:
     bool AddArchiveTableOfSource(const CmTablePtr& table);
     // Takes what the column banks have cached, so the table may be closed.
     bool AddArchiveTableFromColumnBanks(const std::string& liveName, const CmTablePtr& table);
+    // The same for the archives of a bank that is being loaded, with one event for each live table.
+    void AddArchiveTablesFromColumnBanks(const std::list<CmTablePtr>& tables);
 
     void RemoveArchiveTable(const std::string& liveName, const std::string& name);
     // Tests the sticker lock and removes the archive in one step. Returns false if it is locked and therefore stays.
     [[nodiscard]] bool RemoveArchiveTableUnlessLocked(const std::string& liveName, const std::string& name);
     // Removes the entry if it is an archive, and flushes.
     void ForgetArchiveTable(const SmArchiveTableEntry& entry);
+    // Others can use the map meanwhile, and still find some of the archives.
     void RemoveArchivesOfBank(const ImStorageBank* bank);
-    // Returns false, and removes nothing, if a sticker locks one of them.
-    [[nodiscard]] bool RemoveArchivesOfBankUnlessLocked(const ImStorageBank* bank);
+    // Call this before RemoveArchivesOfBank if the files will be deleted. From then on no sticker locks the bank's
+    // archives. Returns false, and changes nothing, if one does already.
+    [[nodiscard]] bool GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank);
     void FlushArchiveChangeEvents();
     // Also forgets the stickers. No archive cursor may exist.
     void Clear();
@@ -202,27 +206,39 @@ private:
     };
 
     bool Register(SmArchiveTable archive);
-    // These return the tables, which the caller must release outside the lock because that may destroy them.
+    // Returns the table that it replaces, for which the same holds as for Unregister.
+    CmTablePtr RegisterQuietly(SmArchiveTable archive) NM_REQUIRES(mLock);
+    // Returns the table, which the caller must release outside the lock because that may destroy it.
     CmTablePtr Unregister(const std::string& liveName, const std::string& name) NM_REQUIRES(mLock);
-    std::vector<CmTablePtr> UnregisterBank(const ImStorageBank* bank) NM_REQUIRES(mLock);
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
     const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
+    // Calls the visitor with the first time of the key and the archive, in the order of the index, until it returns
+    // false. Other threads get the lock in between.
+    template <class Visitor>
+    void VisitInPortions(const ImStorageBank* bank, CmBankArchives::CmIndex CmBankArchives::*index,
+                         const Visitor& visitor) const;
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     void NoteStickerChange() NM_REQUIRES(mLock);
-    void FinishStickerChange(const std::string& liveName) NM_REQUIRES(mLock);
+    // Call this after a change to the live table's stickers in the slice. It also updates the live tables that have
+    // inherited them.
+    void FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) NM_REQUIRES(mLock);
     // Returns null if the sticker does not exist.
     const CmTimeSlice* FindSticker(const CmStickerKey& key) const NM_REQUIRES(mLock);
-    static void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive);
+    void UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& archive) NM_REQUIRES(mLock);
     void UpdateLocks(CmTableArchiveMap& live) NM_REQUIRES(mLock);
-    // Call this after a change to the live table's stickers. It also updates the live tables that have inherited them.
-    void UpdateLocksOf(const std::string& liveName) NM_REQUIRES(mLock);
+    // Only updates the archives that overlap the slice.
+    void UpdateLocks(CmTableArchiveMap& live, const CmTimeSlice& changed) NM_REQUIRES(mLock);
+    void Inherit(const std::string& liveName, const CmStickerKey& key) NM_REQUIRES(mLock);
 
     ImEventSink& mEvents;
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveMap"};
     CmNameMap<CmTableArchiveMap> mLiveTables NM_GUARDED_BY(mLock);
     std::map<const ImStorageBank*, CmBankArchives> mBanks NM_GUARDED_BY(mLock);
+    // For each live table, those that have ever inherited one of its stickers.
+    CmNameMap<CmNameSet> mHeirs NM_GUARDED_BY(mLock);
+    std::set<const ImStorageBank*> mGivenUpBanks NM_GUARDED_BY(mLock);
     CmNameSet mChangedLiveTables NM_GUARDED_BY(mLock);
     std::atomic<bool> mStickersInitialized{false};
     SmStickerVersion mStickerVersion NM_GUARDED_BY(mLock);

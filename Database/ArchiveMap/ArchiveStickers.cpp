@@ -16,7 +16,8 @@ void CmArchiveMap::UpdateLock(const CmTableArchiveMap& live, SmArchiveTable& arc
     const auto first =
         std::partition_point(live.lockedSlices.begin(), live.lockedSlices.end(),
                              [&](const CmTimeSlice& slice) { return slice.GetEnd() < archive.slice.GetBegin(); });
-    archive.locked = first != live.lockedSlices.end() && first->Overlaps(archive.slice);
+    archive.locked =
+        first != live.lockedSlices.end() && first->Overlaps(archive.slice) && !mGivenUpBanks.contains(archive.bank);
     archive.table->SetLocked(archive.locked);  // SetLocked only marks the table and takes no mutex.
 }
 
@@ -27,20 +28,20 @@ const CmArchiveMap::CmTimeSlice* CmArchiveMap::FindSticker(const CmStickerKey& k
 }
 
 void CmArchiveMap::UpdateLocks(CmTableArchiveMap& live) {
+    UpdateLocks(live, {CmTimeStamp(NmTimeStamp::SmStampKind::Minimum), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum)});
+}
+
+void CmArchiveMap::UpdateLocks(CmTableArchiveMap& live, const CmTimeSlice& changed) {
     CmSlices inherited;
     for (const CmStickerKey& key : live.inheritedStickers)
         if (const CmTimeSlice* const slice = FindSticker(key)) inherited.push_back(*slice);
     live.lockedSlices = live.stickers.GetMergedTimeSlices(std::move(inherited));
-    for (SmArchiveTable* const archive : live.timeline.GetAll()) UpdateLock(live, *archive);
+    for (SmArchiveTable* const archive : live.timeline.GetOverlapping(changed)) UpdateLock(live, *archive);
 }
 
-void CmArchiveMap::UpdateLocksOf(const std::string& liveName) {
-    const CmTableArchiveMap* const changed = &FindLiveTable(liveName);
-    for (auto& [name, live] : mLiveTables) {
-        const bool inherits = std::any_of(live.inheritedStickers.begin(), live.inheritedStickers.end(),
-                                          [&](const CmStickerKey& key) { return key.first == liveName; });
-        if (&live == changed || inherits) UpdateLocks(live);
-    }
+void CmArchiveMap::Inherit(const std::string& liveName, const CmStickerKey& key) {
+    mLiveTables[liveName].inheritedStickers.insert(key);
+    mHeirs[key.first.GetText()].insert(liveName);
 }
 
 void CmArchiveMap::InheritStickers(const std::string& liveName, const std::string& previousLiveName,
@@ -50,10 +51,10 @@ void CmArchiveMap::InheritStickers(const std::string& liveName, const std::strin
     const CmTableArchiveMap& previous = FindLiveTable(previousLiveName);
     const std::size_t before = live.inheritedStickers.size();
     for (const auto& [id, locked] : previous.stickers.GetTimeSlices())
-        if (locked.Overlaps(slice)) live.inheritedStickers.emplace(previousLiveName, id);
+        if (locked.Overlaps(slice)) Inherit(liveName, {previousLiveName, id});
     for (const CmStickerKey& key : previous.inheritedStickers) {
         const CmTimeSlice* const locked = FindSticker(key);
-        if (locked != nullptr && locked->Overlaps(slice)) live.inheritedStickers.insert(key);
+        if (locked != nullptr && locked->Overlaps(slice)) Inherit(liveName, key);
     }
     if (live.inheritedStickers.size() != before) NoteStickerChange();
     UpdateLocks(live);
@@ -146,8 +147,7 @@ void CmArchiveMap::RestoreStickers(const SmStickerSet& stored) {
         TableStickerHandler& handler = mLiveTables[liveName].stickers;
         if (!handler.HasSticker(sticker.id)) handler.CreateSticker(sticker);
     }
-    for (const SmInheritedSticker& each : stored.inherited)
-        mLiveTables[each.liveName].inheritedStickers.emplace(each.owner, each.id);
+    for (const SmInheritedSticker& each : stored.inherited) Inherit(each.liveName, {each.owner, each.id});
     for (auto& each : mLiveTables) UpdateLocks(each.second);
 }
 
@@ -175,39 +175,47 @@ void CmArchiveMap::CreateSticker(const std::string& liveName, const SmSticker& s
         const bool covered = old == nullptr || (sticker.begin <= old->GetBegin() && old->GetEnd() <= sticker.end);
         each = each->second == sticker.id && covered ? live.inheritedStickers.erase(each) : std::next(each);
     }
-    FinishStickerChange(liveName);
+    FinishStickerChange(liveName, {sticker.begin, sticker.end});
 }
 
-void CmArchiveMap::FinishStickerChange(const std::string& liveName) {
+void CmArchiveMap::FinishStickerChange(const std::string& liveName, const CmTimeSlice& changed) {
     if (mStickerState == SmStickerState::Untouched) mStickerState = SmStickerState::Changed;
     NoteStickerChange();
-    UpdateLocksOf(liveName);
+    UpdateLocks(mLiveTables[liveName], changed);
+    for (const std::string& heir : mHeirs[liveName]) UpdateLocks(mLiveTables[heir], changed);
 }
 
 void CmArchiveMap::UpdateSticker(const std::string& liveName, const SmSticker& sticker) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    mLiveTables[liveName].stickers.UpdateSticker(sticker);
-    FinishStickerChange(liveName);
+    TableStickerHandler& stickers = mLiveTables[liveName].stickers;
+    const CmTimeSlice before =
+        stickers.HasSticker(sticker.id) ? stickers.GetStickerTimeSlice(sticker.id) : CmTimeSlice();
+    stickers.UpdateSticker(sticker);
+    FinishStickerChange(liveName, before.Unite({sticker.begin, sticker.end}));
 }
 
 void CmArchiveMap::DeleteSticker(const std::string& liveName, const std::string& id) {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    mLiveTables[liveName].stickers.DeleteSticker(id);
-    FinishStickerChange(liveName);
+    TableStickerHandler& stickers = mLiveTables[liveName].stickers;
+    const CmTimeSlice before = stickers.HasSticker(id) ? stickers.GetStickerTimeSlice(id) : CmTimeSlice();
+    stickers.DeleteSticker(id);
+    FinishStickerChange(liveName, before);
 }
 
 std::int64_t CmArchiveMap::GetStickerSize(const std::string& liveName, const std::string& id) const {
     const CmScopedCriticalSectionLock lock(mLock);
     CheckLiveTableExists(liveName);
-    const CmTableArchiveMap& owner = FindLiveTable(liveName);
-    const CmTimeSlice slice = owner.stickers.GetStickerTimeSlice(id);
+    const CmTimeSlice slice = FindLiveTable(liveName).stickers.GetStickerTimeSlice(id);
+    CmNameSet liveTables{liveName};
+    if (const auto heirs = mHeirs.find(liveName); heirs != mHeirs.end())
+        for (const std::string& heir : heirs->second)
+            if (FindLiveTable(heir).inheritedStickers.contains({liveName, id})) liveTables.insert(heir);
     std::uint64_t size = 0;
-    for (const auto& [name, live] : mLiveTables) {
-        if (&live != &owner && !live.inheritedStickers.contains({liveName, id})) continue;
-        for (const SmArchiveTable* const archive : live.timeline.GetOverlapping(slice)) size += archive->size;
-    }
+    for (const std::string& name : liveTables)
+        for (const SmArchiveTable* const archive : FindLiveTable(name).timeline.GetOverlapping(slice))
+            size += archive->size;
     return static_cast<std::int64_t>(size);
 }
 

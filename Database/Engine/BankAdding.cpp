@@ -2,6 +2,7 @@
 #include "Database/Engine/BankOperations.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/BankLoader/TableDatabaseScope.h"
@@ -10,6 +11,7 @@
 #include "Database/Workers/Monitors.h"
 #include "Database/Workers/RepairThread.h"
 #include "Primitives/GUID/GUID.h"
+#include "Primitives/Lock/GiveWay.h"
 #include "Primitives/Process/Process.h"
 
 using NmError::CmError;
@@ -23,6 +25,9 @@ std::string MakeGuid() {
     guid.GenerateNew();
     return guid.GetAsString();
 }
+
+// So many tables are registered before others get the main lock. That takes about a millisecond.
+constexpr std::size_t TablesInPortion = 200;
 
 // The id becomes the name of the bank's catalogue file.
 void EnsureValidAlternateId(SmBankInfo& info) {
@@ -157,16 +162,24 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
         Attempt([&] { ReadPostponedRepairs(bank->GetDirectory(), recovered->directoriesToRepair); });
 
     mContext.stickerStore.LoadStickers(*bank);
-    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    // Nobody creates a table meanwhile, so the names remain unique until all tables are registered.
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     CheckTableNamesAreUnique(*bank, *recovered);
-    bank->EnableCacheFile(SmWriteCacheFile::No);
-    mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(*bank);
-    mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
-    scope.KeepRegistration();
-    mOpenedBanks.insert(info.path);
-    if (info.fromDocument) mConfiguredBanks.insert(info.path);
-    AddTablesOfBank(*recovered);
-    PostponeTables(mContext.banks.FindExistingBank(info.path), recovered->postponed);
+    CmNameSet liveTables;
+    for (const auto& [name, table] : recovered->tables)
+        if (table->IsLiveTable()) liveTables.insert(name);
+    const ImStorageBank& added = *bank;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        bank->EnableCacheFile(SmWriteCacheFile::No);
+        mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(*bank);
+        mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
+        scope.KeepRegistration();
+        mOpenedBanks.insert(info.path);
+        if (info.fromDocument) mConfiguredBanks.insert(info.path);
+        mContext.arrivingTables = std::move(liveTables);
+    }
+    RegisterTables(added, *recovered);
     if (source == SmLoadSource::NewBank)
         mContext.events.PostEvent(
             {SmEventId::BankLoadingProgress, SmSeverity::Warning,
@@ -220,13 +233,33 @@ void CmBankOperations::CheckTableNamesAreUnique(ImStorageBank& bank, SmRecovered
     }
 }
 
-void CmBankOperations::AddTablesOfBank(SmRecoveredBank& recovered) {
-    CmTableList added;
-    for (auto& [name, table] : recovered.tables) {
-        const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
-        if (!shared->IsLiveTable())
-            mContext.archiveMap.AddArchiveTableFromColumnBanks(shared->GetArchiveSource(), shared);
+// A bank can have a hundred thousand archives, and all cameras need the main lock, so others get it in between. The
+// live tables come last, all at once, so that nobody plays a camera's recordings while some of them are missing.
+void CmBankOperations::RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) {
+    CmNewTables archives;
+    for (auto next = recovered.tables.begin(); next != recovered.tables.end();) {
+        const auto each = next++;
+        if (!each->second->IsLiveTable()) archives.insert(recovered.tables.extract(each));
+        if (archives.size() < TablesInPortion && next != recovered.tables.end()) continue;
+        NmThread::GiveWay();
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) break;  // It has been removed again.
+        AddTables(std::exchange(archives, {}));
     }
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    mContext.arrivingTables.clear();
+    if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
+    AddTables(std::move(recovered.tables));
+    PostponeTables(bank, recovered.postponed);
+}
+
+void CmBankOperations::AddTables(CmNewTables&& tables) {
+    CmTableList added, archives;
+    for (auto& [name, table] : tables) {
+        const CmTablePtr& shared = added.emplace_back(mContext.tables.AddTable(name, std::move(table)));
+        if (!shared->IsLiveTable()) archives.push_back(shared);
+    }
+    mContext.archiveMap.AddArchiveTablesFromColumnBanks(archives);
     // The bank has been added by now. If a row cannot be written, that must not be reported as a failure to add it.
     for (const CmTablePtr& table : added)
         if (mLifeCycle.ApplyPostponedOfflineConfigurationOfTable(*table))
@@ -296,7 +329,7 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
             mContext.events.PostEvent(bank.CreateEventWithDetails(
                 each.first, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Info,
                 "Table '" + each.first + "' of bank '" + bank.GetPath() + "' can be used again."));
-        AddTablesOfBank(*recovered);
+        AddTables(std::move(recovered->tables));
         PostponeTables(bank, recovered->postponed);
     }
     mContext.repairThread.QueueDirectories(recovered->directoriesToRepair);

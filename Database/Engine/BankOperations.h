@@ -1,7 +1,8 @@
 // Adds and removes banks, and takes a bank out of use while its disk is unavailable.
 //
-// A bank is loaded and recovered without the main lock, and then registered with all its tables in one step. Removal
-// goes the other way: the bank is hidden, its tables are stopped and dropped, and the bank is closed last.
+// A bank is loaded and recovered without the main lock. Then it is registered, followed by its archives in small
+// portions, and in the end by all its live tables. Removal goes the other way: the bank is hidden, its tables are
+// stopped and dropped, and the bank is closed last.
 //
 // Thread-safe. The caller must hold neither a lock nor a reservation. Failures throw NmError::CmError.
 #pragma once
@@ -9,6 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -60,6 +62,7 @@ public:
     void ForgetOpenedBanks();
 
 private:
+    using CmNewTables = CmNameMap<std::unique_ptr<CmTable>>;
     enum class SmReason { Requested, DeleteFiles, Unavailable };
 
     bool IsConfiguredBank(const CmDirectory& directory) const;
@@ -72,7 +75,8 @@ private:
                              CmBankManager::AddReservation& reservation);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     void CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered);
-    void AddTablesOfBank(SmRecoveredBank& recovered);
+    void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.bankWriteLock);
+    void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
     void CheckFileHandles();
     void RecoverPostponedTables(ImStorageBank& bank);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
@@ -80,7 +84,7 @@ private:
 
     void RemoveBankInternal(const CmDirectory& directory, SmReason reason);
     void CheckNothingIsLocked(const ImStorageBank& bank) const;
-    void RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason);
+    void RetireBank(ImStorageBank& bank, SmReason reason);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;

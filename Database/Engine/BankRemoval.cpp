@@ -18,10 +18,7 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
 void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason reason) {
     const bool deleteFiles = reason == SmReason::DeleteFiles;
     ImStorageBank* bank = nullptr;
-    CmTableList tables;
     {
-        // Tables are only registered under this lock, and only if their bank is in use. So once the bank has been taken
-        // out of the bank manager, no table can be added to the list below.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         CmBankManager::RemoveReservation reservation = mContext.banks.ReserveBankForRemove(
             directory, deleteFiles ? SmUnavailableBank::Refuse : SmUnavailableBank::Remove);
@@ -31,21 +28,20 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
         if (deleteFiles && !bank->IsInPlace()) NM_THROW(CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
         if (deleteFiles) {
             CheckNothingIsLocked(*bank);
-            if (!mContext.archiveMap.RemoveArchivesOfBankUnlessLocked(bank)) CheckNothingIsLocked(*bank);
+            if (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(bank)) CheckNothingIsLocked(*bank);
         }
         if (reason != SmReason::Unavailable) mOpenedBanks.erase(directory);
         if (bank == nullptr) return;
         reservation.Commit();
         mRetiringBanks.insert(directory);
         PostponeTables(*bank, {});
-        tables = mContext.tables.GetTablesInDirectory(bank->GetDirectory(), SmArchives::Include);
     }
     const auto endRetiring = [&] {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         mRetiringBanks.erase(directory);
     };
     try {
-        RetireBank(*bank, tables, reason);
+        RetireBank(*bank, reason);
     } catch (...) {
         endRetiring();
         throw;
@@ -65,7 +61,10 @@ void CmBankOperations::CheckNothingIsLocked(const ImStorageBank& bank) const {
                                   "'" + (others == 0 ? "" : " and " + std::to_string(others) + " more") + "!");
 }
 
-void CmBankOperations::RetireBank(ImStorageBank& bank, const CmTableList& tables, SmReason reason) {
+void CmBankOperations::RetireBank(ImStorageBank& bank, SmReason reason) {
+    // Tables are only registered under the main lock, and only if their bank is in use. The bank manager no longer has
+    // this bank, so no table can be added to the list.
+    const CmTableList tables = mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Include);
     // Take the archives out of the map first, so that readers no longer open them when the tables are deactivated.
     mContext.archiveMap.RemoveArchivesOfBank(&bank);
     for (const CmTablePtr& table : tables) table->ReleaseAndDeactivate();

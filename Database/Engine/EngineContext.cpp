@@ -83,7 +83,7 @@ void CmEngineContext::CheckTableReserved(const std::string& name) const {
 
 bool CmEngineContext::IsKnownTable(const std::string& name) const {
     const NmThread::CmScopedCriticalSectionLock lock(mainLock);
-    return tables.HasTable(name) || postponedTables.contains(name);
+    return tables.HasTable(name) || postponedTables.contains(name) || arrivingTables.contains(name);
 }
 
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {

@@ -62,8 +62,8 @@ public:
     // Raises the fatal error unless somebody has reserved the name.
     void CheckTableReserved(const std::string& name) const;
 
-    // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it. Retention
-    // then goes on with the table's archives.
+    // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it or its bank
+    // has been added. Retention then goes on with the table's archives.
     bool IsKnownTable(const std::string& name) const;
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
@@ -94,6 +94,8 @@ public:
     // The tables that could not be loaded with their bank, such as for lack of space, with the bank's directory. They
     // are tried again at each disk check.
     CmNameMap<NmFile::CmDirectory> postponedTables NM_GUARDED_BY(mainLock);
+    // The live tables of a bank whose archives are being registered.
+    CmNameSet arrivingTables NM_GUARDED_BY(mainLock);
 
 private:
     bool WaitsForItself(const CmNameSet* importer) const;

@@ -10,6 +10,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/DatabaseForTests.h"
+#include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
@@ -1005,6 +1006,52 @@ TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
 }
 
 // --- Threads ---
+
+// The bank is registered in portions, so it can be removed before it is complete.
+TEST(EngineWithManyArchives, AddsRemovesAndJudgesThemWhileOthersWork) {
+    constexpr int archives = 1100;
+    CmTestDatabase db(SmCatalogue::None);
+    db.Start({"live", "archives"});
+    db.Record("Gate", "live", 0, 10);
+    db->Public_SetStickers({});
+    const NmFile::CmDirectory bank(db.GetPath("archives"));
+    db.Configure("archives", "<max_size_in_mb>1</max_size_in_mb>");
+    db->Public_RemoveBank(bank, SmBankFiles::Keep);
+    int number = 0;
+    CmXmlCacheConfigHandler::WriteStorageBankCacheFile(bank.GetPath() + "/" + CacheFileName, [&](auto& table) {
+        if (number == archives) return false;
+        const std::uint64_t begin = static_cast<std::uint64_t>(number) * 1000;
+        table = {.name = "Gate_LOCAL_" + std::to_string(number++), .size = 1000, .columns = {}, .configuration = {}};
+        table.configuration.archiveSource = "Gate";
+        table.columns.push_back({MediaColumnName, true, 1000, 0, 0, begin, begin + 1000, begin, begin + 1000});
+        fs::create_directory(bank.GetPath() + "/" + table.name);
+        return true;
+    });
+
+    const auto add = [&] { db->Public_AddBank(db.Describe("archives")); };
+    std::atomic<bool> done = false;
+    const auto others = std::async(std::launch::async, [&] {
+        while (!done) {
+            db->Public_CloseTable(db->Public_OpenTable("Gate"));
+            db->CheckDiskUsage();
+        }
+    });
+    for (int round = 0; round < 5; ++round) {
+        const auto remover = std::async(std::launch::async, [&] {
+            while (db->Public_ListBanks().size() < 2) std::this_thread::yield();
+            db->Public_RemoveBank(bank, SmBankFiles::Keep);
+        });
+        add();
+        remover.wait();
+        EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), ElementsAre("Gate"));
+        EXPECT_THAT(db.archiveMap.GetArchivesOfTable("Gate"), IsEmpty());
+    }
+    done = true;
+    others.wait();
+    add();
+    EXPECT_THAT(db.archiveMap.GetArchivesOfTable("Gate"), SizeIs(archives));
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), SizeIs(archives + 1));
+}
 
 TEST_P(Engine, AReaderSeesEachRecordOnceWhileEverythingElseGoesOn) {
     constexpr int count = 300;

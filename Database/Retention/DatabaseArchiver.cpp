@@ -1,6 +1,7 @@
 #include "Database/Retention/DatabaseArchiver.h"
 
 #include <algorithm>
+#include <limits>
 #include <map>
 
 #include "Database/Retention/RetentionEvents.h"
@@ -165,22 +166,30 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     }
 }
 
-// Archives whose live table is missing are reported and left alone, so they must not count toward the amount.
+// Archives whose live table is missing are reported and left alone, so they must not count toward the amount. Each time
+// some are found, the next query looks twice as far for more of them, so that it takes few queries to know them all.
 std::list<SmArchiveTableInfo> CmDatabaseArchiver::Select(const SmBank& bank, std::uint64_t bytes, CmTimeStamp olderThan,
                                                          SmLocked locked) {
     SmCandidateFilter filter;
     filter.acceptLocked = locked == SmLocked::Include;
-    for (std::size_t skipped = 0;;) {
-        auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, bytes, olderThan, &filter);
+    std::size_t skipped = 0;
+    for (std::uint64_t reach = bytes;;) {
+        auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, reach, olderThan, &filter);
         const std::size_t skippedBefore = skipped;
         for (const SmArchiveTableInfo& candidate : candidates) {
-            if (!IsOrphan(candidate.archiveSource)) continue;
+            if (!filter.missingSources.contains(candidate.archiveSource) && !IsOrphan(candidate.archiveSource))
+                continue;
             filter.missingSources.insert(candidate.archiveSource);
             ++skipped;
         }
-        if (skipped != skippedBefore) continue;
-        ReportSkipped(skipped);
-        return candidates;
+        if (skipped != skippedBefore) {
+            reach += std::min(reach, std::numeric_limits<std::uint64_t>::max() - reach);
+        } else if (reach != bytes) {
+            reach = bytes;
+        } else {
+            ReportSkipped(skipped);
+            return candidates;
+        }
     }
 }
 
@@ -199,8 +208,16 @@ void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
 bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered) {
     const SmArchiveLink& link = bank.settings.archiveLink;
     if (!mServices.hasBank(link.destination)) return false;
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
     return mServices.tasks.IsArchiveTaskQueued(work.name) ||
            mServices.tasks.AddHighPriorityArchiveTask({std::move(work), link, dropBuffered});
+}
+
+// Returns false if the table was queued already, or refused.
+bool CmDatabaseArchiver::ArchiveInTurn(const SmBank& bank, SmArchiveTableWork work) {
+    const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
+    return !mServices.tasks.IsArchiveTaskQueued(work.name) &&
+           mServices.tasks.AddLowPriorityArchiveTask({std::move(work), bank.settings.archiveLink});
 }
 
 bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan minimumAge) {
@@ -211,9 +228,7 @@ bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan mi
     for (const SmArchiveTableInfo& candidate : mServices.archives.GetArchivesOlderThan(&storage, minimumAge)) {
         if (IsOrphan(candidate.archiveSource))
             ++skipped;
-        else if (mServices.tasks.IsArchiveTaskQueued(candidate.name) ||
-                 !mServices.tasks.AddLowPriorityArchiveTask(
-                     {bank.Describe(SmEventId::ArchivingTableBegun, candidate), bank.settings.archiveLink}))
+        else if (!ArchiveInTurn(bank, bank.Describe(SmEventId::ArchivingTableBegun, candidate)))
             allQueued = false;
     }
     ReportSkipped(skipped);

@@ -4,7 +4,10 @@
 // report it. It only remembers what it could not do, to report each change once. Live tables and read-only banks are
 // never touched.
 //
-// The caller holds the database's main lock. Errors of the collaborators pass through; what was queued stays queued.
+// The banks must not be destroyed meanwhile, but they and their archives may be removed: whoever does the work checks
+// again. One thread may call EnforceLimits, and any thread the other methods. The caller should hold no lock that
+// cameras need, because the work grows with the number of archives. Errors of the collaborators pass through; what was
+// queued stays queued.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +22,7 @@
 #include "Database/BankManager/BankManager.h"
 #include "Database/Events/EventSink.h"
 #include "Database/Workers/ArchiveTaskManager.h"
+#include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
 
@@ -69,11 +73,13 @@ private:
     bool IsOrphan(const std::string& archiveSource) const;
     void ReportSkipped(std::size_t count);
     bool ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered);
+    bool ArchiveInTurn(const SmBank& bank, SmArchiveTableWork work);
     bool IsStopRequested() const { return mServices.repairInfo.IsStopRequested(); }
 
     const SmArchiverServices mServices;
     const SmRetentionLimits mLimits;
     std::set<std::pair<SmEventId, std::string>> mProblems;
+    NmThread::CmCriticalSection mQueueing;  // Held while an archive is queued unless it is queued already.
 };
 
 }  // namespace NmDatabase

@@ -1,16 +1,21 @@
 #include "Database/TableRegistry/TableManager.h"
 
 #include <cstdint>
+#include <iterator>
+#include <optional>
 #include <utility>
 
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/Table.h"
+#include "Primitives/Lock/GiveWay.h"
 
 using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
 
 namespace NmDatabase {
 namespace {
+
+constexpr std::size_t TablesInPortion = 1000;
 
 bool Matches(const CmTable& table, SmArchives archives) {
     return archives == SmArchives::Include || table.IsLiveTable();
@@ -74,12 +79,11 @@ std::shared_ptr<CmTable> CmTableManager::RemoveTable(const std::string& name) {
 
 CmTableList CmTableManager::RemoveTablesOfBank(const ImStorageBank* bank) {
     CmTableList removed;
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (auto each = mTables.begin(); each != mTables.end();) {
-        if (each->second->GetStorageBank() == bank)
-            removed.push_back(mTables.extract(each++).mapped());
-        else
-            ++each;
+    for (const std::shared_ptr<CmTable>& table :
+         FindTables([bank](const CmTable& each) { return each.GetStorageBank() == bank; })) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        const auto found = mTables.find(table->GetName());
+        if (found != mTables.end() && found->second == table) removed.push_back(mTables.extract(found).mapped());
     }
     return removed;
 }
@@ -89,25 +93,34 @@ void CmTableManager::Clear() {
     mTables.clear();
 }
 
-CmTableList CmTableManager::GetAllTables() const {
+// Gives the lock back after each portion, unless the caller holds it too. A table that is added or removed meanwhile
+// may be missing from the result.
+template <class Predicate>
+CmTableList CmTableManager::FindTables(const Predicate& matches) const {
     CmTableList tables;
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (const auto& [name, table] : mTables) tables.push_back(table);
-    return tables;
+    std::optional<std::string> last;
+    for (;; NmThread::GiveWay()) {
+        const CmScopedCriticalSectionLock lock(mLock);
+        auto next = last ? mTables.upper_bound(*last) : mTables.begin();
+        for (std::size_t count = 0; next != mTables.end() && count < TablesInPortion; ++count, ++next)
+            if (matches(*next->second)) tables.push_back(next->second);
+        if (next == mTables.end()) return tables;
+        last = std::prev(next)->first;
+    }
+}
+
+CmTableList CmTableManager::GetAllTables() const {
+    return FindTables([](const CmTable&) { return true; });
 }
 
 bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (const auto& [name, table] : mTables)
-        if (CmDirectory(table->GetParentPath()) == directory) return true;
-    return false;
+    return !GetTablesInDirectory(directory, SmArchives::Include).empty();
 }
 
 CmTableList CmTableManager::GetTablesInDirectory(const CmDirectory& directory, SmArchives archives) const {
-    CmTableList tables = GetAllTables();
-    tables.remove_if([&](const auto& table) {
-        return !Matches(*table, archives) || CmDirectory(table->GetParentPath()) != directory;
-    });
+    CmTableList tables = FindTables([archives](const CmTable& table) { return Matches(table, archives); });
+    // Comparing paths takes longer, so it is done without the lock.
+    tables.remove_if([&](const auto& table) { return CmDirectory(table->GetParentPath()) != directory; });
     return tables;
 }
 

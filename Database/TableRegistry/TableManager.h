@@ -87,6 +87,9 @@ public:
     }
 
 private:
+    template <class Predicate>
+    CmTableList FindTables(const Predicate& matches) const;
+
     NmThread::CmCriticalSection& mLock;
     CmNameMap<std::shared_ptr<CmTable>> mTables NM_GUARDED_BY(mLock);
 };

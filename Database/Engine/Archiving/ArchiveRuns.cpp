@@ -57,7 +57,7 @@ bool CmArchiveRuns::CheckDiskUsage() {
         mBanks.OnDiskCheck(banks);
         if (!AreStickersKnown()) return true;
         for (SmBankDiskSpace& each : banks) each.unusedSpace = GetUnusedSpace(*each.bank);
-        if (const CmScopedCriticalSectionLock lock(mContext.mainLock); mArchiver.EnforceLimits(banks)) return false;
+        if (mArchiver.EnforceLimits(banks)) return false;
         mSplitter.CheckLiveTables();
     } catch (const CmError& error) {
         mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
@@ -119,13 +119,10 @@ bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
     bool allQueued = true;
-    {
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const std::vector<ImStorageBank*> sources = mContext.banks.FindBanksByArchiveDestination(directory);
-        if (sources.empty()) return true;
-        for (const ImStorageBank* const source : sources)
-            allQueued &= mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
-    }
+    const std::vector<ImStorageBank*> sources = mContext.banks.FindBanksByArchiveDestination(directory);
+    if (sources.empty()) return true;
+    for (const ImStorageBank* const source : sources)
+        allQueued &= mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
     Attempt([&] { destination.SetLastSuccessfulArchiveRun(CmTimeStamp(SmStampKind::Now)); });
     return allQueued;
 }
@@ -161,7 +158,6 @@ void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const Cm
 
         for (const std::string& name : mContext.tables.GetTableNamesInDirectory(source, SmArchives::Exclude))
             mChanges.MoveTableToOtherBankInternal(name, destination, std::nullopt);
-        const CmScopedCriticalSectionLock lock(mContext.mainLock);
         const std::string storageId = mContext.banks.GetBankName(source);
         for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(source, SmArchives::Include))
             if (!table->IsLiveTable())

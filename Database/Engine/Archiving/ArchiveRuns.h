@@ -1,7 +1,7 @@
 // The occasions on which retention decides: the disk-space monitor's tick, a bank's schedule, and a client's request.
 //
-// These only queue work. They decide under the main lock, and ask the disks outside it. Nothing is queued by limits or
-// schedules until a client has sent its stickers, or until ten minutes have passed and the banks have stored some.
+// These only queue work, and hold no lock that cameras need. Nothing is queued by limits or schedules until a client
+// has sent its stickers, or until ten minutes have passed and the banks have stored some.
 //
 // Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
 #pragma once
