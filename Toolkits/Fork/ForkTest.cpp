@@ -1,15 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <future>
 #include <new>
 #include <random>
 #include <thread>
 
 #include "Testing/Errors.h"
-#include "Testing/IdleSource.h"
+#include "Testing/HeapUse.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
 #include "Testing/Threads.h"
@@ -59,39 +57,13 @@ struct CmExclusiveSource : ImLiveSourceToolkit {
     int mReads = 0;
 };
 
-thread_local bool isMemoryGone = false;
-
-// Delivers some items. Then the reading thread cannot allocate anything until it has disconnected.
-struct CmStarvingSource : CmIdleLiveSource {
-    std::uint32_t GetLiveData(ImData*& data, std::int64_t) override {
-        if (++mReads > 20) {
-            isMemoryGone = true;
-            throw std::bad_alloc();
-        }
-        data = MakePicture(mReads, 1).release();
-        return StatusSuccess;
-    }
-    void Disconnect() override { isMemoryGone = false; }
-
-    int mReads = 0;
-};
-
 }  // namespace
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    void* const memory = isMemoryGone ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
-    if (memory == nullptr) throw std::bad_alloc();
-    return memory;
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 ImToolkit* CreateInstance(const char* description) {
     const std::string text = description;
     if (ImToolkit* const source = CreateScriptedSource(text)) return source;
     const std::string provider = text.substr(text.find("<provider>") + 10);
     if (provider.starts_with("exclusive")) return new CmExclusiveSource;
-    if (provider.starts_with("starving")) return new CmStarvingSource;
     return provider.starts_with("qtd") ? CreateQTDToolkit(text) : CreateZFORKToolkit(text);
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
@@ -478,12 +450,15 @@ TEST(Fork, ASelectionReachesTheSourceBetweenTwoReads) {
     EXPECT_EQ(CmExclusiveSource::overlaps, 0);
 }
 
-TEST(Fork, SurvivesASourceThatFailsForLackOfMemory) {
-    const CmNamedFork fork("camera", DescribeFork(Length(50) + Describe("source", "starving", "")));
-    const auto branch = fork.StartBranch();
-    EXPECT_THROW(while (true) Read(*branch), std::bad_alloc);
-    branch->Disconnect();
-    branch->ConnectSimple(Patience);
+// Its source may have failed because there is no memory, and the reader thread must not throw.
+TEST(Fork, FailsWithoutAllocatingAnything) {
+    CmForkQueue queue({.maximumLength = 500});
+    for (int time = 0; time < 500; ++time) queue.Push(MakePicture(time, time));
+    const auto error = std::make_exception_ptr(std::bad_alloc());
+    const std::int64_t before = GetHeapUse();
+    const CmForkQueue::SmCleared cleared = queue.Fail(error);
+    EXPECT_EQ(GetHeapUse(), before);
+    EXPECT_EQ(cleared.media.size(), 500u);
 }
 
 TEST(Fork, SurvivesRandomCallsFromSeveralThreads) {
