@@ -22,7 +22,10 @@ void CmSequentialVideoDecoder::Decode(const CmGenericByteData& packet) {
         bool taken;
         if (!DecodeSurface(packet, surface, pending, taken)) return mConsumer->OnDecodingFailed();
         roundsWithoutPicture = taken ? 0 : roundsWithoutPicture + 1;
-        if (taken) Deliver(surface);
+        if (!taken) continue;
+        Deliver(surface);
+        if (pending && mIsInterrupted && mIsInterrupted())
+            NM_THROW(CmIntegrityError, "Decoding was interrupted", CmIntegrityErrorCode::InvalidState);
     }
 }
 

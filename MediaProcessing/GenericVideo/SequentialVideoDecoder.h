@@ -4,6 +4,9 @@
 // the consumer pass through unchanged; call Reset before continuing after one.
 #pragma once
 
+#include <functional>
+#include <utility>
+
 #include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
 #include "MediaProcessing/VideoCodecCommon/DecoderConsumer.h"
 
@@ -18,6 +21,9 @@ public:
 
     // The consumer is not owned. A callback may replace it, or remove it to stop the current packet.
     void SetConsumer(ImDecoderConsumer* consumer) { mConsumer = consumer; }
+    // A hostile packet may hold hundreds of huge pictures. Decode asks the function before each one but the first, and
+    // throws NmError::CmIntegrityError if it returns true.
+    void SetInterruption(std::function<bool()> isInterrupted) { mIsInterrupted = std::move(isInterrupted); }
     // Decodes the whole packet. Throws NmError::CmIntegrityError if there is no consumer.
     void Decode(const CmGenericByteData& packet);
     // Delivers the pictures that the decoder still holds.
@@ -27,6 +33,7 @@ private:
     void Deliver(const std::shared_ptr<CmDxSurface>& surface);
 
     ImDecoderConsumer* mConsumer = nullptr;
+    std::function<bool()> mIsInterrupted;
 };
 
 }  // namespace NmMediaProcessing

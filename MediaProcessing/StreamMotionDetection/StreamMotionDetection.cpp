@@ -145,8 +145,15 @@ void CmStreamMotionDetection::ResetDecoders() {
 
 void CmStreamMotionDetection::RecreateDecoder() {
     mDecoder = std::make_unique<CmSequentialVideoDecoder>(SmVideoDecoderConfiguration(), this);
+    mDecoder->SetInterruption(mIsInterrupted);
     mFramesInGroup = mFramesInPreviousGroup = 0;
     SetParameters(mParameters);
+}
+
+void CmStreamMotionDetection::SetInterruption(const std::function<bool()>& isInterrupted) {
+    mIsInterrupted = isInterrupted;
+    mDecoder->SetInterruption(isInterrupted);
+    mLastImageDecoder.SetInterruption(isInterrupted);
 }
 
 bool CmStreamMotionDetection::DecodesKeyFramesOnly() const {

@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -83,6 +84,10 @@ public:
     void AddRegionDetection(const CmRegionMotionDetection& detection);
     void SetNoiseSensitivity(double sensitivity);
 
+    // The function is asked between two pictures of one packet. If it returns true, the rest is dropped, and detection
+    // waits for the next key frame.
+    void SetInterruption(const std::function<bool()>& isInterrupted);
+
     // Throws OutOfRange unless the packet holds video.
     void CheckMotionLevel(const CmGenericByteData& packet);
     // The same, but also returns a mask of the changed pixels in all regions. The mask is empty if this packet led to
@@ -130,6 +135,7 @@ private:
 
     SmStreamMotionDetectionParameters mParameters;
     std::vector<CmRegionMotionDetection> mRegionDetections;
+    std::function<bool()> mIsInterrupted;
     std::unique_ptr<CmSequentialVideoDecoder> mDecoder;
     CmLastImageDecoder mLastImageDecoder;
     // If only key frames are decoded, the full-colour picture is decoded from this packet on demand.

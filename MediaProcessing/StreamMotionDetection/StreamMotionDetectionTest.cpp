@@ -189,6 +189,21 @@ TEST(StreamMotion, ExaminesEveryPictureOfABlock) {
     EXPECT_EQ(watcher.moving.resets, 0);
 }
 
+TEST(StreamMotion, CanBeInterruptedBetweenThePicturesOfAPacket) {
+    const CmClip& clip = GetClip();
+    Bytes payload;
+    for (const auto& packet : clip)
+        payload.insert(payload.end(), packet.GetPayload().begin(), packet.GetPayload().end());
+    const auto packet = NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, ClipBeginTime, ClipBeginTime);
+    SmWatcher watcher;
+    int pictures = 0;
+    watcher.detection.SetInterruption([&] { return ++pictures == 3; });
+    EXPECT_THROW(watcher.Feed({packet}), NmError::CmError);
+    EXPECT_EQ(pictures, 3);
+    watcher.Feed(clip);
+    watcher.ExpectMotion(280);
+}
+
 TEST(StreamMotion, ReplacesADecoderThatGivesNothing) {
     SmWatcher watcher;
     watcher.Feed({GetClip().begin(), GetClip().begin() + 20});

@@ -120,6 +120,7 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
     // A detection resets its checks when it is destroyed. They are added last, so that a refused setting does not.
     auto detection = std::make_unique<CmStreamMotionDetection>();
     detection->SetParameters(ReadParameters());
+    detection->SetInterruption([this] { return IsBreakPending(); });
     return [=, this, detection = std::move(detection)]() mutable {
         const SmMotionState motion = IsConnected() && mEnabled && enabled ? mMotion : SmMotionState();
         mEnabled = enabled;
