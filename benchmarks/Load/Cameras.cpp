@@ -103,11 +103,15 @@ std::uint64_t CmCameraServer::CountSentPictures() const { return CmSentCounter(m
 
 std::string DescribeCamera(const SmSetup& setup, int camera) { return ReadText(GetDescriptionFile(setup, camera)); }
 
+void SetCameraDescription(const SmSetup& setup, int camera, const std::string& description) {
+    create_directories(GetDescriptionFile(setup, camera).parent_path());
+    WriteText(GetDescriptionFile(setup, camera), description);
+}
+
 void ServeCameras(const SmSetup& setup) {
     const CmFootage footage(setup);
     const CmSentCounter sent(setup);
     CmStandInImageServer server({.port = static_cast<std::uint16_t>(setup.cameraPort)});
-    create_directories(GetDescriptionFile(setup, 0).parent_path());
     for (int camera = 0; camera < setup.cameras; ++camera) {
         const auto makePacket = [&, camera](std::int64_t time) {
             ++sent.Get();
@@ -116,7 +120,7 @@ void ServeCameras(const SmSetup& setup) {
         const std::string id =
             server.AddDevice({.id = "00112233-4455-6677-8899-aabbccd" + std::to_string(10000 + camera),
                               .feed = SmLiveFeed{PictureInterval, CmFootage::GetPhase(camera), makePacket}});
-        WriteText(GetDescriptionFile(setup, camera), server.GetDescription(id));
+        SetCameraDescription(setup, camera, server.GetDescription(id));
     }
     std::cout << "Ready" << std::endl;
     std::cin.get();

@@ -47,6 +47,7 @@ private:
 
 // The description of a camera's live source. The server must have been started once.
 std::string DescribeCamera(const SmSetup& setup, int camera);
+void SetCameraDescription(const SmSetup& setup, int camera, const std::string& description);
 
 // Prints "Ready", and serves the cameras until the standard input ends.
 void ServeCameras(const SmSetup& setup);

@@ -8,7 +8,9 @@
 #include <span>
 #include <stdexcept>
 
+#include "Attackers.h"
 #include "Cameras.h"
+#include "Hostile.h"
 #include "Testing/TemporaryFolder.h"
 #include "Trials.h"
 
@@ -17,7 +19,7 @@ namespace {
 using namespace NmLoad;
 
 constexpr char Usage[] =
-    "Usage: load run|kill|scale [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] [--folder NEW]";
+    "Usage: load run|kill|scale|hostile [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] [--folder NEW]";
 
 struct SmCommand {
     std::string name;
@@ -35,6 +37,10 @@ SmCommand Parse(std::span<char*> arguments) {
         setup.seconds = 60;
     }
     if (command.name == "kill") setup.cameras = 8;
+    if (command.name == "hostile") {
+        setup.cameras = 10;
+        setup.seconds = 60;
+    }
     const std::map<std::string, int*> numbers = {{"--cameras", &setup.cameras},
                                                  {"--seconds", &setup.seconds},
                                                  {"--kilobits", &setup.kilobits},
@@ -72,6 +78,7 @@ bool RunTrial(SmCommand command) {
 
     if (command.name == "run") return RunEverything(command.setup, command.timing);
     if (command.name == "scale") return RunScaling(command.setup);
+    if (command.name == "hostile") return RunBesideAttackers(command.setup, command.timing);
     if (command.name != "kill") throw std::invalid_argument(Usage);
     RunKills(command.setup, command.kills);
     return true;
@@ -83,9 +90,11 @@ int main(int argc, char** argv) try {
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     AllowAllDescriptors();
     const SmCommand command = Parse({argv + 1, argv + argc});
-    // The first two are the child processes of the trials.
+    // The first three are the child processes of the trials.
     if (command.name == "serve")
         ServeCameras(command.setup);
+    else if (command.name == "attack")
+        ServeAttackers(command.setup);
     else if (command.name == "record")
         RecordUntilKilled(command.setup);
     else if (!RunTrial(command))

@@ -170,7 +170,8 @@ private:
     std::map<int, SmTile> mTiles;
 };
 
-CmWall::CmWall(const CmSite& site) : mRenderer(Describe("renderer", "vr", "")) {
+CmWall::CmWall(const CmSite& site, const std::vector<std::string>& otherSources)
+    : mRenderer(Describe("renderer", "vr", "")) {
     mRenderer->Start();
     mRenderer->SetRenderingHandler(mHandler = new CmHandler);
     const auto parameters = std::make_shared<ImRendererToolkit::SmImageRenderingParameters>();
@@ -180,9 +181,12 @@ CmWall::CmWall(const CmSite& site) : mRenderer(Describe("renderer", "vr", "")) {
     ImRendererToolkit::SourceList sources;
     for (const CmChannel& channel : site.GetChannels())
         if (sources.size() < Tiles) sources.emplace_back(channel.DescribeLiveSource(), parameters);
+    const std::size_t counted = sources.size();
+    for (const std::string& source : otherSources) sources.emplace_back(source, parameters);
     mIds = mRenderer->AddSources(sources);
     mRenderer->ConnectSources({mIds.begin(), mIds.end()});
     for (const int id : mIds) mRenderer->DoLive(id, ImRendererToolkit::UnlimitedFrameRate);
+    mIds.resize(counted);
 }
 
 std::uint64_t CmWall::CountPicturesOfSlowestTile() const {

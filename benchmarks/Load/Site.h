@@ -87,10 +87,11 @@ private:
     std::deque<CmChannel> mChannels;
 };
 
-// Shows the first sixteen cameras live, and counts their pictures instead of drawing them.
+// Shows the first sixteen cameras live, and counts their pictures instead of drawing them. Other sources may be shown
+// beside them, and are not counted.
 class CmWall {
 public:
-    explicit CmWall(const CmSite& site);
+    explicit CmWall(const CmSite& site, const std::vector<std::string>& otherSources = {});
 
     // The pictures of the tile that has shown the fewest.
     std::uint64_t CountPicturesOfSlowestTile() const;

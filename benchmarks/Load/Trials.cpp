@@ -12,6 +12,7 @@
 #include "Cameras.h"
 #include "Readers.h"
 #include "Site.h"
+#include "Verdict.h"
 #include "benchmarks/Compare.h"
 #include "benchmarks/Usage.h"
 
@@ -44,28 +45,6 @@ void WaitUntil(const std::string& what, Condition condition) {
     for (const auto deadline = Clock::now() + 5min; !condition(); std::this_thread::sleep_for(100ms))
         if (Clock::now() > deadline) throw std::runtime_error("Waited in vain until " + what);
 }
-
-class CmVerdict {
-public:
-    explicit CmVerdict(SmTiming timing) : mTiming(timing) {}
-
-    void AtMost(const char* name, double value, double goal) { Report(name, value, "at most", goal, value <= goal); }
-    void AtLeast(const char* name, double value, double goal) { Report(name, value, "at least", goal, value >= goal); }
-    bool HasPassed() const { return mHasPassed; }
-
-private:
-    void Report(const char* name, double value, const char* relation, double goal, bool isMet) {
-        const bool isJudged = mTiming == SmTiming::Judged;
-        std::printf("%-52s %8.2f   %-8s %5.2f   %s\n", name, value, relation, goal,
-                    !isJudged ? "not judged"
-                    : isMet   ? "ok"
-                              : "MISSED");
-        mHasPassed = mHasPassed && (isMet || !isJudged);
-    }
-
-    const SmTiming mTiming;
-    bool mHasPassed = true;
-};
 
 // The resources in use, as the medians of a period's samples. An outage or an export does not move those.
 struct SmUsage {

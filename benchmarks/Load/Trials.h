@@ -4,11 +4,9 @@
 #pragma once
 
 #include "Setup.h"
+#include "Verdict.h"
 
 namespace NmLoad {
-
-// Whether the figures that depend on the machine's speed have goals.
-enum class SmTiming { Judged, Ignored };
 
 // Records, shows, seeks and exports all at once, while the camera server is killed and restarted.
 bool RunEverything(SmSetup setup, SmTiming timing);
