@@ -75,9 +75,15 @@ CmImageQueue::CmImageQueue(const SmImageQueueSettings& settings, ImImageQueueObs
       mSynchronizationTag(settings.synchronizationTag),
       mTransformer(settings.parameters) {}
 
+// The analysis cannot follow an attempt to lock.
+bool CmImageQueue::GetNextImage(CmImageDetails& image) NM_NO_LOCK_CHECK {
+    NmThread::CmCriticalSectionLock lock(mLock, /*lockNow=*/false);
+    return lock.TryLock() && TakeNextImage(image);
+}
+
 SmCodedPicture CmImageQueue::GetShownPicture() {
     const CmScopedCriticalSectionLock lock(mLock);
-    return mShownPicture;
+    return mShown.coded;
 }
 
 bool CmImageQueue::UpdateRenderingParameters(const SmImageRenderingParameters& parameters) {
@@ -105,8 +111,9 @@ void CmImageQueue::SetDigitalZoomController(std::shared_ptr<CmDigitalZoomControl
 }
 
 void CmImageQueue::DiscardImages() {
+    std::deque<SmQueuedImage> discarded;  // Freed after the lock is released.
     const CmScopedCriticalSectionLock lock(mLock);
-    mImages.clear();
+    mImages.swap(discarded);
 }
 
 void CmImageQueue::Clear() {
@@ -160,7 +167,9 @@ CmImageQueue::SmQueuedImage CmImageQueue::PrepareImage(const DxSurfacePtr& decod
     details.hasLiftedMask = mParameters.removableMasksLifted && mask && !mask->IsEmpty(/*excludeRemovable=*/false);
     details.codec = decoder.GetCodec();
     details.decodingHardwareKind = ToHardwareKind(decoder.GetUsedImplementation());
-    decoder.GetImplementationDetails(image.hardwareName, image.hardwarePci);
+    std::string hardwareName, hardwarePci;
+    decoder.GetImplementationDetails(hardwareName, hardwarePci);
+    if (!hardwareName.empty()) mObserver.GetDiagnostics().SetDecoderHardware(hardwareName, hardwarePci);
     const CmScopedCriticalSectionLock lock(mLock);
     details.synchronizationTag = mSynchronizationTag;
     return image;
@@ -186,7 +195,10 @@ bool CmImageQueue::DropExpired(std::int64_t time, SmDirection direction) {
     std::size_t due = 0;
     while (due < mImages.size() && (time >= mImages[due].details.time) == (direction == SmDirection::Forward)) ++due;
     if (due == 0) return false;
-    mImages.erase(mImages.begin(), mImages.begin() + static_cast<std::ptrdiff_t>(due - 1));
+    for (std::size_t i = 1; i < due; ++i) {
+        mUsed.push_back(std::move(mImages.front()));
+        mImages.pop_front();
+    }
     ReportOverflow(due - 1);
     return true;
 }
@@ -205,10 +217,14 @@ std::size_t CmImageQueue::GetCapacity() const {
     return static_cast<std::size_t>(std::min(least + GetLatency() / shortestFrame, most));
 }
 
-void CmImageQueue::MarkAsShown(const SmQueuedImage& image) {
-    mShownPicture = image.coded;
-    if (!image.hardwareName.empty())
-        mObserver.GetDiagnostics().SetDecoderHardware(image.hardwareName, image.hardwarePci);
+void CmImageQueue::MarkAsShown(SmQueuedImage image) { mUsed.push_back(std::exchange(mShown, std::move(image))); }
+
+void CmImageQueue::FreeUsedImages() {
+    std::vector<SmQueuedImage> used;  // Freed after the lock is released.
+    DxSurfacePtr shown;
+    const CmScopedCriticalSectionLock lock(mLock);
+    mUsed.swap(used);
+    if (mShown.details.surface.use_count() == 1) shown.swap(mShown.details.surface);
 }
 
 void CmImageQueue::ReportOverflow(std::size_t images) {

@@ -3,13 +3,16 @@
 // Threads: the source's thread owns the queue and everything that makes images. Other threads may call only
 // GetNextImage, GetShownPicture and IsLive. The lock guards the finished images and what decides which one is due; it
 // is never held while decoding or during a call into the source. The observer may be called with the lock held.
+//
+// The render thread serves all queues, so it never waits for one of them, and leaves the freeing of images, which may
+// have large groups of packets, to the source's thread.
 // Failures: errors of the source, the decoder and the graphics device pass to the source's thread.
 #pragma once
 
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <string>
+#include <vector>
 
 #include "MediaProcessing/DxSurface/DxSurfacePool.h"
 #include "MediaProcessing/VideoCodecCommon/VideoDecoderConfiguration.h"
@@ -55,8 +58,9 @@ public:
     virtual ~CmImageQueue() = default;
 
     virtual bool IsLive() const = 0;
-    // Returns false if no new image is due.
-    [[nodiscard]] virtual bool GetNextImage(CmImageDetails& image) = 0;
+    // Returns false if no new image is due, or if the source's thread is using the images just now. The caller must
+    // have released the previous image.
+    [[nodiscard]] bool GetNextImage(CmImageDetails& image);
     // The result has no group while a blank is shown.
     SmCodedPicture GetShownPicture();
 
@@ -85,11 +89,11 @@ protected:
     struct SmQueuedImage {
         CmImageDetails details;
         SmCodedPicture coded = {};
-        std::string hardwareName = {}, hardwarePci = {};
     };
 
     CmImageQueue(const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
 
+    [[nodiscard]] virtual bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) = 0;
     virtual void ResetDecoder() = 0;
     // Called after the parameters or the zoom controller have changed.
     virtual void ReconfigureDecoder(const SmImageRenderingParameters& previous) = 0;
@@ -111,8 +115,11 @@ protected:
     // Limits the queue if the times of its images do not advance.
     std::size_t GetCapacity() const;
     std::int64_t GetLatency() const;
-    // Makes the image the one that snapshots show.
-    void MarkAsShown(const SmQueuedImage& image) NM_REQUIRES(mLock);
+    // Makes the image the one that snapshots show. With its surface, the render thread does not hold the last
+    // reference.
+    void MarkAsShown(SmQueuedImage image) NM_REQUIRES(mLock);
+    // Frees the images that were shown or dropped. The source's thread calls this once for each picture.
+    void FreeUsedImages();
 
     void ReportOverflow(std::size_t images);
     void ReportUnderflow() { mObserver.GetDiagnostics().IncreaseValue(DiagnosticsKeys::Underflows, 1); }
@@ -133,7 +140,8 @@ protected:
 private:
     CmDxSurfaceTransformer mTransformer;
     std::shared_ptr<NmMediaProcessing::CmDxSurfacePool> mRenderPool;  // Created on first use.
-    SmCodedPicture mShownPicture NM_GUARDED_BY(mLock);
+    SmQueuedImage mShown NM_GUARDED_BY(mLock);
+    std::vector<SmQueuedImage> mUsed NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmToolkit

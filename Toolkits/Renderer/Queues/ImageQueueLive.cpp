@@ -175,6 +175,7 @@ void CmImageQueueLive::PrepareSkipped() {
 }
 
 void CmImageQueueLive::OnIdle() {
+    FreeUsedImages();
     try {
         if (mSkipped) PrepareSkipped();
     } catch (const std::exception&) {
@@ -199,6 +200,7 @@ void CmImageQueueLive::ProcessStaging() {
 }
 
 void CmImageQueueLive::Enqueue(SmQueuedImage image) {
+    FreeUsedImages();
     const std::int64_t time = image.details.time, latency = GetLatency();
     image.details.status = ImageStatus::LiveOrBlank;
 
@@ -224,8 +226,7 @@ void CmImageQueueLive::Enqueue(SmQueuedImage image) {
     if (mIsBuffering && GetSpan() >= latency) SetBuffering(false);
 }
 
-bool CmImageQueueLive::GetNextImage(CmImageDetails& image) {
-    const CmScopedCriticalSectionLock lock(mLock);
+bool CmImageQueueLive::TakeNextImage(CmImageDetails& image) {
     if (mImages.empty()) {
         ReportUnderflow();
         const bool hasEnded = mStatus == SmDataStatus::Ended;
@@ -237,8 +238,8 @@ bool CmImageQueueLive::GetNextImage(CmImageDetails& image) {
     }
 
     if (!DropExpired(mClock.GetTime(), SmDirection::Forward)) return false;
-    MarkAsShown(mImages.front());
-    image = std::move(mImages.front().details);
+    image = mImages.front().details;
+    MarkAsShown(std::move(mImages.front()));
     mImages.pop_front();
     ReportQueueSize();
     // A change of resolution usually comes with a pause in the stream, which has used up the buffer.

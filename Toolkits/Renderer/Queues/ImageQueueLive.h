@@ -26,7 +26,6 @@ public:
     CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
 
     bool IsLive() const override { return true; }
-    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
 
     // Anything but a video packet is ignored.
     void PutData(std::shared_ptr<const ImData> data);
@@ -38,6 +37,7 @@ public:
     void Invalidate(std::int64_t, std::int64_t) override { mMayHaveNewMask = true; }
 
 private:
+    bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) override;
     struct SmDecodedPicture {
         DxSurfacePtr surface;
         SmCodedPicture coded;

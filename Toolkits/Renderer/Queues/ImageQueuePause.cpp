@@ -16,8 +16,7 @@ CmImageQueuePause::CmImageQueuePause(ImPlaybackCache& cache, const SmImageQueueS
       mOwesPlaceholder(follows == SmFollows::Live),
       mBlankTime(position) {}
 
-bool CmImageQueuePause::GetNextImage(CmImageDetails& image) {
-    const CmScopedCriticalSectionLock lock(mLock);
+bool CmImageQueuePause::TakeNextImage(CmImageDetails& image) {
     if (!mImages.empty()) {
         image = std::move(mImages.front().details);
         mImages.clear();
@@ -157,8 +156,9 @@ void CmImageQueuePause::Put(SmQueuedImage image) {
     mShowsPicture = image.details.surface != nullptr;
     mRedraw = SmRedraw::No;
 
+    FreeUsedImages();
     const CmScopedCriticalSectionLock lock(mLock);
-    MarkAsShown(image);
+    MarkAsShown({{}, image.coded});
     mOwesPlaceholder = false;
     mImages.clear();
     mImages.push_back(std::move(image));

@@ -19,8 +19,6 @@ public:
     CmImageQueuePause(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer,
                       std::int64_t position, SmFollows follows);
 
-    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
-
     void MoveFirst();
     void MoveLast();
     void MoveNext();
@@ -36,6 +34,7 @@ public:
     void Step();
 
 private:
+    bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) override;
     void Refresh(std::int64_t begin, std::int64_t end) override;
     void Redraw();
     void ShowCurrentRecord();

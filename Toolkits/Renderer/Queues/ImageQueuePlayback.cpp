@@ -21,8 +21,7 @@ CmImageQueuePlayback::CmImageQueuePlayback(ImPlaybackCache& cache, const SmImage
                                            ImImageQueueObserver& observer)
     : CmImageQueueRandomAccess(cache, settings, observer) {}
 
-bool CmImageQueuePlayback::GetNextImage(CmImageDetails& image) {
-    const CmScopedCriticalSectionLock lock(mLock);
+bool CmImageQueuePlayback::TakeNextImage(CmImageDetails& image) {
     if (!mDirection && !mShowFrontAtOnce) return false;
     if (mImages.empty()) {
         ReportUnderflow();
@@ -82,6 +81,7 @@ void CmImageQueuePlayback::Synchronize(std::int64_t position, std::int64_t delay
 }
 
 std::int64_t CmImageQueuePlayback::DecodeStep() {
+    FreeUsedImages();
     const std::int64_t now = GetClockTime();
     const SmFetch fetch = PlanFetch(now);
     ControlPrefetching(fetch);

@@ -19,8 +19,6 @@ class CmImageQueuePlayback final : public CmImageQueueRandomAccess {
 public:
     CmImageQueuePlayback(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
 
-    [[nodiscard]] bool GetNextImage(CmImageDetails& image) override;
-
     // Returns how long the caller may wait before the next step.
     std::int64_t DecodeStep();
     // At speed 0 the playback stands, and only redraws produce images. A speed that is not finite counts as 0.
@@ -31,6 +29,7 @@ public:
     std::int64_t GetPosition();
 
 private:
+    bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) override;
     struct SmFetch {
         std::int64_t position;
         TimeMatch match;

@@ -1,6 +1,7 @@
 #include <Ostrakit/PropertyKeys.h>
 #include <gtest/gtest.h>
 
+#include <future>
 #include <set>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -158,6 +159,27 @@ TEST_F(CmLiveQueue, PreparesOnlyTheFirstAndTheLastPictureOfABurst) {
     EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(4));
     EXPECT_FALSE(TakeImage(*mQueue));
     EXPECT_EQ(Play(5, 7), Numbers({5, 6}));
+}
+
+TEST_F(CmLiveQueue, TheRenderThreadNeitherWaitsForTheSourceNorFreesItsPictures) {
+    // The queue reports its size while it is locked.
+    struct SmImpatientObserver : SmTestQueueObserver {
+        CmDiagnosticsLogger& GetDiagnostics() override {
+            if (queue != nullptr) std::async(std::launch::async, [&] { TakeImage(*queue); }).get();
+            return logger;
+        }
+        CmImageQueueLive* queue = nullptr;
+    } observer;
+    mQueue.emplace(SmImageQueueSettings{MakeWindow()}, observer);
+    const std::weak_ptr<const ImData> first = Put(GetClip()[0]);
+    EXPECT_TRUE(TakeImage(*mQueue));
+    observer.queue = &*mQueue;
+    Put(GetClip()[5]);
+    observer.queue = nullptr;
+    EXPECT_TRUE(TakeImage(*mQueue));
+    EXPECT_FALSE(first.expired());
+    mQueue->OnIdle();
+    EXPECT_TRUE(first.expired());
 }
 
 TEST_F(CmLiveQueue, StaysSmallWhenNobodyDrawsAndTimeStandsStill) {

@@ -240,11 +240,14 @@ DxSurfacePtr CmSourceRenderer::GetCurrentImage() {
     return image.surface;
 }
 
-bool CmSourceRenderer::GetNextImage(CmImageDetails& image) {
+// The render thread must not wait for a source, so a busy one gets its turn in the next frame. The analysis cannot
+// follow an attempt to lock.
+bool CmSourceRenderer::GetNextImage(CmImageDetails& image) NM_NO_LOCK_CHECK {
     // Milliseconds in which the masked picture usually arrives, so that the tile does not flicker.
     constexpr std::int64_t timeToRedraw = 250;
 
-    const CmScopedCriticalSectionLock lock(mLock);
+    NmThread::CmCriticalSectionLock lock(mLock, /*lockNow=*/false);
+    if (!lock.TryLock()) return false;
     const bool areMasksLifted = mRequested.parameters.removableMasksLifted;
     if (TakeDueImage(image) && image.isLive == IsLive()) {
         if (areMasksLifted || !image.hasLiftedMask) {
