@@ -11,6 +11,8 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -38,7 +40,7 @@ struct SmScenario {
 
 double ToMilliseconds(Clock::duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
-// Notes when each picture was sent and shown. Thread-safe.
+// Notes when each picture was sent and shown. Thread-safe. The cameras share no lock, so that none waits for another.
 class CmStopwatch {
 public:
     CmStopwatch(int cameras, const CmClip& clip) : mCameras(cameras), mBeginTime(clip.front().time) {
@@ -46,43 +48,47 @@ public:
     }
 
     void OnSent(int camera, std::int64_t time) {
-        const std::lock_guard lock(mMutex);
         SmCamera& each = mCameras[camera];
+        const std::lock_guard lock(each.mutex);
         each.sent[GetIndex(time)] = Clock::now();
         if (GetIndex(time) == 0) each.lastShown = each.sent[0];
     }
     void OnShown(int camera, std::int64_t time) {
         const auto now = Clock::now();
-        const std::lock_guard lock(mMutex);
         SmCamera& each = mCameras[camera];
-        mLatencies.push_back(ToMilliseconds(now - each.sent[GetIndex(time)]));
-        mStandstill = std::max(mStandstill, ToMilliseconds(now - each.lastShown));
+        const std::lock_guard lock(each.mutex);
+        each.latencies.push_back(ToMilliseconds(now - each.sent[GetIndex(time)]));
+        each.standstill = std::max(each.standstill, ToMilliseconds(now - each.lastShown));
         each.lastShown = now;
     }
-    void Print(const char* name) {
-        const std::lock_guard lock(mMutex);
-        for (const SmCamera& each : mCameras)
-            mStandstill = std::max(mStandstill, ToMilliseconds(each.sent.back() - each.lastShown));
-        std::sort(mLatencies.begin(), mLatencies.end());
-        const std::size_t count = mLatencies.size();
+    // Call this after the last picture.
+    void Print(const char* name) const {
+        std::vector<double> latencies;
+        double standstill = 0;
+        for (const SmCamera& each : mCameras) {
+            latencies.insert(latencies.end(), each.latencies.begin(), each.latencies.end());
+            standstill = std::max({standstill, each.standstill, ToMilliseconds(each.sent.back() - each.lastShown)});
+        }
+        std::sort(latencies.begin(), latencies.end());
+        const std::size_t count = latencies.size();
         Require(count != 0);
         std::printf("   %-10s %6zu pictures, latency %7.1f %7.1f %7.1f ms, longest standstill %6.0f ms\n", name, count,
-                    mLatencies[count / 2], mLatencies[count * 99 / 100], mLatencies.back(), mStandstill);
+                    latencies[count / 2], latencies[count * 99 / 100], latencies.back(), standstill);
         std::fflush(stdout);
     }
 
 private:
     struct SmCamera {
+        std::mutex mutex;
         std::vector<Clock::time_point> sent;
+        std::vector<double> latencies;
         Clock::time_point lastShown;
+        double standstill = 0;
     };
 
     std::size_t GetIndex(std::int64_t time) const { return (time - mBeginTime) / FrameInterval; }
 
-    std::mutex mMutex;
     std::vector<SmCamera> mCameras;
-    std::vector<double> mLatencies;
-    double mStandstill = 0;
     const std::int64_t mBeginTime;
 };
 
@@ -182,7 +188,7 @@ public:
 
 private:
     void Run(int camera, CmStopwatch& stopwatch) {
-        NmMeasure::CmLibavcodec decoder;
+        std::optional<NmMeasure::CmLibavcodec> decoder;  // Like the renderer's, it is made for the first packet.
         for (;;) {
             std::unique_lock lock(mMutex);
             mChanged.wait(lock, [&] { return !mPackets.empty(); });
@@ -190,7 +196,8 @@ private:
             mPackets.pop_front();
             lock.unlock();
             if (packet == nullptr) return;
-            decoder.Decode(*packet);
+            if (!decoder) decoder.emplace();
+            decoder->Decode(*packet);
             stopwatch.OnShown(camera, packet->time);
         }
     }
@@ -216,7 +223,7 @@ void MeasureLoop(const SmScenario& scenario) {
 
 }  // namespace
 
-void MeasureLatency() {
+void MeasureLatency(const std::string& filter) {
     const auto makeClip = [](int width, int height, int pictures) {
         return MakeVideoClip({.width = width,
                               .height = height,
@@ -241,6 +248,7 @@ void MeasureLatency() {
     };
     std::printf("Latency: median, 99th percentile and worst\n");
     for (const SmScenario& scenario : scenarios) {
+        if (std::string(scenario.name).find(filter) == std::string::npos) continue;
         std::printf("%s\n", scenario.name);
         MeasureWall(scenario);
         MeasureLoop(scenario);

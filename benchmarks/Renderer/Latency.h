@@ -1,4 +1,7 @@
 // Measures how long live pictures take from their packet to the host, beside a bare loop around libavcodec.
 #pragma once
 
-void MeasureLatency();
+#include <string>
+
+// Runs the scenarios whose name contains the filter.
+void MeasureLatency(const std::string& filter = {});

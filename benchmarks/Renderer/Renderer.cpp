@@ -192,7 +192,8 @@ void MeasureSteps(const char* name, int groupLength) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc > 1 && std::string(argv[1]) == "latency") return MeasureLatency(), 0;
+    // For work on the latency alone: measure_Renderer latency [PART OF A NAME]
+    if (argc > 1 && std::string(argv[1]) == "latency") return MeasureLatency(argc > 2 ? argv[2] : ""), 0;
     MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
                 "the same, a quarter blurred");
     MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
