@@ -64,6 +64,9 @@ public:
     // The result has no group while a blank is shown.
     SmCodedPicture GetShownPicture();
 
+    // How many milliseconds of video the host wants to buffer.
+    std::int64_t GetLatency() const;
+
     // Returns false if nothing has changed.
     bool UpdateRenderingParameters(const SmImageRenderingParameters& parameters);
     void SetImageSynchronizationTag(std::uint32_t tag);
@@ -114,7 +117,6 @@ protected:
     std::int64_t GetSpan(std::size_t first = 0) const NM_REQUIRES(mLock);
     // Limits the queue if the times of its images do not advance.
     std::size_t GetCapacity() const;
-    std::int64_t GetLatency() const;
     // Makes the image the one that snapshots show. With its surface, the render thread does not hold the last
     // reference.
     void MarkAsShown(SmQueuedImage image) NM_REQUIRES(mLock);

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
 namespace {
@@ -15,6 +17,8 @@ using NmThread::CmScopedCriticalSectionLock;
 
 constexpr double BufferingSpeed = 0.9;
 constexpr std::size_t StagingCapacity = 4;
+// Decoding a key frame takes as long as several of the pictures after it, so leaving out fewer would save nothing.
+constexpr std::size_t LeastLeftOut = 12;
 
 // Works for data and for property sets. A preamble was sent before the stream started.
 template <class Item>
@@ -38,6 +42,7 @@ void CmImageQueueLive::DiscardImages() {
 void CmImageQueueLive::ResetDecoder() {
     mDecoder.reset(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this));
     DiscardImages();
+    mPutOff.clear();
     mMasks.Clear();
     mHasDecodedPicture = false;
     mLastAcceptedTime.reset();
@@ -70,7 +75,36 @@ void CmImageQueueLive::SetBuffering(bool isBuffering) {
     mClock.SetSpeed(isBuffering ? BufferingSpeed : 1);
 }
 
-void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
+void CmImageQueueLive::Invalidate(std::int64_t, std::int64_t) {
+    mMayHaveNewMask = true;
+    mOldMasks = mPutOff.size();
+}
+
+void CmImageQueueLive::PutOff(std::shared_ptr<const ImData> data) {
+    const SmStreamPacketHeader header(data->GetDataPointer(), data->GetDataSize());
+    if (!header.IsVideo()) return;
+    if (header.keyFrame && mPutOff.size() >= LeastLeftOut) {
+        mObserver.GetDiagnostics().IncreaseValue(DiagnosticsKeys::LostFrames, std::ssize(mPutOff));
+        mHasLeftOutPackets = true;
+        mPutOff.clear();
+        mOldMasks = 0;
+    }
+    mPutOff.push_back(std::move(data));
+}
+
+bool CmImageQueueLive::DecodePutOff() {
+    if (mPutOff.empty()) return false;
+    // The first pictures of an open group would refer to what was left out.
+    if (std::exchange(mHasLeftOutPackets, false)) RestartDecoder();
+    const std::shared_ptr<const ImData> data = std::move(mPutOff.front());
+    mPutOff.pop_front();
+    const bool hasOldMask = mOldMasks != 0;
+    if (hasOldMask) --mOldMasks;
+    Feed(data, hasOldMask ? SmShow::No : SmShow::Yes);
+    return true;
+}
+
+void CmImageQueueLive::Feed(std::shared_ptr<const ImData> data, SmShow show) {
     mBreaksBefore = mObserver.GetBreakCount();
     if (mMaximumFrameRate == ImRendererToolkit::LiveOff) return;
     const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
@@ -83,11 +117,11 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     CmPropertySet properties;
     const ImPrivacyMaskProperty* const mask = GetPrivacyMaskProperty(*data);
     if (mask != nullptr) properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
-    const bool isPreamble = IsPreamble(*data);
-    if (isPreamble)
-        properties.SetProperty(PropertyKeys::LivePreamble, data->GetProperty(PropertyKeys::LivePreamble)->Clone());
+    const bool isHidden = show == SmShow::No || IsPreamble(*data);
+    if (isHidden) properties.SetProperty(PropertyKeys::LivePreamble, new CmBooleanProperty(true));
     CmSharedMaskGrid grid = SharePrivacyMaskGrid(mask);
-    if (std::exchange(mMayHaveNewMask, false) && mask != nullptr && !IsSamePrivacyMaskGrid(grid, mNewestMask)) {
+    if (show == SmShow::Yes && std::exchange(mMayHaveNewMask, false) && mask != nullptr &&
+        !IsSamePrivacyMaskGrid(grid, mNewestMask)) {
         mMasks.ReplaceMasks(*mask);
         DiscardImages();
     }
@@ -96,7 +130,7 @@ void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
 
     // A decoder may hold its first picture until more packets come. Flushing shows it at once, but the packet must
     // then be fed again for the pictures that depend on it.
-    if (isKeyFrame && !isPreamble && !mHasDecodedPicture) {
+    if (isKeyFrame && !isHidden && !mHasDecodedPicture && mPutOff.empty()) {
         mMasks.Add(time, properties);
         if (!Decode(packet) || !Decode(CmGenericByteData())) return;
     }

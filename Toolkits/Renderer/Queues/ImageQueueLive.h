@@ -28,13 +28,18 @@ public:
     bool IsLive() const override { return true; }
 
     // Anything but a video packet is ignored.
-    void PutData(std::shared_ptr<const ImData> data);
+    void PutData(std::shared_ptr<const ImData> data) { Feed(std::move(data), SmShow::Yes); }
+    // A source that has fallen behind puts off what is waiting, and then decodes it packet by packet. A key frame makes
+    // the packets before it superfluous, unless they are few.
+    void PutOff(std::shared_ptr<const ImData> data);
+    // Returns false if nothing has been put off.
+    bool DecodePutOff();
     // Call this when the source has no more data for now. It shows the latest picture if that was skipped.
     void OnIdle();
     // With 0 nothing is decoded. A negative rate means no limit.
     void SetMaximumFrameRate(int rate) { mMaximumFrameRate = rate; }
     // If the next packet has a new mask, it also applies to the pictures that have not been handed out.
-    void Invalidate(std::int64_t, std::int64_t) override { mMayHaveNewMask = true; }
+    void Invalidate(std::int64_t, std::int64_t) override;
 
 private:
     bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) override;
@@ -43,6 +48,8 @@ private:
         SmCodedPicture coded;
     };
 
+    enum class SmShow { Yes, No };
+
     void ResetDecoder() override;
     void ReconfigureDecoder(const SmImageRenderingParameters& previous) override;
     void DiscardImages() override;
@@ -50,6 +57,7 @@ private:
     void OnDecodingFailed() override;
 
     bool IsBroken() const { return mObserver.GetBreakCount() != mBreaksBefore; }
+    void Feed(std::shared_ptr<const ImData> data, SmShow show);
     // Returns false if the packet could not be decoded.
     bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
     void RestartDecoder();
@@ -68,6 +76,9 @@ private:
     CmSharedMaskGrid mNewestMask;  // That of the latest packet.
     bool mMayHaveNewMask = false;  // Since then, the source's settings have changed.
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
+    std::deque<std::shared_ptr<const ImData>> mPutOff;
+    std::size_t mOldMasks = 0;        // So many of them were sent before the settings changed.
+    bool mHasLeftOutPackets = false;  // Before the first of them.
     bool mHasDecodedPicture = false;  // Since the decoder was started.
     bool mHasFailed = false;          // The latest call of Decode.
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.

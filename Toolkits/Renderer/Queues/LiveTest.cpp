@@ -124,6 +124,26 @@ TEST_F(CmLiveQueue, DrawsTheMaskOfAnUpdateOnAllPicturesThatItShowsAfterwards) {
     EXPECT_GE(shown, 15);
 }
 
+TEST_F(CmLiveQueue, WhatWasPutOffBeforeAnUpdateIsDecodedButNotShownWithItsOldMask) {
+    Play(0, 3);
+    const auto putOff = [&](int i, const ImProperty* mask) {
+        auto properties = std::make_unique<CmPropertySet>();
+        if (mask != nullptr) properties->SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
+        mQueue->PutOff(CmMediaDataFactory().CreateSingleMediaData(GetClip()[i].bytes.data(), GetClip()[i].bytes.size(),
+                                                                  {}, std::move(properties)));
+    };
+    for (int i = 3; i < 22; ++i) putOff(i, nullptr);
+    mQueue->Invalidate(0, ClipBeginTime);
+    putOff(22, &mMask);
+    int decoded = 0;
+    for (; mQueue->DecodePutOff(); ++decoded, Advance()) {
+        const auto image = TakeImage(*mQueue);
+        EXPECT_TRUE(!image || GetRightSide(image->surface) == "green green") << decoded;
+    }
+    EXPECT_EQ(decoded, 8) << "The groups before picture 15 are left out.";
+    EXPECT_EQ(mQueue->GetShownPicture().time, TimeOfPicture(22));
+}
+
 TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {
     mQueue->SetMaximumFrameRate(5);
     EXPECT_EQ(Play(50, 62), Numbers({50, 55, 60}));

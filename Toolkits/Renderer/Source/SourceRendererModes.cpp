@@ -13,9 +13,13 @@ namespace {
 // In milliseconds.
 constexpr std::int64_t WaitAfterError = 10;
 constexpr std::int64_t LiveReadTimeout = 100;
+constexpr std::int64_t LeastWait = 5, ToleratedDelay = 300;
 
 // Ten seconds of silence count as a lost connection.
 constexpr int MostEmptyReads = 100;
+
+// More than sources queue. It ends the reading of a source that never runs out of packets.
+constexpr int MostPutOff = 1000;
 
 std::shared_ptr<ImLiveStreamSelection> SelectStream(const SmImageRenderingParameters& parameters) {
     if (!parameters.adaptiveStreaming) return std::make_shared<CmDefaultStream>();
@@ -95,11 +99,18 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
         return 0;
     }
 
+    if (!mIsBehind && mQueue.DecodePutOff()) {
+        mIsIdle = false;
+        return 0;
+    }
+    const std::int64_t readStart = GetSteadyTime();
     ImData* data = nullptr;
     try {
         if (mSource->GetLiveData(data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
             if (mIsIdle) return OnEmptyRead(0);
             mIsIdle = true;
+            mIsBehind = false;
+            mBusySince = readStart;
             mQueue.OnIdle();
             return 0;
         }
@@ -116,9 +127,22 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
         return OnEmptyRead(WaitAfterError);
     }
     mEmptyReads = 0;
-    mIsIdle = false;
+    const std::int64_t readEnd = GetSteadyTime();
     Deliver(std::unique_ptr<ImData>(data));
+    CheckPace(readStart, readEnd);
     return 0;
+}
+
+void CmSourceRendererLiveMode::CheckPace(std::int64_t readStart, std::int64_t readEnd) {
+    // A source that paces its output waits during the read, although it has not been given the time.
+    const bool hasWaited = readEnd - readStart >= LeastWait;
+    if (std::exchange(mIsIdle, false) || hasWaited || (mIsBehind && ++mPutOff == MostPutOff)) {
+        mIsBehind = false;
+        mBusySince = GetSteadyTime();
+    } else if (!mIsBehind && readEnd - mBusySince > mQueue.GetLatency() + ToleratedDelay) {
+        mIsBehind = true;
+        mPutOff = 0;
+    }
 }
 
 std::int64_t CmSourceRendererLiveMode::OnEmptyRead(std::int64_t wait) {
@@ -132,7 +156,7 @@ std::int64_t CmSourceRendererLiveMode::OnEmptyRead(std::int64_t wait) {
 void CmSourceRendererLiveMode::Deliver(std::unique_ptr<ImData> data) {
     if (dynamic_cast<ImMediaData*>(data.get()) != nullptr) {
         CountLostFrames(*data);
-        mQueue.PutData(std::move(data));
+        mIsBehind ? mQueue.PutOff(std::move(data)) : mQueue.PutData(std::move(data));
     } else if (dynamic_cast<ImOutOfBandData*>(data.get()) != nullptr) {
         mMachine.ReportOutOfBandData(std::unique_ptr<ImOutOfBandData>(static_cast<ImOutOfBandData*>(data.release())));
     }

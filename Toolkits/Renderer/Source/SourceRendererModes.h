@@ -91,6 +91,8 @@ private:
     bool SetStreaming(bool isStreaming);
     std::int64_t OnEmptyRead(std::int64_t wait);
     void Deliver(std::unique_ptr<ImData> data);
+    // Decides whether the source is behind, after a read that began at that time.
+    void CheckPace(std::int64_t readStart, std::int64_t readEnd);
     void CountLostFrames(const ImData& data);
 
     ImStateMachine& mMachine;
@@ -101,6 +103,11 @@ private:
     std::optional<std::uint16_t> mLastSequenceNumber;
     int mEmptyReads = 0;  // Since the last delivery.
     bool mIsIdle = true;  // The source had nothing more to deliver.
+    // If it always has more for a while, the source has fallen behind. Then the packets that are waiting are put off,
+    // and decoding continues at the newest key frame among them.
+    std::int64_t mBusySince = 0;  // A steady time.
+    int mPutOff = 0;              // So many packets since the source was found to be behind.
+    bool mIsBehind = false;
 };
 
 }  // namespace NmToolkit
