@@ -103,6 +103,8 @@ private:
     void StepConnecting();
     std::int64_t StepConnected();
     SmWait StepAfterFailure();
+    // Returns 0 for the first attempt after a sound connection, and then growing times.
+    std::int64_t GetReconnectDelay();
     void ChangeState(int state);
     void Connect();
     void Disconnect();
@@ -150,6 +152,8 @@ private:
     // Only the renderer's thread uses these.
     SmPixelSize mWindow;                          // While a side is 0, the state is not run.
     std::shared_ptr<CmSourceRendererMode> mMode;  // Null unless the source is connected.
+    std::optional<std::int64_t> mConnectedAt;     // A steady time, until the connection has failed.
+    std::int64_t mReconnectDelay = 0;             // Before the next attempt, in milliseconds.
     bool mMustDisconnect = false;                 // The connection has failed, and the source has not been told yet.
     std::optional<std::int64_t> mResumePosition;  // In the recording, when the last connection ended.
     bool mHaveFlagsChanged = false;

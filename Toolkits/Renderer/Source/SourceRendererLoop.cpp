@@ -2,6 +2,7 @@
 #include <Ostrakit/PropertyKeys.h>
 #include <Ostrakit/ToolkitError.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "MediaProcessing/Error/MediaProcessingError.h"
@@ -15,7 +16,9 @@ using SmWakeOn = CmCommandBuffer::SmWakeOn;
 
 // In milliseconds.
 constexpr std::uint64_t ConnectTimeout = 10'000;
-constexpr std::int64_t ReconnectDelay = 5000;
+constexpr std::int64_t ShortestReconnectDelay = 500, ReconnectDelay = 5000;
+// A connection that has lasted that long was sound, so the next attempt follows at once.
+constexpr std::int64_t SoundConnection = 1000;
 constexpr std::int64_t PauseAfterError = 10, PauseAfterVideoError = 1000;
 
 constexpr int MostVideoErrors = 31;
@@ -75,6 +78,7 @@ void CmSourceRenderer::StepConnecting() {
     } catch (const ImToolkitError&) {
         return ChangeState(State::ConnectionFailed);
     }
+    mConnectedAt = GetSteadyTime();
     ChangeState(State::Connected);
     if (!mCommands->IsStopped()) mCommands->ReplayLastCommand();
 }
@@ -105,7 +109,15 @@ CmSourceRenderer::SmWait CmSourceRenderer::StepAfterFailure() {
     }
     // If an error counted as another lost connection, a source that always throws here would never be connected again.
     IgnoreFailure([&] { mSource->Disconnect(); });
-    return {ReconnectDelay, SmWakeOn::ConnectionCommand};
+    return {GetReconnectDelay(), SmWakeOn::ConnectionCommand};
+}
+
+std::int64_t CmSourceRenderer::GetReconnectDelay() {
+    // Servers lock accounts after many refused logins.
+    if ((mFlags & Flag::NotAuthorized) != 0) return ReconnectDelay;
+    if (mConnectedAt && GetSteadyTime() - *mConnectedAt >= SoundConnection) mReconnectDelay = 0;
+    mConnectedAt.reset();
+    return std::exchange(mReconnectDelay, std::clamp(2 * mReconnectDelay, ShortestReconnectDelay, ReconnectDelay));
 }
 
 void CmSourceRenderer::ChangeState(int state) {
@@ -128,6 +140,7 @@ void CmSourceRenderer::ChangeState(int state) {
 void CmSourceRenderer::Connect() {
     // A disconnect discards waiting commands, which may have included a new window size.
     mWindow = GetWindowSize(GetRequestedSettings().parameters);
+    mReconnectDelay = 0;
     if (const auto mode = mMode) mode->Leave();
     ChangeState(State::Connecting);
 }

@@ -122,6 +122,32 @@ TEST_F(CmRenderer, RetriesARefusedLoginAfterFiveSeconds) {
     EXPECT_EQ(tile.flags, 0u);
 }
 
+TEST_F(CmRenderer, ReconnectsAtOnceAndThenAfterGrowingPauses) {
+    mHost->Stop();
+    CmManualClock clock;
+    CmTestHost host;
+    const int id = host.Connect(mCamera.GetDescription());
+    host->DoLive(id, Unlimited);
+    mCamera.AwaitCalls(SmCall::GetLiveData, 1);
+    int waited = 0;
+    const auto advance = [&] {
+        clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(100));
+        waited += 100;
+    };
+    host.Await(
+        id, [&](const SmTile&) { return waited > 2000; }, advance);
+    mCamera.Fail(SmCall::Connect, {.times = 5});
+    const int attempts = mCamera.CountCalls(SmCall::Connect);
+    mCamera.Fail(SmCall::GetLiveData, {.times = 1},
+                 std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::NotConnected>()));
+    mCamera.AwaitCalls(SmCall::Connect, attempts + 1);  // The clock stands still.
+    waited = 0;
+    host.Await(
+        id, [](const SmTile& tile) { return tile.states.ends_with("352"); }, advance);
+    EXPECT_EQ(mCamera.CountCalls(SmCall::Connect), attempts + 6);
+    EXPECT_GE(waited, 500 + 1000 + 2000 + 4000 + 5000);
+}
+
 TEST_F(CmRenderer, ComesBackInItsModeAndWithItsMask) {
     mCamera.SetMask(0, 1, MakeGreenMask());
     const int id = mHost.Connect(mCamera.GetDescription());
@@ -130,8 +156,7 @@ TEST_F(CmRenderer, ComesBackInItsModeAndWithItsMask) {
     mHost->SetImageSynchronizationTag(id, 1);
     mCamera.Fail(SmCall::GetLiveData, {.times = 1},
                  std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::NotConnected>()));
-    mHost.AwaitStates(id, "124");
-    mHost->ConnectSources({id});  // This ends the wait before the next attempt.
+    mHost.AwaitStates(id, "12452");
     ShowLive(id, 2, 5);
 
     mHost->DisconnectSources({id});
