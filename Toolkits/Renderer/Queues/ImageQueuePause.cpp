@@ -36,11 +36,17 @@ std::int64_t CmImageQueuePause::GetPosition() const {
 }
 
 void CmImageQueuePause::MoveFirst() {
-    if (mProvider.GetCache().MoveFirst() == StatusSuccess) ShowCurrentRecord();
+    if (mProvider.GetCache().MoveFirst() == StatusSuccess)
+        ShowCurrentRecord();
+    else if (HasNewTag())
+        ShowBlank(ImageStatus::LiveOrBlank);
 }
 
 void CmImageQueuePause::MoveLast() {
-    if (mProvider.GetCache().MoveLast() != StatusSuccess) return;
+    if (mProvider.GetCache().MoveLast() != StatusSuccess) {
+        if (HasNewTag()) ShowBlank(ImageStatus::LiveOrBlank);
+        return;
+    }
     if (const auto record = mProvider.GetCurrentTimes()) ShowStep(Fetch(record->end, TimeMatch::AtOrBefore));
 }
 
@@ -91,7 +97,10 @@ void CmImageQueuePause::MovePreviousSequence() {
         MovePrevious();
     }
     if (mShownStatus == ImageStatus::First) return MoveFirst();
-    if (cache.MovePreviousSequence() == StatusSuccess) ShowCurrentRecord();
+    if (cache.MovePreviousSequence() == StatusSuccess)
+        ShowCurrentRecord();
+    else if (HasNewTag())
+        MoveTo(GetPosition());
 }
 
 void CmImageQueuePause::MoveTo(std::int64_t time) {
@@ -119,6 +128,7 @@ void CmImageQueuePause::ShowCurrentRecord() {
 }
 
 bool CmImageQueuePause::ShowStep(const SmRecordedFrame& frame) {
+    if (frame.result == SmPictureSearch::NoMatch && HasNewTag()) ShowBlank(ImageStatus::LiveOrBlank);
     if (!ShowFrame(frame)) return false;
     mIsAtRequestedTime = false;
     return true;
@@ -129,9 +139,13 @@ bool CmImageQueuePause::ShowFrame(const SmRecordedFrame& frame, std::uint32_t st
         // The render thread hands out the end-of-data image, and there is nothing left to draw again.
         mShowsPicture = false;
         mRedraw = SmRedraw::No;
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mShownTag != mSynchronizationTag) mEndReported = false;
+        mShownTag = mSynchronizationTag;
     }
     if (!frame) return false;
-    if (mShowsPicture && mRedraw == SmRedraw::No && frame.coded.time == mShownTime && status == mShownStatus)
+    if (!HasNewTag() && mShowsPicture && mRedraw == SmRedraw::No && frame.coded.time == mShownTime &&
+        status == mShownStatus)
         return true;
     SmQueuedImage image = PrepareFrame(frame);
     image.details.status = status;
@@ -151,7 +165,13 @@ void CmImageQueuePause::ShowBlank(std::uint32_t status) {
     Put(std::move(blank));
 }
 
+bool CmImageQueuePause::HasNewTag() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return mShownTag != mSynchronizationTag;
+}
+
 void CmImageQueuePause::Put(SmQueuedImage image) {
+    mShownTag = image.details.synchronizationTag;
     mShownStatus = image.details.status;
     mShowsPicture = image.details.surface != nullptr;
     mRedraw = SmRedraw::No;

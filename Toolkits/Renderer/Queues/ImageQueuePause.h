@@ -1,5 +1,6 @@
 // Shows one recorded picture, and moves through the recording on command. It holds at most one image, which is due at
-// once. Single steps pass over pictures that cannot be decoded.
+// once. Single steps pass over pictures that cannot be decoded. The first move after a new synchronization tag always
+// gives an image, because the host may wait for its tag.
 //
 // Threads and failures: as CmImageQueue. A move that throws has changed nothing and can be repeated.
 #pragma once
@@ -47,6 +48,8 @@ private:
     bool ShowStep(const SmRecordedFrame& frame);
     void ShowBlank(std::uint32_t status);
     void Put(SmQueuedImage image);
+    // Returns whether the host has set another tag since the last image.
+    bool HasNewTag();
     std::uint32_t Classify(std::int64_t frameTime, std::int64_t requestedTime);
 
     std::int64_t mRequestedTime;
@@ -54,6 +57,7 @@ private:
     std::optional<std::int64_t> mFailedTime;  // Where the last move found a picture that cannot be decoded.
     std::optional<std::int64_t> mShownTime;
     std::uint32_t mShownStatus = ImageStatus::NoPictureYet;
+    std::optional<std::uint32_t> mShownTag;
     bool mShowsPicture = false;  // No blank has replaced the picture of mShownTime.
 
     bool mOwesPlaceholder NM_GUARDED_BY(mLock);

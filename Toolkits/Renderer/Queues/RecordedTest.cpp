@@ -106,6 +106,36 @@ TEST_F(CmRecorded, TheMovesReachTheExactPicture) {
     }
 }
 
+TEST_F(CmRecorded, EveryNewTagArrivesEvenIfTheMoveLeadsNowhere) {
+    const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    mCamera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, garbage, TimeOfPicture(300), TimeOfPicture(300))});
+    CmImageQueuePause queue = OpenPause();
+    std::uint32_t tag = 0;
+    const std::function<void()> moves[] = {
+        [&] { queue.MoveTo(TimeOfPicture(12)); },  [&] { queue.MoveFirst(); }, [&] { queue.MovePrevious(); },
+        [&] { queue.MoveTo(TimeOfPicture(300)); }, [&] { queue.MoveLast(); },
+    };
+    for (const auto& move : moves) {
+        for (int round = 0; round < 2; ++round) {
+            queue.SetImageSynchronizationTag(++tag);
+            move();
+            EXPECT_EQ(TakeImage(queue).value().synchronizationTag, tag) << &move - moves;
+            move();
+            EXPECT_FALSE(TakeImage(queue)) << &move - moves;
+        }
+    }
+    CmSourceScript empty;
+    const auto source = empty.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    CmImageQueuePause other(cache, {MakeWindow()}, mObserver, 0, CmImageQueuePause::SmFollows::Other);
+    for (const auto move : {&CmImageQueuePause::MoveFirst, &CmImageQueuePause::MoveNext}) {
+        other.SetImageSynchronizationTag(++tag);
+        (other.*move)();
+        EXPECT_EQ(TakeImage(other).value().synchronizationTag, tag);
+    }
+}
+
 TEST_F(CmRecorded, APausedPictureKeepsItsOwnMask) {
     mCamera.SetMask(TimeOfPicture(11), 1, MakeGreenMask());
     mCamera.ClearMask(TimeOfPicture(12));  // Packet 11 carries picture 13.
