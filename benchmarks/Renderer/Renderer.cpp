@@ -18,6 +18,7 @@ extern "C" {
 #include "Testing/Require.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Renderer/Queues/ImageQueuePause.h"
+#include "Toolkits/Renderer/Queues/ImageQueuePlayback.h"
 #include "Toolkits/Renderer/Queues/QueuesForTests.h"
 #include "Toolkits/Renderer/Toolkit/VideoRendererToolkit.h"
 #include "benchmarks/Compare.h"
@@ -171,7 +172,8 @@ void MeasureSteps(const char* name, int groupLength) {
     CmPlaybackCache cache(source.get());
     cache.ConnectSimple(0);
     SmTestQueueObserver observer;
-    CmImageQueuePause queue(cache, {MakeWindow(480, 270)}, observer, 0, CmImageQueuePause::SmFollows::Other);
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow(480, 270)}, observer, 0,
+                            CmImageQueuePause::SmFollows::Other);
     CmLibavcodec decoder;
 
     // The two alternate picture by picture, so that noise on the machine affects both.
@@ -189,6 +191,36 @@ void MeasureSteps(const char* name, int groupLength) {
     Print(name, static_cast<double>(own) * scale, "libavcodec", static_cast<double>(other) * scale);
 }
 
+// From a picture far from its key frame.
+void MeasurePlayAfterPause() {
+    const CmClip clip = MakeClip(1920, 1080, 250, 250);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    SmTestQueueObserver observer;
+    CmLibavcodec decoder;
+    for (int i = 0; i < 10; ++i) decoder.Decode(clip[i]);
+    std::vector<double> own, other;
+    CmImageQueuePause pause(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow(480, 270)}, observer, 0,
+                            CmImageQueuePause::SmFollows::Other);
+    for (int i = 10; i < 30; ++i) {
+        pause.MoveTo(clip[i + 190].time);
+        const std::clock_t start = std::clock();
+        CmImageQueuePlayback queue(pause.GetProvider(), {MakeWindow(480, 270)}, observer);
+        queue.SetSpeed(1);
+        queue.Synchronize(clip[i + 190].time, 0);
+        while (!TakeImage(queue)) queue.DecodeStep();
+        const std::clock_t middle = std::clock();
+        decoder.Decode(clip[i]);
+        own.push_back(1e9 / CLOCKS_PER_SEC * static_cast<double>(middle - start));
+        other.push_back(1e9 / CLOCKS_PER_SEC * static_cast<double>(std::clock() - middle));
+    }
+    Print("play after a pause, groups of 250", NmMeasure::Median(own), "libavcodec, one picture",
+          NmMeasure::Median(other));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -199,5 +231,6 @@ int main(int argc, char** argv) {
     MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
+    MeasurePlayAfterPause();
     MeasureLatency();
 }

@@ -9,9 +9,10 @@ namespace NmToolkit {
 using NmMediaProcessing::SmPictureSearch;
 using NmThread::CmScopedCriticalSectionLock;
 
-CmImageQueuePause::CmImageQueuePause(ImPlaybackCache& cache, const SmImageQueueSettings& settings,
-                                     ImImageQueueObserver& observer, std::int64_t position, SmFollows follows)
-    : CmImageQueueRandomAccess(cache, settings, observer),
+CmImageQueuePause::CmImageQueuePause(std::shared_ptr<CmVideoDataProvider> provider,
+                                     const SmImageQueueSettings& settings, ImImageQueueObserver& observer,
+                                     std::int64_t position, SmFollows follows)
+    : CmImageQueueRandomAccess(std::move(provider), settings, observer),
       mRequestedTime(position),
       mOwesPlaceholder(follows == SmFollows::Live),
       mBlankTime(position) {}

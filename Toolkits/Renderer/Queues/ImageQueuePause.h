@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "Toolkits/Renderer/Queues/ImageQueueRandomAccess.h"
@@ -17,8 +18,8 @@ public:
     // After live video, a blank replaces the last live picture until the first move has found its own.
     enum class SmFollows { Live, Other };
 
-    CmImageQueuePause(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer,
-                      std::int64_t position, SmFollows follows);
+    CmImageQueuePause(std::shared_ptr<CmVideoDataProvider> provider, const SmImageQueueSettings& settings,
+                      ImImageQueueObserver& observer, std::int64_t position, SmFollows follows);
 
     void MoveFirst();
     void MoveLast();

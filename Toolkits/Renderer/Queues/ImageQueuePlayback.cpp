@@ -17,9 +17,9 @@ constexpr std::int64_t ToleratedClockError = 20, ToleratedJumpBack = 1000;
 
 }  // namespace
 
-CmImageQueuePlayback::CmImageQueuePlayback(ImPlaybackCache& cache, const SmImageQueueSettings& settings,
-                                           ImImageQueueObserver& observer)
-    : CmImageQueueRandomAccess(cache, settings, observer) {}
+CmImageQueuePlayback::CmImageQueuePlayback(std::shared_ptr<CmVideoDataProvider> provider,
+                                           const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
+    : CmImageQueueRandomAccess(std::move(provider), settings, observer) {}
 
 bool CmImageQueuePlayback::TakeNextImage(CmImageDetails& image) {
     if (!mDirection && !mShowFrontAtOnce) return false;

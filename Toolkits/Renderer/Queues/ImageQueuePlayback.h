@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "Toolkits/Renderer/Common/Timer.h"
@@ -17,7 +18,8 @@ namespace NmToolkit {
 
 class CmImageQueuePlayback final : public CmImageQueueRandomAccess {
 public:
-    CmImageQueuePlayback(ImPlaybackCache& cache, const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
+    CmImageQueuePlayback(std::shared_ptr<CmVideoDataProvider> provider, const SmImageQueueSettings& settings,
+                         ImImageQueueObserver& observer);
 
     // Returns how long the caller may wait before the next step.
     std::int64_t DecodeStep();

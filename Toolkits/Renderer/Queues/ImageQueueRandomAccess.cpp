@@ -1,15 +1,17 @@
 #include "Toolkits/Renderer/Queues/ImageQueueRandomAccess.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace NmToolkit {
 
 using NmMediaProcessing::SmPictureSearch;
 using NmThread::CmScopedCriticalSectionLock;
 
-CmImageQueueRandomAccess::CmImageQueueRandomAccess(ImPlaybackCache& cache, const SmImageQueueSettings& settings,
-                                                   ImImageQueueObserver& observer)
-    : CmImageQueue(settings, observer), mProvider(cache) {
+CmImageQueueRandomAccess::CmImageQueueRandomAccess(std::shared_ptr<CmVideoDataProvider> provider,
+                                                   const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
+    : CmImageQueue(settings, observer), mSharedProvider(std::move(provider)), mProvider(*mSharedProvider) {
+    mProvider.GetCache().SetPlaybackRate(0);
     mProvider.SetDecoderConfiguration(GetDecoderConfiguration());
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "Toolkits/Renderer/Queues/ImageQueue.h"
@@ -14,11 +15,13 @@ class CmImageQueueRandomAccess : public CmImageQueue {
 public:
     bool IsLive() const final { return false; }
     void Invalidate(std::int64_t time1, std::int64_t time2) final;
+    // For the queue that replaces this one. It continues with the same decoder, which may be far from its key frame.
+    const std::shared_ptr<CmVideoDataProvider>& GetProvider() const { return mSharedProvider; }
 
 protected:
     using TimeMatch = NmMediaProcessing::TimeMatch;
 
-    CmImageQueueRandomAccess(ImPlaybackCache& cache, const SmImageQueueSettings& settings,
+    CmImageQueueRandomAccess(std::shared_ptr<CmVideoDataProvider> provider, const SmImageQueueSettings& settings,
                              ImImageQueueObserver& observer);
 
     // Called after the recording has changed from `begin` to `end`.
@@ -29,7 +32,11 @@ protected:
     // Returns a finished image with the times of its neighbours.
     SmQueuedImage PrepareFrame(const SmRecordedFrame& frame);
 
-    CmVideoDataProvider mProvider;
+private:
+    const std::shared_ptr<CmVideoDataProvider> mSharedProvider;
+
+protected:
+    CmVideoDataProvider& mProvider;
 
 private:
     void ResetDecoder() final { mProvider.RecreateDecoder(); }

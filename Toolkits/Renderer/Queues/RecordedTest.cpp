@@ -32,7 +32,11 @@ protected:
     }
 
     CmImageQueuePause OpenPause(const SmImageRenderingParameters& parameters = MakeWindow()) {
-        return {mCache, {parameters}, mObserver, TimeOfPicture(1000), CmImageQueuePause::SmFollows::Other};
+        return {std::make_shared<CmVideoDataProvider>(mCache),
+                {parameters},
+                mObserver,
+                TimeOfPicture(1000),
+                CmImageQueuePause::SmFollows::Other};
     }
     // Returns the numbers of the new picture and its neighbours, and its status.
     static std::string Describe(CmImageQueue& queue) {
@@ -128,7 +132,8 @@ TEST_F(CmRecorded, EveryNewTagArrivesEvenIfTheMoveLeadsNowhere) {
     const auto source = empty.CreateSource();
     CmPlaybackCache cache(source.get());
     cache.ConnectSimple(0);
-    CmImageQueuePause other(cache, {MakeWindow()}, mObserver, 0, CmImageQueuePause::SmFollows::Other);
+    CmImageQueuePause other(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow()}, mObserver, 0,
+                            CmImageQueuePause::SmFollows::Other);
     for (const auto move : {&CmImageQueuePause::MoveFirst, &CmImageQueuePause::MoveNext}) {
         other.SetImageSynchronizationTag(++tag);
         (other.*move)();
@@ -193,7 +198,8 @@ TEST_F(CmRecorded, StepsFollowGroupsThroughTheirRecordsAndPassOverWhatCannotBeDe
     const auto source = camera.CreateSource();
     CmPlaybackCache cache(source.get());
     cache.ConnectSimple(0);
-    CmImageQueuePause queue(cache, {MakeWindow()}, mObserver, TimeOfPicture(0), CmImageQueuePause::SmFollows::Other);
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow()}, mObserver, TimeOfPicture(0),
+                            CmImageQueuePause::SmFollows::Other);
     const auto show = [&] {
         const auto image = TakeImage(queue);
         if (!image || !image->surface) return -1;
@@ -244,7 +250,7 @@ class CmPlayback : public CmRecorded, public testing::WithParamInterface<SmSpeed
 
 TEST_P(CmPlayback, FollowsTheClock) {
     const SmSpeedCase& c = GetParam();
-    CmImageQueuePlayback queue(mCache, {MakeWindow()}, mObserver);
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);
     queue.SetSpeed(c.speed);
     queue.Synchronize(TimeOfPicture(c.start), 0);
     std::set<std::int64_t> shown;
@@ -268,7 +274,7 @@ INSTANTIATE_TEST_SUITE_P(, CmPlayback,
                          [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
-    CmImageQueuePlayback queue(mCache, {MakeWindow()}, mObserver);
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);
     queue.SetSpeed(2);
     queue.Synchronize(TimeOfPicture(45), /*delay=*/200);
     std::vector<CmImageDetails> shown = Play(queue, 140);
@@ -291,7 +297,7 @@ TEST_F(CmRecorded, AStandingPlaybackSleepsAndRedraws) {
     mCamera.SetMask(0, 1, MakeGreenMask());
     SmImageRenderingParameters lifted = MakeWindow();
     lifted.removableMasksLifted = true;
-    CmImageQueuePlayback queue(mCache, {lifted}, mObserver);
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {lifted}, mObserver);
     queue.SetSpeed(1);
     queue.Synchronize(TimeOfPicture(20), 0);
     const CmImageDetails last = Play(queue, 5).back();

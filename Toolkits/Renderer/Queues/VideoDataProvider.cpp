@@ -12,7 +12,6 @@ using namespace NmMediaProcessing;
 
 CmVideoDataProvider::CmVideoDataProvider(ImPlaybackCache& cache)
     : mCache(cache), mDataAccess(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
-    mCache.SetPlaybackRate(0);
     mDecoder->SetDataAccess(&mDataAccess);
 }
 

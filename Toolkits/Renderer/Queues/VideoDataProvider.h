@@ -31,7 +31,7 @@ public:
         std::int64_t begin, end;
     };
 
-    // Stops the cache's prefetching. The cache must outlive the provider.
+    // The cache must outlive the provider.
     explicit CmVideoDataProvider(ImPlaybackCache& cache);
     ~CmVideoDataProvider();
 

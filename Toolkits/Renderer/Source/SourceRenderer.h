@@ -115,6 +115,8 @@ private:
     std::shared_ptr<CmSourceRendererPlaybackMode> GetPlaybackMode();
     std::shared_ptr<CmSourceRendererLiveMode> GetLiveMode();
     std::optional<std::int64_t> GetRecordedPosition();
+    // Returns that of the current mode if it has one, so that the next mode continues with its decoder.
+    std::shared_ptr<CmVideoDataProvider> GetProvider();
     bool LeaveMode();
     void SetMode(std::shared_ptr<CmSourceRendererMode> mode);
 

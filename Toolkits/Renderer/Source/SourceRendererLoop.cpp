@@ -123,7 +123,7 @@ std::int64_t CmSourceRenderer::GetReconnectDelay() {
 void CmSourceRenderer::ChangeState(int state) {
     const bool hasFailed = state == State::ConnectionFailed || state == State::ConnectionLost;
     if (state == State::Connected)
-        SetMode(std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(),
+        SetMode(std::make_shared<CmSourceRendererPauseMode>(*this, GetProvider(), GetRequestedSettings(),
                                                             mResumePosition.value_or(GetTimeOfDay()),
                                                             CmImageQueuePause::SmFollows::Other));
     else
@@ -179,6 +179,11 @@ std::optional<std::int64_t> CmSourceRenderer::GetRecordedPosition() {
     return std::nullopt;
 }
 
+std::shared_ptr<CmVideoDataProvider> CmSourceRenderer::GetProvider() {
+    const auto* const recorded = mMode ? dynamic_cast<CmImageQueueRandomAccess*>(&mMode->GetQueue()) : nullptr;
+    return recorded != nullptr ? recorded->GetProvider() : std::make_shared<CmVideoDataProvider>(*mSource);
+}
+
 void CmSourceRenderer::SetMode(std::shared_ptr<CmSourceRendererMode> mode) {
     // A paused source notices a lost connection only when a step fails. That step is replayed from the same place.
     if (mMode && !mode) mResumePosition = GetRecordedPosition();
@@ -205,7 +210,7 @@ std::shared_ptr<CmSourceRendererPauseMode> CmSourceRenderer::GetPauseMode() {
     if (!LeaveMode()) return nullptr;
     const auto follows = recorded ? CmImageQueuePause::SmFollows::Other : CmImageQueuePause::SmFollows::Live;
     const auto mode =
-        std::make_shared<CmSourceRendererPauseMode>(*this, *mSource, GetRequestedSettings(), position, follows);
+        std::make_shared<CmSourceRendererPauseMode>(*this, GetProvider(), GetRequestedSettings(), position, follows);
     SetMode(mode);
     return mode;
 }
@@ -213,7 +218,7 @@ std::shared_ptr<CmSourceRendererPauseMode> CmSourceRenderer::GetPauseMode() {
 std::shared_ptr<CmSourceRendererPlaybackMode> CmSourceRenderer::GetPlaybackMode() {
     if (auto current = std::dynamic_pointer_cast<CmSourceRendererPlaybackMode>(mMode)) return current;
     if (!LeaveMode()) return nullptr;
-    const auto mode = std::make_shared<CmSourceRendererPlaybackMode>(*this, *mSource, GetRequestedSettings());
+    const auto mode = std::make_shared<CmSourceRendererPlaybackMode>(*this, GetProvider(), GetRequestedSettings());
     SetMode(mode);
     return mode;
 }

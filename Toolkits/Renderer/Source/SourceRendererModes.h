@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "Toolkits/Renderer/Queues/ImageQueueLive.h"
 #include "Toolkits/Renderer/Queues/ImageQueuePause.h"
@@ -43,9 +44,10 @@ public:
 
 class CmSourceRendererPauseMode final : public CmSourceRendererMode {
 public:
-    CmSourceRendererPauseMode(ImStateMachine& machine, ImPlaybackCache& cache, const SmImageQueueSettings& settings,
-                              std::int64_t position, CmImageQueuePause::SmFollows follows)
-        : mQueue(cache, settings, machine, position, follows) {}
+    CmSourceRendererPauseMode(ImStateMachine& machine, std::shared_ptr<CmVideoDataProvider> provider,
+                              const SmImageQueueSettings& settings, std::int64_t position,
+                              CmImageQueuePause::SmFollows follows)
+        : mQueue(std::move(provider), settings, machine, position, follows) {}
 
     CmImageQueuePause& GetQueue() override { return mQueue; }
     std::int64_t Tick() override;
@@ -56,8 +58,9 @@ private:
 
 class CmSourceRendererPlaybackMode final : public CmSourceRendererMode {
 public:
-    CmSourceRendererPlaybackMode(ImStateMachine& machine, ImPlaybackCache& cache, const SmImageQueueSettings& settings)
-        : mMachine(machine), mCache(cache), mQueue(cache, settings, machine) {}
+    CmSourceRendererPlaybackMode(ImStateMachine& machine, std::shared_ptr<CmVideoDataProvider> provider,
+                                 const SmImageQueueSettings& settings)
+        : mMachine(machine), mCache(provider->GetCache()), mQueue(std::move(provider), settings, machine) {}
 
     CmImageQueuePlayback& GetQueue() override { return mQueue; }
     std::int64_t Tick() override;
