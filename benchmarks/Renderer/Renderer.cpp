@@ -221,6 +221,29 @@ void MeasurePlayAfterPause() {
           NmMeasure::Median(other));
 }
 
+// Compares the time between two pictures with that between two key frames.
+void MeasureFastPlayback() {
+    constexpr int speed = 16, groupLength = 250;
+    const CmClip clip = MakeClip(1920, 1080, 3 * groupLength, groupLength);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    SmTestQueueObserver observer;
+    CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow(480, 270)}, observer);
+    queue.SetSpeed(speed);
+    queue.Synchronize(clip.front().time, 0);
+    const double duration = 1e6 * static_cast<double>(clip.back().time - clip.front().time) / speed;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::nanoseconds(static_cast<std::int64_t>(duration));
+    int shown = 0;
+    while (std::chrono::steady_clock::now() < end) {
+        if (queue.DecodeStep() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        shown += TakeImage(queue).has_value();
+    }
+    Print("playback at 16 times, groups of 250", duration / shown, "time between key frames", duration / 3);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -232,5 +255,6 @@ int main(int argc, char** argv) {
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
     MeasurePlayAfterPause();
+    MeasureFastPlayback();
     MeasureLatency();
 }

@@ -13,6 +13,7 @@ using NmThread::CmScopedCriticalSectionLock;
 constexpr std::int64_t LeastDecodeAhead = 50;
 constexpr std::int64_t ShortWait = 10, WaitAtEnd = 1000;
 constexpr std::int64_t PrefetchTrial = 2000;
+constexpr std::int64_t LeastMeasuredTime = 50, MostMeasuredTime = 1000;
 constexpr std::int64_t ToleratedClockError = 20, ToleratedJumpBack = 1000;
 
 }  // namespace
@@ -124,7 +125,36 @@ CmImageQueuePlayback::SmFetch CmImageQueuePlayback::PlanFetch(std::int64_t now) 
     if (!IsBeyond(now, *newest)) return {.position = *newest, .match = following, .isRestart = false};
     // The queue is late. Skip to the clock, unless the following picture is still to come.
     const std::optional<std::int64_t> next = mProvider.FindFrameTime(*newest, following);
-    return {next && IsBeyond(*next, now) ? *next : now, behind};
+    if (next && IsBeyond(*next, now)) return {*next, behind};
+    if (const auto key = FindSoonerKeyFrame(now, *newest))
+        return {.position = *key, .match = behind, .isKeyFrame = true};
+    return {now, behind};
+}
+
+std::optional<std::int64_t> CmImageQueuePlayback::FindSoonerKeyFrame(std::int64_t now, std::int64_t newest) {
+    if (mDecodingTime < LeastMeasuredTime || mSpeed == 0) return std::nullopt;
+    const std::optional<std::int64_t> key = mProvider.FindKeyFrameTime(now, TimeMatch::AtOrBefore);
+    if (!key) return std::nullopt;
+    const std::int64_t start = mSpeed > 0 ? std::max(*key, newest) : *key;
+    const std::optional<std::int64_t> next = mSpeed > 0 ? mProvider.FindKeyFrameTime(now, TimeMatch::After) : key;
+    if (!next) return std::nullopt;
+    const double decodingSpeed = static_cast<double>(mDecodedVideo) / static_cast<double>(mDecodingTime);
+    const double timeToDecode = static_cast<double>(now - start) / std::max(decodingSpeed, 0.001);
+    return timeToDecode > static_cast<double>(*next - now) / mSpeed ? next : std::nullopt;
+}
+
+void CmImageQueuePlayback::MeasureDecoding(const SmFetch& fetch, std::int64_t pictureTime, std::int64_t duration) {
+    std::int64_t begin = std::exchange(mDecodedUpTo, pictureTime);
+    if (fetch.isRestart) {
+        const std::int64_t key = mProvider.FindKeyFrameTime(pictureTime, TimeMatch::AtOrBefore).value_or(pictureTime);
+        begin = begin < pictureTime && !fetch.isKeyFrame ? std::max(begin, key) : key;
+    }
+    if (begin == pictureTime) return;  // Key frames take much longer than other pictures.
+    mDecodedVideo += std::abs(pictureTime - begin);
+    mDecodingTime += duration;
+    if (mDecodingTime <= MostMeasuredTime) return;
+    mDecodedVideo /= 2;
+    mDecodingTime /= 2;
 }
 
 // Prefetching reads every record, which only slows a playback that has to skip them.
@@ -149,9 +179,12 @@ bool CmImageQueuePlayback::IsFull() {
 
 std::int64_t CmImageQueuePlayback::Fetch(const SmFetch& fetch) {
     if (mSpeed == 0 && !fetch.isRestart) return WaitUntilWoken;
+    if (fetch.isKeyFrame) mProvider.RestartDecoder();
+    const std::int64_t start = GetSteadyTime();
     const SmRecordedFrame frame = FetchFrame(fetch.position, fetch.match, fetch.otherwise);
     if (frame) {
         const std::uint32_t status = Put(frame, fetch.position, SmShow::WhenDue);
+        MeasureDecoding(fetch, frame.coded.time, GetSteadyTime() - start);
         if (mSpeed == 0) return WaitUntilWoken;
         return status == (mSpeed > 0 ? ImageStatus::Last : ImageStatus::First) ? WaitAtEnd : 0;
     }

@@ -1,8 +1,9 @@
 // Plays a recording against a clock at any speed, forwards or backwards.
 //
 // Each step decodes one picture, until the queue reaches the latency ahead of the clock. If decoding falls behind, the
-// next step continues at the clock's time, so pictures are dropped but the playback is never late. The clock also runs
-// through gaps in the recording, which keeps cameras in step; the picture before the gap stays on the screen.
+// next step continues at the clock's time, so pictures are dropped but the playback is never late. If the next key
+// frame is due before the picture at the clock's time could be decoded, the playback continues there. The clock also
+// runs through gaps in the recording, which keeps cameras in step; the picture before the gap stays on the screen.
 //
 // Threads and failures: as CmImageQueue.
 #pragma once
@@ -36,12 +37,16 @@ private:
         std::int64_t position;
         TimeMatch match;
         std::optional<TimeMatch> otherwise = std::nullopt;
-        bool isRestart = true;  // It does not continue from the newest image.
+        bool isRestart = true;    // It does not continue from the newest image.
+        bool isKeyFrame = false;  // It does not need the pictures before it.
     };
     enum class SmShow { WhenDue, AtOnce };
 
     void Refresh(std::int64_t, std::int64_t) override { mRedraw = SmRedraw::Required; }
     SmFetch PlanFetch(std::int64_t now);
+    // Returns the next key frame if it is due before the picture at `now` could be decoded.
+    std::optional<std::int64_t> FindSoonerKeyFrame(std::int64_t now, std::int64_t newest);
+    void MeasureDecoding(const SmFetch& fetch, std::int64_t pictureTime, std::int64_t duration);
     void ControlPrefetching(const SmFetch& fetch);
     std::int64_t Fetch(const SmFetch& fetch);
     // Returns the status of the new image.
@@ -60,6 +65,9 @@ private:
     bool mIsPrefetching = true;
     std::int64_t mPrefetchStart = GetSteadyTime();
     std::optional<std::uint32_t> mTagOfLastStep;
+    // How much video was decoded lately, and how long that took, in milliseconds.
+    std::int64_t mDecodedVideo = 0, mDecodingTime = 0;
+    std::int64_t mDecodedUpTo = 0;
 
     CmTimer mClock NM_GUARDED_BY(mLock);
     std::optional<SmDirection> mDirection NM_GUARDED_BY(mLock);  // The sign of mSpeed, for the render thread.

@@ -102,6 +102,12 @@ std::optional<std::int64_t> CmVideoDataProvider::FindFrameTime(std::int64_t time
     return found.GetAsMilliseconds();
 }
 
+std::optional<std::int64_t> CmVideoDataProvider::FindKeyFrameTime(std::int64_t time, TimeMatch match) {
+    NmTimeStamp::CmTimeStamp found;
+    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/true, found)) return std::nullopt;
+    return found.GetAsMilliseconds();
+}
+
 std::shared_ptr<const ImData> CmVideoDataProvider::GetCurrentRecord() {
     ImData* data = nullptr;
     mCache.GetData(data);

@@ -49,6 +49,9 @@ public:
 
     SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match);
     std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
+    std::optional<std::int64_t> FindKeyFrameTime(std::int64_t time, TimeMatch match);
+    // The next picture is decoded from its own key frame, and not by continuing through the groups before it.
+    void RestartDecoder() { mDecoder->Reset(); }
     // The times of the first and last picture of the record that the cache's last move reached.
     std::optional<SmRecordTimes> GetCurrentTimes();
     // Returns whether the pictures around the time are much further apart than usual.
