@@ -4,11 +4,13 @@
 #include <cmath>
 #include <deque>
 #include <limits>
+#include <utility>
 
 #include "MediaProcessing/GenericAudio/GenericAudioDecoder.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "MediaProcessing/RawAudio/GenericAudioMixer.h"
 #include "MediaProcessing/RawAudio/GenericAudioResampler.h"
+#include "Primitives/Thread/DebugLine.h"
 
 namespace NmToolkit {
 namespace {
@@ -52,26 +54,15 @@ public:
     explicit CmInput(const SmRawAudioFormat& mixFormat)
         : mMixFormat(mixFormat), mResampler(mixFormat.channels, mixFormat.samplingRate, mixFormat.bitsPerSample) {}
 
-    // The time is in milliseconds from the start of the file.
+    // The time is in milliseconds from the start of the file. Sound that cannot be decoded or converted leaves a gap.
     void Add(const ImMediaData& packet, double time) {
-        const CmGenericAudioStreamDataPacket coded(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
-        bool more = false;
-        mDecoded.Clear();
-        mDecoder.Decode(coded, mDecoded, more);
-        if (mDecoded.IsEmpty()) return;
-
-        const SmRawAudioFormat format = mDecoded.GetFormat();
-        if (!mExpectedTime || time > *mExpectedTime + LargestStep) {
-            FlushResampler();
-            mExpectedTime = time;
-            mPosition = std::max(mPosition, ToSamples(time, mMixFormat));
-        } else if (time < *mExpectedTime - LargestOverlap) {
-            mDecoded.SkipBytes(GetLeadingSize(mDecoded, ToSamples(*mExpectedTime - time, format)));
-            if (mDecoded.IsEmpty()) return;
+        try {
+            AddSound(packet, time);
+            mIsFailing = false;
+        } catch (const NmError::CmError& error) {
+            if (!std::exchange(mIsFailing, true))
+                NmThread::WriteDebugLine("Sound is left out of the mixed track: " + error.GetDescription());
         }
-        *mExpectedTime += ToMilliseconds(CountSamples(mDecoded), format);
-        mSourceFormat = format;
-        Queue(mDecoded);
     }
 
     void End() {
@@ -99,6 +90,27 @@ public:
     }
 
 private:
+    void AddSound(const ImMediaData& packet, double time) {
+        const CmGenericAudioStreamDataPacket coded(packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread);
+        bool more = false;
+        mDecoded.Clear();
+        mDecoder.Decode(coded, mDecoded, more);
+        if (mDecoded.IsEmpty()) return;
+
+        const SmRawAudioFormat format = mDecoded.GetFormat();
+        if (!mExpectedTime || time > *mExpectedTime + LargestStep) {
+            FlushResampler();
+            mExpectedTime = time;
+            mPosition = std::max(mPosition, ToSamples(time, mMixFormat));
+        } else if (time < *mExpectedTime - LargestOverlap) {
+            mDecoded.SkipBytes(GetLeadingSize(mDecoded, ToSamples(*mExpectedTime - time, format)));
+            if (mDecoded.IsEmpty()) return;
+        }
+        *mExpectedTime += ToMilliseconds(CountSamples(mDecoded), format);
+        Queue(mDecoded);
+        mSourceFormat = format;
+    }
+
     void Queue(const CmRawAudioData& sound) {
         mResampler.Resample(sound, mResampled);
         if (mResampled.IsEmpty()) return;
@@ -124,6 +136,7 @@ private:
     std::int64_t mPosition = std::numeric_limits<std::int64_t>::min();  // Where the resampler's next sample belongs.
     std::deque<SmRun> mRuns;
     bool mHasEnded = false;
+    bool mIsFailing = false;
 };
 
 CmAudioTrackMixer::CmAudioTrackMixer(const std::vector<CmAudioSource>& sources, std::uint64_t trackNumber) {

@@ -625,6 +625,18 @@ TEST_F(MatroskaExport, KeepsTheLevelOfEverySampleSize) {
     }
 }
 
+TEST_F(MatroskaExport, MixesWhatCanBeDecoded) {
+    CmClip damaged = GetSound(SmAudioCodec::MPEG4AAC);
+    std::fill(damaged[10].bytes.begin() + static_cast<std::ptrdiff_t>(damaged[10].headerLength),
+              damaged[10].bytes.end(), std::uint8_t{0x55});
+    camera.AddRecords(GetClip());
+    microphone.AddRecords(GetSound());
+    secondMicrophone.AddRecords(damaged, 5);
+    ASSERT_EQ(Export(0, 1999, Audio(microphone) + Audio(secondMicrophone)), StatusSuccess);
+    const auto samples = Convert({SamplesOf("0:a:0")});
+    EXPECT_NEAR(static_cast<double>(samples[0].size()), 2 * 8000 * 2, 1000);
+}
+
 TEST_F(MatroskaExport, LeavesOutAMicrophoneWithoutSoundButNotOneThatFails) {
     camera.AddRecords(GetClip());
     microphone.AddRecords(GetSound());
