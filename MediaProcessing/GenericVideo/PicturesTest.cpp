@@ -280,6 +280,7 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
                  {"CutInTheHeader", Bytes(plain.begin(), plain.begin() + 100), false},
                  {"CutInTheData", cut(6, {}), true, true},
                  {"CutInTheDataAndEnded", cut(6, {0xFF, 0xD9}), true, true},
+                 {"ManyStrayBytesBeforeTheEndMarker", cut(2, Bytes(1000, 0) + Bytes{0xFF, 0xD9}), true},
                  {"WithoutTheEndMarker", cut(2, {}), true},
                  {"StrayBytesBeforeTheEndMarker", cut(2, {0, 0, 0xFF, 0xD9}), true},
                  {"Huge", huge, false},
@@ -298,6 +299,14 @@ TEST(JpegPictures, UnusualOnesAreDecodedOrRefusedWithoutHarm) {
             EXPECT_EQ(recorder.images[0].GetAttributes().skip, c.isDamaged);
         }
     }
+}
+
+TEST(JpegPictures, AreDamagedIfZerosTakeThePlaceOfTheirData) {
+    CmClip clip = MakeVideoClip(
+        {.codec = Codec::JPEG, .pictures = 1, .arguments = {"-pix_fmt", "yuvj420p", "-huffman", "default"}});
+    EXPECT_FALSE(DecodeAll(clip).at(0).GetAttributes().skip);
+    std::fill(clip[0].bytes.end() - std::ssize(clip[0].GetPayload()) / 2, clip[0].bytes.end() - 2, 0);
+    EXPECT_TRUE(DecodeAll(clip).at(0).GetAttributes().skip);
 }
 
 TEST(Implementations, EndAsOnAMachineWithoutHardware) {

@@ -124,12 +124,15 @@ TEST_P(CmStream, PicturesThatLackDataAreMarkedUpToTheNextKeyFrame) {
         for (const int threads : {0, 3}) {
             // Some B pictures are shown before the damaged picture that they refer to.
             if (GetParam().bPictures != 0 && (victim != Group || threads != 0)) continue;
-            for (const std::size_t part : {1, 5}) {
-                SCOPED_TRACE(testing::Message() << victim << ", " << threads << " threads, " << part << " tenths");
+            for (const auto& [part, isFilled] : {std::pair(1, false), std::pair(5, false), std::pair(5, true)}) {
+                SCOPED_TRACE(testing::Message() << victim << ", " << threads << " threads, " << part << " tenths"
+                                                << (isFilled ? " and zeros" : ""));
                 CmClip clip = mClip;
                 const auto whole = clip[victim].GetPayload();
-                clip[victim] = NmTesting::MakeVideoPacket(GetParam().codec, whole.first(whole.size() * part / 10),
-                                                          clip[victim].time, clip[Group].time);
+                Bytes payload(whole.begin(), whole.begin() + std::ssize(whole) * part / 10);
+                if (isFilled) payload.resize(whole.size());
+                clip[victim] =
+                    NmTesting::MakeVideoPacket(GetParam().codec, payload, clip[victim].time, clip[Group].time);
                 const std::vector<CmImage> images = DecodeAll(clip, {.numberOfThreads = threads});
                 ASSERT_EQ(images.size(), Length);
                 for (std::size_t i = 0; i < Length; ++i)

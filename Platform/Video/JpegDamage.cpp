@@ -2,6 +2,7 @@
 // with a destructor may live between the two.
 #include "Platform/Video/JpegDamage.h"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <vector>
@@ -36,14 +37,29 @@ public:
         mInfo.scale_num = 1;
         mInfo.scale_denom = DCTSIZE;
         mInfo.out_color_space = JCS_GRAYSCALE;
+        const std::uint8_t* const data = mInfo.src->next_input_byte;
         jpeg_start_decompress(&mInfo);
         mRow.resize(mInfo.output_width);
         JSAMPROW row = mRow.data();
         while (mInfo.output_scanline < mInfo.output_height) jpeg_read_scanlines(&mInfo, &row, 1);
-        return false;
+        return !MayHaveLongRunsOfZeros() && HasLongRunOfZeros({data, mInfo.src->next_input_byte});
     }
 
 private:
+    // Zeros take the place of data that a camera or a network has lost. They can be decoded, mostly to coefficients of
+    // -1 without end, which no encoder writes. Only if the code for the end of a block is all zeros, they may be flat.
+    bool MayHaveLongRunsOfZeros() const {
+        return mInfo.progressive_mode || mInfo.arith_code ||
+               std::ranges::any_of(mInfo.ac_huff_tbl_ptrs, [](const JHUFF_TBL* table) {
+                   constexpr int endOfBlock = 0;
+                   return table != nullptr && table->huffval[0] == endOfBlock;
+               });
+    }
+    static bool HasLongRunOfZeros(std::span<const std::uint8_t> data) {
+        constexpr int longRun = 64;
+        return std::ranges::search_n(data, longRun, 0).begin() != data.end();
+    }
+
     static CmProbe& Of(j_common_ptr info) { return *static_cast<CmProbe*>(info->client_data); }
     [[noreturn]] void Stop() { std::longjmp(mOnDamage, 1); }
 

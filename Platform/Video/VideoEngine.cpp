@@ -445,8 +445,10 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
 SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost) {
     // If the data of an H.265 slice is cut short, libavcodec reads zeros and decodes blocks from them up to the end of
     // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mSlices. After the
-    // real end of a slice they are ignored.
+    // real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may stand for lost
+    // data.
     constexpr std::size_t endOfSliceBytes = 4096;
+    while (mCodec == SmCodec::H265 && !bytes.empty() && bytes.back() == 0) bytes = bytes.first(bytes.size() - 1);
     std::vector<std::uint8_t> joined = std::exchange(mHeaders, {});
     if (!joined.empty() || mCodec == SmCodec::H265) {
         joined.reserve(joined.size() + bytes.size() + endOfSliceBytes);
