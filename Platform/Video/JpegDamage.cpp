@@ -57,7 +57,7 @@ private:
     }
     static bool HasLongRunOfZeros(std::span<const std::uint8_t> data) {
         constexpr int longRun = 64;
-        return std::ranges::search_n(data, longRun, 0).begin() != data.end();
+        return std::search_n(data.begin(), data.end(), longRun, 0) != data.end();
     }
 
     static CmProbe& Of(j_common_ptr info) { return *static_cast<CmProbe*>(info->client_data); }
