@@ -67,11 +67,13 @@ private:
 
     // Shared by the workers of a server.
     struct SmShared {
+        SmShared(const SmLogins& logins, const SmClientTimeouts& timeouts) : logins(logins), timeouts(timeouts) {}
+
         const SmLogins logins;
         const SmClientTimeouts timeouts;
-        CmPendingLogins pendingLogins{};
+        CmPendingLogins pendingLogins;
         // Whether an event has reported a refusal since the last accepted client.
-        std::atomic<bool> refusalReported{false};
+        std::atomic<bool> refusalReported = false;
     };
     const std::shared_ptr<SmShared> mShared;
 };
