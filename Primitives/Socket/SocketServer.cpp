@@ -188,14 +188,20 @@ bool CmStreamSocketServer::IsFull() const {
     return mHandshaking.size() >= MostHandshakes || mConnections.size() + mHandshaking.size() >= mMostConnections;
 }
 
+std::list<CmStreamSocketServer::SmHandshaking>::iterator CmStreamSocketServer::FindSilentPeer() {
+    return std::find_if(mHandshaking.begin(), mHandshaking.end(),
+                        [](const SmHandshaking& each) { return !each.hasBegun; });
+}
+
 void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
     mPolled.clear();
     {
         const CmScopedCriticalSectionLock lock(mWakeUpSection);
         mPolled.push_back({mWakeUp, POLLIN, 0});
     }
-    // If the server is full, accept nobody while handshakes are pending. One that fails makes room.
-    const bool waitsForRoom = !mHandshaking.empty() && IsFull();
+    // If the server is full, accept nobody while handshakes are pending. One that fails makes room, and so does a peer
+    // that has said nothing yet.
+    const bool waitsForRoom = !mHandshaking.empty() && IsFull() && FindSilentPeer() == mHandshaking.end();
     for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
         mPolled.push_back({waitsForRoom ? InvalidDescriptor : each.descriptor, POLLIN, 0});
     for (const SmHandshaking& each : mHandshaking)
@@ -221,6 +227,7 @@ CmStreamSocketConnection* CmStreamSocketServer::ContinueHandshakes() {
         if (!ready && !overdue) continue;
         const SmHandshake state = overdue ? SmHandshake::Failed : each->connection.ContinueSSLHandshake();
         if (state == SmHandshake::WantsRead || state == SmHandshake::WantsWrite) {
+            each->hasBegun = true;
             each->activity = state == SmHandshake::WantsRead ? POLLIN : POLLOUT;
             continue;
         }
@@ -237,9 +244,14 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
     for (std::size_t i = 0; i < mSockets.GetAll().size(); ++i) {
         const pollfd& listener = mPolled[1 + i];
         if (listener.revents == 0) continue;
-        if (IsFull())
-            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(mMostConnections) + " connections!",
-                     CmSocketError::Connect);
+        if (IsFull()) {
+            const auto silent = FindSilentPeer();
+            if (silent == mHandshaking.end())
+                NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(mMostConnections) + " connections!",
+                         CmSocketError::Connect);
+            silent->connection.Close();
+            mHandshaking.erase(silent);
+        }
         sockaddr_storage peer{};
         socklen_t length = sizeof peer;
         const int accepted = accept4(listener.fd, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC);

@@ -1,8 +1,9 @@
 // Accepts TCP connections on one port over IPv4 and IPv6. It uses TLS if it is opened with a certificate.
 //
 // Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections,
-// unless the owner allows more; further peers wait until one is released. The connection of a silent peer ends about
-// two minutes after it vanished.
+// unless the owner allows more. If it is full, a peer that has not begun its handshake makes room for the next one;
+// otherwise further peers wait until a connection is released. The connection of a silent peer ends about two minutes
+// after it vanished.
 //
 // Threads: not thread-safe, except that any thread may call Cancel at any time. Failures: CmSocketError, after which
 // the server remains usable. If a peer's handshake failed, the cause has the code Tls.
@@ -63,6 +64,7 @@ private:
         CmStreamSocketConnection connection;
         NmThread::CmDeadline deadline;
         short activity;  // The poll events that the handshake is waiting for.
+        bool hasBegun = false;
     };
 
     // Waits for activity until the deadline, or until a handshake times out. The results are in mPolled.
@@ -73,6 +75,8 @@ private:
     CmStreamSocketConnection* AcceptPeer();
 
     bool IsFull() const;
+    // Returns the oldest peer that has not begun its handshake.
+    std::list<SmHandshaking>::iterator FindSilentPeer();
 
     const NmTimeStamp::CmTimeSpan mHandshakeTimeout;
     std::size_t mMostConnections = 512;
