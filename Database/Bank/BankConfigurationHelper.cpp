@@ -1,8 +1,15 @@
 #include "Database/Bank/BankConfigurationHelper.h"
 
+#include <bit>
+#include <boost/crc.hpp>
+#include <cerrno>
+#include <cstdio>
+#include <optional>
+
 #include "Database/Bank/BankFiles.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Database/Storage/DatabaseStorage.h"
+#include "Primitives/File/FileHelpers.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -27,7 +34,81 @@ void ChangeFile(const CmFile& file, IFileSpace& space, const Step& step) {
     space.ReportResize(oldSize, GetSizeIfPresent(file));
 }
 
+// The last line of a copy.
+std::string MakeChecksumLine(std::string_view text) {
+    boost::crc_32_type checksum;
+    checksum.process_bytes(text.data(), text.size());
+    char line[32];
+    std::snprintf(line, sizeof line, "\n<!-- crc32 %08X -->", static_cast<unsigned>(checksum.checksum()));
+    return line;
+}
+
+// A missing copy is only needed if the file itself is damaged, so failures are not reported.
+void KeepConfigCopy(const CmDirectory& directory) {
+    const CmFile copy(directory.GetPath(), ConfigCopyFileName);
+    try {
+        const std::string text = CmDatabaseStorage::ReadFile(CmFile(directory.GetPath(), ConfigFileName));
+        const std::string content = text + MakeChecksumLine(text);
+        RemoveSpecialFile(copy);
+        // It is not synced, because the checksum finds a file that is cut short.
+        copy.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace)->Write(content.data(), content.size());
+    } catch (const CmError&) {
+    }
+}
+
+// Returns the text without its checksum, or nothing if the copy is missing or damaged.
+std::optional<std::string> ReadConfigCopy(const CmFile& copy) {
+    try {
+        if (!copy.IsRegular()) return std::nullopt;
+        std::string text = CmDatabaseStorage::ReadFile(copy);
+        const std::size_t end = text.rfind('\n');
+        if (end == std::string::npos) return std::nullopt;
+        const std::string checksum = text.substr(end);
+        text.resize(end);
+        if (checksum == MakeChecksumLine(text)) return text;
+    } catch (const CmError&) {
+    }
+    return std::nullopt;
+}
+
+// A changed bit can leave a file that is valid, but names another camera or key.
+bool DifferInOneBit(std::string_view a, std::string_view b) {
+    if (a.size() != b.size()) return false;
+    int bits = 0;
+    for (std::size_t i = 0; i != a.size() && bits < 2; ++i)
+        bits += std::popcount(static_cast<unsigned char>(a[i] ^ b[i]));
+    return bits == 1;
+}
+
+// Other failures, such as a lack of descriptors, say nothing about the file.
+bool IsReadError(const CmError& error) {
+    const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
+    return system != nullptr && system->GetErrorCode() == EIO;
+}
+
 }  // namespace
+
+CmFile BankConfigurationHelper::FindConfigFile(const CmDirectory& directory) {
+    const CmFile file(directory.GetPath(), ConfigFileName), copy(directory.GetPath(), ConfigCopyFileName);
+    const std::optional<std::string> copied = ReadConfigCopy(copy);
+    if (!copied) return file;
+    try {
+        if (!file.IsRegular()) return copy;
+        const std::string text = CmDatabaseStorage::ReadFile(file);
+        if (text == *copied) return file;
+        return DifferInOneBit(text, *copied) || !IsLoadableXmlFile(directory, ConfigFileName) ? copy : file;
+    } catch (const CmError& error) {
+        return IsReadError(error) ? copy : file;
+    }
+}
+
+void BankConfigurationHelper::RestoreConfigFile(const CmDirectory& directory, IFileSpace& space) {
+    const CmFile file(directory.GetPath(), ConfigFileName);
+    const std::optional<std::string> copied = ReadConfigCopy(CmFile(directory.GetPath(), ConfigCopyFileName));
+    if (!copied) return;
+    RemoveSpecialFile(file);
+    ChangeFile(file, space, [&] { NmFile::CmFileHelpers::SaveFile(file, *copied); });
+}
 
 void BankConfigurationHelper::WriteConfiguration(const CmDirectory& directory, SmDisplayNames displayNames,
                                                  const std::string& displayName, IFileSpace& space,
@@ -56,6 +137,7 @@ void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, cons
         CmDatabaseStorage::RecoverTemporaryFile(directory, ConfigFileName, TemporaryConfigFileName);
     try {
         writer(temporary);
+        CmDatabaseStorage::DeleteFileIfExists(directory, ConfigCopyFileName);
         if (replacement == SmReplacement::Durable)
             CmDatabaseStorage::ReplaceWithSyncedFile(directory, TemporaryConfigFileName, ConfigFileName);
         else
@@ -68,6 +150,7 @@ void BankConfigurationHelper::WriteConfigFile(const CmDirectory& directory, cons
         }
         throw;
     }
+    KeepConfigCopy(directory);
 }
 
 }  // namespace NmDatabase

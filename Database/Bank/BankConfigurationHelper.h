@@ -1,7 +1,11 @@
 // Replaces the "config.xml" of a bank or a table, and keeps the folder's display name.
 //
 // The new file is written under a temporary name and renamed over the old one, so after any failure the folder holds
-// the old configuration or the new one. The temporary file never counts as used space.
+// the old configuration or the new one. Neither the temporary file nor the copy counts as used space.
+//
+// Without its settings, a table's records could neither be decrypted nor assigned to their camera. So each write leaves
+// a copy with a checksum beside the file. The copy is deleted before the file is replaced, and is therefore never
+// older.
 //
 // The caller serializes the writes to one folder. Failures throw NmFile::CmFileError.
 #pragma once
@@ -33,6 +37,10 @@ public:
     // Writes the file only, and reports no space.
     static void WriteConfigFile(const NmFile::CmDirectory& directory, const Writer& writer,
                                 SmReplacement replacement = SmReplacement::Durable);
+    // Returns the file to read the settings of a table from: "config.xml", or its copy if that is lost or damaged.
+    static NmFile::CmFile FindConfigFile(const NmFile::CmDirectory& directory);
+    // Writes "config.xml" anew from its copy.
+    static void RestoreConfigFile(const NmFile::CmDirectory& directory, IFileSpace& space);
 };
 
 }  // namespace NmDatabase

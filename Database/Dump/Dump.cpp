@@ -3,6 +3,7 @@
 #include <set>
 #include <utility>
 
+#include "Database/Bank/BankFiles.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Primitives/File/FileHelpers.h"
@@ -20,7 +21,7 @@ std::vector<CmFile> ListRelativeFiles(const CmDirectory& root) {
     const std::size_t rootLength = root.GetPath().size();
     NmFile::CmFileHelpers::Enumerate(root.GetPath(), /*recursive=*/true,
                                      [&](const auto& folder, const auto& name, auto, bool isDirectory) {
-                                         if (isDirectory) return true;
+                                         if (isDirectory || std::string_view(name) == ConfigCopyFileName) return true;
                                          const std::string path = CmFile(folder, name).GetPath();
                                          files.emplace_back(path.substr(path.find_first_not_of("/\\", rootLength)));
                                          return true;

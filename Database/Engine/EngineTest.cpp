@@ -59,10 +59,15 @@ protected:
     }
     std::list<std::string> Archives(const std::string& name = "Gate") { return db.archiveMap.GetArchivesOfTable(name); }
     bool Exists(const std::string& name) { return db->Public_TableExists(name, SmArchives::Include); }
+    // The copy of the settings does not count as used space.
+    std::uint64_t MeasureTable(const std::string& bank, const std::string& name) const {
+        const NmFile::CmDirectory table(db.GetPath(bank), name);
+        return table.GetSize() - GetSizeIfPresent(NmFile::CmFile(table.GetPath(), ConfigCopyFileName));
+    }
     void ExpectCountedAsOnTheDisk(const std::string& bank) {
         std::uint64_t size = fs::file_size(db.GetPath(bank) + "/" + ConfigFileName);
         for (const std::string& name : db->Public_ListTableNames(db.GetPath(bank), SmArchives::Include))
-            size += NmFile::CmDirectory(db.GetPath(bank), name).GetSize();
+            size += MeasureTable(bank, name);
         EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath(bank)).used, size);
     }
     std::shared_ptr<CmDumpWriter> Copy(const std::string& from, const std::string& to) {
@@ -498,7 +503,7 @@ TEST_P(Engine, NothingDeletesWhatAStickerLocks) {
     db->Public_CreateSticker("Gate", {"incident", TimeOfRecord(13), TimeOfRecord(20)});
     ASSERT_THAT(Archives(), SizeIs(2)) << "The sticker touches the live table's end.";
     const std::string locked = Archives().back();
-    const std::uint64_t size = NmFile::CmDirectory(db.GetPath("a"), locked).GetSize();
+    const std::uint64_t size = MeasureTable("a", locked);
     EXPECT_EQ(db->Public_GetStickerSize("Gate", "incident"), size);
     EXPECT_EQ(db->Public_GetBankDiskUsage(db.GetPath("a")).locked, size);
     const CmTablePtr open = db->Public_OpenTable(locked);
@@ -894,7 +899,7 @@ TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
     db.Record("Gone", "a", 0, 1);
 }
 
-// Damages each file of each column in turn. Three records fill a block file.
+// Damages each file of a bank with a live table and an archive in turn. Three records fill a block file.
 TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
     db.configuration.diskUtilization.maxRecordsInBlockFile = 3;
     const struct {
@@ -924,18 +929,24 @@ TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
         db.Record("Gate", "a", 0, 0);
         if (protection[0] == 'e') db->Public_EncryptTable("Gate", {"secret", encryption_algorithm_t::Aes, 0});
         if (protection[0] == 's') db->Public_SignTable("Gate", SmSignTable::Yes);
-        db.Record("Gate", "a", 0, 9);
+        db.Record("Gate", "a", 0, 3);
+        db.Split("Gate");
+        db.Record("Gate", "a", 3, 9);
         db.Stop();
-        const fs::path table = db.GetPath("a") + "/Gate", copy = db.GetPath("copy of " + std::string(protection));
+        const fs::path copy = db.GetPath("copy of " + std::string(protection));
         fs::copy(db.GetPath("a"), copy, fs::copy_options::recursive);
-        for (const auto& entry : fs::recursive_directory_iterator(copy / "Gate")) {
-            if (!entry.is_regular_file() || entry.path().parent_path() == copy / "Gate") continue;
+        for (const auto& entry : fs::recursive_directory_iterator(copy)) {
             const fs::path file = fs::relative(entry.path(), copy);
+            // Damaged stickers have a test of their own.
+            if (!entry.is_regular_file() || file == StickerFileName) continue;
+            const bool isInColumn = std::distance(file.begin(), file.end()) == 3;
             for (const auto& damage : damages) {
                 SCOPED_TRACE(testing::Message()
                              << damage.name << " in " << file << " of a table that is " << protection);
                 fs::remove_all(db.GetPath("a"));
                 fs::copy(copy, db.GetPath("a"), fs::copy_options::recursive);
+                // The settings are only read if there is no cache file.
+                if (!isInColumn && file != CacheFileName) fs::remove(db.GetPath("a") + "/" + CacheFileName);
                 CmBadSectors disk;
                 damage.apply(fs::path(db.GetPath("a")) / file, entry.file_size() / 2, disk);
 

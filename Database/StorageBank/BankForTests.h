@@ -92,7 +92,8 @@ public:
             const bool counts = entry.path().parent_path() == GetPath()
                                     ? name == NmDatabase::ConfigFileName
                                     : name != NmDatabase::RepairFileName && name != NmDatabase::TemporaryFileName &&
-                                          name != NmDatabase::TemporaryConfigFileName;
+                                          name != NmDatabase::TemporaryConfigFileName &&
+                                          name != NmDatabase::ConfigCopyFileName;
             if (counts && entry.is_regular_file()) size += entry.file_size();
         }
         return size;

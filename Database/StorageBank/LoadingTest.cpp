@@ -228,6 +228,7 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         fs::copy(mBank / "secret", mBank / "broken", fs::copy_options::recursive);
+        fs::remove(mBank / "broken/config_copy.xml");
         c.damage(mBank / "broken");
         WriteText(mBank / "broken/repair.txt", "");
         const LoadResult result = mBank.Reopen();
@@ -245,8 +246,38 @@ TEST_F(Loading, ADamagedFolderDoesNotKeepTheOthersFromLoading) {
     }
 }
 
+TEST_F(Loading, LostOrDamagedSettingsOfATableComeFromTheirCopy) {
+    const std::string file = mBank / "secret/config.xml", text = ReadText(file);
+    const auto with = [&](const std::string& from, const std::string& to) {
+        return std::string(text).replace(text.find(from), from.size(), to);
+    };
+    const struct {
+        const char* name;
+        std::optional<std::string> content;
+        bool isRestored;
+    } cases[] = {
+        {"Missing", std::nullopt, true},
+        {"Cut", text.substr(0, text.size() / 2), true},
+        {"Zeroed", std::string(text.size(), '\0'), true},
+        {"AnotherKeyByOneBit", with("selection>1", "selection>9"), true},
+        {"SavedByAnOlderVersion", with("<bank version=\"1.2\">", "<bank version=\"1.2\"><group>new</group>"), false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.content ? WriteText(file, *c.content) : void(fs::remove(file));
+        mBank.events.Take();
+        const LoadResult result = mBank.Reopen();
+        ASSERT_THAT(NamesOf(result), ElementsAre(" a & b ", "plain", "secret"));
+        EXPECT_FALSE(result.tables[2].openResult.configurationUnreadable);
+        EXPECT_EQ(ReadText(file), c.isRestored ? text : *c.content);
+        EXPECT_THAT(TakeMessages(), Contains(HasSubstr("are taken from 'config_copy.xml'")).Times(c.isRestored));
+        EXPECT_EQ(mBank->GetUsedSpace(), mBank.MeasureUsedSpace());
+    }
+}
+
 TEST_F(Loading, ATableWithoutItsPasswordIsLeftWhereItIs) {
     const std::string text = ReadText(mBank / "secret/config.xml");
+    fs::remove(mBank / "secret/config_copy.xml");
     WriteText(mBank / "secret/config.xml", std::string(text).replace(text.find("selection>1"), 11, "selection>9"));
     const LoadResult result = mBank.Reopen();
     EXPECT_THAT(NamesOf(result), ElementsAre(" a & b ", "plain"));
@@ -321,7 +352,7 @@ TEST_F(Loading, AStopRequestEndsTheLoadWithinOneTable) {
     for (const char* stopAt : {"/plain/config.xml", "/secret/config.xml"}) {
         SmRepairInfo repairInfo;
         const SmWatchedOpens opens([&](std::string_view path) {
-            EXPECT_FALSE(repairInfo.IsStopRequested()) << path;
+            EXPECT_TRUE(!repairInfo.IsStopRequested() || path.ends_with(stopAt)) << path;
             if (path.ends_with(stopAt)) repairInfo.RequestStop();
             return true;
         });

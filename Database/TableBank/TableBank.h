@@ -246,6 +246,7 @@ private:
     SmListing ListFolder() const;
     OpenResult OpenListed(bool writable, const SmListing& listing, const SmTableBankCacheInformation& information,
                           SmRepairInfo* repairInfo);
+    void RestoreConfigFile();
     bool MatchColumns(const std::vector<SmColumnInformation>& columns);
     void CheckColumnIsNew(std::string_view name) const;
     CmColumnBank* AddColumn(std::unique_ptr<CmColumnBank> column);

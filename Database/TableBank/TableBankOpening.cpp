@@ -10,6 +10,7 @@
 
 using NmError::CmError;
 using NmFile::CmDirectory;
+using NmFile::CmFile;
 using NmThread::CmScopedPlainLock;
 
 namespace NmDatabase {
@@ -52,7 +53,7 @@ CmTableBank::SmListing CmTableBank::ListFolder() const {
             listing.markers.temporaryMarkerFound = true;
         else if (IsRepairFileName(name))
             listing.markers.repairMarkerFound = true;
-        else if (name != TemporaryConfigFileName)  // The next save replaces it without releasing anything.
+        else if (name != TemporaryConfigFileName && name != ConfigCopyFileName)  // These two are never accounted for.
             listing.ownSpace += size;
     }
     return listing;
@@ -119,9 +120,27 @@ OpenResult CmTableBank::OpenExisting(bool writable, SmRepairInfo* repairInfo) {
     // The listing comes first: in a folder that may not be entered, the configuration would seem to be missing.
     const SmListing listing = ListFolder();
     CmBankPasswordConverter converter(*mBank);
+    const CmFile file = BankConfigurationHelper::FindConfigFile(GetDirectory());
     const SmTableBankCacheInformation information =
-        ConfigurationSerializer::ReadTableConfigFile(GetConfigFile(), GetStorageBank() ? &converter : nullptr);
-    return OpenListed(writable, listing, information, repairInfo);
+        ConfigurationSerializer::ReadTableConfigFile(file, GetStorageBank() ? &converter : nullptr);
+    const OpenResult result = OpenListed(writable, listing, information, repairInfo);
+    if (!(file == GetConfigFile()) && !result.temporaryMarkerFound) RestoreConfigFile();
+    return result;
+}
+
+void CmTableBank::RestoreConfigFile() {
+    mBank->events.PostEvent(CreateColumnEvent({}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
+                                              "The settings of table '" + mName + "' are taken from '" +
+                                                  ConfigCopyFileName + "', because '" + GetConfigFile().GetPath() +
+                                                  "' is lost or damaged."));
+    if (!mWritable) return;
+    try {
+        const CmScopedPlainLock lock(mFileLock);
+        BeginChange();
+        BankConfigurationHelper::RestoreConfigFile(GetDirectory(), *this);
+    } catch (const CmError&) {
+        // The copy remains for the next opening.
+    }
 }
 
 void CmTableBank::OpenExisting(bool writable, const std::string& password) {

@@ -40,7 +40,13 @@ protected:
         mTable->CloseColumnBanks();
         return mTable->OpenExisting(true, repairInfo);
     }
-    void ExpectCountedAsOnTheDisk() const { EXPECT_EQ(mBank->usedSpace, mBank->directory.GetSize()); }
+    // Copies of settings do not count as used space.
+    void ExpectCountedAsOnTheDisk() const {
+        std::uint64_t size = mBank->directory.GetSize();
+        for (const auto& entry : fs::recursive_directory_iterator(mBank->directory.GetPath()))
+            if (entry.path().filename() == ConfigCopyFileName) size -= entry.file_size();
+        EXPECT_EQ(mBank->usedSpace, size);
+    }
 
     const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     const NmTesting::CmTemporaryFolder mFolder{};
