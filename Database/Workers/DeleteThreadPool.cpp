@@ -28,9 +28,22 @@ private:
     CmQueuedNames::iterator mName;
 };
 
+NmThread::CmThreadPool& CmDeleteThreadPool::GetPool(const std::string& bank) {
+    const auto [pool, isNew] = mPools.try_emplace(bank);
+    if (!isNew) return pool->second;
+    try {
+        pool->second.Start(mThreads);
+    } catch (...) {
+        mPools.erase(pool);
+        throw;
+    }
+    return pool->second;
+}
+
 void CmDeleteThreadPool::Start(ImArchiveDeletion& database, std::size_t threads) {
-    mPool.Start(threads);
     const CmLock lock(mLock);
+    mPools[{}].Start(threads);  // This one also refuses an invalid number of threads, and a second start.
+    mThreads = threads;
     mDatabase = &database;
 }
 
@@ -39,14 +52,15 @@ void CmDeleteThreadPool::Stop() {
         const CmLock lock(mLock);
         mDatabase = nullptr;
     }
-    mPool.Stop(/*discardPending=*/true);
+    for (auto& [bank, pool] : mPools) pool.Stop(/*discardPending=*/true);
+    mPools.clear();
 }
 
 void CmDeleteThreadPool::AddDeleteTask(const SmArchiveTableDeletion& request) {
     const CmLock lock(mLock);
     if (mDatabase == nullptr || mQueuedNames.contains(request.name)) return;
     auto task = std::make_unique<CmDeleteTask>(*this, *mDatabase, request);
-    mPool.Assign(task.get(), /*deleteWhenDone=*/true);
+    GetPool(request.begun.GetBankDirectory().GetPath()).Assign(task.get(), /*deleteWhenDone=*/true);
     task.release();
 }
 

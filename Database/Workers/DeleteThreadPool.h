@@ -1,10 +1,13 @@
-// Deletes archive tables in the background, in the order of the requests.
+// Deletes archive tables in the background, in the order of the requests. Each bank has threads of its own, so that a
+// disk that does not answer holds up no other.
 //
 // A name is queued from AddDeleteTask until its task is destroyed, whether the deletion succeeded, threw or was
 // discarded. Any thread may add tasks; only the owner calls Start and Stop. Failures: NmThread::CmThreadPoolError.
 #pragma once
 
 #include <cstddef>
+#include <map>
+#include <string>
 
 #include "Database/Workers/Requests.h"
 #include "Database/Workers/WorkerSupport.h"
@@ -32,6 +35,7 @@ class CmDeleteThreadPool final : public ImDeleteThreadPool {
 public:
     explicit CmDeleteThreadPool(ILogger& logger) : mLogger(logger) {}
 
+    // The number of threads is that of each bank.
     void Start(ImArchiveDeletion& database, std::size_t threads);
     // Waits for the running deletions and discards the others without an event.
     void Stop();
@@ -40,11 +44,17 @@ public:
 private:
     class CmDeleteTask;
 
+    // Starts the bank's pool if it is new.
+    NmThread::CmThreadPool& GetPool(const std::string& bank) NM_REQUIRES(mLock);
+
     ILogger& mLogger;
     NmThread::CmCriticalSection mLock;
     ImArchiveDeletion* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
-    NmThread::CmThreadPool mPool;  // It is destroyed first, and finishes its tasks then.
+    std::size_t mThreads NM_GUARDED_BY(mLock) = 0;
+    // By the bank's path. They are destroyed first, and finish their tasks then. New ones are only added while
+    // mDatabase is set.
+    std::map<std::string, NmThread::CmThreadPool> mPools;
 };
 
 }  // namespace NmDatabase

@@ -17,6 +17,7 @@ using namespace NmDatabase;
 using NmFile::CmDirectory;
 using NmTimeStamp::CmTimeSpan;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 // Notes every call. Work on a table waits for a permit, and throws if the table's name begins with "bad".
 class CmFakeDatabase : public VoidLogger,
@@ -110,6 +111,21 @@ TEST(DeleteThreadPool, QueuesANameOnceAndFreesItEvenAfterAFailure) {
     pool.AddDeleteTask(Request("Bad"));
     database.Permit(2);
     EXPECT_THAT(database.Take(1), ElementsAre("Bad"));
+    pool.Stop();
+}
+
+TEST(DeleteThreadPool, ADiskThatDoesNotAnswerHoldsUpNoOther) {
+    CmFakeDatabase database;
+    CmDeleteThreadPool pool(database);
+    pool.Start(database, 1);
+    for (const char* const name : {"/a/stuck", "/a/next", "/b/other"}) {
+        SmArchiveTableDeletion request;
+        request.name = name;
+        request.begun = {SmEventId::DeletingForTimeLimit, SmSeverity::Info, "", CmDirectory(std::string(name, 2))};
+        pool.AddDeleteTask(request);
+    }
+    EXPECT_THAT(database.Take(2), UnorderedElementsAre("/a/stuck", "/b/other"));
+    database.Permit(3);
     pool.Stop();
 }
 
