@@ -71,18 +71,21 @@ void CmTableColumn::Open(SmRepairInfo& repairInfo) {
 }
 
 void CmTableColumn::RepairAndLoadRuns(SmRepairInfo& repairInfo) {
+    const bool wasDamaged = mData->bank.IsDamaged();
+    constexpr SmUnsavedIndexes unsaved = SmUnsavedIndexes::KeepInMemory;
     try {
-        Repair(repairInfo, SmRepairWhen::IfNeeded, SmRepairDepth::Normal);
+        Repair(repairInfo, SmRepairWhen::IfNeeded, SmRepairDepth::Normal, unsaved);
     } catch (const CmError&) {
         if (repairInfo.IsStopRequested()) throw;
-        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full);
+        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full, unsaved);
     }
     try {
         mData->LoadRuns();
     } catch (const CmError&) {
-        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full);
+        Repair(repairInfo, SmRepairWhen::Always, SmRepairDepth::Full, unsaved);
         mData->LoadRuns();
     }
+    if (mData->fatalError && !wasDamaged) ReportUnsavedIndexes();
 }
 
 // Cursors can be opened and records changed without an Open. The runs are then loaded from the indexes first.

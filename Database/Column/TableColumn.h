@@ -199,6 +199,8 @@ private:
     bool IsInUse() const { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
     void RepairAndLoadRuns(SmRepairInfo& repairInfo);
     void HandleFatalError(SmRepairDepth depth);
+    void Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved);
+    void ReportUnsavedIndexes() const;
     // If the disk refused the repaired indexes, it may have space again.
     void SaveRepairedIndexes();
     void ReopenCursors(CmReadCursor::SmIfGone ifGone);

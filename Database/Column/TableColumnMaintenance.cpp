@@ -149,11 +149,7 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
             if (!isSaved) mData->fatalError = std::move(handled);  // Only readers go on.
             ReopenCursors(CmReadCursor::SmIfGone::MoveBack);
             CheckState();
-            if (!isSaved)
-                return mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
-                                        subject +
-                                            " failed, because the disk cannot be written! The records can be "
-                                            "played, but the column cannot record.");
+            if (!isSaved) return ReportUnsavedIndexes();
         } catch (const CmError& error) {
             if (handled) mData->fatalError = std::move(handled);
             mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
@@ -162,6 +158,13 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
         }
         mData->PostEvent(SmEventId::HandlingColumnErrorSucceeded, SmSeverity::Info, subject + " succeeded!");
     });
+}
+
+void CmTableColumn::ReportUnsavedIndexes() const {
+    mData->PostEvent(SmEventId::HandlingColumnErrorFailed, SmSeverity::FatalError,
+                     "Column '" + GetName() + "' of table '" + GetTableName() +
+                         "' can be played, but it cannot record, because the disk refuses its repaired indexes!\n\n" +
+                         mData->fatalError->GetDescription());
 }
 
 void CmTableColumn::SaveRepairedIndexes() {
@@ -184,12 +187,16 @@ bool CmTableColumn::NeedsRepair(CmColumnBank& bank, const SmBlockFileSettings& s
 }
 
 void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth) {
+    Repair(repairInfo, when, depth, SmUnsavedIndexes::Fail);
+}
+
+void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved) {
     mData->Run(NM_LOCATION, Repairing, [&] {
         CheckState();
         if (IsInUse()) ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");
         if (when == SmRepairWhen::IfNeeded && (mData->files.AreRemembered() || !NeedsRepair())) return;
         if (when == SmRepairWhen::IfNeeded) repairInfo.SetRepairStarted();
-        DoRepair(*mData, repairInfo, depth);
+        DoRepair(*mData, repairInfo, depth, unsaved);
     });
 }
 

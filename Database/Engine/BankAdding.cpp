@@ -200,7 +200,12 @@ void CmBankOperations::UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBan
     // The bank and its catalogue store the same key, which changes at every opening. A catalogue that was not in use
     // at the last opening has an older key, and is recognized as out of date.
     const std::string key = MakeGuid();
-    bank.WriteStorageSyncKey(key);
+    if (!Attempt([&] { bank.WriteStorageSyncKey(key); })) {
+        // The disk may be full, and only an open bank can make room. Without a key, the next opening trusts no
+        // catalogue.
+        CmDatabaseStorage::DeleteFileIfExists(bank.GetDirectory(), SyncKeyFileName);
+        bank.GetDirectory().Sync();
+    }
     mContext.catalogue.SetSyncKey(bank.GetName(), key);
 }
 

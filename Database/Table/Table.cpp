@@ -188,7 +188,9 @@ void CmTable::CheckCommitSequence() {
     } catch (const CmError& error) {
         PostEvent(SmEventId::ExpandingCommitSequenceFailed, SmSeverity::FatalError,
                   expanding + " failed!\n\n" + error.GetDescription());
-        throw;
+        // A table on a full disk can still be played. The next opening tries again.
+        if (!mSpecial.commitSequence->HasFatalError()) throw;
+        return mSpecial.commitSequence->HandleFatalError();
     }
     PostEvent(SmEventId::ExpandingCommitSequenceSucceeded, SmSeverity::Info, expanding + " succeeded!");
 }

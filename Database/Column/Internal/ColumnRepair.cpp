@@ -136,9 +136,10 @@ SmPassResult CmRepairPass::Run() {
         ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
     try {
         mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
-    } catch (const CmError&) {
+    } catch (const CmError& error) {
         if (mUnsaved == SmUnsavedIndexes::Fail) throw;
         RememberIndexes();
+        mData.SetFatalError(NM_LOCATION, "The disk refuses the repaired indexes!", error);
     }
     ReportDamages();
     return SmPassResult::Done;

@@ -15,9 +15,6 @@
 
 namespace NmDatabase {
 
-// What to do if the disk refuses the repaired indexes. Kept in memory, they still serve readers.
-enum class SmUnsavedIndexes { Fail, KeepInMemory };
-
 // Expects the column's lock, and no open file. Afterwards the bank has the folder's size and the records' time range.
 // Throws NmError::CmError, also if the repair is cancelled.
 void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth,

@@ -252,6 +252,26 @@ TEST_F(ColumnFaults, PlaysOnAfterAFailedWriteAndRecordsOnceTheDiskCanBeWritten) 
     }
 }
 
+TEST_F(ColumnFaults, CanBePlayedIfItNeedsRepairOnAFullDisk) {
+    CmTestColumn::CmFiles files = MakeStoredColumn();
+    files.erase("pindex.idx");
+    CmTestColumn column;
+    column.SetFiles(files);
+    column.Restart();
+    {
+        const CmFaultyFiles full(1, SmFault::AllAfter);
+        for (int opening = 0; opening != 2; ++opening) {
+            column.Restart();
+            column->Open();
+            EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
+            EXPECT_THROW(column->OpenWriteCursor(), CmWriteCursorError);
+        }
+    }
+    column.Write({Numbered(8)});
+    column.Reopen();
+    EXPECT_EQ(column.ReadAll(), Numbered(0, 9));
+}
+
 // Runs a step that may meet the damage, and heals the column if it does.
 void Attempt(CmTestColumn& column, const std::function<void()>& step) {
     try {
