@@ -198,8 +198,7 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
 }
 
 void CmTableRecorder::OpenCursor() {
-    mStored = {};  // Motion that goes on begins anew.
-    mHashes.clear();
+    mStored.hasMotion = false;  // Motion that goes on begins anew.
     mCursor = static_cast<std::uint32_t>(mConnection.Call(
         SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(RecordingCursor).Zeros(6).bytes));
     mMediaColumn = GetColumnId(MediaColumn);
@@ -225,12 +224,17 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
                        sameKind = IsVideo(GetView(packet)) ? mStored.latestVideo : mStored.latestSound;
     const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
     const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
-    if (mHasFailed || time < sameKind - LargestCorrection || time < mStored.latest - LargestLag) {
+    const bool wasClockSetBack = time < sameKind - LargestCorrection || time < mStored.latest - LargestLag;
+    if (mHasFailed || wasClockSetBack) {
         // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
         try {
             CloseCursor();
         } catch (const std::runtime_error&) {
             if (!mHasFailed) throw;
+        }
+        if (wasClockSetBack) {
+            mStored = {};
+            mHashes.clear();
         }
         OpenCursor();
     } else if (mStored.latest != 0 &&

@@ -85,7 +85,7 @@ private:
     bool mHasFailed = false;
     std::int64_t mSequence = 0;
 
-    // What was stored through the cursor. The times are 0 if there was nothing.
+    // What was stored since the clock was last set back. The times are 0 if there was nothing.
     struct SmStored {
         std::int64_t latest = 0;
         std::int64_t interval = 0;                      // Between the last two packets.

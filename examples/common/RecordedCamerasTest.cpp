@@ -357,5 +357,35 @@ INSTANTIATE_TEST_SUITE_P(
     }),
     [](const auto& info) { return std::string(info.param.name); });
 
+// If the recordings before and after a failure overlapped, they could not be exported together.
+TEST(TableRecorder, PutsLateSoundBehindTheVideoAlsoAfterAFailure) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    {
+        NmExamples::CmDatabaseConnection connection(port.Get());
+        NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
+        const auto add = [&](CmItem item) { table.Add({dynamic_cast<ImMediaData*>(item.get())}); };
+        const auto addPictures = [&](int first, int end) {
+            for (const SmClipPacket& picture : MakePictures(first, end)) add(MakeItem(picture));
+        };
+        addPictures(0, 25);
+        std::string closeCursor(16, '\0');  // The cursor has the number 0.
+        closeCursor[1] = 33;
+        connection.Call(closeCursor);
+        EXPECT_THROW(add(MakeSound(TimeOf(19))), std::runtime_error);
+        add(MakeSound(TimeOf(20)));
+        addPictures(20, 50);  // Five of them are stored already.
+        table.Close();
+    }
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    EXPECT_EQ(Play(source).size(), 51u);
+    const CmTemporaryFolder folder;
+    EXPECT_NO_THROW(NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" +
+                                                   folder / "case" +
+                                                   "</bank_path><table><name>gate</name></table>"
+                                                   "<signing recorded_signatures='include'/><track>" +
+                                                   source + "</track>"));
+}
+
 }  // namespace
 }  // namespace NmToolkit
