@@ -4,6 +4,7 @@
 #include <iostream>
 #include <memory>
 #include <optional>
+#include <sstream>
 #include <stdexcept>
 
 #include "Cameras.h"
@@ -21,6 +22,7 @@ using NmMediaProcessing::operator+;
 using Codec = NmMediaProcessing::SmVideoCodec;
 
 constexpr std::int64_t Day = 24 * 3600 * 1000;
+constexpr int WrongClocks = 4;  // The first attackers.
 
 Bytes Repeat(const Bytes& unit, int count) {
     Bytes all;
@@ -103,9 +105,18 @@ std::vector<SmAttack> MakeAttacks(const CmFootage& footage) {
     const auto alternating = [small = tiny.MakeKeyPicture(), great = changing.MakeKeyPicture()](std::int64_t time) {
         return MakeVideoPacket(Codec::H264, time / 500 % 2 == 0 ? small : great, time, time).bytes;
     };
+    const auto withClock = [&](const char* name, auto convert) {
+        return SmAttack{name, PictureInterval,
+                        [&footage, convert](std::int64_t time) { return footage.MakePacket(0, convert(time)); }};
+    };
+    const std::int64_t start = 1'700'000'000'000;
     return {
-        {"a clock that is a day ahead", PictureInterval,
-         [&](std::int64_t time) { return footage.MakePacket(0, time + Day); }},
+        withClock("a clock that is a day ahead", [](std::int64_t time) { return time + Day; }),
+        withClock("a clock that almost stands still",
+                  [=](std::int64_t time) { return start + time / 10'000 % 1000 * PictureInterval; }),
+        withClock("a clock that runs backwards", [=](std::int64_t time) { return 2 * start - time; }),
+        withClock("a clock that jumps by years",
+                  [](std::int64_t time) { return time + (time / 3000 % 2 == 0 ? 365 : -365) * Day; }),
         Repeated("1.6 million empty units", Codec::H264, tiny.MakeKeyPicture() + Repeat(emptyUnit, 1'600'000)),
         {"a group that never ends", 200, endless},
         Repeated("5000 huge pictures in a packet", Codec::H264, MakePicturesInOnePacket(huge, 5000)),
@@ -121,9 +132,10 @@ CmAttackers::CmAttackers(SmSetup setup) {
     setup.cameraPort = mPort.Get();
     mProcess.emplace(setup.GetChildCommand("attack"));
     const std::string output = mProcess->ReadUntil("Ready\n");
-    const int count = std::atoi(output.c_str());
-    if (count == 0) throw std::runtime_error("The attackers did not start: " + output);
-    for (int i = 0; i < count; ++i) mCameras.push_back(setup.cameras + i);
+    int clocks = 0, count = 0;
+    if (!(std::istringstream(output) >> clocks >> count))
+        throw std::runtime_error("The attackers did not start: " + output);
+    for (int i = 0; i < count; ++i) (i < clocks ? mWrongClocks : mOthers).push_back(setup.cameras + i);
 }
 
 void ServeAttackers(const SmSetup& setup) {
@@ -136,7 +148,7 @@ void ServeAttackers(const SmSetup& setup) {
                               .feed = SmLiveFeed{attack.interval, 0, attack.makePacket}});
         SetCameraDescription(setup, camera++, server.GetDescription(id));
     }
-    std::cout << camera - setup.cameras << "\nReady" << std::endl;
+    std::cout << WrongClocks << ' ' << camera - setup.cameras << "\nReady" << std::endl;
     std::cin.get();
 }
 

@@ -16,17 +16,18 @@ class CmAttackers {
 public:
     explicit CmAttackers(SmSetup setup);
 
-    // The numbers of the attackers, which follow those of the healthy cameras. DescribeCamera takes them too. The first
-    // attacker sends ordinary footage, but its clock is a day ahead.
-    const std::vector<int>& GetCameras() const { return mCameras; }
+    // The numbers of the attackers follow those of the healthy cameras, and DescribeCamera takes them too. Those with a
+    // wrong clock send ordinary footage.
+    const std::vector<int>& GetWrongClocks() const { return mWrongClocks; }
+    const std::vector<int>& GetOthers() const { return mOthers; }
 
 private:
     const NmTesting::CmReservedPort mPort;
     std::optional<NmTesting::CmProgram> mProcess;
-    std::vector<int> mCameras;
+    std::vector<int> mWrongClocks, mOthers;
 };
 
-// Prints how many attackers there are and "Ready", and serves them until the standard input ends.
+// Prints the numbers of wrong clocks and of all attackers, and "Ready", and serves them until the standard input ends.
 void ServeAttackers(const SmSetup& setup);
 
 }  // namespace NmLoad

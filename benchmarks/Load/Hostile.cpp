@@ -61,11 +61,13 @@ bool RunBesideAttackers(SmSetup setup, SmTiming timing) {
     const CmAttackers attackers(setup);
 
     std::optional<CmSite> site(std::in_place, setup, SmMotionScope::AllPictures);
-    std::optional<CmChannel> recordedAttacker(std::in_place, setup, attackers.GetCameras().front(), site->GetDatabase(),
-                                              SmMotionScope::AllPictures);
+    std::deque<CmChannel> wrongClocks;
+    for (const int camera : attackers.GetWrongClocks())
+        wrongClocks.emplace_back(setup, camera, site->GetDatabase(), SmMotionScope::AllPictures);
     std::deque<CmAttackedFork> forks;
     std::vector<std::string> tiles;
-    for (const int camera : attackers.GetCameras())
+    for (const CmChannel& channel : wrongClocks) tiles.push_back(channel.DescribeLiveSource());
+    for (const int camera : attackers.GetOthers())
         tiles.push_back(forks.emplace_back(setup, camera).DescribeLiveSource());
     std::optional<CmWall> wall(std::in_place, *site, tiles);
 
@@ -93,8 +95,8 @@ bool RunBesideAttackers(SmSetup setup, SmTiming timing) {
     const double wallSeconds = GetSecondsSince(end);
     forks.clear();
     const double deletionSeconds = GetSecondsSince(end);
-    recordedAttacker->Finish();
-    recordedAttacker.reset();
+    for (CmChannel& channel : wrongClocks) channel.Finish();
+    wrongClocks.clear();
     site->Finish();
     site.reset();
     server.Kill();
