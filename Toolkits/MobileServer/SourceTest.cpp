@@ -480,7 +480,7 @@ TEST(SecretsDeathTest, AppearInNoErrorAndNoOutput) {
         std::fflush(nullptr);
     };
     const auto hasNo = [](const char* pattern) { return testing::Not(testing::ContainsRegex(pattern)); };
-    EXPECT_EXIT((run(), _exit(0)), testing::ExitedWithCode(0),
+    EXPECT_EXIT((run(), NmMobileServerCommunication::AwaitFarewells(), _exit(0)), testing::ExitedWithCode(0),
                 testing::AllOf(testing::HasSubstr("connecting to"), testing::ContainsRegex("(reported: .*){4}"),
                                hasNo("the-(user|password|shared-key)"), hasNo("[0-9a-fA-F]{8}-[0-9a-fA-F]{4}")));
 }
