@@ -1,7 +1,7 @@
 #include "Toolkits/Renderer/Common/DiagnosticsLogger.h"
 
 #include <algorithm>
-#include <charconv>
+#include <string_view>
 
 #include "Primitives/Error/Error.h"
 
@@ -65,8 +65,14 @@ const ImRendererToolkit::DiagnosticsKeyInfos& CmDiagnosticsLogger::GetKeyInfos()
 }
 
 CmDiagnosticsLogger::Values CmDiagnosticsLogger::GetValues() const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return {mValues.begin(), mValues.end()};
+    Values values;
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        values.insert(mValues.begin(), mValues.end());
+    }
+    for (const SmCount& count : mCounts)
+        if (count.value != 0) values[count.name] = std::to_string(count.value);
+    return values;
 }
 
 std::string& CmDiagnosticsLogger::Find(const char* name) {
@@ -78,15 +84,16 @@ std::string& CmDiagnosticsLogger::Find(const char* name) {
 }
 
 void CmDiagnosticsLogger::IncreaseValue(const char* name, std::int64_t amount) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    std::string& text = Find(name);
-    std::int64_t value = 0;
-    std::from_chars(text.data(), text.data() + text.size(), value);
-    text = std::to_string(value + amount);
+    const auto count = std::find_if(mCounts.begin(), mCounts.end(),
+                                    [&](const SmCount& each) { return std::string_view(each.name) == name; });
+    if (count == mCounts.end()) NM_THROW(NmError::CmError, std::string("This value is not a count: ") + name);
+    count->value += amount;
 }
 
-void CmDiagnosticsLogger::AddQueueSize(std::int64_t size) {
-    const CmScopedCriticalSectionLock lock(mLock);
+// The analysis cannot follow an attempt to lock.
+void CmDiagnosticsLogger::AddQueueSize(std::int64_t size) NM_NO_LOCK_CHECK {
+    NmThread::CmCriticalSectionLock lock(mLock, /*lockNow=*/false);
+    if (!lock.TryLock()) return;
     SmQueueSizes& sizes = mQueueSizes;
     if (sizes.count == 0 || size < sizes.minimum) SetValue(MinimumQueueSize, sizes.minimum = size);
     if (size > sizes.maximum) SetValue(MaximumQueueSize, sizes.maximum = size);

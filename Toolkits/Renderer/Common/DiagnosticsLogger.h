@@ -2,8 +2,12 @@
 //
 // The counts grow for the logger's whole life. The queue sizes cover the time since the last Reset, and keep their
 // old strings until there is a new sample. Thread-safe. Failures: NmError::CmError for an unknown name.
+//
+// The render thread only counts and adds queue sizes, which never waits for the lock.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -36,13 +40,19 @@ public:
     static const ImRendererToolkit::DiagnosticsKeyInfos& GetKeyInfos();
 
     Values GetValues() const;
+    // For lost frames, overflows and underflows.
     void IncreaseValue(const char* name, std::int64_t amount);
+    // Leaves out the sample if another thread is using the logger.
     void AddQueueSize(std::int64_t size);
     void AddFrame(bool isKeyFrame, std::uint64_t bytes, std::int64_t time);
     void SetDecoderHardware(const std::string& name, const std::string& pci);
     void Reset();
 
 private:
+    struct SmCount {
+        const char* name;
+        std::atomic<std::int64_t> value{0};
+    };
     struct SmQueueSizes {
         std::int64_t minimum = -1, maximum = 0, sum = 0, count = 0;
     };
@@ -55,6 +65,8 @@ private:
     std::string& Find(const char* name) NM_REQUIRES(mLock);
     void SetValue(const char* name, std::int64_t value) NM_REQUIRES(mLock) { Find(name) = std::to_string(value); }
 
+    std::array<SmCount, 3> mCounts{
+        {{DiagnosticsKeys::LostFrames}, {DiagnosticsKeys::Overflows}, {DiagnosticsKeys::Underflows}}};
     mutable NmThread::CmCriticalSection mLock{"CmDiagnosticsLogger"};
     std::map<std::string, std::string, std::less<>> mValues NM_GUARDED_BY(mLock);
     SmQueueSizes mQueueSizes NM_GUARDED_BY(mLock);
