@@ -21,6 +21,7 @@ using namespace NmDatabase;
 using namespace NmTesting;
 using NmError::CmError;
 using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -987,6 +988,23 @@ TEST_P(Engine, PlaysATableThatNeedsRepairInAReadOnlyBank) {
     for (const char* const table : {"Gate", "Door"}) EXPECT_EQ(db.Read(table), Numbers(0, 4)) << table;
     EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableSkipped)));
     EXPECT_EQ(NmFile::CmDirectory(db.GetPath("a")).GetSize(), size);
+}
+
+TEST_P(Engine, ARepairedTableKeepsTheTimeOfItsLastRecord) {
+    db.Stop();
+    ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+        db.Start({"a"});
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        recorder.Write(0, 4);  // The camera's clock is years behind.
+        ::raise(SIGKILL);
+    }));
+    const CmTimeStamp killed(NmTimeStamp::SmStampKind::Now);
+    db.Start({"a"});
+    db.RunRepairs();
+    const CmTablePtr archive = db->Public_OpenTable(Archives().front());
+    EXPECT_LE(archive->GetRecordingTime(), killed);
+    EXPECT_GT(archive->GetRecordingTime(), killed - CmTimeSpan::FromMinutes(10));
+    db->Public_CloseTable(archive);
 }
 
 TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
