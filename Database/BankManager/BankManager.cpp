@@ -224,11 +224,18 @@ CmBankManager::BankEntry CmBankManager::MakeEntry(std::unique_ptr<ImStorageBank>
 void CmBankManager::CommitBankAdd(AddReservation& reservation, std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
     if (!reservation.IsReserved()) return;
     BankEntry entry = MakeEntry(std::move(bank), value);
+    entry.isComplete = false;
     const CmScopedCriticalSectionLock lock(mLock);
     mBanks.push_back(std::move(entry));
     EndAddition(reservation.mDirectory);
     RemoveMonitoredBank(reservation.mDirectory, SmUnavailableBank::Remove);
     reservation.mManager = nullptr;
+}
+
+void CmBankManager::CompleteBankAdd(const ImStorageBank& bank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (BankEntry& entry : mBanks)
+        if (entry.bank.get() == &bank) entry.isComplete = true;
 }
 
 void CmBankManager::AddBank(std::unique_ptr<ImStorageBank> bank, SmBankValue value) {

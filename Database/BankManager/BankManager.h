@@ -192,6 +192,8 @@ public:
     [[nodiscard]] AddReservation ReserveBankForAdd(const CmDirectory& directory, const std::string& alternateId);
     // Adds the bank and stops monitoring its directory. If the reservation was not granted, it destroys the bank.
     void CommitBankAdd(AddReservation& reservation, std::unique_ptr<ImStorageBank> bank, SmBankValue value);
+    // Until this is called, clients are told that the bank is being opened. Call it when they find the bank's tables.
+    void CompleteBankAdd(const ImStorageBank& bank);
     void AddBank(std::unique_ptr<ImStorageBank> bank, SmBankValue value);
     [[nodiscard]] RemoveReservation ReserveBankForRemove(const CmDirectory& directory, SmUnavailableBank unavailable);
     // Destroys the added and the removed banks.
@@ -237,6 +239,7 @@ private:
         SmBankValue value;
         std::wstring volumeName;
         CmDirectoryLocation location;
+        bool isComplete = true;
     };
     struct SmPendingAddition {
         CmDirectory directory;

@@ -133,7 +133,9 @@ TEST_F(BankManager, MonitorsABankUntilItIsAddedOrRemoved) {
     mManager.SetMonitoredBankError(once.path, CmError("here", "failed"));
     EXPECT_EQ(mManager.GetMonitoredBanks().size(), 1u);
 
-    Add("always");
+    const ImStorageBank& added = Add("always");
+    EXPECT_TRUE(mManager.GetBankStatusList().at(0).opening && !mManager.GetBankStatusList().at(0).available);
+    mManager.CompleteBankAdd(added);
     const std::vector<SmBankStatus> status = mManager.GetBankStatusList();
     ASSERT_EQ(status.size(), 2u);
     EXPECT_TRUE(status[0].available && status[0].attemptEnded && !status[0].hasError);

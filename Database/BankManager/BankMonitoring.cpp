@@ -196,8 +196,9 @@ std::vector<SmBankStatus> CmBankManager::GetBankStatusList() const {
     for (const BankEntry& entry : mBanks)
         list.push_back({.directory = entry.bank->GetDirectory(),
                         .alternateId = entry.bank->GetName(),
-                        .available = true,
-                        .attemptEnded = true});
+                        .opening = !entry.isComplete,
+                        .available = entry.isComplete,
+                        .attemptEnded = entry.isComplete});
     for (const MonitoredBank& each : mMonitored)
         list.push_back({.directory = each.info.path,
                         .alternateId = each.info.alternateId,

@@ -256,6 +256,7 @@ void CmBankOperations::RegisterTables(const ImStorageBank& bank, SmRecoveredBank
     if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
     AddTables(std::move(recovered.tables));
     PostponeTables(bank, recovered.postponed);
+    mContext.banks.CompleteBankAdd(bank);
 }
 
 void CmBankOperations::AddTables(CmNewTables&& tables) {
