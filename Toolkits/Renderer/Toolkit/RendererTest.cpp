@@ -302,30 +302,27 @@ TEST_F(CmRenderer, AnUnsupportedCodecCostsThePictureButNotTheConnection) {
     EXPECT_EQ(ShowLive(id, 2, 10).states, "12");
 }
 
-// Each read takes a few milliseconds, like decoding on a busy machine.
 TEST_F(CmRenderer, LiveVideoThatHasFallenBehindContinuesAtTheNewestGroup) {
     mHost->Stop();
     CmManualClock clock;
     CmTestHost host;
     mCamera.OnCall([&](SmCall call) {
-        if (call == SmCall::GetLiveData) clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(4));
+        if (call == SmCall::GetLiveData) clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(2));
     });
-    const CmClip clip = MakeNumberedClip({.pictures = 253, .groupLength = 25});
-    mCamera.PushLive(clip);
+    mCamera.PushLive(MakeNumberedClip({.pictures = 503, .groupLength = 25}));
     auto parameters = CmTestHost::MakeParameters();
     parameters->latency = 0;
     const int id = host.Connect(mCamera.GetDescription(), parameters);
     host->DoLive(id, Unlimited);
-    const auto advance = [&] { clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(1)); };
+    mCamera.AwaitLiveQueueEmpty();  // Until then, only the reads take time.
     const SmTile tile = host.Await(
         id,
         [](const SmTile& each) {
-            return each.Shows(TimeOfPicture(252)) && !each.diagnostics.empty() &&
-                   each.diagnostics.at("Lost frames") != "0.0";
+            return each.Shows(TimeOfPicture(502)) && each.diagnostics.contains("Lost frames") &&
+                   std::stoi(each.diagnostics.at("Lost frames")) > 200;
         },
-        advance);
-    EXPECT_GT(std::stoi(tile.diagnostics.at("Lost frames")), 100);
-    EXPECT_EQ(tile.pictures.back().GetNumber(), 252 % 24);
+        [&] { clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(1)); });
+    EXPECT_EQ(tile.pictures.back().GetNumber(), 502 % 24);
     mCamera.OnCall(nullptr);
 }
 
