@@ -10,6 +10,7 @@
 
 #include "Attackers.h"
 #include "Cameras.h"
+#include "Grow.h"
 #include "Hostile.h"
 #include "Testing/TemporaryFolder.h"
 #include "Trials.h"
@@ -19,7 +20,8 @@ namespace {
 using namespace NmLoad;
 
 constexpr char Usage[] =
-    "Usage: load run|kill|scale|hostile [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] [--folder NEW]";
+    "Usage: load run|kill|scale|hostile|grow [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] "
+    "[--folder NEW]";
 
 struct SmCommand {
     std::string name;
@@ -70,6 +72,7 @@ void AllowAllDescriptors() {
 }
 
 bool RunTrial(SmCommand command) {
+    if (command.name == "grow") return RunGrowth();
     std::optional<NmTesting::CmTemporaryFolder> temporary;
     if (command.setup.folder.empty())
         command.setup.folder = temporary.emplace().GetPath();
