@@ -94,6 +94,7 @@ private:
     }
     bool IsUnfinished(const SmRecordHeader& header, std::uint32_t offset, std::uint32_t next);
     bool IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next);
+    bool IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset);
     bool BeginsChain(std::uint32_t offset);
     std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end);
 
@@ -122,7 +123,7 @@ SmBlockScan CmBlockScanner::Run() {
         }
         const auto size = static_cast<std::uint32_t>(header.GetTotalSize());
         const std::uint32_t next = position + size;
-        if (!IsFollowedByRecord(header, next)) {
+        if (!IsFollowedByRecord(header, next) && !IsWholeGroup(header, position)) {
             // Either the next record is damaged, or this one states a wrong size and hides others.
             const std::uint32_t hidden = FindRecords(position + 1, next);
             if (hidden != next) {
@@ -158,6 +159,17 @@ bool CmBlockScanner::IsFollowedByRecord(const SmRecordHeader& header, std::uint3
     if (!HasRoomForHeader(next)) return false;
     const SmRecordHeader following = Load(next);
     return IsRecord(following, next) && IsTypical(following) && header.end <= following.begin;
+}
+
+// Returns true if the record's own size and count agree with those of its sub-records.
+bool CmBlockScanner::IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset) {
+    std::uint64_t position = std::uint64_t{offset} + HeaderSize;
+    const std::uint64_t end = position + header.dataSize;
+    for (int i = 0; i != header.subRecordCount; ++i) {
+        if (position + HeaderSize > end) return false;
+        position += Load(static_cast<std::uint32_t>(position)).GetTotalSize();
+    }
+    return header.subRecordCount != 0 && position == end;
 }
 
 bool CmBlockScanner::BeginsChain(std::uint32_t offset) {

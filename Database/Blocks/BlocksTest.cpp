@@ -92,17 +92,19 @@ TEST_F(Blocks, NeitherATornRecordNorOldBytesPassAScan) {
 }
 
 // A kill can interrupt the write of a group of pictures anywhere.
-TEST_F(Blocks, AScanFindsNoPicturesInAnUnfinishedGroup) {
-    CmRecord group(1000, 0);
-    for (int n = 1; n <= 5; ++n) group.AddSubRecord(MakeRecord(10 * n, 10 * n + 5));
-    std::string bytes(group.GetSerialized().begin(), group.GetSerialized().end());
-    std::fill_n(bytes.begin(), 2 * sizeof(std::uint64_t), '\0');
-    const CmRecord first = MakeRecord(1, 5);
-    for (const std::size_t written : {bytes.size(), bytes.size() - 4, bytes.size() - 50}) {
+TEST_F(Blocks, AScanFindsGroupsAndNotTheirPictures) {
+    const auto makeGroup = [](int begin) {
+        CmRecord group(1000, 0);
+        for (int n = 0; n < 5; ++n) group.AddSubRecord(MakeRecord(begin + 10 * n, begin + 10 * n + 5));
+        return std::string(group.GetSerialized().begin(), group.GetSerialized().end());
+    };
+    const std::string whole = makeGroup(1);
+    std::string unfinished = makeGroup(100);
+    std::fill_n(unfinished.begin(), 2 * sizeof(std::uint64_t), '\0');
+    for (const std::size_t written : {unfinished.size(), unfinished.size() - 4, unfinished.size() - 50, 0ul}) {
         for (const std::size_t preallocated : {0, 1000}) {
-            std::string file(first.GetSerialized().begin(), first.GetSerialized().end());
-            file += bytes.substr(0, written) + std::string(preallocated, '\0');
-            WriteText(bank->GetBlockFile(0).GetPath(), file);
+            WriteText(bank->GetBlockFile(0).GetPath(),
+                      whole + unfinished.substr(0, written) + std::string(preallocated, '\0'));
             const SmBlockScan scan = block.Scan({0, UINT32_MAX});
             EXPECT_EQ(scan.records.size(), 1u) << written;
             EXPECT_TRUE(scan.damages.empty()) << written;
