@@ -25,7 +25,8 @@ SmTableBankCacheInformation ParseRow(const LoadedTableEntry& row) {
 }
 
 SmTableConfiguration ReadConfiguration(const CmDirectory& folder, ImStorageBank& bank) {
-    return ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), &bank).configuration;
+    return ConfigurationSerializer::ReadTableConfigFile(BankConfigurationHelper::FindConfigFile(folder), &bank)
+        .configuration;
 }
 
 void WriteConfiguration(const CmDirectory& folder, const SmTableConfiguration& configuration) {
