@@ -79,15 +79,19 @@ protected:
         const std::vector<CmRecord> records = ReadColumn(name, MediaColumnName);
         std::size_t verified = 0, hashes = 0;
         std::string chain = "InitialHash";
+        bool isEnded = false;
         for (const CmRecord& stored : ReadColumn(name, SignatureColumnName)) {
             CmSignature signature;
             signature.DeserializeFromRecord(&stored);
             EXPECT_TRUE(signature.VerifySignature());
             EXPECT_EQ(signature.GetInitialHash(), std::exchange(chain, signature.GetHashOfHashes()));
             ASSERT_NE(signature.GetSourceSignature(), nullptr);
+            EXPECT_FALSE(signature.GetHashes().empty()) << "Who verifies the records would miss this link.";
+            isEnded = signature.IsUnchained();
             hashes += signature.GetHashes().size();
             for (const CmRecord& record : records) verified += signature.VerifyRecord(&record);
         }
+        EXPECT_TRUE(isEnded);
         EXPECT_EQ(verified, records.size());
         EXPECT_EQ(hashes, records.size());
     }
@@ -226,6 +230,19 @@ TEST_P(Archiving, KeepsOnlyTheFirstPictureOfEachGroup) {
     ASSERT_EQ(groups[1].GetNumberOfSubRecords(), 1);
     EXPECT_EQ(groups[1].GetSubRecords()[0].GetBeginTime(), TimeOfRecord(2));
     EXPECT_THAT(groups[1].GetSubRecords()[0].GetPayload(), ElementsAre('k', 'e', 'y'));
+    ExpectSigned(ListTables("b").front());
+}
+
+TEST_P(Archiving, AThinnedArchiveHasAWholeChain) {
+    Start();
+    mDatabase.Record("Gate", "a", 0, 0);
+    mDatabase->Public_SignTable("Gate", SmSignTable::Yes);
+    RecordArchive("Gate", 0, 200);
+    const std::string everyMinute = "<minimum_millisecs_between_records>60000</minimum_millisecs_between_records>";
+    mDatabase.Configure("a", mDatabase.LinkTo("b", everyMinute));
+    mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+    mDatabase.RunTasks();
+    EXPECT_THAT(mDatabase.Read("Gate"), ElementsAre(0, 60, 120, 180));
     ExpectSigned(ListTables("b").front());
 }
 

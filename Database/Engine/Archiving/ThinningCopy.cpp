@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <list>
 #include <memory>
+#include <optional>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 
@@ -44,7 +45,10 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
         const auto closeWriter = [&](CmWriteCursor* cursor) { target->CloseWriteCursor(cursor); };
         const std::unique_ptr<CmWriteCursor, decltype(closeWriter)> writer(target->OpenWriteCursorUntyped(),
                                                                            closeWriter);
-        CopyRecords(*source, *reader, *writer);
+        if (source->GetType() == SmColumnKind::Signature)
+            CopySignatures(name, *reader, *writer);
+        else
+            CopyRecords(*source, *reader, *writer);
     }
     // Closing the cursor stores the indexes, but does not throw if that fails. The source is deleted after the copy, so
     // the failure must be noticed here.
@@ -52,22 +56,25 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
     target->UpdateCachedRecordValues();
 }
 
+void CmThinningCopy::ReadRecord(CmReadCursor& reader) {
+    if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
+        NM_THROW(CmError, "Operation cancelled!");
+    reader.GetRecord(mRecord);
+    ++mDone;
+}
+
 void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
     const bool isMaster = column.GetType() == SmColumnKind::Master;
     if (isMaster) mNextVideo = mNextOther = reader.GetTimeSlice().GetBegin();
     bool isFirst = true;
     do {
-        if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
-            NM_THROW(CmError, "Operation cancelled!");
-        reader.GetRecord(mRecord);
-        ++mDone;
+        ReadRecord(reader);
         if (isMaster && !IsKept() && !isFirst) {
             for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
             continue;
         }
         isFirst = false;
         if (isMaster && mLink.onlyFirstSubRecord) KeepOnlyFirstSubRecord();
-        if (column.GetType() == SmColumnKind::Signature && !RebuildSignature(column.GetName())) return;
         writer.AddRecord(mRecord);
     } while (reader.MoveNext());
 }
@@ -99,27 +106,52 @@ bool CmThinningCopy::IsKept() {
     return true;
 }
 
-bool CmThinningCopy::RebuildSignature(const std::string& column) {
-    try {
-        auto source = std::make_unique<CmSignature>();
-        source->DeserializeFromRecord(&mRecord);
+// Nobody who reads the copy meets a signature without hashes, so the chain leaves those out. Its last signature is
+// marked as the end, and each one is therefore held back until the next.
+void CmThinningCopy::CopySignatures(const std::string& column, CmReadCursor& reader, CmWriteCursor& writer) {
+    std::optional<CmSignature> held;
+    std::string link;
+    // Reports a failure as an event and returns false.
+    const auto attempt = [&](const auto& work) {
+        try {
+            work();
+            return true;
+        } catch (const CmError& error) {
+            mSource.PostEvent(SmEventId::SigningArchiveFailed, SmSeverity::Error,
+                              "Signing records for new archive " + mSource.GetName() +
+                                  " failed. Remaining signatures of table will not be generated!\n\n" +
+                                  error.GetDescription(),
+                              column);
+            return false;
+        }
+    };
+    const auto writeHeld = [&] {
+        if (!held) return true;
+        std::unique_ptr<CmRecord> record;
+        const bool isSigned = attempt([&] {
+            held->SetInitialHash(link);
+            link = held->Sign(mTarget.GetSigningCertificate());
+            record = held->SerializeToRecord();
+        });
+        if (isSigned) writer.AddRecord(*record);
+        return isSigned;
+    };
+    do {
+        ReadRecord(reader);
         CmSignature signature;
-        signature.SetHashingAlgorithm(source->GetHashingAlgorithm());
-        signature.SetInitialHash(mChainHash);
-        signature.CopyHashesExcept(*source, mRemovedSlices);
-        signature.SetUnchained(source->IsUnchained());
-        signature.SetSourceSignature(std::move(source));
-        mChainHash = signature.Sign(mTarget.GetSigningCertificate());
-        mRecord.Swap(*signature.SerializeToRecord());
-        return true;
-    } catch (const CmError& error) {
-        mSource.PostEvent(SmEventId::SigningArchiveFailed, SmSeverity::Error,
-                          "Signing records for new archive " + mSource.GetName() +
-                              " failed. Remaining signatures of table will not be generated!\n\n" +
-                              error.GetDescription(),
-                          column);
-        return false;
-    }
+        const bool isRead = attempt([&] {
+            auto source = std::make_unique<CmSignature>();
+            source->DeserializeFromRecord(&mRecord);
+            signature.SetHashingAlgorithm(source->GetHashingAlgorithm());
+            signature.CopyHashesExcept(*source, mRemovedSlices);
+            signature.SetSourceSignature(std::move(source));
+        });
+        if (isRead && signature.GetHashes().empty()) continue;
+        if (!writeHeld() || !isRead) return;
+        held = std::move(signature);
+    } while (reader.MoveNext());
+    if (held) held->SetUnchained(true);
+    writeHeld();
 }
 
 }  // namespace NmDatabase

@@ -26,11 +26,11 @@ public:
 
 private:
     void CopyColumn(const std::string& name);
+    void ReadRecord(CmReadCursor& reader);
     void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
     void KeepOnlyFirstSubRecord();
     bool IsKept();
-    // Reports a failure as an event and returns false.
-    bool RebuildSignature(const std::string& column);
+    void CopySignatures(const std::string& column, CmReadCursor& reader, CmWriteCursor& writer);
 
     CmTable& mSource;
     CmTable& mTarget;
@@ -40,7 +40,6 @@ private:
     CmRecord mRecord;
     NmTimeStamp::CmTimeStamp mNextVideo, mNextOther;  // Nothing is kept before these times.
     std::set<NmTimeStamp::CmTimeSlice, CmSignature::CmEarlierThan> mRemovedSlices;
-    std::string mChainHash;
 };
 
 }  // namespace NmDatabase

@@ -30,6 +30,15 @@ bool BeginsAfterHashes(const NmDatabase::CmRecordHashes& record, const CmSignatu
     return record.front().first.GetBegin() == last.GetEnd() && !last.IsEmpty();
 }
 
+// Returns true if the signature goes on from the earlier one. A thinned recording was signed anew, but its signatures
+// vouch for the original ones, which its neighbours were linked to.
+bool IsLinked(const CmSignature& signature, const CmSignature& earlier) {
+    for (const CmSignature* later = &signature; later != nullptr; later = later->GetSourceSignature())
+        for (const CmSignature* each = &earlier; each != nullptr; each = each->GetSourceSignature())
+            if (later->HasInitialHash(each->GetHashOfHashes())) return true;
+    return false;
+}
+
 }  // namespace
 
 void CmSignatureChain::Verify(CmHashedRecord& record, std::span<const std::uint8_t> signatureBytes) {
@@ -71,8 +80,8 @@ void CmSignatureChain::CheckSignature(const CmSignature& signature) {
     mHasKeyChanged = mHasKeyChanged || changesKey;
     const bool isSecondChain = mKind == SmKind::Exported && (changesKey || mSignature->IsUnchained());
     const bool mayStartChain = mSignature->IsUnchained() || mFollowsUnsignedRecord;
-    const bool isLinked = signature.HasInitialHash(mSignature->GetHashOfHashes()) ||
-                          (mayStartChain && signature.StartsChain()) || mOpenLinks.contains(signature.GetInitialHash());
+    const bool isLinked = IsLinked(signature, *mSignature) || (mayStartChain && signature.StartsChain()) ||
+                          mOpenLinks.contains(signature.GetInitialHash());
     if (isSecondChain || (mFollowsVerifiedRecord && !isLinked))
         throw CmVerificationError("Verification of signature link failed!");
 }

@@ -92,6 +92,19 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
             for (int i = first; i < end; ++i) run[i].transcoded = true;
         };
     };
+    // Leaves only the third record of the first signature, as thinning does with an archive.
+    const auto thin = [](CmRun& run) {
+        auto source = std::make_unique<CmSignature>();
+        source->DeserializeFromByteArray(*run[2].signature);
+        run.erase(run.begin(), run.begin() + 2);
+        CmSignature thinned;
+        thinned.SetHashingAlgorithm(signing_algorithm_t::Sha2);
+        thinned.AddHashes(CalculateRecordHashes(run[0].record, signing_algorithm_t::Sha2));
+        thinned.SetSourceSignature(std::move(source));
+        thinned.SetUnchained(true);
+        thinned.Sign(GetCertificate(0));
+        run[0].signature = ToBytes(thinned);
+    };
     const struct {
         const char* name;
         std::function<void(CmRun&)> change;
@@ -150,6 +163,13 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
              Sign(run, 6, 9, "");
          },
          "", unverified},
+        {"ChainOfAKilledRecorderAfterAThinnedArchive", thin, "", link},
+        {"WholeSignatureCutAfterAThinnedArchive",
+         [&](CmRun& run) {
+             thin(run);
+             erase(1, 4)(run);
+         },
+         link, link},
         {"Provisional", [](CmRun& run) { Sign(run, 3, 6, "Unwritten!"); }, "abandoned", link},
         {"TranscodedWithinASignature", transcode(4, 5), "", ""},
         {"TranscodedAcrossSignatures", transcode(2, 7), "", ""},
