@@ -274,7 +274,7 @@ void CmSharedSource::Read() {
 }
 
 void CmSharedSource::Fail(std::exception_ptr error) {
-    CmForkQueue::SmCleared dropped;
+    std::optional<CmForkQueue::SmCleared> dropped;
     {
         const CmLock lock(mMutex);
         if (mStopReading) return;  // The last branch has taken the turn and is waiting for this thread.

@@ -70,7 +70,7 @@ void CmZFORKInputSourceToolkit::UpdateLiveStreamSelection(SmBranchState& branch,
 
 void CmZFORKInputSourceToolkit::StopLiveStream(SmBranchState& branch) {
     if (mSource) return mSource->StopLiveStream(branch);
-    CmForkQueue::SmCleared dropped;
+    std::optional<CmForkQueue::SmCleared> dropped;
     const CmLock lock(mPipeSection);
     if (--mPipeReaders == 0) dropped = mQueue.Clear();
 }
