@@ -142,7 +142,11 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
     // More than any decoder holds back. Without a limit, a damaged picture would cost a pass through all later data.
     constexpr int mostReadAhead = 64;
     for (int readAhead = 0;;) {
-        if (!mPacketPending) ReadPacket();
+        if (!mPacketPending)
+            ReadPacket();
+        else if (mIsInterrupted && mIsInterrupted())
+            NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
+                     NmError::CmIntegrityErrorCode::InvalidState);
         DxSurfacePtr surface;
         bool taken;
         if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {

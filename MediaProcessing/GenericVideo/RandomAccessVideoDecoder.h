@@ -7,9 +7,11 @@
 // Not thread-safe. Failures: see ImRandomAccessVideoDecoder; NmError::CmIntegrityError without a data access.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
 #include "MediaProcessing/VideoCodecCommon/RandomAccessVideoDecoderInterface.h"
@@ -30,6 +32,9 @@ public:
     SmDecoderImplementation GetUsedImplementation() const override {
         return CmGenericVideoDecoder::GetUsedImplementation();
     }
+
+    // See CmSequentialVideoDecoder::SetInterruption.
+    void SetInterruption(std::function<bool()> isInterrupted) { mIsInterrupted = std::move(isInterrupted); }
 
     void SetDataAccess(ImVideoDataAccess* dataAccess) override;
     // Forgets the data access without a reset, for owners that are about to destroy it.
@@ -72,6 +77,7 @@ private:
     void Advance();
     void EndData();
 
+    std::function<bool()> mIsInterrupted;
     ImVideoDataAccess* mDataAccess = nullptr;
     CmSurfaceCache mCache;
     std::optional<SmUndecodable> mUndecodable;

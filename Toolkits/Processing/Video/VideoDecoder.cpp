@@ -15,6 +15,7 @@ using NmTimeStamp::CmTimeStamp;
 
 CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
     CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
+    mPlaybackDecoder.SetInterruption([this] { return IsBreakPending(); });
     if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mAdapter.emplace(&Cache()));
 }
 
@@ -142,6 +143,7 @@ bool CmVideoDecoder::DecodePicture(std::int64_t time) {
             return false;
         surface->GetImage(picture, /*toPlanar420=*/true);
     } catch (const NmError::CmError&) {
+        ThrowIfBroken();
         return false;
     }
     if (!picture.IsValid() || GetImageTime(picture) != time) return false;

@@ -285,4 +285,18 @@ TEST(ConditionalVideoDecoder, TellsShortHeadersFromMPEG4) {
     EXPECT_FALSE(passes({0, 0, 0x80, 2, 0, 0, 1, 0xB6, 3, 4}));
 }
 
+// A hostile packet can hold hundreds of huge pictures.
+TEST(VideoDecoder, StopsBetweenThePicturesOfAPacketAfterABreak) {
+    std::vector<std::uint8_t> payload;
+    for (const SmClipPacket& packet : MakeVideoClip({.width = 32, .height = 32, .pictures = 50, .bPictures = 2}))
+        payload.insert(payload.end(), packet.GetPayload().begin(), packet.GetPayload().end());
+    CmSourceScript camera;
+    camera.AddRecord({MakeVideoPacket(SmVideoCodec::H264, payload, TimeOf(0), TimeOf(0))});
+    CmTestChain chain(camera, Nest({"video_decoder"}));
+    chain.Connect();
+    chain->Break();
+    EXPECT_THROW(chain->MoveTo(TimeOf(40), MoveToMode::TimeOrBefore), ImBreakError);
+    EXPECT_EQ(chain->MoveTo(TimeOf(40), MoveToMode::TimeOrBefore), StatusSuccess);
+}
+
 }  // namespace
