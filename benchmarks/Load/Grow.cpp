@@ -1,6 +1,7 @@
 #include "Grow.h"
 
 #include <malloc.h>
+#include <time.h>
 
 #include <atomic>
 #include <fstream>
@@ -40,6 +41,18 @@ const std::string SmallPayload(200, 'x');
 template <class Work>
 double MillisecondsOf(const Work& work) {
     return NanosecondsPerCall(work, {}) / 1e6;
+}
+// The processor time of this thread. Unlike the time that passes, it hardly depends on what else the machine does.
+template <class Work>
+double ProcessorMillisecondsOf(const Work& work) {
+    const auto getTime = [] {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+    };
+    const double begin = getTime();
+    work();
+    return getTime() - begin;
 }
 // The median of many short rounds, in microseconds.
 template <class Work>
@@ -251,7 +264,7 @@ void MeasureBanks(CmGrowthReport& report) {
         const auto measure = [&](CmCosts& costs, CmCosts& longestWaits, const auto& work) {
             double duration = 0;
             longestWaits.push_back(
-                {double(archives), bystander.GetLongestWait([&] { duration = MillisecondsOf(work); })});
+                {double(archives), bystander.GetLongestWait([&] { duration = ProcessorMillisecondsOf(work); })});
             costs.push_back({double(archives), duration});
         };
         const double heapBefore = GetHeapMebibytes();
@@ -282,7 +295,7 @@ void MeasureStickers(CmGrowthReport& report) {
                 {.name = GetCamera(camera), .bankDirectory = CmDirectory(database.GetPath("a"))}));
             stickers.push_back({GetCamera(camera), {"incident", TimeOfRecord(0), TimeOfRecord(10)}});
         }
-        costs.push_back({double(cameras), MillisecondsOf([&] { database->Public_SetStickers(stickers); })});
+        costs.push_back({double(cameras), ProcessorMillisecondsOf([&] { database->Public_SetStickers(stickers); })});
     }
     report.Add("set the stickers of all cameras; cameras", "ms", costs, SmLimit::TwelveTimes);
 }
@@ -297,7 +310,7 @@ void MeasureMissingLiveTables(CmGrowthReport& report) {
         MakeArchives(database.GetPath("a"), cameras, 10 * cameras);
         database->Public_AddBank(database.Describe("a"));
         database.Configure("a", "<max_size_in_mb>1</max_size_in_mb>");
-        costs.push_back({double(cameras), MillisecondsOf([&] { database->CheckDiskUsage(); })});
+        costs.push_back({double(cameras), ProcessorMillisecondsOf([&] { database->CheckDiskUsage(); })});
     }
     report.Add("a tick of retention; missing live tables", "ms", costs, SmLimit::TwelveTimes, 1);
 }
