@@ -2,6 +2,8 @@
 
 #include <Ostrakit/Ostrakit.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdio>
@@ -128,4 +130,24 @@ TEST(DictionaryDeathTest, ExitDeletesWhatHasNoReferencesNewestFirst) {
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), R"(\[newest\]\[middle\]\[oldest\]$)");
+}
+
+TEST(DictionaryDeathTest, AForkedChildThatExitsDeletesOnlyItsOwnToolkits) {
+    const auto run = [] {
+        CmQTDGenericToolkit dictionary("");
+        dictionary.Add("parent", "parent's");
+        printDeletions = true;
+        for (const bool adds : {false, true}) {
+            const pid_t child = fork();
+            if (child == 0) {
+                if (adds) dictionary.Add("child", "child's>parent");
+                std::exit(0);
+            }
+            waitpid(child, nullptr, 0);
+            std::fprintf(stderr, "|");
+        }
+        std::exit(0);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), R"(^\|\[child's\]\|\[parent's\]$)");
 }

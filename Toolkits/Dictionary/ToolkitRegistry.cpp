@@ -1,5 +1,7 @@
 #include "Toolkits/Dictionary/ToolkitRegistry.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -50,7 +52,8 @@ void CmToolkitRegistry::Add(const std::string& name, const std::string& descript
         throw;
     }
     const CmLock lock(mSection);
-    mEntries.at(name) = {.toolkit = toolkit, .serial = ++mCompleted};
+    mEntries.at(name) = {.toolkit = toolkit, .serial = ++mCompleted, .process = getpid()};
+    mLastProcess = getpid();
     // Registering this late makes the handler run before the static objects that the creation has initialized are gone.
     if (mCompleted == 1) std::atexit(DeleteAtExit);
 }
@@ -77,16 +80,20 @@ std::unique_ptr<ImCompositeToolkit> CmToolkitRegistry::CreateReference(const std
 
 ImToolkit* CmToolkitRegistry::TakeNewestRemovable() {
     const CmLock lock(mSection);
+    const pid_t process = getpid();
     auto newest = mEntries.end();
     for (auto each = mEntries.begin(); each != mEntries.end(); ++each)
-        if (each->second.IsRemovable() && (newest == mEntries.end() || each->second.serial > newest->second.serial))
+        if (each->second.IsRemovable() && each->second.process == process &&
+            (newest == mEntries.end() || each->second.serial > newest->second.serial))
             newest = each;
     return newest != mEntries.end() ? mEntries.extract(newest).mapped().toolkit : nullptr;
 }
 
 void CmToolkitRegistry::DeleteAtExit() {
-    // Deleting a toolkit releases its references, which can make older toolkits removable.
     CmToolkitRegistry& registry = Get();
+    // In a forked child that has added nothing, the lock may be held by a thread that only its parent has.
+    if (registry.mLastProcess != getpid()) return;
+    // Deleting a toolkit releases its references, which can make older toolkits removable.
     while (ImToolkit* const toolkit = registry.TakeNewestRemovable()) registry.mFactory.DeleteToolkit(toolkit);
 }
 
