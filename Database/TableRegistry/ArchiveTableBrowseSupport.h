@@ -76,8 +76,8 @@ public:
                                                                     SmPlayDirection direction,
                                                                     const SmLivePlace& live) = 0;
 
-    // Returns false if one of the two tables is a copy of the other, or has just left the time line because its copy has
-    // taken its place.
+    // Returns false if one of the two tables is a copy of the other, or has just left the time line because its copy
+    // has taken its place.
     virtual bool AreSeparate(const std::string& liveTable, const std::string& first, const std::string& second) = 0;
 
     // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
