@@ -30,7 +30,8 @@ inline std::ptrdiff_t CountThreads() {
     return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
-// Checks at its end that the process has no more threads and descriptors than at its start.
+// Checks at its end that the process has no more threads and descriptors than at its start. It waits for threads that
+// are about to end, and for the descriptors that they close.
 class CmLeakCheck {
 public:
     CmLeakCheck() {
@@ -38,9 +39,11 @@ public:
         mThreads = CountThreads();
     }
     ~CmLeakCheck() {
-        EXPECT_LE(CountDescriptors(), mDescriptors);
         const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-        while (CountThreads() > mThreads && std::chrono::steady_clock::now() < deadline) std::this_thread::yield();
+        while ((CountThreads() > mThreads || CountDescriptors() > mDescriptors) &&
+               std::chrono::steady_clock::now() < deadline)
+            std::this_thread::yield();
+        EXPECT_LE(CountDescriptors(), mDescriptors);
         EXPECT_LE(CountThreads(), mThreads);
     }
     CmLeakCheck(const CmLeakCheck&) = delete;

@@ -57,8 +57,7 @@ TEST_P(CmVideoBlocks, AreJoinedSplitAndJoinedAgain) {
               payloads.size() * pixels);
 
     const auto split = MakeVector({block});
-    ASSERT_EQ(split == nullptr, c.codec == SmVideoCodec::H265);
-    if (!split) return;
+    ASSERT_NE(split, nullptr);
     std::vector<Bytes> items;
     for (const ImMediaData* item : dynamic_cast<const ImMediaDataVector&>(*split).GetMediaDataVector())
         items.push_back(BytesOf(*item));
