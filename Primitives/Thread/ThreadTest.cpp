@@ -1,8 +1,12 @@
 #include "Primitives/Thread/Thread.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <latch>
+#include <string>
 #include <thread>
 
 #include "Primitives/Thread/DebugLine.h"
@@ -222,6 +226,21 @@ TEST(DebugLine, GoesToTheFileThatTheEnvironmentNames) {
     };
     EXPECT_EXIT(write("/dev/stderr"), testing::ExitedWithCode(0), "^one\ntwo\n$");
     EXPECT_EXIT(write(""), testing::ExitedWithCode(0), "^$");
+
+    // The host's standard error is a file, as after "2>file", and the host writes there too.
+    const auto writeBesideTheHost = [] {
+        dup2(fileno(std::tmpfile()), STDERR_FILENO);
+        setenv("OSTRAKIT_DEBUG", "/dev/stderr", 1);
+        std::fputs("host\n", stderr);
+        WriteDebugLine("library");
+        std::fputs("host again\n", stderr);
+        char text[100] = {};
+        std::_Exit(pread(STDERR_FILENO, text, sizeof text - 1, 0) > 0 &&
+                           text == std::string("host\nlibrary\nhost again\n")
+                       ? 0
+                       : 1);
+    };
+    EXPECT_EXIT(writeBesideTheHost(), testing::ExitedWithCode(0), "");
 }
 
 TEST(ReadWriteLock, CountsReadersNestedOnesToo) {
