@@ -75,18 +75,6 @@ void CmPrivacyMaskProperty::GetCellMethod(std::uint8_t row, std::uint8_t column,
     }
 }
 
-std::string CmPrivacyMaskProperty::GetValue() const {
-    throw std::logic_error(
-        "The usage of Privacy_Mask property as ImStringProperty has been obsoleted. Use ImPrivacyMaskProperty "
-        "instead.");
-}
-
-const std::string& CmPrivacyMaskProperty::GetValueReference() const {
-    throw std::logic_error(
-        "The usage of Privacy_Mask property as ImStirngProperty has been obsoleted. Use ImPrivacyMaskProperty "
-        "instead.");
-}
-
 const ImPrivacyMaskProperty* AsPrivacyMaskProperty(const ImProperty* property) {
     if (property == nullptr) return nullptr;
     const auto* mask = dynamic_cast<const ImPrivacyMaskProperty*>(property);

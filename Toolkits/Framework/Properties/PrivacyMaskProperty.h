@@ -16,9 +16,7 @@ namespace NmToolkit {
 using CmSharedMaskGrid = std::shared_ptr<const NmMediaProcessing::CmPrivacyMaskGridDefinition>;
 
 // Clones share one constant grid.
-//
-// Older consumers expect a string under the mask's name. The string methods exist only to give them a clear error.
-class CmPrivacyMaskProperty : public ImPrivacyMaskProperty, public ImStringProperty {
+class CmPrivacyMaskProperty : public ImPrivacyMaskProperty {
 public:
     // Creates an empty mask whose identifier never matches that of an earlier mask.
     CmPrivacyMaskProperty() : CmPrivacyMaskProperty(~std::uint64_t{0}, {}) {}
@@ -35,10 +33,6 @@ public:
     bool IsEmpty(bool removableLifted) const override { return mGrid->IsEmpty(removableLifted); }
     const NmMediaProcessing::CmPrivacyMaskGridDefinition& GetGridDefinition() const { return *mGrid; }
     const CmSharedMaskGrid& GetSharedGrid() const { return mGrid; }
-
-    // Both throw std::logic_error.
-    std::string GetValue() const override;
-    const std::string& GetValueReference() const override;
 
 private:
     std::uint64_t mId;

@@ -182,5 +182,7 @@ TEST(PrivacyMaskProperty, RefusesAPropertyOfAnotherType) {
     EXPECT_THROW(GetPrivacyMaskProperty(data), CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>);
     EXPECT_EQ(GetPrivacyMaskProperty(CmPropertySet()), nullptr);
     EXPECT_EQ(GetPrivacyMaskGridDefinition(nullptr), nullptr);
-    EXPECT_THROW(CmPrivacyMaskProperty().GetValue(), std::logic_error);
+    // A host that prints every property which can be cast to a string must not meet an error.
+    const CmPrivacyMaskProperty mask;
+    EXPECT_EQ(dynamic_cast<const ImStringProperty*>(static_cast<const ImProperty*>(&mask)), nullptr);
 }
