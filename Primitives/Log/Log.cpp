@@ -41,7 +41,7 @@ void CmLog::Open(const NmFile::CmDirectory& directory, const std::string& prefix
     mDays.clear();
     mCheckedSecond = NotChecked;
     try {
-        NmFile::CmFileHelpersOS::EnsureFolder(directory.GetPath());
+        EnsureLogFolder(directory.GetPath());
         FindFiles();
     } catch (const CmError& cause) {
         NM_THROW(CmLogError, "Error creating log file directory!", CmLogError::Open, cause);
@@ -139,12 +139,10 @@ void CmLog::StartFile() {
 void CmLog::OpenFile(const CmFile& file) {
     try {
         // The folder may have been deleted together with its files.
-        NmFile::CmFileHelpersOS::EnsureFolder(mDirectory.GetPath());
+        EnsureLogFolder(mDirectory.GetPath());
         mFile.Open(file);
-        if (mFile.IsOpen()) file.ModifyAccessRights(true, true, true, false);
     } catch (const CmError&) {
-        // Changing the permissions fails if the file belongs to another user, but it may still be writable. If it could
-        // not be opened, the next entry tries again.
+        // The next entry tries again.
     }
 }
 

@@ -1,6 +1,6 @@
 // The file that a log is currently writing. Each entry is appended with a single system call.
 //
-// Not thread-safe. Nothing throws.
+// Not thread-safe. The class never throws.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +11,13 @@
 
 namespace NmLog {
 
+// Creates the folder for its owner alone if it is missing. Throws CmError if that fails.
+void EnsureLogFolder(const std::string& path);
+
 class CmLogFile {
 public:
-    // Creates the file if it is missing. Call IsOpen to see whether this succeeded.
+    // Creates the file if it is missing. Call IsOpen to see whether this succeeded. A new file gives the group what the
+    // folder gives it, whatever the umask, so that several services can share a log. Others get no access.
     void Open(const NmFile::CmFile& file);
     void Close() { mFile.Close(); }
     bool IsOpen() const { return static_cast<bool>(mFile); }

@@ -145,6 +145,37 @@ TEST_F(CmLogOnDisk, FileRemovedByHandIsStartedAnew) {
     }
 }
 
+TEST_F(CmLogOnDisk, OnlyTheFoldersGroupMayShareTheFiles) {
+    const auto getRights = [&](const std::string& path) {
+        return static_cast<unsigned>(fs::status(path).permissions());
+    };
+    const std::string file = mPath + "/log_2024_03_05-1.log";
+    struct SmCase {
+        mode_t umask;
+        unsigned folder;  // 0 if the log creates it.
+        unsigned expected;
+    };
+    for (const SmCase& c :
+         {SmCase{0, 0, 0600}, {0022, 0, 0600}, {0, 0777, 0660}, {0077, 0770, 0660}, {0, 0755, 0640}}) {
+        fs::remove_all(mPath);
+        const mode_t before = ::umask(c.umask);
+        if (c.folder != 0) {
+            fs::create_directories(mPath);
+            ::chmod(mPath.c_str(), c.folder);
+        }
+        Open();
+        Add("a");
+        mLog.Close();
+        ::umask(before);
+        EXPECT_EQ(getRights(file), c.expected) << std::oct << c.umask << " " << c.folder;
+        EXPECT_EQ(getRights(mPath), c.folder != 0 ? c.folder : 0700);
+    }
+    ::chmod(file.c_str(), 0644);
+    Open();
+    Add("b");
+    EXPECT_EQ(getRights(file), 0644u) << "the host's change is kept";
+}
+
 // Two processes that log to the same folder may create it, or delete its old files, at the same time.
 TEST_F(CmLogOnDisk, ToleratesAnotherProcessInTheSameFolder) {
     class CmFasterOther : public NmFile::CmFileCalls {

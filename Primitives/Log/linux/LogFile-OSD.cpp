@@ -7,12 +7,32 @@
 #include "Primitives/File/linux/FilesAt.h"
 
 namespace NmLog {
+namespace {
+
+// Does nothing if the file belongs to another user, or has been in use already.
+void ShareNewFileLikeItsFolder(int file, const std::string& folder) {
+    struct stat ours, parent;
+    if (::fstat(file, &ours) == 0 && S_ISREG(ours.st_mode) && ours.st_size == 0 &&
+        ::stat(NmFile::SystemPath(folder).c_str(), &parent) == 0)
+        (void)!::fchmod(file, 0600 | (parent.st_mode & 0060));
+}
+
+}  // namespace
+
+void EnsureLogFolder(const std::string& path) {
+    const std::string name = NmFile::SystemPath(path);
+    struct stat info;
+    if (::stat(name.c_str(), &info) == 0 && S_ISDIR(info.st_mode)) return;
+    NmFile::CmFileHelpersOS::EnsureFolder(path);
+    (void)!::chmod(name.c_str(), 0700);
+}
 
 void CmLogFile::Open(const NmFile::CmFile& file) {
     mPath = file.GetPath();
     // O_NONBLOCK: if the name belongs to a pipe that nobody reads, opening it must not block the logging threads.
     mFile.Reset(NmFile::CmFileCalls::Get().Open(AT_FDCWD, NmFile::SystemPath(mPath).c_str(),
-                                                O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0666));
+                                                O_WRONLY | O_APPEND | O_CREAT | O_NONBLOCK, 0600));
+    if (IsOpen()) ShareNewFileLikeItsFolder(mFile.Get(), file.GetDirectoryPath());
     Check();
 }
 
