@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <ctime>
+#include <exception>
 #include <memory>
 #include <optional>
 #include <stdexcept>
@@ -42,7 +43,8 @@ inline std::string Describe(const std::string& type, const std::string& provider
            "</config></toolkit>";
 }
 
-// Keeps a toolkit in the dictionary for the life of this object, which must outlive all references to it.
+// Keeps a toolkit in the dictionary for the life of this object, which must outlive all references to it. In a static
+// object it may be gone before: when the process exits, the dictionary deletes what has no references.
 class CmRegistration {
 public:
     CmRegistration(std::string name, const std::string& description) : mName(std::move(name)) {
@@ -50,7 +52,13 @@ public:
     }
     CmRegistration(const CmRegistration&) = delete;
     CmRegistration& operator=(const CmRegistration&) = delete;
-    ~CmRegistration() { mDictionary->Remove(mName); }
+    ~CmRegistration() {
+        try {
+            mDictionary->Remove(mName);
+        } catch (const std::exception&) {
+            // It has been removed already, or still has references. An exception must not leave a destructor.
+        }
+    }
 
     // The description of a reference to the toolkit.
     std::string Refer() const { return Describe("generic", "qtd", "<lookup name='" + mName + "'/>"); }
