@@ -1,5 +1,6 @@
 #include "Primitives/Xerces/LibraryInitializer.h"
 
+#include <openssl/crypto.h>
 #include <xercesc/framework/MemoryManager.hpp>
 #include <xercesc/util/PlatformUtils.hpp>
 #include <xercesc/util/XMLUni.hpp>
@@ -22,6 +23,9 @@ public:
 }  // namespace
 
 CmLibraryInitializer::CmLibraryInitializer() {
+    // Xerces initializes libcurl, and that initializes OpenSSL, whose exit handler would free what the TLS connections
+    // of running toolkits still use. Only the first call of the process decides whether there is such a handler.
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     static CmMemoryManager* const memory =
         new CmMemoryManager;  // Never freed, because the XML libraries are never terminated.
     xercesc::XMLPlatformUtils::Initialize(xercesc::XMLUni::fgXercescDefaultLocale, nullptr, nullptr, memory);
