@@ -7,6 +7,7 @@
 #include "Testing/ManualClock.h"
 #include "Testing/MobileServer/StandInMobileServer.h"
 #include "Testing/Namespace.h"
+#include "Toolkits/MobileServerClient/Channels.h"
 #include "Toolkits/MobileServerClient/FarewellsForTests.h"
 #include "Toolkits/MobileServerClient/MobileServerClientConnection.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
@@ -142,6 +143,16 @@ TEST(KeepAlive, ASilentServerBlocksNeitherTheNextOneNorDisconnect) {
     server.AwaitRequest("LiveMessage", 2);
     connection.Disconnect();  // The clock stands still, so no timeout helps.
     EXPECT_FALSE(server.AwaitRequest("Disconnect").wasRefused);
+}
+
+// The farewells to such a server are dropped, or they would take a second for each camera.
+TEST(Channel, NoticesThatTheServerDoesNotAnswerTheHandshake) {
+    CmStandInMobileServer server;
+    server.IgnoreNewConnections();
+    const auto channel = CmChannelFactory::CreateSocketChannel("127.0.0.1", server.GetPort(), Seconds(30));
+    EXPECT_THROW(channel->OpenSecure(nullptr, NmThread::CmDeadline::After(CmTimeSpan::FromMilliseconds(50))),
+                 NmError::CmError);
+    EXPECT_TRUE(channel->HasTimedOut());
 }
 
 TEST(LivePush, EndsWhenTheServerHasVanished) {

@@ -107,6 +107,7 @@ void CmSocketCommunicationChannel::ConnectAndSetupSocket(const CmDeadline& deadl
         mConnection = mClient.Connect(mPort, mHost, deadline, &attempt);
     } catch (...) {
         SetCancelTargets(nullptr, nullptr);
+        mHasTimedOut = deadline.IsOver();  // The server may have left the TLS handshake unanswered.
         throw;
     }
     SetCancelTargets(nullptr, mConnection);
