@@ -142,24 +142,27 @@ std::exception_ptr CmMessagePump::CallThreadBlocking(std::function<std::exceptio
 }
 
 void CmMessagePump::RemoveCalls(std::uint32_t tag) {
-    std::deque<SmCall> removed;  // Destroyed after the lock is released.
-    const CmScopedPlainLock lock(mLock);
-    const auto first =
-        std::stable_partition(mCalls.begin(), mCalls.end(), [tag](const SmCall& each) { return each.tag != tag; });
-    std::move(first, mCalls.end(), std::back_inserter(removed));
-    mCalls.erase(first, mCalls.end());
-    const auto removeFrom = [&](auto& delayed) {
-        for (auto each = delayed.begin(); each != delayed.end();) {
-            if (each->second.tag != tag) {
-                ++each;
-                continue;
-            }
-            removed.push_back(std::move(each->second));
-            each = delayed.erase(each);
-        }
-    };
-    removeFrom(mCallsIn);
-    removeFrom(mCallsAt);
+    std::size_t left;  // Ends the loop even if the destructors of removed calls post new ones.
+    {
+        const CmScopedPlainLock lock(mLock);
+        left = mCalls.size() + mCallsIn.size() + mCallsAt.size();
+    }
+    // They are removed one at a time, because a container for them would have to allocate memory.
+    for (bool found = true; found && left > 0; --left) {
+        Call removed;  // Destroyed after the lock is released.
+        const CmScopedPlainLock lock(mLock);
+        const auto removeFrom = [&](auto& calls, auto getCall) {
+            const auto each =
+                std::find_if(calls.begin(), calls.end(), [&](auto& entry) { return getCall(entry).tag == tag; });
+            if (each == calls.end()) return false;
+            removed = std::move(getCall(*each).call);
+            calls.erase(each);
+            return true;
+        };
+        const auto getDelayed = [](auto& entry) -> SmCall& { return entry.second; };
+        found = removeFrom(mCalls, [](SmCall& call) -> SmCall& { return call; }) || removeFrom(mCallsIn, getDelayed) ||
+                removeFrom(mCallsAt, getDelayed);
+    }
 }
 
 bool CmMessagePump::TakeCall(Call& call) {

@@ -43,7 +43,8 @@ public:
     // Runs the call on the pump and waits for it. On the pump's own thread, it runs directly. Returns the call's result
     // or the exception that it threw, or a CmThreadError (Run) if the call was dropped.
     std::exception_ptr CallThreadBlocking(std::function<std::exception_ptr()> call);
-    // Removes the queued and delayed calls with that tag. A call that is already running is not affected.
+    // Removes the queued and delayed calls with that tag. A call that is already running is not affected. Allocates
+    // nothing, so that it can clean up after std::bad_alloc.
     void RemoveCalls(std::uint32_t tag);
 
 protected:

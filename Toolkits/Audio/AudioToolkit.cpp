@@ -1,5 +1,6 @@
 #include "Toolkits/Audio/AudioToolkit.h"
 
+#include <new>
 #include <utility>
 
 #include "Primitives/Common/Strings.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr CmTimeSpan RetryDelay = CmTimeSpan::FromSeconds(5);
 constexpr CmTimeSpan PauseAfterInvalidArgument = CmTimeSpan::FromMilliseconds(10);
+constexpr std::uint32_t PauseWithoutMemory = 10;  // Milliseconds.
 
 }  // namespace
 
@@ -207,7 +209,13 @@ void CmAudioToolkit::ProcessStep() {
 void CmAudioToolkit::OnStreamFailure() {
     ReportFailure(AudioState::StreamFailed);
     Close();
-    ConnectAgain(RetryDelay);
+    while (!mBroken) {
+        try {
+            return ConnectAgain(RetryDelay);
+        } catch (const std::bad_alloc&) {
+            NmThread::CmThread::Sleep(PauseWithoutMemory);
+        }
+    }
 }
 
 void CmAudioToolkit::ReleaseModes() {

@@ -62,6 +62,7 @@ private:
     void PlaybackStep(std::uint64_t position, double speed);
     void ScheduleProcessing(NmTimeStamp::CmTimeSpan delay = {});
     void ProcessStep();
+    // Throws nothing, even if there is no memory. It then waits until the next attempt can be queued.
     void OnStreamFailure();
     void ReleaseModes();
     // Releases the modes and disconnects the source, without a report.

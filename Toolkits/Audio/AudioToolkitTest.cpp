@@ -3,7 +3,12 @@
 #include <Ostrakit/Ostrakit.h>
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <new>
 #include <random>
 #include <thread>
 
@@ -30,6 +35,29 @@ ImToolkit* CreateInstance(const char* description) {
     return CreateScriptedSource(description);
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
+
+namespace {
+
+std::atomic<pid_t> starvingThread{0};  // This thread cannot allocate anything.
+std::atomic<int> failedAllocations{0};
+
+void* Allocate(std::size_t size) noexcept {
+    if (starvingThread != 0 && starvingThread == gettid()) return ++failedAllocations, nullptr;
+    return std::malloc(std::max<std::size_t>(size, 1));
+}
+
+}  // namespace
+
+// All forms that the library uses are replaced together, because a sanitizer's own forms do not match malloc.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    void* const memory = Allocate(size);
+    if (memory == nullptr) throw std::bad_alloc();
+    return memory;
+}
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept { return Allocate(size); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
 
 namespace {
 
@@ -337,6 +365,28 @@ TEST_F(AudioToolkit, ReconnectsAfterEveryKindOfStreamFailure) {
     listener->Attach(*toolkit);
     failLive(SmCall::GetLiveData, std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::NotConnected>()));
     EXPECT_EQ(listener->TakeStates(3), "0 1 2");
+}
+
+TEST(AudioToolkitWithoutMemory, ReconnectsOnceThereIsSome) {
+    struct CmStarvingHandler : ImAudioStateHandler {
+        void OnStateChanged(AudioState state, AudioStateReason) override {
+            if (state == AudioState::StreamFailed) starvingThread = gettid();
+        }
+    };
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    CmSourceScript script;
+    const auto listener = std::make_shared<CmListener>();
+    CmAudioToolkit toolkit(Describe(script.GetDescription()));
+    listener->Attach(toolkit);
+    toolkit.SetStateHandler(std::make_shared<CmStarvingHandler>());
+    script.Fail(SmCall::StartLiveStream, {.times = 1}, std::make_exception_ptr(std::bad_alloc()));
+    toolkit.Connect();
+    toolkit.DoLive();
+    while (failedAllocations < 5) std::this_thread::yield();
+    toolkit.SetStateHandler(listener);
+    starvingThread = 0;
+    EXPECT_EQ(clock.AdvanceToNextDeadline().GetMilliseconds(), 5000);
+    EXPECT_EQ(listener->TakeStates(2), "1 2");
 }
 
 TEST_F(AudioToolkit, AStateHandlerThatThrowsFailsOnlyThatAttempt) {

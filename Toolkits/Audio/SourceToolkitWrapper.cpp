@@ -1,6 +1,7 @@
 #include "Toolkits/Audio/SourceToolkitWrapper.h"
 
 #include <exception>
+#include <new>
 #include <utility>
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
@@ -27,10 +28,15 @@ CmSourceToolkitWrapper::CmSourceToolkitWrapper(const std::string& description) {
 
 CmSourceToolkitWrapper::~CmSourceToolkitWrapper() {
     Break();
-    mPump.CallThreadBlocking([this] {
+    try {
+        mPump.CallThreadBlocking([this] {
+            mFactory.DeleteToolkit(mSource);
+            return std::exception_ptr();
+        });
+    } catch (const std::bad_alloc&) {
+        mPump.Stop();
         mFactory.DeleteToolkit(mSource);
-        return std::exception_ptr();
-    });
+    }
 }
 
 void CmSourceToolkitWrapper::Create(const std::string& description) {
