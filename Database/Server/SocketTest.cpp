@@ -482,6 +482,8 @@ TEST_F(CmSocketTest, ATokenOfTheFileOpensThePort) {
     EXPECT_TRUE(opens(RightToken));
     WriteText(file, others);
     EXPECT_FALSE(opens(RightToken)) << "The token was withdrawn.";
+    fs::permissions(file, fs::perms(0642));
+    EXPECT_FALSE(opens(RightToken)) << "Everybody can add a token.";
     EXPECT_TRUE(opens(OtherToken));
     early.Ask<SmStringListResponse>(Id::ListBanks, SmInfoRequest{});
 
@@ -493,6 +495,7 @@ TEST_F(CmSocketTest, ATokenOfTheFileOpensThePort) {
     Start(OnlyTokens);
     server.Stop();
     ::unsetenv("OSTRAKIT_DATABASE_TOKENS");
+    EXPECT_THAT(ReadLog(), HasSubstr("(request : 117) : The file with tokens '" + file + "' is ignored"));
     const std::string log = ReadLog();
     EXPECT_THAT(log, Not(HasSubstr("token-of")));
     EXPECT_THAT(log, HasSubstr("send their tokens in the clear"));

@@ -55,9 +55,13 @@ CmResponse CmSecureRequestHandler::Authenticate(std::uint16_t method, const std:
                      (method == SmAuthenticationMethod::Token && mLogins.tokens.Accepts(credentials));
     if (!mAuthenticated) {
         TraceAuthenticationFailed(this, DescribeForTrace(mPeer));
-        PostClientEvent(SmEventId::AuthenticationFailed,
-                        "Client authentication failed (request : " +
-                            std::to_string(static_cast<int>(SmRequestId::Authenticate)) + ")");
+        // Nobody can log in while the file of the tokens cannot be used, so the event says why.
+        const std::string problem =
+            method == SmAuthenticationMethod::Token ? mLogins.tokens.GetProblem() : std::string();
+        PostClientEvent(
+            SmEventId::AuthenticationFailed,
+            "Client authentication failed (request : " + std::to_string(static_cast<int>(SmRequestId::Authenticate)) +
+                ")" + (problem.empty() ? "" : " : " + problem));
         mPeer.DelayFailedLogin();
         return SmFailureResponse{AuthenticationFailureCode, "Authentication failed"};
     }

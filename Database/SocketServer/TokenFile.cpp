@@ -30,9 +30,9 @@ std::string CmTokenFile::GetProblem() const {
     const std::string file = "The file with tokens '" + mPath + "' ";
     std::error_code error;
     const fs::file_status status = fs::status(mPath, error);
-    if (!fs::is_regular_file(status)) return file + "does not exist.";
-    if ((status.permissions() & fs::perms::others_read) != fs::perms::none)
-        return file + "is ignored, because others than its owner and its group can read it.";
+    if (!fs::is_regular_file(status)) return file + "is no file that can be read.";
+    if ((status.permissions() & (fs::perms::others_read | fs::perms::others_write)) != fs::perms::none)
+        return file + "is ignored, because others than its owner and its group can read or change it.";
     if (!std::ifstream(mPath)) return file + "cannot be read.";
     return {};
 }

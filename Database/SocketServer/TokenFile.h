@@ -2,7 +2,8 @@
 //
 // Each line begins with the SHA-256 of a token, as 64 hexadecimal digits. The rest of the line is a comment. The file
 // is read at each login, so a token can be withdrawn while the server runs. A file that everybody on the machine can
-// read is ignored, because it may have been put there by mistake together with the tokens.
+// read is ignored, because it may have been put there by mistake together with the tokens. One that everybody can
+// change is ignored too.
 //
 // Thread-safe. Nothing throws NmError::CmError.
 #pragma once
