@@ -1,6 +1,10 @@
 // A real server, through its TCP port.
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/socket.h>
 
+#include <chrono>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -478,12 +482,12 @@ TEST_F(CmSocketTest, ATokenOfTheFileOpensThePort) {
     EXPECT_FALSE(isAccepted(careless)) << "A failed login ends an earlier one.";
     fs::permissions(file, fs::perms(0644));
     EXPECT_FALSE(opens(RightToken)) << "Everybody can read the file.";
+    fs::permissions(file, fs::perms(0642));
+    EXPECT_FALSE(opens(RightToken)) << "Everybody can add a token.";
     fs::permissions(file, forOwnerAndGroup);
     EXPECT_TRUE(opens(RightToken));
     WriteText(file, others);
     EXPECT_FALSE(opens(RightToken)) << "The token was withdrawn.";
-    fs::permissions(file, fs::perms(0642));
-    EXPECT_FALSE(opens(RightToken)) << "Everybody can add a token.";
     EXPECT_TRUE(opens(OtherToken));
     early.Ask<SmStringListResponse>(Id::ListBanks, SmInfoRequest{});
 
@@ -491,11 +495,11 @@ TEST_F(CmSocketTest, ATokenOfTheFileOpensThePort) {
          event = events->GetEvent(0))
         EXPECT_THAT(event.GetMessage(), Not(HasSubstr("token-of")));
     server.Stop();
+    EXPECT_THAT(ReadLog(), HasSubstr("(request : 117) : The file with tokens '" + file + "' is ignored"));
     fs::permissions(file, fs::perms(0644));
     Start(OnlyTokens);
     server.Stop();
     ::unsetenv("OSTRAKIT_DATABASE_TOKENS");
-    EXPECT_THAT(ReadLog(), HasSubstr("(request : 117) : The file with tokens '" + file + "' is ignored"));
     const std::string log = ReadLog();
     EXPECT_THAT(log, Not(HasSubstr("token-of")));
     EXPECT_THAT(log, HasSubstr("send their tokens in the clear"));
@@ -517,17 +521,49 @@ TEST_F(CmSocketTest, EndsAConnectionWithoutALogin) {
     Record(recorder, "Gate", 1);
 }
 
+TEST_F(CmSocketTest, AClientThatSendsNothingMoreWaitsForItsFailedLoginToo) {
+    Start();
+    constexpr std::int64_t delay = 400;
+    CmImpatientPort port(server, {.failedLogin = CmTimeSpan::FromMilliseconds(delay)});
+    Client guessing(port.socket.GetPort(), NoLogin);
+    const auto begin = std::chrono::steady_clock::now();
+    guessing.Send(Encode(Id::Authenticate, SmInfoRequest{0, "guess"}));
+    shutdown(guessing.GetDescriptor(), SHUT_WR);
+    EXPECT_EQ(FailureCode(ReadResponse(guessing)), 85);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(delay));
+}
+
+// Sends requests until the server cannot send their answers.
+void FillWithAnswers(const Client& client) {
+    std::string requests;
+    for (int i = 0; i < 10000; ++i) requests += Encode(Id::Version, SmVersionRequest{});
+    pollfd writable{client.GetDescriptor(), POLLOUT, 0};
+    constexpr int blocked = 500;
+    std::size_t position = 0;
+    while (poll(&writable, 1, blocked) > 0) {
+        const ssize_t sent =
+            send(writable.fd, requests.data() + position, requests.size() - position, MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent > 0) position = (position + static_cast<std::size_t>(sent)) % requests.size();
+    }
+}
+
 TEST_F(CmSocketTest, StrangersCannotKeepARecorderOut) {
     NmSocket::AllowManyDescriptors();
     Start("<read_cache_size>1000</read_cache_size><write_cache_size>1000</write_cache_size>");
     Client first(Port());
+    CmImpatientPort port(server, {.login = CmTimeSpan::FromMinutes(60)});
+    const std::uint16_t number = port.socket.GetPort();
+    Client deaf(number, NoLogin);
+    FillWithAnswers(deaf);
     const int limit = CmProcess::GetUpperFileHandlesLimit();
     // The strangers in this process use up descriptors too.
     CmProcess::SetUpperFileHandlesLimit(1200);
     std::list<Client> strangers;
-    for (int i = 0; i < 600; ++i) strangers.emplace_back(Port(), NoLogin);
+    for (int i = 0; i < 600; ++i) strangers.emplace_back(number, NoLogin);
     EXPECT_TRUE(strangers.front().IsClosedUnanswered());
-    Client recorder(Port());
+    pollfd ended{deaf.GetDescriptor(), POLLRDHUP, 0};
+    EXPECT_TRUE(Eventually([&] { return poll(&ended, 1, 0) > 0; }));
+    Client recorder(number);
     Record(recorder, "Gate", 3);
     EXPECT_EQ(CountGroups(first, "Gate"), 3);
     strangers.clear();

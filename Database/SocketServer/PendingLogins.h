@@ -4,6 +4,8 @@
 // Thread-safe.
 #pragma once
 
+#include <sys/socket.h>
+
 #include <list>
 
 #include "Primitives/Lock/CriticalSection.h"
@@ -30,6 +32,8 @@ public:
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
         if (mConnections.empty()) return false;
         mConnections.front()->Stop();
+        // Stop lets a running request finish, which a client that reads no answers could delay.
+        shutdown(mConnections.front()->GetDescriptor(), SHUT_RDWR);
         mConnections.pop_front();
         return true;
     }

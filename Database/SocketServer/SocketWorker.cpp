@@ -44,6 +44,7 @@ void CmSocketWorker::OnNotServed(const std::exception& error) {
 }
 
 void CmSocketWorker::Stop() {
+    mStopped.Set();
     CmThreadSocketConnection::Stop();
     ShutdownRead();
 }
@@ -89,8 +90,8 @@ void CmSocketWorker::AwaitLogin() {
     mLoginDeadline.reset();
 }
 
-// Returns earlier if the client leaves or the server stops.
-void CmSocketWorker::DelayFailedLogin() { HasPeerClosed(mShared->timeouts.failedLogin); }
+// A client that has closed its sending side may still read the answer, so only Stop shortens the delay.
+void CmSocketWorker::DelayFailedLogin() { mStopped.Wait(mShared->timeouts.failedLogin); }
 
 std::string CmSocketWorker::GetReasonToRefuse() const {
     // The system gives a new connection the smallest number that is free, so at least that many are in use.

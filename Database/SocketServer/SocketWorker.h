@@ -23,6 +23,7 @@
 #include "Database/SocketServer/SecureRequestHandler.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
+#include "Primitives/Thread/Condition.h"
 #include "Primitives/Thread/Deadline.h"
 
 namespace NmDatabase {
@@ -64,6 +65,8 @@ private:
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
     std::optional<NmThread::CmDeadline> mLoginDeadline;  // Set while the client has to log in.
+
+    NmThread::CmCondition mStopped{/*initiallySet=*/false, /*autoReset=*/false};
 
     // Shared by the workers of a server.
     struct SmShared {

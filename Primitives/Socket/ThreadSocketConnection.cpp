@@ -131,8 +131,8 @@ void CmThreadSocketConnection::WaitForActivity(bool& read, bool& write, bool& ex
         mConnection->Wait(read, write, exception, timeout);
 }
 
-bool CmThreadSocketConnection::HasPeerClosed(CmTimeSpan within) const {
-    return WaitForDescriptor(mConnection->GetDescriptor(), POLLRDHUP, NmThread::CmDeadline::After(within)) != 0;
+bool CmThreadSocketConnection::HasPeerClosed() const {
+    return WaitForDescriptor(mConnection->GetDescriptor(), POLLRDHUP, NmThread::CmDeadline::After(CmTimeSpan())) != 0;
 }
 
 void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFinishedConnections& owner) {

@@ -92,9 +92,8 @@ public:
     void SetReceiveBufferSize(std::uint32_t bytes) { mConnection->SetReceiveBufferSize(bytes); }
     void SetSendBufferSize(std::uint32_t bytes) { mConnection->SetSendBufferSize(bytes); }
     void SetTCPNoDelay(bool on) { mConnection->SetTCPNoDelay(on); }
-    // Returns whether the peer has ended its side of the connection, even if its last bytes are still unread. Waits for
-    // that if a time is given, until the connection is stopped.
-    bool HasPeerClosed(NmTimeStamp::CmTimeSpan within = {}) const;
+    // Returns whether the peer has ended its side of the connection, even if its last bytes are still unread.
+    bool HasPeerClosed() const;
     int GetDescriptor() const { return mConnection->GetDescriptor(); }
     std::string GetRemoteHostname() const { return mConnection->GetRemoteHostname(); }
     std::string GetRemoteAddress() const { return mConnection->GetRemoteAddress(); }
