@@ -8,6 +8,7 @@
 #include "Database/BankLoader/TableDatabaseScope.h"
 #include "Database/Recovery/BankRecovery.h"
 #include "Database/Recovery/PostponedRepairs.h"
+#include "Database/Recovery/RepairNames.h"
 #include "Database/Workers/Monitors.h"
 #include "Database/Workers/RepairThread.h"
 #include "Primitives/GUID/GUID.h"
@@ -164,7 +165,9 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     mContext.stickerStore.LoadStickers(*bank);
     // Nobody creates a table meanwhile, so the names remain unique until all tables are registered.
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
-    CheckTableNamesAreUnique(*bank, *recovered);
+    TableReservationsScope archiveNames(mContext.reservations);
+    MakeTableNamesUnique(*bank, *recovered, IsExpectedBank(info) ? SmDuplicates::Archive : SmDuplicates::Refuse,
+                         archiveNames);
     CmNameSet liveTables;
     for (const auto& [name, table] : recovered->tables)
         if (table->IsLiveTable()) liveTables.insert(name);
@@ -209,22 +212,43 @@ void CmBankOperations::UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBan
     mContext.catalogue.SetSyncKey(bank.GetName(), key);
 }
 
-void CmBankOperations::CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered) {
-    for (auto each = recovered.tables.begin(); each != recovered.tables.end();) {
+// Its cameras may have been recorded elsewhere while such a bank was away. Refusing it would keep the server from
+// starting, or the bank from returning.
+bool CmBankOperations::IsExpectedBank(const SmBankInfo& info) const {
+    const CmScopedCriticalSectionLock lock(mContext.mainLock);
+    return info.fromDocument || mOpenedBanks.contains(info.path);
+}
+
+void CmBankOperations::MakeTableNamesUnique(ImStorageBank& bank, SmRecoveredBank& recovered, SmDuplicates duplicates,
+                                            TableReservationsScope& archiveNames) {
+    CmNameSet renamed;
+    for (auto next = recovered.tables.begin(); next != recovered.tables.end();) {
+        const auto each = next++;
         const std::string name = each->first;
+        const CmTablePtr other = mContext.tables.FindTable(name);
+        if (!other) continue;
         CmTable& table = *each->second;
-        if (!mContext.tables.HasTable(name)) {
-            ++each;
-            continue;
-        }
         const auto isEmpty = [&table] {
             const CmScopedTableOpen open(table);
             return table.IsEmptyOfRecords(SmEmptyTest::AskBank);
         };
-        if (!table.IsLiveTable() || !isEmpty())
-            NM_THROW(CmTableError, "The table '" + name + "' already exist!", CmTableError::AlreadyExists);
+        bool isDispensable = false;
+        const auto examine = [&] { isDispensable = table.IsLiveTable() && isEmpty(); };
+        if (duplicates == SmDuplicates::Archive) {
+            Attempt(examine);
+        } else {
+            examine();
+            if (!isDispensable)
+                NM_THROW(CmTableError, "The table '" + name + "' already exist!", CmTableError::AlreadyExists);
+        }
 
-        if (bank.IsWritable()) {
+        if (!isDispensable) {
+            const std::string archiveName = RenameDuplicate(bank, table, *other, archiveNames);
+            if (!archiveName.empty())
+                renamed.insert(archiveName);
+            else if (bank.IsWritable())
+                recovered.postponed.insert(name);
+        } else if (bank.IsWritable()) {
             mLifeCycle.UpdateTableDatabaseState(table, RecoveryAction::Delete);
             bank.RemoveTableBank(name);
             mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name);
@@ -234,8 +258,66 @@ void CmBankOperations::CheckTableNamesAreUnique(ImStorageBank& bank, SmRecovered
         } else {
             bank.DetachTableBank(name);
         }
-        each = recovered.tables.erase(each);
+        recovered.tables.erase(each);
     }
+    if (!renamed.empty()) LoadRenamedTables(bank, recovered, renamed);
+}
+
+// Makes the table an archive of the one that has its name, and returns the archive's name. If that fails, the table
+// stays in its folder but leaves the bank, and the result is empty.
+std::string CmBankOperations::RenameDuplicate(ImStorageBank& bank, CmTable& table, const CmTable& other,
+                                              TableReservationsScope& archiveNames) {
+    const std::string name = table.GetName();
+    const CmDirectory folder = bank.GetDirectory() + name;
+    const auto post = [&](SmSeverity severity, const std::string& outcome) {
+        mContext.events.PostEvent(bank.CreateEventWithDetails(name, {}, {}, SmEventId::BankLoadingProgress, severity,
+                                                              "The table '" + name + "' has recordings in the banks '" +
+                                                                  other.GetParentPath() + "' and '" + bank.GetPath() +
+                                                                  "'. " + outcome));
+    };
+    try {
+        if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is read-only.");
+        if (table.IsLiveTable() && !other.IsLiveTable()) NM_THROW(CmError, "The other table is an archive.");
+        const std::string source = table.IsLiveTable() ? name : table.GetArchiveSource();
+        const std::string archiveName =
+            FindFreeName(CmTableManager::MakeLocalTableName(source), {}, [&](const std::string& candidate) {
+                return mContext.tables.HasTable(candidate) ||
+                       (bank.GetDirectory() + candidate).GetState() != NmFile::SmDirectoryState::Missing ||
+                       !archiveNames.TryReserveTable(candidate);
+            });
+        bank.BeginChange();
+        // If the folder does not get its new name, the table names itself, which the next opening corrects.
+        table.SetRecordingTime(table.GetRecordingTime());
+        table.SetArchiveSource(source);
+        bank.DetachTableBank(name);
+        MoveDirectoryWithRetry(folder, bank.GetDirectory() + archiveName);
+        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
+        post(SmSeverity::Warning, "Those in '" + bank.GetPath() + "' are now the archive '" + archiveName + "' of '" +
+                                      source + "', and are played with the others.");
+        return archiveName;
+    } catch (const CmError& error) {
+        Attempt([&] { bank.DetachTableBank(name); });
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        // The disk checks repeat the attempt.
+        if (!mContext.postponedTables.contains(name))
+            post(SmSeverity::Error, "Those in '" + folder.GetPath() +
+                                        "' cannot be played, but their files are kept!\n\n" + error.GetDescription());
+        return {};
+    }
+}
+
+void CmBankOperations::LoadRenamedTables(ImStorageBank& bank, SmRecoveredBank& recovered, const CmNameSet& names) {
+    std::optional<SmRecoveredBank> loaded;
+    const bool listed = Attempt([&] {
+        loaded = TableRecoveryActionHandler(bank, *mContext.catalogue.GetTableDatabase(), mContext, mContext.tables,
+                                            mContext.events, mContext.repairInfo)
+                     .RecoverPostponed(names);
+    });
+    if (!listed) recovered.postponed.insert(names.begin(), names.end());
+    if (!loaded) return;
+    recovered.tables.merge(loaded->tables);
+    recovered.directoriesToRepair.splice(recovered.directoriesToRepair.end(), loaded->directoriesToRepair);
+    recovered.postponed.merge(loaded->postponed);
 }
 
 // A bank can have a hundred thousand archives, and all cameras need the main lock, so others get it in between. The
@@ -328,9 +410,9 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
                                    mContext.events, mContext.repairInfo)
             .RecoverPostponed(names);
     if (!recovered) return;
+    MakeTableNamesUnique(bank, *recovered, SmDuplicates::Archive, scope);
     {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        CheckTableNamesAreUnique(bank, *recovered);
         for (const auto& each : recovered->tables)
             mContext.events.PostEvent(bank.CreateEventWithDetails(
                 each.first, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Info,

@@ -64,6 +64,7 @@ public:
 private:
     using CmNewTables = CmNameMap<std::unique_ptr<CmTable>>;
     enum class SmReason { Requested, DeleteFiles, Unavailable };
+    enum class SmDuplicates { Refuse, Archive };
 
     bool IsConfiguredBank(const CmDirectory& directory) const;
     void CompleteConfiguredBank(SmBankInfo& info);
@@ -74,7 +75,14 @@ private:
     SmAddBankResult LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info, std::unique_ptr<ImStorageBank> bank,
                              CmBankManager::AddReservation& reservation);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
-    void CheckTableNamesAreUnique(ImStorageBank& bank, SmRecoveredBank& recovered);
+    bool IsExpectedBank(const SmBankInfo& info) const;
+    // Handles the tables whose names other banks have too. Empty live tables are deleted. For any other table, `Refuse`
+    // throws, and `Archive` gives the table a new name, which stays reserved as long as `archiveNames` exists.
+    void MakeTableNamesUnique(ImStorageBank& bank, SmRecoveredBank& recovered, SmDuplicates duplicates,
+                              TableReservationsScope& archiveNames);
+    std::string RenameDuplicate(ImStorageBank& bank, CmTable& table, const CmTable& other,
+                                TableReservationsScope& archiveNames);
+    void LoadRenamedTables(ImStorageBank& bank, SmRecoveredBank& recovered, const CmNameSet& names);
     void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.bankWriteLock);
     void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
     void CheckFileHandles();

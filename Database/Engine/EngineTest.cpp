@@ -871,6 +871,60 @@ TEST_P(Engine, AddsABankWithADuplicateOnlyIfThatIsEmpty) {
     EXPECT_FALSE(fs::exists(db.GetPath("b")));
 }
 
+// A camera whose bank is away is recorded into another one. Its recordings are then in both.
+TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
+    // Returns the severities of the events about recordings in two banks.
+    const auto takeReports = [&] {
+        std::vector<SmSeverity> reports;
+        for (const CmDatabaseEvent& event : db.events.Take())
+            if (event.GetMessage().find("The table 'Gate' has recordings in the banks") == 0)
+                reports.push_back(event.GetSeverity());
+        return reports;
+    };
+    const auto startWith = [&](std::initializer_list<const char*> banks, bool readOnly = false) {
+        db.Start({});
+        for (const char* const name : banks) {
+            SmBankInfo bank = db.Describe(name);
+            bank.fromDocument = true;
+            bank.readOnly = readOnly && name == *(banks.end() - 1);
+            db->Public_AddBank(bank);
+        }
+        db.RunRepairs();
+        db->Public_SetStickers({});
+    };
+    db.Record("Gate", "a", 0, 2);
+    db.Split("Gate");
+    db.Record("Gate", "a", 2, 4);
+    startWith({"b"});
+    db.Record("Gate", "b", 4, 6);
+
+    // The files of a read-only bank stay as they are.
+    startWith({"a", "b"}, /*readOnly=*/true);
+    EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Error));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
+
+    startWith({"a", "b"});
+    EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+    db.Record("Gate", "a", 6, 8);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 8));
+
+    // Now the disk leaves and returns while the server runs.
+    fs::rename(db.GetPath("a"), db.GetPath("unplugged"));
+    db->Public_CheckBankAvailability();
+    db.Record("Gate", "b", 8, 10);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("a"));
+    db->OpenMonitoredBanks(db.repairInfo);
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
+    db.Record("Gate", "b", 10, 12);
+
+    EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));
+    startWith({"a", "b"});
+    EXPECT_THAT(takeReports(), IsEmpty());
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 12));
+}
+
 TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {
     db.Record("Gate", "a", 0, 2);
     db.Record("Gone", "a", 0, 2);
