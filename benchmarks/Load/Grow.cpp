@@ -1,10 +1,15 @@
-#include "Grow.h"
-
+// How the costs of the database grow with the site: with its cameras, archives, tables, stickers and records. It prints
+// each cost for three sizes, and fails if one of them grows faster than the work.
+//
+// The banks are made as cheaply as the measured work allows, so an archive often has a folder but no files. This is a
+// program of its own, because it uses the database's modules directly and the load program uses the library.
 #include <malloc.h>
 #include <time.h>
 
 #include <atomic>
+#include <cstdio>
 #include <fstream>
+#include <iostream>
 #include <list>
 #include <optional>
 #include <thread>
@@ -415,8 +420,6 @@ void TryTooFewDescriptors() {
     Require(!reason.empty() && crowd.CountCameras() > 0);
 }
 
-}  // namespace
-
 bool RunGrowth() {
     CmGrowthReport report;
     MeasureArchivesOfACamera(report);
@@ -430,4 +433,16 @@ bool RunGrowth() {
     return report.HasPassed();
 }
 
+}  // namespace
 }  // namespace NmLoad
+
+int main() try {
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
+    return NmLoad::RunGrowth() ? 0 : 1;
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
+    return 1;
+} catch (const NmError::CmError& error) {
+    std::cerr << error.GetDescription() << '\n';
+    return 1;
+}

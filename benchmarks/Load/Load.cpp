@@ -10,7 +10,6 @@
 
 #include "Attackers.h"
 #include "Cameras.h"
-#include "Grow.h"
 #include "Hostile.h"
 #include "Testing/TemporaryFolder.h"
 #include "Trials.h"
@@ -20,7 +19,7 @@ namespace {
 using namespace NmLoad;
 
 constexpr char Usage[] =
-    "Usage: load run|kill|scale|hostile|grow [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] "
+    "Usage: load run|kill|scale|hostile [--cameras N] [--seconds N] [--kilobits N] [--kills N] [--untimed] "
     "[--folder NEW]";
 
 struct SmCommand {
@@ -72,7 +71,6 @@ void AllowAllDescriptors() {
 }
 
 bool RunTrial(SmCommand command) {
-    if (command.name == "grow") return RunGrowth();
     std::optional<NmTesting::CmTemporaryFolder> temporary;
     if (command.setup.folder.empty())
         command.setup.folder = temporary.emplace().GetPath();
