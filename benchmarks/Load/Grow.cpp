@@ -439,10 +439,10 @@ bool RunGrowth() {
 int main() try {
     std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);
     return NmLoad::RunGrowth() ? 0 : 1;
-} catch (const std::exception& error) {
-    std::cerr << error.what() << '\n';
-    return 1;
 } catch (const NmError::CmError& error) {
     std::cerr << error.GetDescription() << '\n';
+    return 1;
+} catch (const std::exception& error) {
+    std::cerr << error.what() << '\n';
     return 1;
 }
