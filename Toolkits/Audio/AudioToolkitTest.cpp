@@ -48,16 +48,18 @@ void* Allocate(std::size_t size) noexcept {
 
 }  // namespace
 
-// All forms that the library uses are replaced together, because a sanitizer's own forms do not match malloc.
-[[gnu::noinline]] void* operator new(std::size_t size) {
+// These are weak, because the sanitizers keep their own.
+[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size) {
     void* const memory = Allocate(size);
     if (memory == nullptr) throw std::bad_alloc();
     return memory;
 }
-[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept { return Allocate(size); }
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
+[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return Allocate(size);
+}
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
 
 namespace {
 
@@ -368,6 +370,12 @@ TEST_F(AudioToolkit, ReconnectsAfterEveryKindOfStreamFailure) {
 }
 
 TEST(AudioToolkitWithoutMemory, ReconnectsOnceThereIsSome) {
+    starvingThread = gettid();
+    void* const memory = ::operator new(1, std::nothrow);
+    starvingThread = 0;
+    ::operator delete(memory, std::nothrow);
+    if (memory != nullptr) GTEST_SKIP() << "The sanitizers have their own operator new";
+
     struct CmStarvingHandler : ImAudioStateHandler {
         void OnStateChanged(AudioState state, AudioStateReason) override {
             if (state == AudioState::StreamFailed) starvingThread = gettid();
