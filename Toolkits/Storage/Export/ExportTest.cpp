@@ -643,24 +643,29 @@ TEST_F(StorageExport, SucceedsOnlyWithAWholeTableWhicheverWriteFails) {
     mCamera.SetProperty(TimeOf(7), HasMotion, CmBooleanProperty(true));
     Export({Camera(), Encrypt, "template", "<table><name>earlier</name></table>"});
     const auto toolkit = Make({Camera(), Authorize("secret") + Encrypt + Generate});
-    const CmTestServer server;  // A server for each player would spend most of the time on making keys.
-    const auto source = [&](const std::string& table) {
-        return server.DescribeSource("<name>" + table + "</name><bank><path>" + mFolder / "case" + "</path>" +
-                                     Authorize("secret") + "</bank>");
-    };
-    for (int failAt = 1, done = 0; !done; ++failAt) {
-        SCOPED_TRACE(failAt);
-        fs::remove_all(mFolder / "case");
+    // No server may run yet, because its threads would use the failing files too.
+    std::vector<bool> outcomes;
+    const auto getCase = [&](std::size_t number) { return mFolder / "case " + std::to_string(number); };
+    for (bool done = false; !done;) {
+        const std::size_t number = outcomes.size();
+        SCOPED_TRACE(number);
         fs::copy(mFolder / "template", mFolder / "case", fs::copy_options::recursive);
-        bool succeeded = false;
-        {
-            const CmFaultyFiles files(failAt);
-            succeeded = !CodeOf<ImToolkitError>([&] { ASSERT_EQ(RunExport(*toolkit).status, StatusSuccess); });
-            done = !files.HasStruck();
-        }
+        const CmFaultyFiles files(static_cast<int>(number) + 1);
+        outcomes.push_back(!CodeOf<ImToolkitError>([&] { ASSERT_EQ(RunExport(*toolkit).status, StatusSuccess); }));
+        done = !files.HasStruck();
+        ASSERT_TRUE(outcomes.back() || !done);
+        fs::rename(mFolder / "case", getCase(number));
+    }
+
+    const CmTestServer server;  // A server for each player would spend most of the time on making keys.
+    for (std::size_t number = 0; number != outcomes.size(); ++number) {
+        SCOPED_TRACE(number);
+        const auto source = [&](const std::string& table) {
+            return server.DescribeSource("<name>" + table + "</name><bank><path>" + getCase(number) + "</path>" +
+                                         Authorize("secret") + "</bank>");
+        };
         ASSERT_EQ(CmTestPlayer(source("earlier")).PlayAll(), pictures);
-        ASSERT_TRUE(succeeded || !done);
-        if (!succeeded) continue;
+        if (!outcomes[number]) continue;
         CmTestPlayer player(source("gate"), {HasMotion, ExportedSignatures});
         ASSERT_EQ(player.PlayAll(), pictures);
         ASSERT_THAT(player.FindMotion(), ElementsAre(7, 8, 9));
