@@ -142,7 +142,8 @@ auto CmArchiveTableReadCursor::Attempt(CmColumnWalker& column, const Work& work)
             const auto result = work(column);
             if (mLiveTable.GetSplitCount() == splits) return result;
         } catch (const NmError::CmError& error) {
-            column.Unposition();
+            // All columns search again, because the reason can be that the media is still in a table that has gone.
+            for (const auto& each : mColumns) each->Unposition();
             const bool wasSplit = mLiveTable.GetSplitCount() != splits;
             if (!wasSplit && (!IsAboutVanishedData(error) || ++failures == MaxFailedAttempts)) throw;
         }

@@ -118,6 +118,22 @@ protected:
         archive->ReleaseAndDeactivate();
         bank->RemoveTableBank(archive->GetName());
     }
+    // Makes the engine's steps until an archive has left the registry. Only then does the engine deactivate it.
+    void Unregister(const std::shared_ptr<CmTable>& archive) {
+        archives.map.RemoveArchiveTable("Camera", archive->GetName());
+        manager.RemoveTable(archive->GetName());
+    }
+    std::shared_ptr<CmTable> Move(const std::shared_ptr<CmTable>& archive) {
+        struct : ImProgressSink {
+            bool ReportProgress(double) override { return true; }
+        } progress;
+        const std::string name = "Copy" + std::to_string(copies++);
+        manager.AddTable(name, Create(name, {}))->ArchiveFrom(*archive, progress, {}, {});
+        const CmTableLease copy(manager, name);
+        archives.map.AddArchiveTable("Camera", copy.Get());
+        Unregister(archive);
+        return copy.Get();
+    }
     CmTestReader Read() {
         return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetTestCertificate(), archives, manager,
                                                                               *live, live->CreateTableReadCursor()));
@@ -130,6 +146,7 @@ protected:
     CmObservedArchives archives{bank.events};
     CmFixedArchives noBufferedArchives;
     int splits = 0;
+    int copies = 0;
     const std::shared_ptr<CmTable> live = manager.AddTable("Camera", CreateCamera("Camera"));
     const CmScopedTableOpen open{*live};
     CmTestWriter writer{*live};
@@ -400,6 +417,69 @@ TEST_F(TimeLine, FindsItsWayWhenArchivesAreDeletedOrMoved) {
     EXPECT_FALSE(reader->MoveTo(media, At(50), static_cast<SmMoveMode>(5)));
     live->Deactivate();
     EXPECT_EQ(CodeOf<CmTableReadCursorError>([&] { reader->MoveFirst(media); }), CmTableReadCursorError::MoveFirst);
+}
+
+// Returns what each column shows at the current time stamp.
+std::string Describe(const CmTestReader& reader) {
+    std::string text;
+    for (const char* const column :
+         {MediaColumnName, CommitSequenceColumnName, MotionColumnName, SignatureColumnName}) {
+        const CmColumnId id = reader.Id(column);
+        CmTimeSlice previous, next;
+        SmRecordRequest request{nullptr, &previous, &next};
+        reader->GetRecords({&id, 1}, {&request, 1});
+        if (request.record)
+            for (const CmTimeSlice& slice : {previous, request.record->GetTimeSlice(), next})
+                text += testing::PrintToString(slice);
+        text += '\n';
+    }
+    return text;
+}
+
+TEST_F(TimeLine, ShowsTheSameIfTheCurrentArchiveHasJustMovedAtEachRecord) {
+    live->EnableSigning();
+    writer.SetMotion(0, true);
+    std::vector<std::shared_ptr<CmTable>> tables;
+    for (const std::int64_t begin : {0, 40, 80}) {
+        writer.AddAll(Frames(begin, begin + 40, 10));
+        tables.push_back(Split());
+    }
+    for (const bool forwards : {true, false}) {
+        const auto walk = [&](bool moving) {
+            const CmTestReader reader = Read();
+            const CmColumnId media = reader.Id();
+            std::vector<std::string> shown;
+            for (bool more = forwards ? reader->MoveFirst(media) : reader->MoveLast(media); more;
+                 more = forwards ? reader->MoveNext(media) : reader->MovePrevious(media)) {
+                std::shared_ptr<CmTable>& current =
+                    tables[(reader->GetCurrentTimeStamp() - At(0)).GetMilliseconds() / 40];
+                if (moving) current = Move(current);
+                shown.push_back(Describe(reader));
+            }
+            return shown;
+        };
+        const std::vector<std::string> undisturbed = walk(false);
+        EXPECT_EQ(undisturbed.size(), 12u);
+        EXPECT_EQ(walk(true), undisturbed);
+    }
+}
+
+TEST_F(TimeLine, LeavesAnArchiveThatRetentionIsDeleting) {
+    live->EnableSigning();
+    std::vector<std::shared_ptr<CmTable>> tables;
+    for (const std::int64_t begin : {0, 20, 40}) {
+        writer.AddAll(Frames(begin, begin + 20, 10));
+        tables.push_back(Split());
+    }
+    const CmTestReader forward = Read(), backward = Read();
+    ASSERT_TRUE(forward->MoveTo(forward.Id(), At(20), SmMoveMode::Nearest));
+    ASSERT_TRUE(backward->MoveTo(backward.Id(), At(30), SmMoveMode::Nearest));
+    Unregister(tables[1]);
+    for (const CmTestReader* const reader : {&forward, &backward}) EXPECT_NO_THROW(Describe(*reader));
+    EXPECT_TRUE(forward->MoveNext(forward.Id()));
+    EXPECT_TRUE(backward->MovePrevious(backward.Id()));
+    EXPECT_EQ(forward->GetCurrentTimeStamp(), At(40));
+    EXPECT_EQ(backward->GetCurrentTimeStamp(), At(10));
 }
 
 TEST_F(TimeLine, AFollowerSeesEveryRecordOnceWhileTheTableIsSplit) {

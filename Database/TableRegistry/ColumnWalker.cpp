@@ -256,7 +256,7 @@ bool CmColumnWalker::ReturnToPlace() {
         return cursor.MoveTo(mPlace.GetBegin(), SmMoveMode::AtOrBefore) && cursor.GetTimeSlice() == mPlace;
     };
     CmNames tried;
-    if (mHandle.table && mHandle.cursor->IsActive()) {
+    if (mHandle.table && mTimeLine.cache.IsUsable(mHandle)) {
         if (MoveInTable(isPlace)) return true;
         mPlayedPart.reset();  // The live table may have been split.
         tried.push_back(mHandle.table->GetName());
