@@ -170,16 +170,15 @@ void ExpectSameFilm(const std::string& track, const CmCamera& camera) {
     const CmTemporaryFolder folder;
     WriteText(folder / "stream", stream);
 
-    // The times of B pictures follow the decoding order, which ffmpeg reports.
-    std::vector<std::string> arguments{
-        "-v", "fatal", "-threads", "1", "-i", ExportFilm(track, folder), "-threads", "1", "-i", folder / "stream"};
+    std::vector<std::string> arguments{"-threads", "1", "-i", ExportFilm(track, folder),
+                                       "-threads", "1", "-i", folder / "stream"};
     for (const std::string input : {"0", "1"}) {
         const std::string video = input + ":v", file = folder / input;
-        for (const char* argument :
-             {"-map", video.c_str(), "-vsync", "passthrough", "-pix_fmt", "yuv420p", "-f", "rawvideo", file.c_str()})
+        for (const char* argument : {"-map", video.c_str(), "-vsync", "passthrough", "-enc_time_base", "1:1000",
+                                     "-pix_fmt", "yuv420p", "-f", "rawvideo", file.c_str()})
             arguments.push_back(argument);
     }
-    RunFfmpeg(arguments);
+    EXPECT_EQ(RunFfmpeg(arguments), "");
     const std::string pictures = ReadText(folder / "0");
     EXPECT_EQ(pictures.size(), 64u * 48 * 3 / 2 * static_cast<std::size_t>(camera.pictures));
     EXPECT_TRUE(pictures == ReadText(folder / "1"));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Platform/Video/PictureOrder.h"
 #include "Primitives/File/File.h"
 #include "Testing/Clips.h"
 #include "Testing/FaultyFiles.h"
@@ -9,6 +10,7 @@
 #include "Testing/Text.h"
 #include "Toolkits/Export/Matroska/AACBlocks.h"
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
+#include "Toolkits/Export/Matroska/ShownTimes.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
 
 namespace {
@@ -151,6 +153,44 @@ TEST(VideoStrategies, MPEG4CutsOnlyHeadersOfTheFirstLength) {
     const CmBytes shortHeader = BytesFromHex("00008002 000001B6 10");
     EXPECT_TRUE(CmMPEG4Strategy::HasShortVideoHeader(shortHeader));
     EXPECT_TRUE(CmMPEG4Strategy(shortHeader).GetCodecPrivate().empty());
+}
+
+TEST(PictureOrder, FollowsTheTimesOfRealStreams) {
+    using NmMediaProcessing::SmVideoCodec, NmPlatform::SmReorderingCodec;
+    for (const auto& [codec, reordering] : {std::pair{SmVideoCodec::H264, SmReorderingCodec::H264},
+                                            {SmVideoCodec::H265, SmReorderingCodec::H265},
+                                            {SmVideoCodec::MPEG4, SmReorderingCodec::MPEG4},
+                                            {SmVideoCodec::MPEG2, SmReorderingCodec::MPEG2}}) {
+        const auto order = NmPlatform::CmPictureOrder::Create(reordering);
+        std::vector<std::pair<std::int64_t, std::int64_t>> pictures;
+        for (const SmClipPacket& packet : MakeVideoClip({.codec = codec, .groupLength = 12, .bPictures = 3}))
+            pictures.emplace_back(order->Read(packet.GetPayload()).value(), packet.time);
+        std::ranges::stable_sort(pictures, {}, &std::pair<std::int64_t, std::int64_t>::first);
+        EXPECT_TRUE(std::ranges::is_sorted(pictures, {}, &std::pair<std::int64_t, std::int64_t>::second)) << codec;
+        EXPECT_FALSE(order->Read({}));
+    }
+}
+
+TEST(ShownTimes, KeepGapsAndTheBeginOfTheFile) {
+    constexpr std::int64_t unknown = -1;
+    struct SmCase {
+        const char* name;
+        std::vector<std::int64_t> order, recorded, shown;
+    };
+    const SmCase cases[] = {{"UnknownOrder", {0, unknown, 2, 1}, {0, 40, 80, 120}, {0, 40, 120, 80}},
+                            {"GapBeforeAPicture", {0, 3, 1, 2}, {0, 9000, 9001, 9002}, {0, 9000, 8000, 8500}},
+                            {"NothingBeforeTheFirstGroup", {3, 1, 2, 4}, {0, 1, 2, 40}, {2, 0, 1, 40}}};
+    for (const SmCase& each : cases) {
+        std::vector<SmBlock> blocks;
+        for (const std::int64_t time : each.recorded) blocks.push_back({time, blocks.empty(), {}});
+        CmShownTimes times;
+        for (std::size_t i = 0; i < blocks.size(); ++i)
+            times.Add(blocks[i], each.order[i] == unknown ? std::nullopt : std::optional(each.order[i]));
+        times.EndGroup();
+        std::vector<std::int64_t> shown;
+        for (const SmBlock& block : blocks) shown.push_back(block.time);
+        EXPECT_EQ(shown, each.shown) << each.name;
+    }
 }
 
 TEST(AACBlocks, CutsOnlyRunsOfWholeFrames) {

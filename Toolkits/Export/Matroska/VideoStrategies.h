@@ -8,9 +8,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "Platform/Video/PictureOrder.h"
 #include "Toolkits/Export/Matroska/MatroskaEmitter.h"
 
 namespace NmToolkit {
@@ -24,6 +26,8 @@ public:
     virtual std::string GetCodecId() const = 0;
     // Returns the name that "conditional_video_decoder" knows the codec by.
     virtual std::string GetCodecName() const = 0;
+    // Returns nothing if all pictures are shown in decoding order.
+    virtual std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const { return std::nullopt; }
 };
 
 // Frames are NAL units with length prefixes in place of start codes (ISO/IEC 14496-15, 8.3).
@@ -34,6 +38,9 @@ public:
     CmByteSpan GetCodecPrivate() const override { return mCodecPrivate; }
     std::string GetCodecId() const override { return "V_MPEGH/ISO/HEVC"; }
     std::string GetCodecName() const override { return "h265"; }
+    std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const override {
+        return NmPlatform::SmReorderingCodec::H265;
+    }
 
 private:
     const std::vector<std::uint8_t> mCodecPrivate;
@@ -47,6 +54,9 @@ public:
     CmByteSpan GetCodecPrivate() const override { return mCodecPrivate; }
     std::string GetCodecId() const override { return "V_MPEG4/ISO/AVC"; }
     std::string GetCodecName() const override { return "h264"; }
+    std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const override {
+        return NmPlatform::SmReorderingCodec::H264;
+    }
 
 private:
     const std::vector<std::uint8_t> mCodecPrivate;
@@ -63,6 +73,9 @@ public:
     CmByteSpan GetCodecPrivate() const override { return mCodecPrivate; }
     std::string GetCodecId() const override { return "V_MPEG4/ISO/ASP"; }
     std::string GetCodecName() const override { return "mpeg4"; }
+    std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const override {
+        return NmPlatform::SmReorderingCodec::MPEG4;
+    }
 
 private:
     const std::vector<std::uint8_t> mCodecPrivate;

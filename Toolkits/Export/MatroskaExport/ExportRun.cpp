@@ -105,29 +105,29 @@ bool CmExportRun::WriteNext() {
 }
 
 bool CmExportRun::WriteVideo() {
-    const ImData& item = *mVideo.item;
-    if (!AddToSample(item, SmTrackType::Video)) return false;
-    mVideoTrack.WriteItem(mSegment, item, mFile.begin);
-    mVideoEnd = item.GetEndTimeStamp();
-    Advance(item);
-    FetchNext(mVideo);
+    if (!AddToSample(*mVideo.item, SmTrackType::Video)) return false;
+    mVideoEnd = mVideo.item->GetEndTimeStamp();
+    Advance(*mVideo.item);
+    mVideoTrack.WriteItem(mSegment, std::move(mVideo.item), mFile.begin);
+    FetchNext(mVideo, mVideoEnd);
+    if (!mVideo.item || !ContinuesGroup(*mVideo.item)) mVideoTrack.EndGroup(mSegment);
     return true;
 }
 
 bool CmExportRun::WriteAudio(std::size_t index) {
     const ImData& item = *mAudio[index].item;
-    if (item.GetEndTimeStamp() >= mFile.begin) {
+    const std::int64_t end = item.GetEndTimeStamp();
+    if (end >= mFile.begin) {
         if (!AddToSample(item, SmTrackType::Audio)) return false;
         mAudioTracks[index].WriteItem(mSegment, item, mFile.begin);
         Advance(item);
     }
-    FetchNext(mAudio[index]);
+    FetchNext(mAudio[index], end);
     FeedMixer(index);
     return true;
 }
 
-void CmExportRun::FetchNext(SmOpenSource& open) {
-    const std::int64_t end = open.item->GetEndTimeStamp();  // A search from an earlier time could find it again.
+void CmExportRun::FetchNext(SmOpenSource& open, std::int64_t end) {
     open.item.reset();
     // An estimate needs nothing that is further away.
     const std::int64_t searchEnd = mMode == SmMode::Estimate ? std::min(mSpan.end, end + 2 * SampleLength) : mSpan.end;
@@ -167,6 +167,7 @@ void CmExportRun::Advance(const ImData& item) {
 }
 
 void CmExportRun::EndClusters() {
+    mVideoTrack.EndGroup(mSegment);
     mVideo = {};
     mAudio.clear();
     if (mMixer) mMixer->Flush(mSegment, mFile.end);

@@ -64,7 +64,8 @@ public:
 private:
     [[nodiscard]] bool WriteVideo();
     [[nodiscard]] bool WriteAudio(std::size_t index);
-    void FetchNext(SmOpenSource& open);
+    // `end` is that of the current item. A search from an earlier time could find it again.
+    void FetchNext(SmOpenSource& open, std::int64_t end);
     void AcceptItem(SmOpenSource& open) const;
     void FeedMixer(std::size_t index);
     // Returns false if the item is the first that an estimate does not need.

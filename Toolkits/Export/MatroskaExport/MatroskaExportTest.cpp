@@ -287,8 +287,7 @@ TEST_F(MatroskaExport, CopiesGroupsThatBeginAtARecoveryPoint) {
         CmMatroskaInfo info(file);
         EXPECT_EQ(info.Show({"Codec ID"}), codec == SmVideoCodec::H264 ? "V_MPEG4/ISO/AVC\n" : "V_MPEGH/ISO/HEVC\n");
         EXPECT_EQ(info.GetTimes("video").size(), clip.size());
-        // The times follow the decoding order, which ffmpeg reports for B pictures.
-        const auto pictures = Convert({PicturesOf("0:v:0")}, {"-v", "fatal", "-i", file});
+        const auto pictures = ExpectPlayable({PicturesOf("0:v:0")});
         EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip)));
 
         // A film may begin there too.
@@ -297,6 +296,54 @@ TEST_F(MatroskaExport, CopiesGroupsThatBeginAtARecoveryPoint) {
         later.AddRecords(clip);
         ASSERT_EQ(Export(0, 1999, DescribeTrack(later.GetDescription())), StatusSuccess);
         EXPECT_EQ(CmMatroskaInfo(file).Show({"Codec ID"}), info.Show({"Codec ID"}));
+    }
+}
+
+// Returns the times of the pictures that a player shows.
+CmTimes ReadShownTimes(const std::string& frames) {
+    std::istringstream lines(frames);
+    CmTimes times;
+    for (std::string line; std::getline(lines, line);) {
+        long long time = 0;
+        if (std::sscanf(line.c_str(), "0, %*d, %lld,", &time) == 1) times.push_back(time);
+    }
+    return times;
+}
+
+// Returns the clip as the recorder stores it (see RisingTime.h).
+CmClip StampAsRecorded(const CmClip& clip, std::uint32_t codec) {
+    CmClip stored;
+    for (const SmClipPacket& packet : clip) {
+        const std::int64_t time = packet.keyFrame ? packet.time : std::max(packet.time, stored.back().time + 1);
+        const std::int64_t keyTime = packet.keyFrame ? time : stored.back().time - 1;
+        stored.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyTime));
+    }
+    return stored;
+}
+
+TEST_F(MatroskaExport, GivesBPicturesTheTimesAtWhichTheyAreShown) {
+    const CmArguments frames = {"-map", "0:v:0", "-vsync", "passthrough", "-enc_time_base", "1:1000", "-f", "framecrc"};
+    const std::pair<std::uint32_t, CmArguments> cases[] = {
+        {SmVideoCodec::H264, {}},
+        {SmVideoCodec::H264, {"-x264-params", "b-pyramid=normal:open-gop=1"}},
+        {SmVideoCodec::H265, {}},
+        {SmVideoCodec::MPEG4, {}}};
+    for (const auto& [codec, arguments] : cases) {
+        const CmClip shown =
+            MakeVideoClip({.codec = codec, .pictures = 48, .groupLength = 12, .bPictures = 3, .arguments = arguments});
+        const std::string pictures = Join(DecodeWithFfmpeg(shown));
+        CmTimes expected;
+        for (int i = 0; i < 48; ++i) expected.push_back(PictureInterval * i);
+        // Some cameras stamp each picture when it is encoded, and others with the time at which it was taken.
+        for (const CmClip& clip : {StampInCodingOrder(shown, codec), StampAsRecorded(shown, codec)}) {
+            SCOPED_TRACE(codec);
+            CmSourceScript source;
+            source.AddPieces(clip, 5);
+            ASSERT_EQ(Export(0, 1999, DescribeTrack(source.GetDescription())), StatusSuccess);
+            const auto played = Convert({PicturesOf("0:v:0"), frames});
+            EXPECT_TRUE(played[0] == pictures);
+            EXPECT_EQ(ReadShownTimes(played[1]), expected);
+        }
     }
 }
 

@@ -121,9 +121,11 @@ void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t
 
 bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
     const CmRawVideoByteDataAccess video(packet, /*lenient=*/true, nullptr);
-    if (!ReadParameterSets(video.codec, {video.payload, video.payloadLength}).areComplete) return false;
+    SmParameterSets parameterSets = ReadParameterSets(video.codec, {video.payload, video.payloadLength});
+    if (!parameterSets.areComplete) return false;
     try {
         mStrategy = CreateStrategy(video);
+        mParameterSets = std::move(parameterSets.content);
     } catch (const CmVideoParserError&) {
         return false;
     }
@@ -159,6 +161,13 @@ bool CmVideoTrack::HasCompanionTrack() const { return dynamic_cast<const CmJPEGS
 
 std::uint64_t CmVideoTrack::WriteTrackEntries(CmMatroskaEmitter& emitter) {
     mMainTrackIsUsed = mCompanionTrackIsUsed = false;
+    mWaiting.clear();
+    mTimes = {};
+    mOrder.reset();
+    if (const auto codec = mStrategy->GetReorderingCodec()) {
+        mOrder = NmPlatform::CmPictureOrder::Create(*codec);
+        (void)mOrder->Read(mParameterSets);
+    }
     if (mDescription.empty()) return MainTrack;
 
     mMainEntry.begin = emitter.GetPosition();
@@ -209,21 +218,42 @@ SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
         SmMedia::Video);
 }
 
-void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
-    const auto packets = GetMediaPackets(item);
+void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, std::unique_ptr<ImData> item, std::int64_t fileBegin) {
+    const auto packets = GetMediaPackets(*item);
     const bool isForCompanion = HasCompanionTrack() && GetVideoCodec(*packets.front()) == SmVideoCodec::JPEG;
     const CmJPEGStrategy jpeg;
     const ImVideoStrategy& strategy = isForCompanion ? static_cast<const ImVideoStrategy&>(jpeg) : *mStrategy;
 
-    std::vector<SmBlock> blocks;
+    mWaiting.push_back({std::move(item), isForCompanion ? CompanionTrack : MainTrack, {}});
+    std::vector<SmBlock>& blocks = mWaiting.back().blocks;
     blocks.reserve(packets.size());
     for (const ImMediaData* packet : packets) {
+        const CmByteSpan payload = GetPayload(*packet);
         const bool keyFrame = IsKeyFrame(*packet);
         blocks.push_back({std::max<std::int64_t>(packet->GetBeginTimeStamp() - fileBegin, 0), keyFrame,
-                          strategy.PrepareFrame(GetPayload(*packet), keyFrame)});
+                          strategy.PrepareFrame(payload, keyFrame)});
+        mTimes.Add(blocks.back(), mOrder && !isForCompanion ? mOrder->Read(payload) : std::nullopt);
     }
-    segment.WriteBlocks(isForCompanion ? CompanionTrack : MainTrack, blocks);
-    (isForCompanion ? mCompanionTrackIsUsed : mMainTrackIsUsed) = true;
+    if (isForCompanion || !mOrder) mTimes.EndGroup();
+    WriteFinishedItems(segment);
+}
+
+void CmVideoTrack::EndGroup(CmMatroskaSegment& segment) {
+    mTimes.EndGroup();
+    WriteFinishedItems(segment);
+}
+
+void CmVideoTrack::WriteFinishedItems(CmMatroskaSegment& segment) {
+    std::size_t blocks = 0;
+    for (const SmWaitingItem& waiting : mWaiting) blocks += waiting.blocks.size();
+    while (!mWaiting.empty()) {
+        const SmWaitingItem& first = mWaiting.front();
+        blocks -= first.blocks.size();
+        if (blocks < mTimes.CountOpenBlocks()) break;
+        segment.WriteBlocks(first.track, first.blocks);
+        (first.track == CompanionTrack ? mCompanionTrackIsUsed : mMainTrackIsUsed) = true;
+        mWaiting.pop_front();
+    }
 }
 
 void CmVideoTrack::RequireNoVideo(std::int64_t spanEnd) const {

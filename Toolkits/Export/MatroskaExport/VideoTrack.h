@@ -5,12 +5,15 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
+#include "Platform/Video/PictureOrder.h"
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
+#include "Toolkits/Export/Matroska/ShownTimes.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
 #include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
 
@@ -33,8 +36,11 @@ public:
     std::uint64_t WriteTrackEntries(CmMatroskaEmitter& emitter);
     // Opens the chain that delivers the items for WriteItem, with their privacy masks drawn.
     SmOpenSource Open(const SmOptions& options);
-    // The item must have a packet. fileBegin is the instant of the file's time 0.
-    void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin);
+    // Writes an item, which must have a packet. fileBegin is the instant of the file's time 0. If the next item may
+    // hold pictures that are shown before the last ones of this item, it is written by a later call.
+    void WriteItem(CmMatroskaSegment& segment, std::unique_ptr<ImData> item, std::int64_t fileBegin);
+    // Writes what is left. Must be called after the last item of a group of pictures.
+    void EndGroup(CmMatroskaSegment& segment);
     // Removes the track that has no blocks. Some players show nothing if the first track is empty, and ffmpeg refuses
     // to convert a file with an empty track.
     void RemoveUnusedEntry(CmMatroskaEmitter& emitter) const;
@@ -45,12 +51,18 @@ private:
     struct SmFileRange {
         std::uint64_t begin = 0, end = 0;
     };
+    struct SmWaitingItem {
+        std::unique_ptr<ImData> item;
+        std::uint64_t track;
+        std::vector<SmBlock> blocks;  // They point into the item.
+    };
 
     // Returns false if the packet does not have what a decoder needs to begin.
     bool ReadFormat(const NmMediaProcessing::CmGenericByteData& packet);
     void ReadCodedSize(const NmMediaProcessing::CmGenericByteData& packet);
     void ProbeSize(std::int64_t spanEnd);
     void WriteVideoElement(CmMatroskaEmitter& emitter) const;
+    void WriteFinishedItems(CmMatroskaSegment& segment);
     bool HasCompanionTrack() const;
 
     ImSourceConsumer& mConsumer;
@@ -58,12 +70,16 @@ private:
     std::optional<std::int64_t> mFirstTime;  // Of the first packet, if there is any.
     std::uint32_t mCodec = 0;                // Its codec.
     std::unique_ptr<ImVideoStrategy> mStrategy = std::make_unique<CmJPEGStrategy>();
+    std::vector<std::uint8_t> mParameterSets;  // Of the same packet.
     std::uint64_t mWidth = 1, mHeight = 1;
     double mPixelAspectRatio = 1;
 
     // These describe the current file.
     SmFileRange mMainEntry, mCompanionEntry, mOverlayElement;
     bool mMainTrackIsUsed = false, mCompanionTrackIsUsed = false;
+    std::unique_ptr<NmPlatform::CmPictureOrder> mOrder;  // Null if pictures are shown in decoding order.
+    CmShownTimes mTimes;
+    std::deque<SmWaitingItem> mWaiting;
 };
 
 }  // namespace NmToolkit

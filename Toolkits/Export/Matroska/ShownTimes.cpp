@@ -1,0 +1,47 @@
+#include "Toolkits/Export/Matroska/ShownTimes.h"
+
+#include <algorithm>
+
+namespace NmToolkit {
+namespace {
+
+using CmTimes = std::vector<std::int64_t>;
+
+// Returns whether each time is the next free millisecond after the one before it.
+bool AreConsecutive(const CmTimes& times) {
+    return std::ranges::adjacent_find(times, [](auto first, auto second) { return second != first + 1; }) ==
+           times.end();
+}
+
+// Lets the times end with the first one, which is true, and begin after the picture before them.
+void SpreadBefore(CmTimes& times, std::int64_t previous) {
+    constexpr std::int64_t longestInterval = 500;  // There may be a gap in the recording.
+    const std::int64_t last = times.front(), count = std::ssize(times);
+    const std::int64_t length = std::min(last - previous, count * longestInterval);
+    for (std::int64_t i = 0; i < count; ++i) times[i] = last - length * (count - 1 - i) / count;
+}
+
+}  // namespace
+
+void CmShownTimes::Add(SmBlock& block, std::optional<std::int64_t> order) {
+    constexpr std::size_t longestRun = 128;  // No decoder could hold back a picture for longer.
+    const bool isBPicture = !block.keyFrame && !mRun.empty() && order && *order <= mRun.front().order;
+    if (!isBPicture || mRun.size() == longestRun) EndGroup();
+    mRun.push_back({&block, order.value_or(INT64_MIN)});
+}
+
+void CmShownTimes::EndGroup() {
+    if (mRun.empty()) return;
+    CmTimes times;
+    for (const SmPicture& picture : mRun) times.push_back(picture.block->time);
+    std::ranges::sort(times);
+    if (times.size() > 1 && mLastTime && *mLastTime < times.front() && AreConsecutive(times))
+        SpreadBefore(times, *mLastTime);
+    mLastTime = times.back();
+
+    std::ranges::stable_sort(mRun, {}, &SmPicture::order);
+    for (std::size_t i = 0; i < mRun.size(); ++i) mRun[i].block->time = times[i];
+    mRun.clear();
+}
+
+}  // namespace NmToolkit
