@@ -3,11 +3,13 @@
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 
+#include "Primitives/Socket/Crowd.h"
 #include "Primitives/Socket/SharedDescriptor.h"
 #include "Primitives/Socket/SocketAddress.h"
 #include "Primitives/Socket/Tls/CertificateStore.h"
@@ -23,8 +25,12 @@ using NmTimeStamp::CmTimeSpan;
 namespace NmSocket {
 namespace {
 
-constexpr std::size_t MostHandshakes = 512;
-constexpr int Backlog = 1000;
+// Strangers must not use up the descriptors that the rest of the process needs.
+std::size_t GetMostHandshakes() {
+    rlimit descriptors{};
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    return std::clamp<std::size_t>(descriptors.rlim_cur / 8, 16, 512);
+}
 
 void SetPortReusing(const CmNewSocket& made, bool reusePort) {
     // Allows a restarted server to use its port at once. A second server is still refused.
@@ -43,7 +49,9 @@ int DoOpen(const addrinfo& address, bool reusePort) {
     fcntl(made.Get(), F_SETFL, O_NONBLOCK);
     if (bind(made.Get(), address.ai_addr, address.ai_addrlen) != 0)
         NM_THROW(CmSystemError, "Error binding listener socket to port!");
-    if (listen(made.Get(), Backlog) != 0) NM_THROW(CmSystemError, "Error listening to port!");
+    // If the queue is full, the system drops the next peer's attempts, and that peer waits for seconds before it
+    // repeats them.
+    if (listen(made.Get(), SOMAXCONN) != 0) NM_THROW(CmSystemError, "Error listening to port!");
     return made.Release();
 }
 
@@ -185,12 +193,17 @@ CmStreamSocketConnection* CmStreamSocketServer::Listen(const CmTimeSpan& timeout
 }
 
 bool CmStreamSocketServer::IsFull() const {
-    return mHandshaking.size() >= MostHandshakes || mConnections.size() + mHandshaking.size() >= mMostConnections;
+    return mHandshaking.size() >= GetMostHandshakes() || mConnections.size() + mHandshaking.size() >= mMostConnections;
 }
 
-std::list<CmStreamSocketServer::SmHandshaking>::iterator CmStreamSocketServer::FindSilentPeer() {
-    return std::find_if(mHandshaking.begin(), mHandshaking.end(),
-                        [](const SmHandshaking& each) { return !each.hasBegun; });
+bool CmStreamSocketServer::MakeRoom() {
+    auto found = std::find_if(mHandshaking.begin(), mHandshaking.end(),
+                              [](const SmHandshaking& each) { return !each.hasBegun; });
+    if (found == mHandshaking.end()) found = FindFirstOfLargestCrowd(mHandshaking);
+    if (found == mHandshaking.end()) return false;
+    found->connection.Close();
+    mHandshaking.erase(found);
+    return true;
 }
 
 void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
@@ -199,11 +212,7 @@ void CmStreamSocketServer::Poll(const CmDeadline& deadline) {
         const CmScopedCriticalSectionLock lock(mWakeUpSection);
         mPolled.push_back({mWakeUp, POLLIN, 0});
     }
-    // If the server is full, accept nobody while handshakes are pending. One that fails makes room, and so does a peer
-    // that has said nothing yet.
-    const bool waitsForRoom = !mHandshaking.empty() && IsFull() && FindSilentPeer() == mHandshaking.end();
-    for (const CmPortSockets::SmSocket& each : mSockets.GetAll())
-        mPolled.push_back({waitsForRoom ? InvalidDescriptor : each.descriptor, POLLIN, 0});
+    for (const CmPortSockets::SmSocket& each : mSockets.GetAll()) mPolled.push_back({each.descriptor, POLLIN, 0});
     for (const SmHandshaking& each : mHandshaking)
         mPolled.push_back({each.connection.GetDescriptor(), each.activity, 0});
 
@@ -244,14 +253,9 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
     for (std::size_t i = 0; i < mSockets.GetAll().size(); ++i) {
         const pollfd& listener = mPolled[1 + i];
         if (listener.revents == 0) continue;
-        if (IsFull()) {
-            const auto silent = FindSilentPeer();
-            if (silent == mHandshaking.end())
-                NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(mMostConnections) + " connections!",
-                         CmSocketError::Connect);
-            silent->connection.Close();
-            mHandshaking.erase(silent);
-        }
+        if (IsFull() && !MakeRoom())
+            NM_THROW(CmSocketError, "Cannot handle more than " + std::to_string(mMostConnections) + " connections!",
+                     CmSocketError::Connect);
         sockaddr_storage peer{};
         socklen_t length = sizeof peer;
         const int accepted = accept4(listener.fd, reinterpret_cast<sockaddr*>(&peer), &length, SOCK_CLOEXEC);
@@ -262,7 +266,8 @@ CmStreamSocketConnection* CmStreamSocketServer::AcceptPeer() {
         CmStreamSocketConnection connection(accepted, peer);
         if (mCertificate == nullptr) return &mConnections.emplace_back(connection);
         connection.StartSSLServerSide(mCertificate, mHandshakeTimeout.GetMilliseconds());
-        mHandshaking.push_back({connection, CmDeadline::After(mHandshakeTimeout), POLLIN});
+        mHandshaking.push_back(
+            {connection, connection.GetRemoteAddress(), CmDeadline::After(mHandshakeTimeout), POLLIN});
     }
     return nullptr;
 }

@@ -1,7 +1,7 @@
 // Accepts TCP connections on one port over IPv4 and IPv6. It uses TLS if it is opened with a certificate.
 //
 // Handshakes proceed concurrently, so a silent peer does not delay the others. The server holds up to 512 connections,
-// unless the owner allows more. If it is full, a peer that has not begun its handshake makes room for the next one;
+// unless the owner allows more. If it is full, a peer that has not finished its handshake makes room for the next one;
 // otherwise further peers wait until a connection is released. The connection of a silent peer ends about two minutes
 // after it vanished.
 //
@@ -62,6 +62,7 @@ private:
     // A peer that was accepted and has not finished its handshake.
     struct SmHandshaking {
         CmStreamSocketConnection connection;
+        std::string address;
         NmThread::CmDeadline deadline;
         short activity;  // The poll events that the handshake is waiting for.
         bool hasBegun = false;
@@ -75,8 +76,8 @@ private:
     CmStreamSocketConnection* AcceptPeer();
 
     bool IsFull() const;
-    // Returns the oldest peer that has not begun its handshake.
-    std::list<SmHandshaking>::iterator FindSilentPeer();
+    // Ends a handshake, preferably one that has not begun. Returns false if there is none.
+    bool MakeRoom();
 
     const NmTimeStamp::CmTimeSpan mHandshakeTimeout;
     std::size_t mMostConnections = 512;

@@ -135,15 +135,19 @@ TEST(SocketServer, FullServerLeavesPeersWaiting) {
 
 TEST(SocketServer, PeersThatShakeHandsDelayNobody) {
     AllowManyDescriptors();
-    CmStreamSocketServer server(CmTimeSpan::FromMinutes(10));  // The slow peers must not time out on a busy machine.
-    const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
-    std::vector<CmDescriptor> silent;  // More than the server can hold.
-    for (int i = 0; i < 600; ++i) silent.push_back(ConnectTo(port));
-    const CmDescriptor slow = ConnectTo(port);
-    EXPECT_EQ(send(slow.Get(), "\x16\x03\x01", 3, 0), 3);  // The start of a TLS record.
-    auto honest = ConnectOverTLS(port);
-    EXPECT_EQ(Listen(server, NoLimit), NewConnection);
-    EXPECT_TRUE(honest.get());
+    for (const std::string_view words : {"", "\x16\x03\x01"}) {  // The start of a TLS record.
+        CmStreamSocketServer server(
+            CmTimeSpan::FromMinutes(10));  // The slow peers must not time out on a busy machine.
+        const std::uint16_t port = server.Open(0, AF_UNSPEC, StoredThumbprint(), false);
+        std::vector<CmDescriptor> peers;  // More than the server can hold.
+        for (int i = 0; i < 600; ++i) {
+            peers.push_back(ConnectTo(port));
+            send(peers.back().Get(), words.data(), words.size(), 0);
+        }
+        auto honest = ConnectOverTLS(port);
+        EXPECT_EQ(Listen(server, NoLimit), NewConnection);
+        EXPECT_TRUE(honest.get());
+    }
 }
 
 TEST(SocketServer, FailedHandshakesAreReportedAndClosed) {
