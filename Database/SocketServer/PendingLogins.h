@@ -1,14 +1,14 @@
-// The connections whose clients have not logged in yet. If the server has no room for another client, the one that has
-// waited longest has to go, so strangers cannot keep the recorders out.
+// The clients that have not logged in. If the server has no room for another one, one of them has to go, so strangers
+// cannot keep the recorders out.
 //
-// Thread-safe.
+// Thread-safe, except that only the socket server's thread may call EndOne.
 #pragma once
 
-#include <sys/socket.h>
-
 #include <list>
+#include <string>
 
 #include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Socket/Crowd.h"
 #include "Primitives/Socket/ThreadSocketConnection.h"
 
 namespace NmDatabase {
@@ -17,30 +17,35 @@ class CmPendingLogins {
 public:
     using CmConnection = NmSocket::CmThreadSocketConnection;
 
-    // The connection must be removed before it ends.
-    void Add(CmConnection& connection) {
+    // The connection must be removed before it is destroyed.
+    void Add(CmConnection& connection, const std::string& address) {
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        mConnections.push_back(&connection);
+        mClients.push_back({&connection, address});
     }
     // Does nothing if the connection is not in the list.
     void Remove(CmConnection& connection) {
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        mConnections.remove(&connection);
+        mClients.remove_if([&](const SmClient& each) { return each.connection == &connection; });
     }
-    // Stops the oldest connection, and returns without waiting for its end. Returns false if there is none.
-    bool StopOldest() {
+    // Ends the connection that has waited longest, among those from the address that has the most. Its descriptor is
+    // free afterwards. Returns false if there is none.
+    bool EndOne() {
         const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        if (mConnections.empty()) return false;
-        mConnections.front()->Stop();
-        // Stop lets a running request finish, which a client that reads no answers could delay.
-        shutdown(mConnections.front()->GetDescriptor(), SHUT_RDWR);
-        mConnections.pop_front();
+        const auto found = NmSocket::FindFirstOfLargestCrowd(mClients);
+        if (found == mClients.end()) return false;
+        found->connection->Abort();
+        mClients.erase(found);
         return true;
     }
 
 private:
+    struct SmClient {
+        CmConnection* connection;
+        std::string address;
+    };
+
     NmThread::CmCriticalSection mLock;
-    std::list<CmConnection*> mConnections NM_GUARDED_BY(mLock);
+    std::list<SmClient> mClients NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

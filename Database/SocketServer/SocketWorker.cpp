@@ -1,5 +1,6 @@
 #include "Database/SocketServer/SocketWorker.h"
 
+#include <algorithm>
 #include <exception>
 
 #include "Database/SocketServer/NameLookup.h"
@@ -30,6 +31,12 @@ CmSocketWorker::CmSocketWorker(const CmSocketWorker& prototype)
     mHandler.emplace(mSessions.CreateSession(), mShared->logins, mEvents, static_cast<ImPeer&>(*this));
 }
 
+CmSocketWorker::~CmSocketWorker() {
+    // If no thread could be started, nobody else has done this.
+    mShared->pendingLogins.Remove(*this);
+    mShared->refused.Remove(*this);
+}
+
 std::unique_ptr<NmSocket::CmThreadSocketConnection> CmSocketWorker::Clone() {
     ThrowIfServerIsStopping();
     return std::unique_ptr<CmSocketWorker>(new CmSocketWorker(*this));
@@ -41,6 +48,31 @@ void CmSocketWorker::OnNotServed(const std::exception& error) {
     mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
                        std::string("A client could not be connected!\n\n") +
                            (own != nullptr ? own->GetDescription() : error.what())});
+}
+
+void CmSocketWorker::Start(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner) {
+    MakeRoom(connection.GetDescriptor());
+    (mReasonToRefuse.empty() ? mShared->pendingLogins : mShared->refused).Add(*this, connection.GetRemoteAddress());
+    CmThreadSocketConnection::Start(connection, owner);
+}
+
+void CmSocketWorker::MakeRoom(int descriptor) {
+    const int limit = NmProcess::CmProcess::GetUpperFileHandlesLimit(), most = limit / 4 * 3;
+    const int used = CountDescriptors(descriptor, most);
+    if (used < most || mShared->pendingLogins.EndOne()) return;
+    mReasonToRefuse = "The server has no room for another client, because it uses " + std::to_string(used) + " of " +
+                      std::to_string(limit) + " possible file descriptors.";
+    // Those that are being refused must not take the rest.
+    if (used >= limit / 8 * 7) mShared->refused.EndOne();
+}
+
+int CmSocketWorker::CountDescriptors(int newest, int most) {
+    int& used = mShared->usedDescriptors;
+    // Counting takes long. The system gives a new connection the smallest number that is free, so at least that many
+    // are in use.
+    used = std::max(used + 1, newest);
+    if (used >= most) used = NmProcess::CmProcess::GetOpenFileHandlesCount();
+    return used;
 }
 
 void CmSocketWorker::Stop() {
@@ -70,12 +102,11 @@ void CmSocketWorker::OnServeStart() {
     SetThreadName("SocketWorker:" + mClient.remoteAddress);
     SetTCPNoDelay(true);
     SetMode(Blocking);
-    const std::string reason = GetReasonToRefuse();
-    if (reason.empty() || mShared->pendingLogins.StopOldest()) {
+    if (mReasonToRefuse.empty()) {
         mShared->refusalReported = false;
         AwaitLogin();
     } else {
-        Refuse(reason);
+        Refuse();
     }
 }
 
@@ -83,7 +114,6 @@ void CmSocketWorker::AwaitLogin() {
     const SmClientTimeouts& timeouts = mShared->timeouts;
     mLoginDeadline = NmThread::CmDeadline::After(timeouts.login);
     SetPeerTimeout(timeouts.login, NmSocket::SmPeerMust::Read);
-    mShared->pendingLogins.Add(*this);
     while (!mHandler->IsAuthenticated()) mHandler->Process(*this, *this);
     mShared->pendingLogins.Remove(*this);
     SetPeerTimeout(timeouts.vanished, NmSocket::SmPeerMust::Read);
@@ -93,23 +123,15 @@ void CmSocketWorker::AwaitLogin() {
 // A client that has closed its sending side may still read the answer, so only Stop shortens the delay.
 void CmSocketWorker::DelayFailedLogin() { mStopped.Wait(mShared->timeouts.failedLogin); }
 
-std::string CmSocketWorker::GetReasonToRefuse() const {
-    // The system gives a new connection the smallest number that is free, so at least that many are in use.
-    const int limit = NmProcess::CmProcess::GetUpperFileHandlesLimit(), used = GetDescriptor();
-    if (used < limit / 4 * 3) return {};
-    return "The server has no room for another client, because it uses " + std::to_string(used) + " of " +
-           std::to_string(limit) + " possible file descriptors.";
-}
-
 // Ends the connection as soon as the client has been told, or is silent.
-void CmSocketWorker::Refuse(const std::string& reason) {
+void CmSocketWorker::Refuse() {
     if (!mShared->refusalReported.exchange(true))
         mEvents.PostEvent({SmEventId::ConnectionRefused, SmSeverity::Error,
                            "The client at " + mClient.remoteAddress + ":" + std::to_string(mClient.remotePort) +
-                               " was refused. " + reason +
+                               " was refused. " + mReasonToRefuse +
                                " Raise the limit of open files of the system's service or user. Further clients are "
                                "refused without an event until one can be accepted again."});
-    mHandler->RefuseClient(reason);
+    mHandler->RefuseClient(mReasonToRefuse);
     mLoginDeadline = NmThread::CmDeadline::After(mShared->timeouts.login);
     while (!mHandler->HasToldReason()) mHandler->Process(*this, *this);
     CmThreadSocketConnection::Stop();
@@ -117,6 +139,7 @@ void CmSocketWorker::Refuse(const std::string& reason) {
 
 bool CmSocketWorker::OnServeEnd() {
     mShared->pendingLogins.Remove(*this);
+    mShared->refused.Remove(*this);
     mHandler.reset();
     TraceSocketWorkerServeEnd(this, DescribeForTrace(*this));
     return true;
@@ -126,7 +149,9 @@ bool CmSocketWorker::OnServeEnd() {
 void CmSocketWorker::ReadyForRead() {
     for (;;) {
         mHandler->Process(*this, *this);
-        if (!mHandler->IsAuthenticated()) AwaitLogin();
+        if (mHandler->IsAuthenticated()) continue;
+        mShared->pendingLogins.Add(*this, mClient.remoteAddress);
+        AwaitLogin();
     }
 }
 

@@ -9,12 +9,14 @@
 // that does not take the answer.
 //
 // Once three quarters of the process's descriptors are in use, a further client takes the place of one that has not
-// logged in yet. If there is none, it is told so and refused. The rest is for what the accepted ones will open.
+// logged in yet. If there is none, it is told so and refused. The rest is for what the accepted ones will open. This
+// happens on the server's thread, so that strangers cannot arrive faster than others make room for them.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <exception>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -33,9 +35,11 @@ public:
     // Creates a prototype, which has no session.
     CmSocketWorker(ImSessionFactory& sessions, ImEventSink& events, const SmLogins& logins,
                    const SmClientTimeouts& timeouts, std::size_t readBufferSize, std::size_t writeBufferSize);
+    ~CmSocketWorker() override;
     void OnNotServed(const std::exception& error) override;
 
     std::unique_ptr<CmThreadSocketConnection> Clone() override;
+    void Start(NmSocket::CmStreamSocketConnection& connection, NmSocket::SmFinishedConnections& owner) override;
     void Stop() override;
     // Throws NmError::CmError while the server is stopping, and if the client takes too long to log in.
     std::size_t Read(void* buffer, std::size_t count, std::uint32_t mode) override;
@@ -56,15 +60,18 @@ private:
     // Serves the client until it has logged in.
     void AwaitLogin();
     std::size_t ReadUntil(const NmThread::CmDeadline& deadline, void* buffer, std::size_t count);
-    // Returns an empty string if there is room for the client.
-    std::string GetReasonToRefuse() const;
-    void Refuse(const std::string& reason);
+    // Ends another client's connection if the new one, which has that descriptor, needs the room.
+    void MakeRoom(int descriptor);
+    // Returns the number of descriptors that the process uses. It may be too small as long as it is less than `most`.
+    int CountDescriptors(int newest, int most);
+    void Refuse();
 
     ImSessionFactory& mSessions;
     ImEventSink& mEvents;
     SmConnectionDescription mClient;  // Its host name is empty until it is needed.
     std::optional<CmSecureRequestHandler> mHandler;
     std::optional<NmThread::CmDeadline> mLoginDeadline;  // Set while the client has to log in.
+    std::string mReasonToRefuse;                         // Empty if there is room for the client.
 
     NmThread::CmCondition mStopped{/*initiallySet=*/false, /*autoReset=*/false};
 
@@ -75,6 +82,10 @@ private:
         const SmLogins logins;
         const SmClientTimeouts timeouts;
         CmPendingLogins pendingLogins;
+        CmPendingLogins refused;  // Clients that are still being told.
+        // What the process uses, estimated from the last count and the connections since then. Only the server's thread
+        // uses it.
+        int usedDescriptors = std::numeric_limits<int>::max() / 2;
         // Whether an event has reported a refusal since the last accepted client.
         std::atomic<bool> refusalReported = false;
     };

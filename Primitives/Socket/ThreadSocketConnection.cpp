@@ -37,8 +37,9 @@ std::list<CmStreamSocketConnection*> SmFinishedConnections::TakeAll() {
     return std::exchange(connections, {});
 }
 
-CmThreadSocketConnection::SmBuffer::SmBuffer(std::size_t capacity)
-    : capacity(capacity), data(std::make_unique_for_overwrite<char[]>(capacity)) {}
+void CmThreadSocketConnection::SmBuffer::Allocate() {
+    if (data == nullptr) data = std::make_unique_for_overwrite<char[]>(capacity);
+}
 
 void CmThreadSocketConnection::SmBuffer::Resize(std::size_t newCapacity) {
     const std::size_t held = GetHeld();
@@ -51,7 +52,11 @@ void CmThreadSocketConnection::SmBuffer::Resize(std::size_t newCapacity) {
 }
 
 CmThreadSocketConnection::CmThreadSocketConnection(std::size_t readBufferSize, std::size_t writeBufferSize)
-    : mReadBuffer(readBufferSize), mWriteBuffer(writeBufferSize) {}
+    : mReadBuffer(readBufferSize), mWriteBuffer(writeBufferSize) {
+    // A prototype with impossible sizes must fail here, and not with the first peer.
+    mReadBuffer.Allocate();
+    mWriteBuffer.Allocate();
+}
 
 CmThreadSocketConnection::CmThreadSocketConnection(const CmThreadSocketConnection& other)
     : ImStreamTypes(),
@@ -82,6 +87,7 @@ std::size_t CmThreadSocketConnection::Read(void* buffer, std::size_t count, std:
     if (count == 0) return 0;
     if (mReadBuffer.GetHeld() == 0) {
         if (mReadBuffer.capacity == 0 || count >= BypassSize) return mConnection->Read(buffer, count, mode);
+        mReadBuffer.Allocate();
         mReadBuffer.position = mReadBuffer.fill = 0;
         mReadBuffer.fill = mConnection->Read(mReadBuffer.data.get(), mReadBuffer.capacity, mode);
     }
@@ -100,6 +106,7 @@ std::size_t CmThreadSocketConnection::Write(const void* data, std::size_t count,
             done += mConnection->Write(bytes + done, count - done, mode);
             if (mWriteBuffer.capacity == 0) break;
         }
+        mWriteBuffer.Allocate();
         const std::size_t fitting = std::min(count - done, mWriteBuffer.capacity - mWriteBuffer.fill);
         std::memcpy(mWriteBuffer.data.get() + mWriteBuffer.fill, bytes + done, fitting);
         mWriteBuffer.fill += fitting;
@@ -152,6 +159,11 @@ void CmThreadSocketConnection::Start(CmStreamSocketConnection& connection, SmFin
 void CmThreadSocketConnection::Stop() {
     mStop = true;
     if (mIdle) ShutdownRead();
+}
+
+void CmThreadSocketConnection::Abort() {
+    Stop();
+    mConnection->Close();
 }
 
 void CmThreadSocketConnection::ShutdownRead() { shutdown(mConnection->GetDescriptor(), SHUT_RD); }

@@ -104,6 +104,9 @@ public:
     // Asks the connection to end and returns without waiting. It ends after the running hook, or immediately if it is
     // waiting for input.
     virtual void Stop();
+    // Ends the connection at once, whatever it is waiting for, and closes its descriptor. Only the server's thread may
+    // call this, which is the one that calls Clone and Start.
+    void Abort();
     // Returns whether the server has been notified of the end. It is not notified if PreThreadFunction throws.
     bool HasReported() const { return mReported; }
 
@@ -124,9 +127,12 @@ protected:
     bool ThreadFunction(void* argument) override;
 
 private:
-    // A block of memory with a read position and a write position.
+    // A block of memory with a read position and a write position. It is allocated when it is needed, because many
+    // peers of an open port never say anything.
     struct SmBuffer {
-        explicit SmBuffer(std::size_t capacity);
+        explicit SmBuffer(std::size_t capacity) : capacity(capacity) {}
+        // Call this before using `data`.
+        void Allocate();
         // Keeps the buffered bytes, even if they exceed the new capacity.
         void Resize(std::size_t newCapacity);
         std::size_t GetHeld() const { return fill - position; }

@@ -2,8 +2,10 @@
 
 Usage: protocol_test.py SERVER_PROGRAM [unittest arguments]
 """
+import contextlib
 import os
 import random
+import resource
 import socket
 import struct
 import subprocess
@@ -534,6 +536,17 @@ class ProtocolTest(unittest.TestCase):
         self.assertEqual((db.CloseTable(**table), db.CloseCursor(**cursor), db.CloseTableDump(**dump)), (0, 0, 0))
         self.assertEqual((db.ListTableNames(bank=nowhere), db.IsBankMasterPasswordValid(text=nowhere + "\nword")),
                          ([], 0))
+
+    def test_strangers_cannot_use_up_the_descriptors(self):
+        resource.prlimit(self.server.process.pid, resource.RLIMIT_NOFILE, (256, 256))
+        with contextlib.ExitStack() as strangers:
+            for _ in range(700):
+                strangers.enter_context(socket.create_connection(("127.0.0.1", self.server.port)))
+            self.server.connect().record("Gate", self.live, groups(0))
+            self.assertEqual(self.db.read("Gate"), groups(0))
+            open_descriptors = len(os.listdir(f"/proc/{self.server.process.pid}/fd"))
+        self.assertLess(open_descriptors, 256 * 7 // 8)
+        self.assertNotIn(b"Too many open files", self.server.files("log"))
 
     def test_dead_peers_leave_nothing_behind(self):
         db, process = self.db, Path("/proc", str(self.server.process.pid))
