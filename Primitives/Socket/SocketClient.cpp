@@ -24,8 +24,10 @@ namespace NmSocket {
 
 namespace {
 
-// How long an address may keep the next one waiting, as RFC 8305, section 8, recommends.
+// How long an address may keep the next one waiting, as RFC 8305, section 8, recommends. One that has accepted the
+// connection has longer for the TLS handshake, or a busy server would have to shake hands twice with each client.
 constexpr CmTimeSpan AttemptDelay = CmTimeSpan::FromMilliseconds(250);
+constexpr CmTimeSpan HandshakeDelay = CmTimeSpan::FromSeconds(1);
 
 CmDeadline Now() { return CmDeadline::After(CmTimeSpan()); }
 
@@ -58,17 +60,17 @@ public:
             return true;
         }
     }
-    void AddTimeout() { Add(SmStage::Silent, nullptr); }
-    // Does nothing if that address has timed out.
+    // Without an error, Throw does nothing if that address got furthest.
+    void AddTimeout(const std::exception_ptr& error) { Add(error ? SmStage::Accepted : SmStage::Silent, error); }
     void Throw() const {
         if (mError != nullptr) std::rethrow_exception(mError);
     }
 
 private:
-    enum class SmStage { None, Unreachable, Silent, Refused, Connected };
+    enum class SmStage { None, Unreachable, Silent, Refused, Accepted, Answered };
 
     static SmStage GetStage(const CmError& error) {
-        if (dynamic_cast<const CmSocketError*>(&error) != nullptr) return SmStage::Connected;  // A failed handshake.
+        if (dynamic_cast<const CmSocketError*>(&error) != nullptr) return SmStage::Answered;  // A failed handshake.
         const auto* cause = NmError::FindCause<CmSystemError>(error);
         const std::uint32_t code = cause != nullptr ? cause->GetErrorCode() : 0;
         if (code == CmSystemError::ConnectionRefused) return SmStage::Refused;
@@ -97,6 +99,13 @@ static void CheckConnected(int descriptor) {
     const CmSystemError cause(NM_LOCATION, "");
     const std::string code = std::to_string(cause.GetErrorCode());
     NM_THROW(CmError, "Establishing connection using non-blocking socket failed! (" + code + ")", cause);
+}
+
+static std::exception_ptr MakeHandshakeError(const CmStreamSocketConnection& connection) {
+    const std::string failure = connection.GetSSLHandshakeFailure();
+    const CmError cause(NM_LOCATION, failure.empty() ? "The server did not answer the TLS handshake." : failure);
+    return std::make_exception_ptr(
+        CmSocketError(NM_LOCATION, "Error in initializing WinSSL!", CmSocketError::Tls, cause));
 }
 
 CmStreamSocketClient::~CmStreamSocketClient() {
@@ -193,22 +202,29 @@ bool CmStreamSocketClient::ConnectToAny(std::uint16_t port, const std::string& h
             if (failure.Catch([&] { pending.push_back(DoConnect(**next++, limit)); })) nextStart = Now();
             continue;
         }
-        SmAttempt attempt = WaitForFirst(pending, next != order.end() ? nextStart : CmDeadline::Never(), cancel);
-        if (attempt == SmAttempt::Cancelled) return false;
-        if (attempt == SmAttempt::TimedOut) {
-            if (std::erase_if(pending, [](const SmPending& each) { return each.deadline.IsOver(); }) == 0) continue;
-            failure.AddTimeout();
-        } else {
-            connection = pending.front().connection;
-            pending.erase(pending.begin());
-            const auto finish = [&] {
-                CheckConnected(connection.GetDescriptor());
-                if (mUseWinSSL) attempt = ShakeHands(connection, host, limit, cancel);
+        const SmWait result = WaitForFirst(pending, next != order.end() ? nextStart : CmDeadline::Never(), cancel);
+        if (result == SmWait::Cancelled) return false;
+        if (result == SmWait::TimedOut) {
+            const auto giveUp = [&](const SmPending& each) {
+                if (!each.deadline.IsOver()) return false;
+                failure.AddTimeout(each.isShakingHands ? MakeHandshakeError(each.connection) : nullptr);
+                return true;
             };
-            if (!failure.Catch(finish)) return attempt == SmAttempt::Connected;
-            connection.Close();
+            if (std::erase_if(pending, giveUp) > 0) nextStart = Now();
+            continue;
         }
-        nextStart = Now();
+        SmPending& first = pending.front();
+        const bool wasShakingHands = first.isShakingHands;
+        bool isConnected = false;
+        if (failure.Catch([&] { isConnected = Continue(first, host, limit); })) {
+            pending.erase(pending.begin());
+            nextStart = Now();
+        } else if (isConnected) {
+            connection = first.connection;
+            return true;
+        } else if (!wasShakingHands) {
+            nextStart = CmDeadline::After(HandshakeDelay);
+        }
     }
     failure.Throw();
     return false;
@@ -227,59 +243,42 @@ CmStreamSocketClient::SmPending CmStreamSocketClient::DoConnect(const addrinfo& 
         const CmSystemError cause(NM_LOCATION, "");
         NM_THROW(CmError, "Error initialing connection on socket!", cause);
     }
-    return {connection, limit.deadline.value_or(CmDeadline::After(limit.timeout))};
+    return {.connection = connection, .deadline = limit.deadline.value_or(CmDeadline::After(limit.timeout))};
 }
 
-CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitForFirst(std::vector<SmPending>& pending, CmDeadline deadline,
-                                                                   CmSocketCancelObject& cancel) {
+CmStreamSocketClient::SmWait CmStreamSocketClient::WaitForFirst(std::vector<SmPending>& pending, CmDeadline deadline,
+                                                                CmSocketCancelObject& cancel) {
     std::vector<CmMultiWaitOS::SmSource> sources{cancel.GetCancelEvent()};
     for (const SmPending& each : pending) {
-        sources.emplace_back(each.connection.GetDescriptor(), POLLOUT);
+        sources.emplace_back(each.connection.GetDescriptor(), each.activity);
         deadline = std::min(deadline, each.deadline);
     }
     for (;;) {
         const auto ready = CmMultiWaitOS::WaitAny(sources, deadline);
-        if (!ready) return SmAttempt::TimedOut;
+        if (!ready) return SmWait::TimedOut;
         if (*ready > 0) {
             std::swap(pending.front(), pending[*ready - 1]);
-            return SmAttempt::Connected;
+            return SmWait::Ready;
         }
-        if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
+        if (cancel.HandleCancelSignal()) return SmWait::Cancelled;
         // Another connect that shares the cancel object has consumed the signal. Go on.
     }
 }
 
-CmStreamSocketClient::SmAttempt CmStreamSocketClient::ShakeHands(CmStreamSocketConnection& connection,
-                                                                 const std::string& host, const SmLimit& limit,
-                                                                 CmSocketCancelObject& cancel) {
-    const CmDeadline deadline =
-        limit.deadline.value_or(CmDeadline::After(std::max(limit.timeout, CmTimeSpan::FromSeconds(5))));
-    connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName,
-                                  limit.timeout.GetMilliseconds());
-    for (;;) {
-        const SmHandshake next = connection.ContinueSSLHandshake();
-        if (next == SmHandshake::Done) return SmAttempt::Connected;
-        if (next == SmHandshake::Failed || deadline.IsOver()) break;
-        const short activity = next == SmHandshake::WantsRead ? POLLIN : POLLOUT;
-        const SmAttempt attempt = WaitUntilReady(connection.GetDescriptor(), activity, deadline, cancel);
-        if (attempt == SmAttempt::Cancelled) return attempt;
-        if (attempt == SmAttempt::TimedOut) break;
+bool CmStreamSocketClient::Continue(SmPending& attempt, const std::string& host, const SmLimit& limit) const {
+    if (!attempt.isShakingHands) {
+        CheckConnected(attempt.connection.GetDescriptor());
+        if (!mUseWinSSL) return true;
+        attempt.connection.StartSSLClientSide(mServerName.empty() ? host : mServerName, mVerifyChain, mVerifyHostName,
+                                              limit.timeout.GetMilliseconds());
+        attempt.isShakingHands = true;
+        attempt.deadline =
+            limit.deadline.value_or(CmDeadline::After(std::max(limit.timeout, CmTimeSpan::FromSeconds(5))));
     }
-    const std::string failure = connection.GetSSLHandshakeFailure();
-    const CmError cause(NM_LOCATION, failure.empty() ? "The server did not answer the TLS handshake." : failure);
-    NM_THROW(CmSocketError, "Error in initializing WinSSL!", CmSocketError::Tls, cause);
-}
-
-CmStreamSocketClient::SmAttempt CmStreamSocketClient::WaitUntilReady(int descriptor, short activity,
-                                                                     const CmDeadline& deadline,
-                                                                     CmSocketCancelObject& cancel) {
-    for (;;) {
-        const auto ready = CmMultiWaitOS::WaitAny({cancel.GetCancelEvent(), {descriptor, activity}}, deadline);
-        if (!ready) return SmAttempt::TimedOut;
-        if (*ready == 1) return SmAttempt::Connected;
-        if (cancel.HandleCancelSignal()) return SmAttempt::Cancelled;
-        // Another connect that shares the cancel object has consumed the signal. Go on.
-    }
+    const SmHandshake next = attempt.connection.ContinueSSLHandshake();
+    if (next == SmHandshake::Failed) std::rethrow_exception(MakeHandshakeError(attempt.connection));
+    attempt.activity = next == SmHandshake::WantsWrite ? POLLOUT : POLLIN;
+    return next == SmHandshake::Done;
 }
 
 }  // namespace NmSocket

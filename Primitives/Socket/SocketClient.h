@@ -1,12 +1,14 @@
 // Creates TCP connections, optionally over TLS, and owns them until they are disconnected.
 //
 // Connect returns null if it is cancelled or times out, and throws on other failures. It tries the addresses of the
-// host one after the other, as RFC 8305 describes: an address that does not answer within 250 ms no longer keeps the
-// next one waiting, and the first connection wins. Each address has the full timeout, or all have one deadline. If all
-// fail, the error is that of the address that got furthest.
+// host one after the other, as RFC 8305 describes: an address that does not accept within 250 ms, or does not finish
+// the TLS handshake within a second, no longer keeps the next one waiting. The first connection wins. Each address has
+// the full timeout, or all have one deadline. If all fail, the error is that of the address that got furthest.
 //
 // Threads: not thread-safe, but other threads can end a Connect through the cancel object. Failures: CmSocketError.
 #pragma once
+
+#include <poll.h>
 
 #include <concepts>
 #include <cstdint>
@@ -63,7 +65,7 @@ public:
     void SetVerifyChain(bool verify) { mVerifyChain = verify; }
 
 private:
-    enum class SmAttempt { Connected, TimedOut, Cancelled };
+    enum class SmWait { Ready, TimedOut, Cancelled };
     struct SmLimit {
         NmTimeStamp::CmTimeSpan timeout;  // For each step, unless there is a deadline.
         std::optional<NmThread::CmDeadline> deadline;
@@ -72,6 +74,8 @@ private:
     struct SmPending {
         CmStreamSocketConnection connection;
         NmThread::CmDeadline deadline;
+        short activity = POLLOUT;  // What it waits for.
+        bool isShakingHands = false;
     };
 
     CmStreamSocketConnection* ConnectWithin(std::uint16_t port, const std::string& host, const SmLimit& limit,
@@ -80,13 +84,11 @@ private:
     bool ConnectToAny(std::uint16_t port, const std::string& host, const SmLimit& limit, CmSocketCancelObject& cancel,
                       CmStreamSocketConnection& connection);
     static SmPending DoConnect(const addrinfo& address, const SmLimit& limit);
-    // Moves the attempt that ended first to the front. The call times out at the deadline or at that of an attempt.
-    static SmAttempt WaitForFirst(std::vector<SmPending>& pending, NmThread::CmDeadline deadline,
-                                  CmSocketCancelObject& cancel);
-    SmAttempt ShakeHands(CmStreamSocketConnection& connection, const std::string& host, const SmLimit& limit,
-                         CmSocketCancelObject& cancel);
-    static SmAttempt WaitUntilReady(int descriptor, short activity, const NmThread::CmDeadline& deadline,
-                                    CmSocketCancelObject& cancel);
+    // Moves the attempt that can go on first to the front. The call times out at the deadline or at that of an attempt.
+    static SmWait WaitForFirst(std::vector<SmPending>& pending, NmThread::CmDeadline deadline,
+                               CmSocketCancelObject& cancel);
+    // Goes on without blocking, and returns whether the connection is established.
+    bool Continue(SmPending& attempt, const std::string& host, const SmLimit& limit) const;
     void SetWinSSLOptions(bool verifyHostName, bool verifyChain, const std::string& serverName);
 
     bool mOpen = false;

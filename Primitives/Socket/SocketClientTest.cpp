@@ -104,6 +104,19 @@ TEST(SocketClient, TriesTheNextAddressAfterAFailure) {
     EXPECT_TRUE(served.get().IsSSLEstablished());
 }
 
+TEST(SocketClient, AnAddressThatNeverShakesHandsLeavesTimeForTheNext) {
+    const NmTesting::CmListener listener;
+    auto served = std::async(std::launch::async, [&] {
+        const NmTesting::CmDescriptor silent = listener.Accept();
+        return AcceptFrom(listener, SmLink::Secure);
+    });
+    CmStreamSocketClient client;
+    client.EnableWinSSL();
+    const auto deadline = NmThread::CmDeadline::After(CmTimeSpan::FromMinutes(1));
+    EXPECT_NE(client.Connect(listener.GetPort(), "localhost", deadline), nullptr);
+    EXPECT_TRUE(served.get().IsSSLEstablished());
+}
+
 TEST(SocketClient, ADeadFirstAddressDelaysNothing) {
     if (!NmTesting::IsInNetworkWithDeadAddress()) return;
     const NmTesting::CmListener listener;
