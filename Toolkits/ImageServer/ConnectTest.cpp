@@ -154,6 +154,17 @@ TEST_F(Connecting, ADeadFirstAddressDelaysNothing) {
     CmStandInImageServer distant({.host = "two-addresses"});
     source.emplace(distant.GetDescription(distant.AddDevice({})));
     source->ConnectSimple(Patience);
+
+    CmStandInImageServer unknown(
+        {.certificate = CmTestAuthority().Issue({.names = {"two-addresses"}}), .host = "two-addresses"});
+    source.emplace(unknown.GetDescription(unknown.AddDevice({})));
+    try {
+        source->ConnectSimple(5000);
+        FAIL();
+    } catch (const ImNotConnectedError& error) {
+        ASSERT_NE(error.GetInnerError(), nullptr);
+        EXPECT_THAT(error.GetInnerError()->GetDetails(), HasSubstr("certificate"));
+    }
 }
 
 TEST_F(Connecting, AFailedConnectClosesItsConnection) {

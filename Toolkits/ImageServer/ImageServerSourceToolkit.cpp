@@ -74,13 +74,15 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     const Lock lock(mLock);
     mSignalling.TakeBreak();
     if (IsConnected()) return;
-    connection = OpenConnection();
+    const NmThread::CmDeadline deadline = GetDeadline(static_cast<std::int64_t>(timeout));
+    connection = OpenConnection(deadline);
 
     SmWait result = SmWait::Done;
     mState = SmState::Connecting;
     if (!mSettings.multicast.multicast) {
         const Lock unlock(mLock, NmThread::SmInverse::Unlock);
-        result = mSignalling.WaitForConnect(GetDeadline(static_cast<std::int64_t>(timeout)));
+        result = mSignalling.WaitForConnect(deadline);
+        if (result == SmWait::TimedOut) connection->AwaitSocket();  // It gives up at the same time, and knows why.
     }
     if (result == SmWait::Done && mState == SmState::Connecting) {
         mConnection = std::move(connection);
@@ -90,19 +92,21 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     mState = SmState::Idle;
     if (result == SmWait::Broken)
         throw BreakRequested("Break was requesting while waiting for connect response from image server!");
-    ThrowConnectFailed(result == SmWait::TimedOut
+    ThrowConnectFailed(deadline.IsOver()
                            ? "Connect timeout before a response was received from image server!"
                            : "Connection to image server could not be established. Check whether the correct "
                              "credentials where supplied!",
                        NmCommon::CutOut(connection->GetErrorText(), {mSettings.params.GetConnectionToken()}));
 }
 
-std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection() {
+std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection(
+    const NmThread::CmDeadline& deadline) {
     const SmConnectTarget target{.host = mSettings.server.host,
                                  .port = mSettings.server.port,
                                  .useTls = mSettings.server.secure,
                                  .cameraId = mSettings.params.GetDeviceId(),
-                                 .params = GetAuthorizedParams()};
+                                 .params = GetAuthorizedParams(),
+                                 .deadline = deadline};
     const std::uint32_t wanted = mWantedProperties;
     auto connection = CreateConnection(mSettings.mediaType, (wanted & SmSourceProperty::PrivacyMask) != 0);
     connection->SetSignalling(&mSignalling);

@@ -71,7 +71,7 @@ private:
     bool IsConnected() const NM_REQUIRES(mLock) { return mState == SmState::Playback || mState == SmState::Live; }
 
     // --- ImageServerSourceToolkit.cpp ---
-    std::unique_ptr<Connection> OpenConnection() NM_REQUIRES(mLock);
+    std::unique_ptr<Connection> OpenConnection(const NmThread::CmDeadline& deadline) NM_REQUIRES(mLock);
     NmImageServer::CmConnectParams GetAuthorizedParams() const NM_REQUIRES(mLock);
     // The inner error is the first bad setting, or else the reason unless it is empty.
     [[noreturn]] void ThrowConnectFailed(const char* details, const std::string& reason = {}) const NM_REQUIRES(mLock);

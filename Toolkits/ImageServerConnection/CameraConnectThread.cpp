@@ -1,17 +1,18 @@
 #include "Toolkits/ImageServerConnection/CameraConnectThread.h"
 
+#include <algorithm>
+
 #include "Toolkits/ImageServerConnection/ImageServerConnection.h"
 
 namespace NmImageServer {
 
 void CmCameraConnectThread::Work() {
-    // For each address of the host, and for the TLS handshake. After a restart, a server may have to shake hands with
-    // hundreds of clients. If the host's own timeout is shorter, Stop ends the attempt.
+    // After a restart, a server may have to shake hands with hundreds of clients.
     constexpr auto Limit = NmTimeStamp::CmTimeSpan::FromMinutes(1);
     NmSocket::CmStreamSocketConnection* socket = nullptr;
     std::string failure = "The server did not answer.";
     try {
-        socket = mClient.Connect(mPort, mHost, Limit, &mCancel);
+        socket = mClient.Connect(mPort, mHost, std::min(mDeadline, NmThread::CmDeadline::After(Limit)), &mCancel);
         if (socket != nullptr) {
             socket->SetPeerTimeout(mPeerTimeout, NmSocket::SmPeerMust::Read);
             socket->SetLingerValue(false, {});

@@ -7,17 +7,19 @@
 
 #include "Primitives/Socket/SocketCancelObject.h"
 #include "Primitives/Socket/SocketClient.h"
+#include "Toolkits/ImageServerConnection/ImageServerConnection.h"
 #include "Toolkits/ImageServerConnection/StopableThread.h"
 
 namespace NmImageServer {
 
 class CmCameraConnectThread final : public CmStopableThread {
 public:
-    CmCameraConnectThread(std::uint16_t port, std::string host, NmTimeStamp::CmTimeSpan peerTimeout,
+    CmCameraConnectThread(const SmConnectTarget& target, NmTimeStamp::CmTimeSpan peerTimeout,
                           NmSocket::CmStreamSocketClient& client, CmImageServerConnection& connection)
         : CmStopableThread(connection, "is connect"),
-          mPort(port),
-          mHost(std::move(host)),
+          mPort(target.port),
+          mHost(target.host),
+          mDeadline(target.deadline),
           mPeerTimeout(peerTimeout),
           mClient(client) {}
 
@@ -28,6 +30,7 @@ private:
 
     const std::uint16_t mPort;
     const std::string mHost;
+    const NmThread::CmDeadline mDeadline;
     const NmTimeStamp::CmTimeSpan mPeerTimeout;
     NmSocket::CmStreamSocketClient& mClient;
     NmSocket::CmSocketCancelObject mCancel;

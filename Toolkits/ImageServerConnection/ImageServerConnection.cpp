@@ -53,7 +53,13 @@ bool CmImageServerConnection::Connect(const SmConnectTarget& target) {
 bool CmImageServerConnection::Reconnect() {
     const Lock api(mApiLock);
     mTarget.configuration = GetConfiguration();
+    mTarget.deadline = NmThread::CmDeadline::Never();
     return DoConnect(mTarget, mFormat.transcode);
+}
+
+void CmImageServerConnection::AwaitSocket() {
+    const Lock api(mApiLock);
+    if (mConnectThread) mConnectThread->Join();
 }
 
 bool CmImageServerConnection::DoConnect(SmConnectTarget target, bool transcode) {
@@ -66,8 +72,7 @@ bool CmImageServerConnection::DoConnect(SmConnectTarget target, bool transcode) 
                                                        mCapabilities, mOptions);
     if (request.empty()) return false;
     if (mTarget.useTls) mSocketClient->EnableWinSSL();
-    mConnectThread =
-        std::make_unique<CmCameraConnectThread>(mTarget.port, mTarget.host, mTimeouts.peer, *mSocketClient, *this);
+    mConnectThread = std::make_unique<CmCameraConnectThread>(mTarget, mTimeouts.peer, *mSocketClient, *this);
 
     const Lock lock(mStateLock);
     mConfiguration = mTarget.configuration;

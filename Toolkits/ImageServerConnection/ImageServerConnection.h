@@ -20,6 +20,7 @@
 #include <string>
 
 #include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/ImageServerConnection/Request.h"
 #include "Toolkits/ImageServerProtocol/CommandRequestBuilder.h"
 #include "Toolkits/ImageServerProtocol/MessageReader.h"
@@ -51,6 +52,7 @@ struct SmConnectTarget {
     // The device's configuration XML. If it is empty, the "camera" element of the connect response takes its place.
     std::string configuration = {};
     bool alwaysStandardJpeg = false;
+    NmThread::CmDeadline deadline = NmThread::CmDeadline::Never();  // For opening the socket.
 };
 
 class CmImageServerConnection {
@@ -65,6 +67,8 @@ public:
     // Both disconnect first and return at once. The signalling learns the outcome.
     virtual bool Connect(const SmConnectTarget& target);
     bool Reconnect();
+    // Waits until the socket is open or could not be opened, which the target's deadline limits.
+    void AwaitSocket();
     // Sends new parameters, such as a fresh token. Returns false if the server does not support that.
     bool ConnectUpdate(const CmConnectParams& params);
     // Stops and joins all threads and closes the socket. Never throws.
