@@ -96,7 +96,7 @@ void CmDX11Information::PopulateDX11Adapters() {
         for (const NmPlatform::AdapterPtr& adapter : adapters)
             if (auto record = DescribeAdapter(adapter, index++)) mAdapters.push_back(std::move(record));
     }
-    NmThread::WriteDebugLine(GetReport());
+    NmThread::WriteDebugDetail(GetReport());
 }
 
 void CmDX11Information::RefreshAdapters() {

@@ -104,7 +104,7 @@ void CmDX9Information::PopulateDX9Adapters() {
                      CmIntegrityErrorCode::InvalidState);
         mAdapters.push_back(std::move(record));
     }
-    NmThread::WriteDebugLine(GetReport());
+    NmThread::WriteDebugDetail(GetReport());
 }
 
 void CmDX9Information::RefreshAdapters() {

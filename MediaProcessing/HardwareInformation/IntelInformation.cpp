@@ -15,7 +15,7 @@ bool ProbeHardwareDecoding(const IntelProbe& probe) {
     try {
         return probe && probe();
     } catch (const NmError::CmError& error) {
-        NmThread::WriteDebugLine(error.GetDescription());
+        NmThread::WriteDebugDetail(error.GetDescription());
         return false;
     }
 }
@@ -32,7 +32,7 @@ void CmIntelInformation::Initialize(const IntelProbe& probe) {
         for (const DX11DeviceInfoPtr& adapter : CmDX11Information::GetInstance().GetAllAdapters())
             if (IsIntelVendor(adapter->Description.vendorId)) mDevice.DX11Index = adapter->Index;
     }
-    NmThread::WriteDebugLine(mDevice.GetReport());
+    NmThread::WriteDebugDetail(mDevice.GetReport());
 }
 
 bool CmIntelInformation::GetSuitableDevice(const SmDecodingRequest& request, std::string& id,

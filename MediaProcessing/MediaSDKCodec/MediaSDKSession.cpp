@@ -18,9 +18,9 @@ NmThread::CmCriticalSection& GetCreationLock() {
     return lock;
 }
 
-// Writes the failure to the debug output and makes its status the code of the next system error.
+// Makes the status the code of the next system error. Most machines have no such card, so this is only a detail.
 void NoteFailure(const std::string& what, mfxStatus status, const std::string& more = {}) {
-    WriteDebugLine(what + " Status = " + std::to_string(status) + more);
+    NmThread::WriteDebugDetail(what + " Status = " + std::to_string(status) + more);
     NmError::SetSystemErrorCode(static_cast<std::uint32_t>(status));
 }
 

@@ -36,7 +36,7 @@ bool CmQuickSyncVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t siz
             implementation->CreateMFXVideoDecoder(data, size, status.fallbackPolicy);
             mImplementation = std::move(implementation);
         } catch (const NmError::CmError& error) {
-            NmThread::WriteDebugLine(error.GetDescription());
+            NmThread::WriteDebugDetail(error.GetDescription());
             return false;
         }
         mConfigurationChanged = false;

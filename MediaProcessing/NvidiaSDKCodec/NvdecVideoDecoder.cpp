@@ -29,7 +29,7 @@ bool CmNvdecVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size, S
         try {
             CreateImplementation(status.fallbackPolicy, data, size);
         } catch (const NmError::CmError& error) {
-            NmThread::WriteDebugLine(error.GetDescription());
+            NmThread::WriteDebugDetail(error.GetDescription());
             return false;
         }
     }

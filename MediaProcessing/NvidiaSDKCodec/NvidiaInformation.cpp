@@ -63,7 +63,7 @@ CmNvidiaUtilizationRetriever::Devices InitializeDevices() {
         const CmNvidiaContextChecker context(device->Id);
         AddSupportedCodecs(*device);
         TryTextureSharing(*device->HardwareDevice);
-        NmThread::WriteDebugLine(device->GetReport());
+        NmThread::WriteDebugDetail(device->GetReport());
         if (!device->SupportedCodecs.empty()) devices[device->Id] = device;
     }
     if (devices.empty())
@@ -158,7 +158,7 @@ void CmNvidiaInformation::Start() {
         mRetriever.Start();
         mAvailable = true;
     } catch (const NmError::CmError& error) {
-        NmThread::WriteDebugLine(error.GetDescription());
+        NmThread::WriteDebugDetail(error.GetDescription());
     }
 }
 

@@ -66,9 +66,10 @@ void UpdateDX11AdapterIndex(const HardwareList& cards) {
         for (const auto& [id, card] : cards) {
             if (card->Properties.luid != luid) continue;
             const std::string low = "-" + std::to_string(luid.lowPart);
-            NmThread::WriteDebugLine("UpdateDX11AdapterIndex:Adapter matched to Dx Index:" +
-                                     std::to_string(adapter->Index) + " DxLuid:" + std::to_string(luid.highPart) + low +
-                                     " NvidiaLuid: " + std::to_string(static_cast<std::uint32_t>(luid.highPart)) + low);
+            NmThread::WriteDebugDetail(
+                "UpdateDX11AdapterIndex:Adapter matched to Dx Index:" + std::to_string(adapter->Index) +
+                " DxLuid:" + std::to_string(luid.highPart) + low +
+                " NvidiaLuid: " + std::to_string(static_cast<std::uint32_t>(luid.highPart)) + low);
             card->DX11Index = adapter->Index;
             break;
         }

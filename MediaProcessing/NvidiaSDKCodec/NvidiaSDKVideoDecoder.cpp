@@ -43,7 +43,8 @@ void CmNvidiaSDKVideoDecoder::CreateNvidiaDecoder(SmFallbackPolicy& fallbackPoli
     mDeviceName = mStream.Register(mConfiguration, {data, size}, fallbackPolicy);
     const std::int32_t adapterIndex = mStream.GetRecord().adapterIndex;
     if (adapterIndex == NmHardwareInformation::NoAdapter)
-        WriteDebugLine("Non DX compliant Nvidia GPU detected: " + GetDeviceId() + " DX sharing will not be used.");
+        NmThread::WriteDebugDetail("Non DX compliant Nvidia GPU detected: " + GetDeviceId() +
+                                   " DX sharing will not be used.");
     const CmNvidiaContextChecker context(GetDeviceId());
     mSubColorFormat = CmResolutionChecker::ReadSubColorFormat(mCodec, {data, size});
     mOutput.emplace(mConfiguration, adapterIndex, mSubColorFormat);

@@ -41,7 +41,7 @@ bool CmBalancedStream::MayDecodeInSoftware(const SmVideoDecoderConfiguration& co
         Register(configuration, chunk, status.fallbackPolicy);
         return true;
     } catch (const NmError::CmError& error) {
-        NmThread::WriteDebugLine(error.GetDescription());
+        NmThread::WriteDebugDetail(error.GetDescription());
         return false;
     }
 }

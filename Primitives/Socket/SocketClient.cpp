@@ -161,9 +161,9 @@ CmStreamSocketConnection* CmStreamSocketClient::Connect(std::uint16_t port, cons
 
 CmStreamSocketConnection* CmStreamSocketClient::ConnectWithin(std::uint16_t port, const std::string& host,
                                                               const SmLimit& limit, CmSocketCancelObject* cancel) {
-    NmThread::WriteDebugLine("CmStreamSocketClient connecting to : " + host + "on port:" + std::to_string(port));
-    NmThread::WriteDebugLine(mUseWinSSL ? "CmStreamSocketClient using WinSSL"
-                                        : "CmStreamSocketClient NOT using WinSSL");
+    NmThread::WriteDebugDetail("CmStreamSocketClient connecting to : " + host + "on port:" + std::to_string(port));
+    NmThread::WriteDebugDetail(mUseWinSSL ? "CmStreamSocketClient using WinSSL"
+                                          : "CmStreamSocketClient NOT using WinSSL");
     const std::string hostText = RemoveAddressBrackets(host);
     CmSocketCancelObject nobody;
     try {

@@ -19,7 +19,7 @@ using NmError::CmError;
 using NmError::CmSystemError;
 using NmThread::CmDeadline;
 using NmThread::CmScopedCriticalSectionLock;
-using NmThread::WriteDebugLine;
+using NmThread::WriteDebugDetail;
 using NmTimeStamp::CmTimeSpan;
 
 namespace NmSocket {
@@ -87,17 +87,18 @@ CmStreamSocketServer::~CmStreamSocketServer() {
 
 std::uint16_t CmStreamSocketServer::Open(std::uint16_t port, int addressFamily, const std::string& certificate,
                                          bool reusePort) {
-    WriteDebugLine("CmStreamSocketServer listening on port:" + std::to_string(port));
-    WriteDebugLine(certificate.empty() ? "CmStreamSocketServer NOT using WinSSL" : "CmStreamSocketServer using WinSSL");
+    WriteDebugDetail("CmStreamSocketServer listening on port:" + std::to_string(port));
+    WriteDebugDetail(certificate.empty() ? "CmStreamSocketServer NOT using WinSSL"
+                                         : "CmStreamSocketServer using WinSSL");
     SmCertificatePtr found;
     if (!certificate.empty()) {
-        WriteDebugLine("CertThumb:" + certificate);
+        WriteDebugDetail("CertThumb:" + certificate);
         found = FindCertificate(certificate);
         if (found == nullptr) {
             errno = ENOENT;
             NM_THROW(CmSystemError, "Error finding/initializing certificate with Thumpprint" + certificate);
         }
-        WriteDebugLine("CertFriendlly:" + GetCertificateFriendlyName(*found));
+        WriteDebugDetail("CertFriendlly:" + GetCertificateFriendlyName(*found));
     }
     mCertificate = found;
     if (mOpen) return port;

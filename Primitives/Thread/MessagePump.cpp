@@ -101,7 +101,7 @@ void CmMessagePump::CallThreadAt(Call call, const NmTimeStamp::CmTimeStamp& due,
         count = mCallsAt.size() + mCallsIn.size();
         next.Signal(mWake);
     }
-    if (count > 1) WriteDebugLine("m_delayedCallBacks.size() = " + std::to_string(count));
+    if (count > 1) WriteDebugDetail("m_delayedCallBacks.size() = " + std::to_string(count));
 }
 
 void CmMessagePump::CallThreadIn(Call call, const NmTimeStamp::CmTimeSpan& delay, std::uint32_t tag) {

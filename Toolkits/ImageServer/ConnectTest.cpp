@@ -238,7 +238,8 @@ TEST(Tls, ServesLiveDataAndRecordings) {
 }
 
 TEST(Tls, SecretsAppearInNoOutput) {
-    CmProgram child({"env", "OSTRAKIT_DEBUG=/dev/stderr", std::filesystem::read_symlink("/proc/self/exe"),
+    CmProgram child({"env", "OSTRAKIT_DEBUG=/dev/stderr", "OSTRAKIT_DEBUG_DETAILS=1",
+                     std::filesystem::read_symlink("/proc/self/exe"),
                      "--gtest_filter=Tls.ServesLiveDataAndRecordings"});
     const std::string output = child.ReadAll();
     EXPECT_EQ(child.Wait(), 0);

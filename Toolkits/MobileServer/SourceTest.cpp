@@ -459,6 +459,7 @@ TEST(SecretsDeathTest, AppearInNoErrorAndNoOutput) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [] {
         setenv("OSTRAKIT_DEBUG", "/dev/stderr", 1);
+        setenv("OSTRAKIT_DEBUG_DETAILS", "1", 1);
         fcntl(STDERR_FILENO, F_SETFL, O_APPEND);  // Two descriptors write to the file that captures the output.
         dup2(STDERR_FILENO, STDOUT_FILENO);
         const auto report = [](const std::function<void()>& call) {

@@ -72,7 +72,10 @@ SmCertificatePtr FindCertificate(const std::string& thumbprint) {
         if (GetCertificateThumbprint(*each, own) && own == wanted) found = each;
         return found == nullptr;
     });
-    NmThread::WriteDebugLine((found != nullptr ? "Cert Found : " : "Cert NOT Found : ") + thumbprint);
+    if (found != nullptr)
+        NmThread::WriteDebugDetail("Cert Found : " + thumbprint);
+    else
+        NmThread::WriteDebugLine("Cert NOT Found : " + thumbprint);
     return found;
 }
 
