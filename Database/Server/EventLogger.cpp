@@ -3,7 +3,22 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "Primitives/Thread/DebugLine.h"
+
 namespace NmDatabase {
+
+// Warnings that a sound server causes too, for example when it creates a bank, are only for the log.
+static bool IsProblem(const CmDatabaseEvent& event) {
+    switch (event.GetId()) {
+        case SmEventId::SettingIgnored:
+        case SmEventId::SettingsWaitForBank:
+        case SmEventId::LimitsWithoutSplit:
+        case SmEventId::WaitingForStickers:
+            return true;
+        default:
+            return event.GetSeverity() == SmSeverity::Error || event.GetSeverity() == SmSeverity::FatalError;
+    }
+}
 
 void CmEventLogger::Open(const SmLoggingSettings& settings) {
     // Cutting a larger number to 32 bits could make it small, and the log would then delete files too early.
@@ -21,7 +36,10 @@ void CmEventLogger::Close() {
 }
 
 void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
-    if (event.GetSeverity() != SmSeverity::Internal) Write(event.GetSeverityName(), event.GetMessage());
+    if (event.GetSeverity() == SmSeverity::Internal) return;
+    Write(event.GetSeverityName(), event.GetMessage());
+    if (IsProblem(event))
+        NmThread::WriteDebugLine(std::string("Database ") + event.GetSeverityName() + ": " + event.GetMessage());
 }
 
 void CmEventLogger::Write(const char* level, const std::string& text) {

@@ -1,4 +1,5 @@
-// Writes the server's events and log lines to its log files. Internal events are left out.
+// Writes the server's events and log lines to its log files. Internal events are left out. Errors, and
+// warnings of settings without effect, also go to the file that OSTRAKIT_DEBUG names, because a server may have no log.
 //
 // Thread-safe. Only Open throws (NmLog::CmLogError). Whatever arrives while the log is closed is dropped.
 #pragma once

@@ -39,6 +39,7 @@ bool CmXmlNodeWrapper::GetValue(std::string& value) const {
     if (mNode == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Error getting node value. Invalid DOM tree node given!",
                  NmError::CmIntegrityErrorCode::InvalidState);
+    mOwner->MarkRead(mNode);
     const DOMNode* const text = FindText(mNode);
     if (text == nullptr) return false;
     value = ToUtf8(text->getNodeValue());
@@ -72,6 +73,7 @@ bool CmXmlNodeWrapper::GetAttributeValue(const std::string& name, std::string& v
                  NmError::CmIntegrityErrorCode::InvalidState);
     const xercesc::DOMAttr* const attribute = element->getAttributeNode(CmXmlString(name).GetXmlCh());
     if (attribute == nullptr) return false;
+    mOwner->MarkRead(attribute);
     value = ToUtf8(attribute->getValue());
     return true;
 }
@@ -99,6 +101,7 @@ boost::shared_ptr<CmXmlNodeWrapper> CmXmlNodeWrapper::AddChild(const boost::shar
     if (mNode == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Error adding child node. Invalid DOM tree node given!",
                  NmError::CmIntegrityErrorCode::InvalidState);
+    node->mOwner->MarkSubtreeRead(node->mNode);
     try {
         // Import nodes of this document too. A clone of the document itself would never be freed.
         DOMNode* const copy = mOwner->GetDomDocument()->importNode(node->mNode, true);

@@ -55,7 +55,9 @@ boost::shared_ptr<CmXmlNodeWrapper> SelectFirst(const boost::shared_ptr<CmXmlDoc
         found = node;
         return false;
     });
-    return found == nullptr ? nullptr : boost::make_shared<CmXmlNodeWrapper>(document, found);
+    if (found == nullptr) return nullptr;
+    document->MarkRead(found);
+    return boost::make_shared<CmXmlNodeWrapper>(document, found);
 }
 
 std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectAll(const boost::shared_ptr<CmXmlDocumentWrapper>& document,
@@ -64,6 +66,7 @@ std::list<boost::shared_ptr<CmXmlNodeWrapper>> SelectAll(const boost::shared_ptr
                                                          const std::string& location) {
     std::list<boost::shared_ptr<CmXmlNodeWrapper>> found;
     Select(document->GetDomDocument(), context, expression, namespaces, location, [&](DOMNode* node) {
+        document->MarkRead(node);
         found.push_back(boost::make_shared<CmXmlNodeWrapper>(document, node));
         return true;
     });

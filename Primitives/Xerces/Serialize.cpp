@@ -87,6 +87,7 @@ std::string CmXmlNodeWrapper::ToString(const std::string& encoding) const {
     if (mNode == nullptr)
         NM_THROW(NmError::CmIntegrityError, "Error converting node to string. Invalid DOM tree node given!",
                  NmError::CmIntegrityErrorCode::InvalidState);
+    mOwner->MarkSubtreeRead(mNode);
     return Serialize(mNode, encoding, false, NM_LOCATION, CmXmlError::SerializeNode);
 }
 

@@ -1,28 +1,14 @@
 // Reads and writes the values of nodes and attributes as numbers and other types.
-#include <xercesc/dom/DOMAttr.hpp>
-#include <xercesc/dom/DOMElement.hpp>
-
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/GUID/GUID.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/Xerces/NodePath.h"
 #include "Primitives/Xerces/Xerces.h"
-#include "Primitives/Xerces/XmlString.h"
 
 using xercesc::DOMNode;
 
 namespace NmXerces {
 namespace {
-
-// Returns for example "/toolkit/config/port" or "/toolkit/@type".
-std::string GetPath(const DOMNode* node) {
-    std::string path;
-    while (node != nullptr && node->getNodeType() != DOMNode::DOCUMENT_NODE) {
-        const bool isAttribute = node->getNodeType() == DOMNode::ATTRIBUTE_NODE;
-        path.insert(0, (isAttribute ? "/@" : "/") + ToUtf8(node->getNodeName()));
-        node = isAttribute ? static_cast<const xercesc::DOMAttr*>(node)->getOwnerElement() : node->getParentNode();
-    }
-    return path;
-}
 
 // The error tells where the value is, because its message alone does not say which setting is wrong.
 template <class T>
@@ -34,7 +20,7 @@ void Convert(const std::string& text, T& value, const char* kind, const DOMNode*
         throw CmXmlError(location,
                          std::string("Error converting ") + kind + " value '" + text + "' to type " + typeName + "!",
                          CmXmlError::ConvertValue,
-                         NmError::CmError(location, "It is the value of '" + GetPath(node) + suffix + "'."));
+                         NmError::CmError(location, "It is the value of '" + GetNodePath(node) + suffix + "'."));
 }
 
 template <class T>

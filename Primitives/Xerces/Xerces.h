@@ -21,8 +21,11 @@
 #include <concepts>
 #include <cstdint>
 #include <list>
+#include <memory>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Primitives/Error/Error.h"
 
@@ -120,6 +123,7 @@ public:
     std::string ToString(const std::string& encoding) const;
     void ToString(std::string& text, const std::string& encoding) const { text = ToString(encoding); }
 
+    const boost::shared_ptr<CmXmlDocumentWrapper>& GetDocument() const { return mOwner; }
     // Returns the XML library's own node, or null for an empty wrapper.
     xercesc::DOMNode* GetDomNode() const { return mNode; }
 
@@ -148,8 +152,20 @@ public:
 
     xercesc::DOMDocument* GetDomDocument() const { return mDocument.get(); }
 
+    // Remembers from now on which elements and attributes the wrapper classes read: those that are selected, whose
+    // value is asked for, and all inside an element that is copied or serialized.
+    void TrackReading() { mRead = std::make_unique<std::set<const xercesc::DOMNode*>>(); }
+    // Returns paths such as "/toolkit/config/port/@secure". Only the outermost of nested elements is named.
+    std::vector<std::string> GetUnreadPaths() const;
+    // The wrapper classes call these.
+    void MarkRead(const xercesc::DOMNode* node) {
+        if (mRead) mRead->insert(node);
+    }
+    void MarkSubtreeRead(const xercesc::DOMNode* node);
+
 private:
     boost::shared_ptr<xercesc::DOMDocument> mDocument;
+    std::unique_ptr<std::set<const xercesc::DOMNode*>> mRead;  // Null unless reading is tracked.
 };
 
 class CmXmlWrapper {

@@ -1,6 +1,6 @@
 #include "Primitives/Xerces/Xerces.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <xercesc/dom/DOM.hpp>
 
@@ -45,6 +45,19 @@ std::string Join(const Nodes& nodes) {
 }
 
 }  // namespace
+
+TEST(UnreadPaths, NameTheOutermostNodesThatNobodyHasRead) {
+    const auto document = CmXmlWrapper::LoadXml(
+        "<a xmlns='urn:a' x='1' y='2'><b>1</b><c><d/><e z='3'/></c><f><g/></f><h u='4'><i/></h><b>2</b></a>");
+    EXPECT_TRUE(document->GetUnreadPaths().empty());  // Nothing is tracked yet.
+    document->TrackReading();
+    std::string value;
+    document->GetDocumentElement()->GetAttributeValue("x", value);
+    document->SelectSingleNode("/a/b");
+    document->SelectNodes("c/e/@z");
+    document->SelectSingleNode("h")->ToString("UTF-8");
+    EXPECT_THAT(document->GetUnreadPaths(), testing::ElementsAre("/a/@y", "/a/c/d", "/a/f", "/a/b"));
+}
 
 struct SmSelectCase {
     const char* name;

@@ -6,6 +6,7 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/ToolkitCreators.h"
 
@@ -32,7 +33,7 @@ CmAudioToolkit::~CmAudioToolkit() { Break(); }
 
 void CmAudioToolkit::ReadConfiguration(const std::string& description) {
     using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
-    const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
+    const auto document = LoadDescription(description);
     if (!document || !document->GetDocumentElement()) throw CmInvalidConfiguration();
     const auto config = document->SelectSingleNode("/toolkit/config");
     if (!config) return;
@@ -45,6 +46,7 @@ void CmAudioToolkit::ReadConfiguration(const std::string& description) {
             if (!child->GetAttributeValue("update_key", mUpdateKey)) mUpdateKey.clear();
         }
     }
+    ReportUnreadSettings(*document);
 }
 
 void CmAudioToolkit::Break() {

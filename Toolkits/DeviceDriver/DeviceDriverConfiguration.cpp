@@ -2,6 +2,7 @@
 
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
@@ -46,7 +47,7 @@ SmMediaType ReadMediaType(CmXmlDocumentWrapper& document) {
 
 SmDeviceDriverConfiguration SmDeviceDriverConfiguration::Read(const std::string& description) {
     try {
-        const auto document = NmXerces::CmXmlWrapper::LoadXml(description);
+        const auto document = LoadDescription(description);
         SmDeviceDriverConfiguration read;
         read.driverFile = ReadRequired(*document, "driver_file_name");
         read.deviceAddress = ReadRequired(*document, "device_address");
@@ -60,6 +61,7 @@ SmDeviceDriverConfiguration SmDeviceDriverConfiguration::Read(const std::string&
         ReadOptional(*document, "stream_index", read.stream.streamIndex, &read.streamIndexUpdateKey);
         ReadOptional(*document, "feature_set", read.featureSet);
         ReadOptional(*document, "invalidate_configuration", read.invalidationValue, &read.invalidationUpdateKey);
+        ReportUnreadSettings(*document);
         return read;
     } catch (const NmError::CmError&) {
         throw CmInvalidConfiguration();

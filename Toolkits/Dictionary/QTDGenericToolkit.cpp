@@ -2,6 +2,7 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Dictionary/ToolkitRegistry.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -16,12 +17,14 @@ std::unique_ptr<ImToolkit> CmQTDGenericToolkit::Lookup() const {
     using CmInvalidConfiguration = CmConfigurationError<ImConfigurationError::Invalid>;
     std::string name;
     try {
-        const auto configuration = NmXerces::CmXmlWrapper::LoadXml(mDescription)->SelectSingleNode("/toolkit/config");
+        const auto document = LoadDescription(mDescription);
+        const auto configuration = document->SelectSingleNode("/toolkit/config");
         if (!configuration) throw CmInvalidConfiguration();
         const auto lookup = configuration->SelectSingleNode("lookup");
         if (!lookup) return nullptr;
         if (configuration->GetChildNodes().size() != 1 || !lookup->GetAttributeValue("name", name))
             throw CmInvalidConfiguration();
+        ReportUnreadSettings(*document);
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidConfiguration();
     }

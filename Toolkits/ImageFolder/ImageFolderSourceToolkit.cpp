@@ -11,6 +11,7 @@
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/Error/Error.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
@@ -73,13 +74,14 @@ void CmImageFolderSourceToolkit::Connect(const std::set<std::string>&, std::set<
 }
 
 void CmImageFolderSourceToolkit::ReadConfiguration() {
-    const auto document = NmXerces::CmXmlWrapper::LoadXml(mConfiguration);
+    const auto document = LoadDescription(mConfiguration);
     mFolder = NmFile::CmDirectory(ReadSetting<std::string>(*document, "folder"));
     const auto rate = ReadSetting<std::int32_t>(*document, "frames_per_second");
     if (rate == 0)
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/frames_per_second", "0");
     mFrameInterval = CmTimeSpan::FromMilliseconds(1000 / rate);
     mFramesToReadAhead = ReadSetting<std::int32_t>(*document, "frames_to_read_ahead");
+    ReportUnreadSettings(*document);
 }
 
 void CmImageFolderSourceToolkit::InitializeFrames() {

@@ -3,6 +3,7 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/HTTP/URL.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/ImageServer/ErrorNames.h"
 
@@ -141,7 +142,9 @@ void ReadInOrder(Document& document, SmImageServerSettings& settings) {
 SmImageServerSettings ReadImageServerSettings(const std::string& description) {
     SmImageServerSettings settings;
     try {
-        ReadInOrder(*NmXerces::CmXmlWrapper::LoadXml(description), settings);
+        const auto document = LoadDescription(description);
+        ReadInOrder(*document, settings);
+        ReportUnreadSettings(*document);
     } catch (const ImToolkitError& error) {
         settings.error.reset(error.Clone());
     } catch (const NmXerces::CmXmlError&) {

@@ -4,6 +4,7 @@
 
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 
 namespace NmToolkit {
@@ -104,7 +105,10 @@ SmConfiguration Read(Document& document) {
 
 SmConfiguration CmConfigurationParser::Parse(const std::string& description) {
     try {
-        return Read(*NmXerces::CmXmlWrapper::LoadXml(description));
+        const auto document = LoadDescription(description);
+        SmConfiguration configuration = Read(*document);
+        ReportUnreadSettings(*document);
+        return configuration;
     } catch (const NmXerces::CmXmlError&) {
         ThrowUnreadable();  // The parser's message could quote a password.
     }

@@ -8,6 +8,7 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Factory/NestedToolkit.h"
 #include "Toolkits/Recorder/RecorderStatistics.h"
@@ -60,13 +61,15 @@ SmRecordingRules ReadRules(const CmNode& element) {
 }  // namespace
 
 ImToolkit* CreateChRecCompositeToolkit(const std::string& description) {
-    CmNode configuration;
+    boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> document;
     try {
-        configuration = NmXerces::CmXmlWrapper::LoadXml(description)->SelectSingleNode("/toolkit/config");
+        document = LoadDescription(description);
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidConfiguration();
     }
-    return new CmChRecCompositeToolkit(configuration);
+    auto recorder = std::make_unique<CmChRecCompositeToolkit>(document->SelectSingleNode("/toolkit/config"));
+    ReportUnreadSettings(*document);
+    return recorder.release();
 }
 
 CmChRecCompositeToolkit::CmChRecCompositeToolkit(const CmNode& configuration)

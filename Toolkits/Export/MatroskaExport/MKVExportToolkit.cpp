@@ -7,6 +7,7 @@
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Export/MatroskaExport/OutputFile.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -104,7 +105,7 @@ std::optional<std::uint64_t> CmMKVExportToolkit::Run(CmMatroskaEmitter& emitter,
 }
 
 void CmMKVExportToolkit::ReadConfiguration() {
-    const CmToolkitDescription description = NmXerces::CmXmlWrapper::LoadXml(mDescription);
+    const CmToolkitDescription description = LoadDescription(mDescription);
     const std::string filePath = "/toolkit/config/file";
     const auto file = description->SelectSingleNode(filePath);
     if (!file || !file->GetValue(mOutputPath) || mOutputPath.empty()) throw CmMissingValue(filePath);
@@ -116,6 +117,7 @@ void CmMKVExportToolkit::ReadConfiguration() {
     mVideoOptions.removableMasksLifted = ReadRemovableMasksLifted(description);
     mVideoOptions.forceTranscoding = description->SelectSingleNode("/toolkit/config/force_transcoding") != nullptr;
     ReadTracks(*description);
+    ReportUnreadSettings(*description);
     mConfigured = true;
 }
 

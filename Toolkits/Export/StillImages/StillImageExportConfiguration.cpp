@@ -2,6 +2,7 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -55,7 +56,11 @@ SmStillImageExportConfiguration Read(const CmToolkitDescription& description) {
 
 SmStillImageExportConfiguration SmStillImageExportConfiguration::ReadConfiguration(const std::string& description) {
     try {
-        return Read(NmXerces::CmXmlWrapper::LoadXml(description));
+        const auto document = LoadDescription(description);
+        SmStillImageExportConfiguration configuration = Read(document);
+        document->SelectNodes("/toolkit/config/track/@type");  // Hosts copy it from films, where it has a meaning.
+        ReportUnreadSettings(*document);
+        return configuration;
     } catch (const NmXerces::CmXmlError&) {
         throw CmMissingValue("/toolkit");
     }

@@ -2,6 +2,7 @@
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -11,7 +12,7 @@ using NmXerces::CmXmlDocumentWrapper;
 
 CmToolkitDescription ParseAuthorization(const std::string& text) {
     try {
-        return NmXerces::CmXmlWrapper::LoadXml(text);
+        return LoadDescription(text);
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>("/authorization");
     }
@@ -96,6 +97,7 @@ SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& descri
     } else {
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/authorization/method", name);
     }
+    ReportUnreadSettings(*document);
     return settings;
 }
 

@@ -6,6 +6,7 @@
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/HTTP/URL.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/MetadataSearch/Engine/SearchEngine.h"
@@ -124,7 +125,8 @@ void ReadInnerToolkit(const CmSetting& setting, SmClientSettings& settings) {
 }  // namespace
 
 SmClientSettings ReadClientSettings(const std::string& description, SmClientKind kind) {
-    const auto root = NmXerces::CmXmlWrapper::LoadXml(description)->GetDocumentElement();
+    const auto document = LoadDescription(description);
+    const auto root = document->GetDocumentElement();
     const std::string client = kind == SmClientKind::Index    ? "index"
                                : kind == SmClientKind::Search ? "search"
                                                               : "assistant";
@@ -140,6 +142,7 @@ SmClientSettings ReadClientSettings(const std::string& description, SmClientKind
     else
         declarations.properties = ReadDeclarations(setting(client + "_declaration"));
     if (kind == SmClientKind::Index) ReadInnerToolkit({*root, "toolkit"}, settings);
+    ReportUnreadSettings(*document);
     return settings;
 }
 

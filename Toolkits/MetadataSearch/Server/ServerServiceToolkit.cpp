@@ -7,6 +7,7 @@
 
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -83,7 +84,8 @@ void CmServerServiceToolkit::StartServer() {
 }
 
 void CmServerServiceToolkit::LoadAndListen() {
-    const auto servers = NmXerces::CmXmlWrapper::LoadXml(mDescription)->SelectNodes(ServerPath);
+    const auto document = LoadDescription(mDescription);
+    const auto servers = document->SelectNodes(ServerPath);
     if (servers.size() != 1) throw CmMissingValue(ServerPath, "Exactly one server node is expected!");
     const CmXmlNodeWrapper& server = *servers.front();
     if (!server.GetAttributeValue("id", mServerId))
@@ -93,6 +95,7 @@ void CmServerServiceToolkit::LoadAndListen() {
     mCollection = mRegistry.CreateCollection(mServerId, ReadMaxConcurrentQueries(server));
     for (const auto& engine : server.SelectNodes("search_engine")) mCollection->AddSearchEngine(*engine);
     for (const auto& device : server.SelectNodes("device_configuration")) mCollection->AddDeviceConfiguration(*device);
+    ReportUnreadSettings(*document);
     if (port == 0) return;
     mGatewayPrototype = std::make_unique<CmServerConnectionGateway>(mCollection);
     mSocketServer.Start(port, *mGatewayPrototype, AF_UNSPEC, /*certificate=*/"", /*reusePort=*/false);

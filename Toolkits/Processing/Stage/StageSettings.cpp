@@ -27,14 +27,19 @@ std::uint64_t ToCount(double number) {
 
 std::string CmStageSettings::GetElementName() const { return mElement ? mElement->GetName() : std::string(); }
 
+boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> CmStageSettings::GetDocument() const {
+    return mElement ? mElement->GetDocument() : nullptr;
+}
+
 std::optional<std::string> CmStageSettings::GetConfigurationValue(const std::string& name) {
     mNames.insert(name);
+    std::string value;
+    const bool hasValue = mElement->GetAttributeValue(name, value);
     if (std::string key; mElement->GetAttributeValue(name + "_update_key", key)) {
         mKeys[key].insert(name);
         if (const auto update = mUpdates.find(key); update != mUpdates.end()) return update->second;
     }
-    if (std::string value; mElement->GetAttributeValue(name, value)) return value;
-    return std::nullopt;
+    return hasValue ? std::optional(value) : std::nullopt;
 }
 
 std::string CmStageSettings::GetStringValue(const std::string& name, const std::string& defaultValue) {

@@ -16,8 +16,9 @@
 #include <utility>
 
 namespace NmXerces {
+class CmXmlDocumentWrapper;
 class CmXmlNodeWrapper;
-}
+}  // namespace NmXerces
 
 namespace NmToolkit {
 
@@ -34,6 +35,8 @@ public:
     explicit CmStageSettings(CmStageElement element) : mElement(std::move(element)) {}
 
     std::string GetElementName() const;
+    // Returns the description of the whole chain, or null.
+    boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> GetDocument() const;
 
     std::optional<std::string> GetConfigurationValue(const std::string& name);
     std::string GetStringValue(const std::string& name, const std::string& defaultValue);

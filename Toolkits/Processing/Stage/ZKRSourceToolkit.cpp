@@ -8,6 +8,7 @@
 
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
@@ -36,7 +37,7 @@ constexpr const char* ProtectingProperties[] = {PrivacyMask, ExportDisallowed};
 // Returns null unless the configuration has exactly one element.
 CmStageElement FindOutermostElement(const std::string& description) {
     try {
-        const auto configuration = NmXerces::CmXmlWrapper::LoadXml(description)->SelectSingleNode("/toolkit/config");
+        const auto configuration = LoadDescription(description)->SelectSingleNode("/toolkit/config");
         if (!configuration) return nullptr;
         const auto children = GetChildren(configuration);
         return children.size() == 1 ? children.front() : nullptr;
@@ -48,7 +49,9 @@ CmStageElement FindOutermostElement(const std::string& description) {
 }  // namespace
 
 CmZKRSourceToolkit::CmZKRSourceToolkit(const std::string& description, CmStageFactory factory)
-    : CmZKRSourceToolkit(FindOutermostElement(description), factory) {}
+    : CmZKRSourceToolkit(FindOutermostElement(description), factory) {
+    mDescription = mSettings.GetDocument();
+}
 
 CmZKRSourceToolkit::CmZKRSourceToolkit(const CmStageElement& outermost, CmStageFactory factory)
     : CmZKRSourceToolkit(outermost, std::vector<CmStageElement>(outermost ? 1 : 0, outermost), factory) {}
@@ -155,6 +158,7 @@ void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, CmPrope
         throw;
     }
     mConnected = true;
+    if (mDescription) ReportUnreadSettings(*mDescription);  // All stages inside have read theirs.
 }
 
 void CmZKRSourceToolkit::ConnectSimple(std::uint64_t timeout) {

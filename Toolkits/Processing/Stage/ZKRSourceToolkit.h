@@ -197,8 +197,9 @@ private:
     std::uint32_t CheckAndMove(const char* operation, const SmMove& move);
 
     CmStageSettings mSettings;
-    std::vector<CmSourcePtr> mSources;            // Only the first receives calls.
-    CmZKRSourceToolkit* mInnerStage = nullptr;    // The first, if it is a stage or a chain.
+    boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> mDescription;  // Only in the toolkit that the host has created.
+    std::vector<CmSourcePtr> mSources;                               // Only the first receives calls.
+    CmZKRSourceToolkit* mInnerStage = nullptr;                       // The first, if it is a stage or a chain.
     ImHeldMasksSource* mNestedMasks = nullptr;    // The innermost source, if it is no stage and can change masks.
     ImSourceToolkit* mSource = nullptr;           // Null if the chain could not be built.
     std::unique_ptr<ImToolkitError> mBuildError;  // The reason, if it was a toolkit error.

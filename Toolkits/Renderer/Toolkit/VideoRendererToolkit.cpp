@@ -8,6 +8,7 @@
 #include "MediaProcessing/DxSurface/DxSurface.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/ToolkitCreators.h"
 
@@ -33,8 +34,9 @@ ImToolkit* CreateVideoRendererToolkit(const std::string& description) {
 }
 
 CmVideoRendererToolkit::CmVideoRendererToolkit(const std::string& description) {
-    if (!NmXerces::CmXmlWrapper::LoadXml(description)->GetDocumentElement())
-        throw CmConfigurationError<ImConfigurationError::Invalid>();
+    const auto document = LoadDescription(description);
+    if (!document->GetDocumentElement()) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    ReportUnreadSettings(*document);
 }
 
 // All sources are told before anything is joined, so that they wind down at the same time.

@@ -4,6 +4,7 @@
 #include "Primitives/Common/Strings.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using NmCommon::EqualsNoCase;
@@ -138,7 +139,11 @@ boost::shared_ptr<CmXmlNodeWrapper> DescribeSource(CmXmlDocumentWrapper& documen
 
 SmStorageExportSettings ReadStorageExportSettings(const std::string& description) {
     try {
-        return ReadSettings(CmXmlWrapper::LoadXml(description));
+        const auto document = LoadDescription(description);
+        SmStorageExportSettings settings = ReadSettings(document);
+        document->SelectNodes("/toolkit/config/track/@type");  // Hosts copy it from films, where it has a meaning.
+        ReportUnreadSettings(*document);
+        return settings;
     } catch (const NmXerces::CmXmlError& error) {
         throw CmMissingValue("/toolkit", "Could not parse configuration: " + error.GetDescription());
     }

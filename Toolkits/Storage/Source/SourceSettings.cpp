@@ -2,6 +2,7 @@
 
 #include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using NmCommon::EqualsNoCase;
@@ -18,10 +19,11 @@ std::string GetAttribute(const CmXmlNodeWrapper& node, const std::string& name) 
     return value;
 }
 
-SmStorageColumn ToColumn(const std::string& name) {
+SmStorageColumn ToColumn(const std::string& name, const std::string& path) {
     if (EqualsNoCase(name, "Recording_Sequence")) return SmStorageColumn::Sequence;
     if (EqualsNoCase(name, "Motion_Sequence")) return SmStorageColumn::Motion;
     if (EqualsNoCase(name, "Motion_Level_Grid")) return SmStorageColumn::MotionLevelGrid;
+    if (!name.empty()) ReportUnknownValue(path, name);
     return SmStorageColumn::Media;
 }
 
@@ -33,8 +35,11 @@ SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper
     if (!table) throw CmMissingValue("/toolkit/config/table");
 
     SmStorageSourceSettings settings;
-    settings.includeArchives = !EqualsNoCase(GetAttribute(*table, "include_archives"), "no");
-    settings.primaryColumn = ToColumn(GetAttribute(*table, "column"));
+    const std::string archives = GetAttribute(*table, "include_archives");
+    settings.includeArchives = !EqualsNoCase(archives, "no");
+    if (settings.includeArchives && !archives.empty() && !EqualsNoCase(archives, "yes"))
+        ReportUnknownValue(tablePath + "/@include_archives", archives);
+    settings.primaryColumn = ToColumn(GetAttribute(*table, "column"), tablePath + "/@column");
 
     for (const auto& name : table->SelectNodes("name"))
         if (!name->GetValue(settings.tableNames.emplace_back())) throw CmMissingValue("/toolkit/config/table/name");

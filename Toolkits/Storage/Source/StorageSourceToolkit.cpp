@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Server/StorageConnection.h"
 #include "Toolkits/Storage/Server/StorageServerToolkit.h"
@@ -98,11 +99,13 @@ SmStorageSourceSettings CmQVKStorageSourceToolkit::ReadConfiguration() {
     using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
     if (mDescription.empty()) throw CmMissingValue("Configuration");
     try {
-        const auto document = CmXmlWrapper::LoadXml(mDescription);
+        const auto document = LoadDescription(mDescription);
         const auto server = document->SelectSingleNode("/toolkit/config/get_source/toolkit");
         if (server && mSharedServer == nullptr) CreateSharedServer(server->ToString("UTF-8"));
-        return ReadStorageSourceSettings(*document,
-                                         server ? "/toolkit/config/get_source/table" : "/toolkit/config/table");
+        SmStorageSourceSettings settings =
+            ReadStorageSourceSettings(*document, server ? "/toolkit/config/get_source/table" : "/toolkit/config/table");
+        ReportUnreadSettings(*document);
+        return settings;
     } catch (const NmXerces::CmXmlError&) {
         throw CmMissingValue("/toolkit/config/table/name");
     }

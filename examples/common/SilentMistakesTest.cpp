@@ -1,0 +1,134 @@
+// Mistakes that everybody makes once. Each of them must be named, by an exception or by a line of the debug file.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <iostream>
+#include <thread>
+
+#include "DatabaseRecorder.h"
+#include "Host.h"
+#include "Testing/TemporaryFolder.h"
+
+namespace {
+
+using namespace NmExamples;
+using namespace NmToolkit;
+
+const std::string Camera = Describe("source", "imagefolder",
+                                    "<folder>" FRAMES
+                                    "</folder><frames_per_second>25</frames_per_second>"
+                                    "<frames_to_read_ahead>3</frames_to_read_ahead>");
+
+std::string DescribeChain(const std::string& stage, const std::string& attributes = "",
+                          const std::string& source = Camera) {
+    return Describe("source", "zkr", "<" + stage + " " + attributes + ">" + source + "</" + stage + ">");
+}
+std::string DescribeDecodedChain(const std::string& stage, const std::string& attributes) {
+    return DescribeChain(stage, attributes, "<video_decoder>" + Camera + "</video_decoder>");
+}
+
+// What the mistaken hosts do. A host prints the errors that it gets.
+using CmHost = std::function<void(const std::string& folder)>;
+
+CmHost Connect(const std::string& description) {
+    return [=](const std::string&) { CmToolkit<ImSourceToolkit>(description)->ConnectSimple(Timeout); };
+}
+
+// The recorder runs until the test has seen what it expects.
+CmHost Record(const std::string& source, const std::string& rules = "") {
+    return [=](const std::string&) {
+        static const CmRegistration pipe("pipe", Describe("source", "zfork", "<pipe/>"));
+        static const CmToolkit<> recorder(
+            Describe("generic", "chrec",
+                     "<source>" + source + "</source><sink>" +
+                         Describe("source", "zfork", "<get_sink>" + pipe.Refer() + "</get_sink>") + "</sink>" + rules));
+    };
+}
+
+// Starts a server whose bank is FOLDER/bank, and sends it a database document.
+CmHost Configure(const std::string& bankSettings, const std::string& document = "") {
+    return [=](const std::string& folder) {
+        const auto port = FindFreePort();
+        const CmToolkit<> server(Describe("source", "qvks",
+                                          "<database_server><banks><bank><path>" + folder + "/bank</path>" +
+                                              bankSettings + "</bank></banks><socket_communication><port_number>" +
+                                              std::to_string(port) +
+                                              "</port_number></socket_communication></database_server>"));
+        if (document.empty()) return;
+        CmDatabaseConnection connection(port);
+        connection.ApplyConfiguration("<database><bank><path>" + folder + document + "</bank></database>");
+    };
+}
+
+struct SmMistake {
+    const char* name;
+    CmHost host;
+    const char* line;  // A part of it.
+};
+void PrintTo(const SmMistake& mistake, std::ostream* out) { *out << mistake.name; }
+class MistakeDeathTest : public testing::TestWithParam<SmMistake> {};
+
+// Returns whether the mistake has been named before the time is up.
+bool IsNamedInTime(const SmMistake& mistake) {
+    const NmTesting::CmTemporaryFolder folder;
+    const std::string output = folder / "output";
+    setenv("OSTRAKIT_DEBUG", output.c_str(), 1);
+    std::string caught;
+    try {
+        mistake.host(folder.GetPath());
+    } catch (const ImToolkitError& error) {
+        caught = error.GetDescription();
+    }
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while ((NmTesting::ReadText(output) + caught).find(mistake.line) == std::string::npos) {
+        if (std::chrono::steady_clock::now() > end) {
+            std::cerr << "This does not name it: " << NmTesting::ReadText(output) << caught << std::endl;
+            return false;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return true;
+}
+
+TEST_P(MistakeDeathTest, IsNamed) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // The debug file is chosen once in a process.
+    EXPECT_EXIT(std::_Exit(IsNamedInTime(GetParam()) ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+INSTANTIATE_TEST_SUITE_P(
+    , MistakeDeathTest,
+    testing::Values(
+        SmMistake{"Stage", Connect(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
+        SmMistake{"SettingOfAStage", Connect(DescribeDecodedChain("image_resize", "widht='320'")),
+                  "Setting without effect: /toolkit/config/image_resize/@widht"},
+        SmMistake{"SettingOfANestedToolkit",
+                  Connect(DescribeChain("video_decoder", "",
+                                        Describe("source", "imagefolder",
+                                                 "<folder>" FRAMES "</folder><frames_per_second>25</frames_per_second>"
+                                                 "<frames_to_read_ahead>3</frames_to_read_ahead><repeat/>"))),
+                  "Setting without effect: /toolkit/config/repeat of the toolkit 'imagefolder'"},
+        SmMistake{"Mask", Connect(DescribeDecodedChain("apply_privacy_mask", "msak='1x1;1'")), "'msak'"},
+        SmMistake{"SwitchOfAMask", Connect(DescribeDecodedChain("apply_privacy_mask", "enable='True'")), "'enable'"},
+        SmMistake{"TimeZone", Connect(DescribeDecodedChain("time_stamp_overlay", "time_zone='Mars/North'")),
+                  "Mars/North"},
+        SmMistake{"SizeOfADewarpedPicture", Connect(DescribeDecodedChain("ptz_immer_vision", "width='0'")), "width"},
+        SmMistake{"Column", Connect(Describe("source", "qvks", "<table column='Motion'><name>gate</name></table>")),
+                  "Unknown value 'Motion'"},
+        SmMistake{"RecordedStage", Record(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
+        SmMistake{"RecordedCameraIsUnreachable",
+                  Record(Describe("source", "is",
+                                  "<server_uri>http://127.0.0.1:1</server_uri><device_id>"
+                                  "00112233-4455-6677-8899-aabbccddeeff</device_id><authorization method='token'>"
+                                  "<token update_key='token'>TOKEN</token></authorization>")),
+                  "Channel recorder: The source has failed"},
+        SmMistake{"RecordedPicturesAreDecoded", Record(DescribeChain("video_decoder")),
+                  "Channel recorder: What the source delivers cannot be recorded"},
+        SmMistake{"RecordingOnMotionWithoutDetection",
+                  Record(Camera, "<conditional_recording><on_has_motion/></conditional_recording>"), "Has_Motion"},
+        SmMistake{"LimitInTheServersDocument", Configure("<max_minutes>60</max_minutes>"), "'banks/bank/max_minutes'"},
+        SmMistake{"LimitWithoutSplit", Configure("", "/bank</path><max_minutes>60</max_minutes>"), "'table_split'"},
+        SmMistake{"PathOfABank", Configure("", "/bnak</path><max_minutes>60</max_minutes>"), "/bnak'"}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+}  // namespace
