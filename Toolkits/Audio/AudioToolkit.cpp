@@ -198,6 +198,7 @@ void CmAudioToolkit::ProcessStep() {
     if (!mConnectRequested) return;  // A disconnection is queued.
     try {
         const NmThread::CmDeadline due = mMode->Process();
+        mFailures.Clear();
         if (!due.IsNever()) ScheduleProcessing(due.GetRemaining());
     } catch (const ImInvalidArgumentError&) {
         ScheduleProcessing(PauseAfterInvalidArgument);
@@ -241,7 +242,9 @@ void CmAudioToolkit::Report(AudioState state, AudioStateReason reason) {
     if (mStateHandler && !mBroken) mStateHandler->OnStateChanged(state, reason);
 }
 
+// Runs in exception handlers. The state handler does not learn the cause.
 void CmAudioToolkit::ReportFailure(AudioState state, AudioStateReason reason) {
+    mFailures.ReportCurrentException();
     try {
         Report(state, reason);
     } catch (...) {

@@ -19,6 +19,7 @@
 #include "Primitives/Thread/MessagePump.h"
 #include "Toolkits/Audio/Modes.h"
 #include "Toolkits/Audio/SourceToolkitWrapper.h"
+#include "Toolkits/Framework/Errors/FaultLine.h"
 
 namespace NmToolkit {
 
@@ -81,6 +82,7 @@ private:
     std::int32_t mPrebufferTime = 0;
     bool mConnected = false;
     AudioState mState = AudioState::Disconnected;
+    CmFaultLine mFailures{"Audio toolkit"};
     std::shared_ptr<ImAudioHandler> mAudioHandler;
     std::shared_ptr<ImAudioOutOfBandHandler> mOutOfBandHandler;
     std::shared_ptr<ImAudioStateHandler> mStateHandler;

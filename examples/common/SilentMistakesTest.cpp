@@ -47,6 +47,25 @@ CmHost Record(const std::string& source, const std::string& rules = "") {
     };
 }
 
+// The renderer and the audio toolkit tell the host only that a source has failed.
+CmHost Watch(const std::string& source) {
+    return [=](const std::string&) {
+        static const CmToolkit<ImRendererToolkit> renderer(
+            "<toolkit type='renderer'><provider>vr</provider></toolkit>");
+        auto window = std::make_shared<ImRendererToolkit::SmImageRenderingParameters>();
+        window->windowWidth = window->windowHeight = 64;
+        renderer->Start();
+        const std::vector<int> ids = renderer->AddSources({{source, window}});
+        renderer->ConnectSources({ids.begin(), ids.end()});
+    };
+}
+CmHost Hear(const std::string& source) {
+    return [=](const std::string&) {
+        static const CmToolkit<ImAudioToolkit> audio(Describe("audio", "aud", source));
+        audio->Connect();
+    };
+}
+
 // Starts a server whose bank is FOLDER/bank, and sends it a database document.
 CmHost Configure(const std::string& bankSettings, const std::string& document = "") {
     return [=](const std::string& folder) {
@@ -124,6 +143,8 @@ INSTANTIATE_TEST_SUITE_P(
                   "Channel recorder: The source has failed"},
         SmMistake{"RecordedPicturesAreDecoded", Record(DescribeChain("video_decoder")),
                   "Channel recorder: What the source delivers cannot be recorded"},
+        SmMistake{"WatchedStage", Watch(DescribeChain("vidoe_decoder")), "Renderer, source 1: "},
+        SmMistake{"HeardStage", Hear(DescribeChain("audoi_decoder")), "audoi_decoder"},
         SmMistake{"RecordingOnMotionWithoutDetection",
                   Record(Camera, "<conditional_recording><on_has_motion/></conditional_recording>"), "Has_Motion"},
         SmMistake{"LimitInTheServersDocument", Configure("<max_minutes>60</max_minutes>"), "'banks/bank/max_minutes'"},

@@ -62,10 +62,13 @@ void CmLogEventWriter::ReadLogSinks(const CmNode& configuration) {
         const auto sink =
             std::dynamic_pointer_cast<ImSinkToolkit>(CreateNestedToolkit(element->SelectSingleNode("toolkit")));
         if (!sink) continue;
-        mSinks.push_back({sink, std::move(fields)});
+        SmSink& added = mSinks.emplace_back();
+        added.toolkit = sink;
+        added.fields = std::move(fields);
         try {
             sink->Connect(-1);
         } catch (const ImToolkitError&) {  // It may take events later.
+            added.failures.ReportCurrentException();
         }
     }
 }
@@ -74,7 +77,7 @@ void CmLogEventWriter::WriteLogEvent(const std::string& messageId, const std::st
                                      const std::string& category, const Fields& variables) {
     const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     const std::string time = std::to_string(now.GetAsMilliseconds());
-    for (const SmSink& sink : mSinks) {
+    for (SmSink& sink : mSinks) {
         Fields fields = sink.fields;
         const auto setDefault = [&](const char* name, const std::string& value) {
             if (fields[name].empty()) fields[name] = value;
@@ -90,7 +93,9 @@ void CmLogEventWriter::WriteLogEvent(const std::string& messageId, const std::st
         const CmEventData event(MakeEntry(fields, variables), now, nullptr);
         try {
             sink.toolkit->PutData(&event);
+            sink.failures.Clear();
         } catch (const ImToolkitError&) {  // The other sinks still get the event.
+            sink.failures.ReportCurrentException();
         }
     }
 }

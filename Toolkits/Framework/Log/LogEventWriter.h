@@ -15,6 +15,8 @@
 #include <string>
 #include <utility>
 
+#include "Toolkits/Framework/Errors/FaultLine.h"
+
 namespace NmXerces {
 class CmXmlNodeWrapper;
 }
@@ -42,6 +44,7 @@ private:
     struct SmSink {
         std::shared_ptr<ImSinkToolkit> toolkit;
         Fields fields;
+        CmFaultLine failures{"Log sink"};
     };
 
     const std::string mModule;

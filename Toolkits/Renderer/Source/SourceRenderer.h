@@ -29,6 +29,7 @@
 #include <optional>
 #include <string>
 
+#include "Toolkits/Framework/Errors/FaultLine.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Renderer/Common/SourceRendererInterfaces.h"
@@ -106,6 +107,7 @@ private:
     // Returns 0 for the first attempt after a sound connection, and then growing times.
     std::int64_t GetReconnectDelay();
     void ChangeState(int state);
+    void ReportFailure();
     void Connect();
     void Disconnect();
     void SetAuthorized(bool isAuthorized);
@@ -155,6 +157,7 @@ private:
     SmPixelSize mWindow;                          // While a side is 0, the state is not run.
     std::shared_ptr<CmSourceRendererMode> mMode;  // Null unless the source is connected.
     std::optional<std::int64_t> mConnectedAt;     // A steady time, until the connection has failed.
+    CmFaultLine mFailures{"Renderer, source " + std::to_string(mSourceId)};
     std::int64_t mReconnectDelay = 0;             // Before the next attempt, in milliseconds.
     bool mMustDisconnect = false;                 // The connection has failed, and the source has not been told yet.
     std::optional<std::int64_t> mResumePosition;  // In the recording, when the last connection ended.

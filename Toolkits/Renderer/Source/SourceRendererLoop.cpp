@@ -3,6 +3,7 @@
 #include <Ostrakit/ToolkitError.h>
 
 #include <algorithm>
+#include <exception>
 #include <utility>
 
 #include "MediaProcessing/Error/MediaProcessingError.h"
@@ -128,13 +129,25 @@ void CmSourceRenderer::ChangeState(int state) {
                                                             CmImageQueuePause::SmFollows::Other));
     else
         SetMode(nullptr);
-    if (hasFailed) mMustDisconnect = true;
+    if (hasFailed) {
+        mMustDisconnect = true;
+        ReportFailure();
+    }
     if (hasFailed || state == State::Disconnected) {
         const CmScopedCriticalSectionLock lock(mLock);
         mOwesPlaceholder = true;
     }
     mState = state;
     NotifyState();
+}
+
+// The state handler learns that the connection has failed, but not why.
+void CmSourceRenderer::ReportFailure() {
+    if (mConnectedAt && GetSteadyTime() - *mConnectedAt >= SoundConnection) mFailures.Clear();
+    if (std::current_exception())
+        mFailures.ReportCurrentException();
+    else
+        mFailures.Report("The source delivers nothing.");
 }
 
 void CmSourceRenderer::Connect() {
