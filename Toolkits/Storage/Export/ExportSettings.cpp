@@ -43,9 +43,11 @@ void ReadTable(CmXmlDocumentWrapper& document, SmStorageExportSettings& settings
     settings.tableName =
         ReadRequiredText(document, "/toolkit/config/table/name", "A table name node must be present and have a value!");
     const auto table = document.SelectSingleNode("/toolkit/config/table");
-    std::string reexport;
-    settings.reexportEnabled =
-        !(table->GetAttributeValue("reexport_enabled", reexport) && EqualsNoCase(reexport, "false"));
+    std::string reexport = "true";
+    table->GetAttributeValue("reexport_enabled", reexport);
+    settings.reexportEnabled = EqualsNoCase(reexport, "true");
+    if (!settings.reexportEnabled && !EqualsNoCase(reexport, "false"))
+        throw CmInvalidValue("/toolkit/config/table/reexport_enabled", reexport, "The value must be true or false.");
     if (const auto description = table->SelectSingleNode("description"))
         description->GetValue(settings.tableDescription);
     for (const auto& entry : table->SelectNodes("meta_data/entry")) {
@@ -94,6 +96,12 @@ SmSignatureMode ReadSignatureMode(const CmXmlNodeWrapper& node, const std::strin
 }
 
 SmSigningSettings ReadSigning(const CmXmlNodeWrapper& node) {
+    // A mistyped name must not give an export without signatures either.
+    for (const auto& attribute : node.SelectNodes("@*"))
+        if (const std::string name = attribute->GetName();
+            name != "recorded_signatures" && name != "exported_signatures")
+            throw CmInvalidValue("/toolkit/config/signing", name, "The element has no such attribute.");
+
     SmSigningSettings settings;
     settings.recorded = ReadSignatureMode(node, "recorded_signatures", /*canGenerate=*/false);
     settings.exported = ReadSignatureMode(node, "exported_signatures", /*canGenerate=*/true);
