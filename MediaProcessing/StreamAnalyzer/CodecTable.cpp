@@ -94,7 +94,9 @@ std::string GetVideoCodecName(std::uint32_t codec) {
     return "unknown video codec";
 }
 
-std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec) { return FindRow(codec).analyzer(); }
+std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec) {
+    return codec == SmVideoCodec::MPEG2 ? std::make_unique<CmVideoAnalyzerMPEG2>() : FindRow(codec).analyzer();
+}
 
 std::unique_ptr<ImVideoParser> CreateVideoParser(std::uint32_t codec) {
     const SmCodecRow& row = FindRow(codec);

@@ -25,6 +25,7 @@ std::uint32_t GetSupportedCodecFamily(std::uint32_t codec);
 bool IsVideoCodecSupported(std::uint32_t codec);
 std::string GetVideoCodecName(std::uint32_t codec);
 
+// There is one for MPEG-2 too, which can be copied but not decoded.
 std::unique_ptr<ImVideoAnalyzer> CreateVideoAnalyzer(std::uint32_t codec);
 // Only H.264 and H.265 have a parser. The other codecs throw CmIntegrityError with code 3.
 std::unique_ptr<ImVideoParser> CreateVideoParser(std::uint32_t codec);

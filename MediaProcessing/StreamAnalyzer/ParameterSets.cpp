@@ -36,6 +36,13 @@ SmUnitKind GetMPEG4Kind(std::uint8_t code) {
     return code == Code::GroupOfPictures ? SmUnitKind::Other : SmUnitKind::Set;
 }
 
+SmUnitKind GetMPEG2Kind(std::uint8_t code) {
+    using Code = SmMPEG2StartCode;
+    if (code == Code::Picture) return SmUnitKind::Picture;
+    if (code == Code::Sequence) return SmUnitKind::LastSet;
+    return code == Code::Extension ? SmUnitKind::Set : SmUnitKind::Other;
+}
+
 }  // namespace
 
 SmParameterSets ReadParameterSets(std::uint32_t codec, std::span<const std::uint8_t> payload) {
@@ -43,12 +50,13 @@ SmParameterSets ReadParameterSets(std::uint32_t codec, std::span<const std::uint
     const auto getKind = family == SmVideoCodec::H264    ? GetH264Kind
                          : family == SmVideoCodec::H265  ? GetH265Kind
                          : family == SmVideoCodec::MPEG4 ? GetMPEG4Kind
+                         : family == SmVideoCodec::MPEG2 ? GetMPEG2Kind
                                                          : nullptr;
     if (getKind == nullptr) return {.hasPicture = true, .areComplete = true, .content = {}};
 
     const bool isMPEG4 = family == SmVideoCodec::MPEG4;
     SmParameterSets sets;
-    bool hasFirst = isMPEG4, hasLast = false;
+    bool hasFirst = isMPEG4 || family == SmVideoCodec::MPEG2, hasLast = false;
     std::uint64_t at = FindStartCode(payload, 0, isMPEG4 ? SmStartCode::Either : SmStartCode::Prefix);
     while (at + StartCodeLength < payload.size()) {
         const bool hasShortHeader = payload[at + 2] != 1;

@@ -1,5 +1,5 @@
 // Finds the parameter sets that a decoder needs before a key picture: those of H.264 and H.265, and the headers of
-// MPEG-4. Many cameras send them before each key picture, and some only once.
+// MPEG-2 and MPEG-4. Many cameras send them before each key picture, and some only once.
 //
 // Thread-safe. Any bytes are accepted.
 #pragma once

@@ -4,6 +4,7 @@
 
 #include "Primitives/BitStream/HeaderBits.h"
 #include "Primitives/BitStream/JpegSegments.h"
+#include "Primitives/BitStream/StartCode.h"
 #include "Primitives/BitStream/VideoHeaders.h"
 
 namespace NmMediaProcessing {
@@ -109,6 +110,25 @@ std::optional<SmPictureHeader> ReadMPEG4PictureHeader(Bytes bytes) {
     const bool isIntra = bits.Bits(2) == 0;  // vop_coding_type
     if (bits.IsOverrun()) return std::nullopt;
     return SmPictureHeader{isIntra, {}};
+}
+
+// ISO/IEC 13818-2 sections 6.2.2.1 and 6.2.2.3.
+std::optional<SmVideoAnalysisResult> ReadMPEG2Size(Bytes bytes) {
+    using namespace NmBitStream;
+    constexpr std::uint32_t sequenceExtension = 1;
+    CmHeaderBits header(bytes);
+    std::uint32_t width = header.Bits(12), height = header.Bits(12);
+    if (header.IsOverrun()) return std::nullopt;
+    const std::uint64_t next = FindStartCode(bytes, 0, SmStartCode::Prefix) + StartCodeLength;
+    if (next < bytes.size() && bytes[next] == SmMPEG2StartCode::Extension) {
+        CmHeaderBits extension(bytes.subspan(next + 1));
+        if (extension.Bits(4) == sequenceExtension) {
+            extension.Skip(8 + 1 + 2);  // The profile and level, progressive_sequence and chroma_format.
+            width |= extension.Bits(2) << 12;
+            height |= extension.Bits(2) << 12;
+        }
+    }
+    return SmVideoAnalysisResult{width, height};
 }
 
 std::optional<SmVideoAnalysisResult> ReadJPEGSize(Bytes bytes) {

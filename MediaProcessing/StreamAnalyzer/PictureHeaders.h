@@ -1,4 +1,5 @@
-// Reads the picture headers of H.263, MPEG-4 Part 2, JPEG and MxPEG for the analyzers and splitters of this module.
+// Reads the picture headers of H.263, MPEG-2, MPEG-4 Part 2, JPEG and MxPEG for the analyzers and splitters of this
+// module.
 //
 // Thread-safe. A header that is invalid or cut short gives no result; nothing throws.
 #pragma once
@@ -24,6 +25,11 @@ struct SmMPEG4StartCode {
     };
 };
 
+// The same for MPEG-2 (ISO/IEC 13818-2 table 6-1).
+struct SmMPEG2StartCode {
+    enum : std::uint8_t { Picture = 0x00, Sequence = 0xB3, Extension = 0xB5 };
+};
+
 struct SmPictureHeader {
     bool isIntra = false;
     SmVideoAnalysisResult size;  // Zero if the header does not give one.
@@ -33,6 +39,9 @@ struct SmPictureHeader {
 std::optional<SmPictureHeader> ReadH263PictureHeader(std::span<const std::uint8_t> bytes);
 std::optional<SmPictureHeader> ReadMPEG4ShortHeader(std::span<const std::uint8_t> bytes);
 std::optional<SmPictureHeader> ReadMPEG4PictureHeader(std::span<const std::uint8_t> bytes);
+
+// `bytes` begins after the start code of an MPEG-2 sequence header.
+std::optional<SmVideoAnalysisResult> ReadMPEG2Size(std::span<const std::uint8_t> bytes);
 
 // Does not read beyond the frame header.
 std::optional<SmVideoAnalysisResult> ReadJPEGSize(std::span<const std::uint8_t> bytes);

@@ -58,6 +58,21 @@ bool CmVideoAnalyzerMPEG4::Analyze(const std::uint8_t* data, std::uint64_t size,
     return result.HasValidSize();
 }
 
+bool CmVideoAnalyzerMPEG2::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
+    if (data == nullptr || size == 0)
+        NM_THROW(NmError::CmIntegrityError, "Null input parameters given", NmError::CmIntegrityErrorCode::InvalidInput);
+    const Bytes bytes(data, size);
+    result = {};
+    std::uint64_t at = FindStartCode(bytes, 0, SmStartCode::Prefix);
+    if (at == size) return false;
+    for (; at + StartCodeLength < size && bytes[at + StartCodeLength] != SmMPEG2StartCode::Picture;
+         at = FindStartCode(bytes, at + StartCodeLength, SmStartCode::Prefix))
+        if (bytes[at + StartCodeLength] == SmMPEG2StartCode::Sequence)
+            Report(ReadMPEG2Size(bytes.subspan(at + StartCodeLength + 1)), mCachedSize);
+    result = mCachedSize;
+    return result.HasValidSize();
+}
+
 bool CmVideoAnalyzerJPEG::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
     if (data == nullptr || size == 0 || size > LargestJPEG)
         NM_THROW(NmError::CmIntegrityError, "Invalid input parameters given",

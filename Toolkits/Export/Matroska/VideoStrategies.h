@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Platform/Video/PictureOrder.h"
@@ -75,6 +76,22 @@ public:
     std::string GetCodecName() const override { return "mpeg4"; }
     std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const override {
         return NmPlatform::SmReorderingCodec::MPEG4;
+    }
+
+private:
+    const std::vector<std::uint8_t> mCodecPrivate;
+};
+
+// The private data are the sequence headers, which also stay in the frames.
+class CmMPEG2Strategy final : public ImVideoStrategy {
+public:
+    explicit CmMPEG2Strategy(std::vector<std::uint8_t> headers) : mCodecPrivate(std::move(headers)) {}
+    SmFrameBytes PrepareFrame(CmByteSpan payload, bool /*keyFrame*/) const override { return {{payload}}; }
+    CmByteSpan GetCodecPrivate() const override { return mCodecPrivate; }
+    std::string GetCodecId() const override { return "V_MPEG2"; }
+    std::string GetCodecName() const override { return "mpeg2"; }
+    std::optional<NmPlatform::SmReorderingCodec> GetReorderingCodec() const override {
+        return NmPlatform::SmReorderingCodec::MPEG2;
     }
 
 private:

@@ -1,5 +1,5 @@
 // The files are read back with the programs of FFmpeg and MKVToolNix.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cstring>
@@ -327,7 +327,8 @@ TEST_F(MatroskaExport, GivesBPicturesTheTimesAtWhichTheyAreShown) {
         {SmVideoCodec::H264, {}},
         {SmVideoCodec::H264, {"-x264-params", "b-pyramid=normal:open-gop=1"}},
         {SmVideoCodec::H265, {}},
-        {SmVideoCodec::MPEG4, {}}};
+        {SmVideoCodec::MPEG4, {}},
+        {SmVideoCodec::MPEG2, {}}};
     for (const auto& [codec, arguments] : cases) {
         const CmClip shown =
             MakeVideoClip({.codec = codec, .pictures = 48, .groupLength = 12, .bPictures = 3, .arguments = arguments});
@@ -355,16 +356,25 @@ TEST_F(MatroskaExport, CopiesVideoThatItCannotDecode) {
     const auto pictures = ExpectPlayable({PicturesOf("0:v:0", tenBits[1])});
     EXPECT_TRUE(pictures[0] == Join(DecodeWithFfmpeg(clip, tenBits[1])));
     EXPECT_EQ(CmMatroskaInfo(file).Show({"Pixel width", "Pixel height"}), "176,144\n");
+
+    // The player finds the shape of the pixels itself.
+    const CmClip wide = MakeVideoClip({.codec = SmVideoCodec::MPEG2, .arguments = {"-aspect", "16:9"}});
+    CmSourceScript source;
+    source.AddRecords(wide);
+    ASSERT_EQ(Export(0, 999, DescribeTrack(source.GetDescription())), StatusSuccess);
+    EXPECT_TRUE(ExpectPlayable({PicturesOf("0:v:0")})[0] == Join(DecodeWithFfmpeg(wide)));
+    const CmArguments showShape = {"ffprobe", "-show_entries", "stream=display_aspect_ratio", file};
+    EXPECT_THAT(RunProgram(showShape), testing::HasSubstr("display_aspect_ratio=16:9"));
 }
 
 TEST_F(MatroskaExport, NamesTheCodecThatItCanNeitherCopyNorDecode) {
-    camera.AddRecords(MakeVideoClip({.codec = SmVideoCodec::MPEG2}));
+    camera.AddRecord({MakeVideoPacket(SmVideoCodec::VC1, CmBytes(50, 0x55), Begin, Begin)});
     EXPECT_EQ(Export(2000, 2999), StatusNone);
     try {
         Export(0, 999);
         ADD_FAILURE();
     } catch (const ImNotSupportedError& error) {
-        EXPECT_EQ(error.GetMessage(), "Codec 'MPEG-2' not supported!");
+        EXPECT_EQ(error.GetMessage(), "Codec 'VC-1' not supported!");
     }
     EXPECT_FALSE(FileExists());
 

@@ -18,7 +18,7 @@ namespace {
 using namespace NmMediaProcessing;
 
 constexpr std::uint64_t MainTrack = 1, CompanionTrack = 2;
-constexpr std::uint64_t DisplayUnitAspectRatio = 3;
+constexpr std::uint64_t DisplayUnitAspectRatio = 3, DisplayUnitUnknown = 4;
 
 CmGenericByteData GetBytes(const ImMediaData& packet) {
     return {packet.GetDataPointer(), packet.GetDataSize(), SmAttach::OneThread};
@@ -42,7 +42,8 @@ bool MoveToNextVideo(SmOpenSource& open, std::int64_t end) {
     return true;
 }
 
-std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& video) {
+std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& video,
+                                                const std::vector<std::uint8_t>& parameterSets) {
     const CmByteSpan payload(video.payload, video.payloadLength);
     switch (video.codec) {
         case SmVideoCodec::H265:
@@ -54,6 +55,8 @@ std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& 
         case SmVideoCodec::MPEG4SP:
             if (CmMPEG4Strategy::HasShortVideoHeader(payload)) break;
             return std::make_unique<CmMPEG4Strategy>(payload);
+        case SmVideoCodec::MPEG2:
+            return std::make_unique<CmMPEG2Strategy>(parameterSets);
         default:
             break;
     }
@@ -116,7 +119,10 @@ void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t
     // Video that cannot be decoded can still be copied if it states its size. A decoder would search the whole span for
     // a picture.
     const bool hasSize = mWidth > 1;
-    if ((isAtVideo && CanDecodeVideo(std::move(probe), parameterSets)) || !hasSize) ProbeSize(spanEnd);
+    if ((isAtVideo && CanDecodeVideo(std::move(probe), parameterSets)) || !hasSize)
+        ProbeSize(spanEnd);
+    else
+        mPixelAspectRatio.reset();
 }
 
 bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
@@ -124,7 +130,7 @@ bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
     SmParameterSets parameterSets = ReadParameterSets(video.codec, {video.payload, video.payloadLength});
     if (!parameterSets.areComplete) return false;
     try {
-        mStrategy = CreateStrategy(video);
+        mStrategy = CreateStrategy(video, parameterSets.content);
         mParameterSets = std::move(parameterSets.content);
     } catch (const CmVideoParserError&) {
         return false;
@@ -196,9 +202,11 @@ void CmVideoTrack::WriteVideoElement(CmMatroskaEmitter& emitter) const {
     emitter.BeginVideo();
     emitter.WritePixelWidth(mWidth);
     emitter.WritePixelHeight(mHeight);
-    emitter.WriteDisplayWidth(static_cast<std::uint64_t>(static_cast<double>(mWidth) * mPixelAspectRatio + 0.5));
-    emitter.WriteDisplayHeight(mHeight);
-    emitter.WriteDisplayUnit(DisplayUnitAspectRatio);
+    if (mPixelAspectRatio) {
+        emitter.WriteDisplayWidth(static_cast<std::uint64_t>(static_cast<double>(mWidth) * *mPixelAspectRatio + 0.5));
+        emitter.WriteDisplayHeight(mHeight);
+    }
+    emitter.WriteDisplayUnit(mPixelAspectRatio ? DisplayUnitAspectRatio : DisplayUnitUnknown);
     emitter.EndElement();
 }
 
@@ -211,7 +219,7 @@ SmOpenSource CmVideoTrack::Open(const SmOptions& options) {
         "' removable_masks_lifted='" + (options.removableMasksLifted ? "true" : "false") + "' search_end_time='" +
         FormatTime(options.spanEnd) + "'>" + mDescription + "</conditional_video_decoder>";
     const std::string resize = "<image_filled_resize width='" + width + "' height='" + height +
-                               "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio) +
+                               "' pixel_aspect_ratio='" + FormatRatio(mPixelAspectRatio.value_or(1)) +
                                "' non_bitmap_pass_through='true'>" + decoder + "</image_filled_resize>";
     return mConsumer.OpenSource(
         DescribeChain("<jpeg_encoder non_bitmap_pass_through='true' quality='80'>" + resize + "</jpeg_encoder>"),

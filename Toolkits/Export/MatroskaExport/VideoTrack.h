@@ -72,7 +72,7 @@ private:
     std::unique_ptr<ImVideoStrategy> mStrategy = std::make_unique<CmJPEGStrategy>();
     std::vector<std::uint8_t> mParameterSets;  // Of the same packet.
     std::uint64_t mWidth = 1, mHeight = 1;
-    double mPixelAspectRatio = 1;
+    std::optional<double> mPixelAspectRatio = 1;  // Nothing if only the player's decoder will know it.
 
     // These describe the current file.
     SmFileRange mMainEntry, mCompanionEntry, mOverlayElement;

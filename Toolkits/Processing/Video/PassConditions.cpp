@@ -35,6 +35,8 @@ bool HasFormat(const CmGenericByteData& packet, const std::string& format) {
             return format == "h264";
         case SmVideoCodec::H265:
             return format == "h265";
+        case SmVideoCodec::MPEG2:
+            return format == "mpeg2";
         case SmVideoCodec::MPEG4ShortHeader:
             return format == "mpeg4";
         case SmVideoCodec::MPEG4ASP:
