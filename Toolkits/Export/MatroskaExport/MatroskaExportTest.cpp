@@ -531,6 +531,22 @@ TEST_F(MatroskaExport, TakesItsFormatFromTheFirstSoundGroup) {
     }
 }
 
+TEST_F(MatroskaExport, TakesItsSizeFromTheGroupsThatAgree) {
+    // The first picture claims to be 2112 pixels wide and 2096 high.
+    CmClip clip = MakeVideoClip({.codec = SmVideoCodec::JPEG, .width = Width, .height = Height, .pictures = 10});
+    const std::uint8_t size[] = {0, Height, 0, Width};
+    const auto claimed = std::search(clip[0].bytes.begin(), clip[0].bytes.end(), std::begin(size), std::end(size));
+    ASSERT_NE(claimed, clip[0].bytes.end());
+    claimed[0] = claimed[2] = 8;
+    camera.AddRecords(clip);
+    for (const std::string settings : {"", "<force_transcoding/>"}) {
+        ASSERT_EQ(Export(0, 999, settings), StatusSuccess);
+        CmMatroskaInfo info(file);
+        EXPECT_EQ(info.Show({"Pixel width", "Pixel height"}), "64,48\n");
+        EXPECT_GE(info.GetTimes("video").size(), 9u);
+    }
+}
+
 // --- Privacy ---
 
 TEST_F(MatroskaExport, SearchesOnlyTheSpanForPicturesThatItCanDecode) {

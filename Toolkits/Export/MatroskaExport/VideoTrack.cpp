@@ -8,7 +8,6 @@
 #include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "MediaProcessing/StreamAnalyzer/StreamAnalyzer.h"
 #include "MediaProcessing/VideoCodecCommon/VideoParserError.h"
-#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
@@ -116,11 +115,13 @@ void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t
         if (ReadFormat(GetFirstPacket(probe, parameterSets))) break;
         isAtVideo = MoveToNextVideo(probe, spanEnd);
     }
+    if (isAtVideo) ReadUsualFormat(probe, parameterSets, spanEnd);
+    const std::int64_t formatTime = isAtVideo && probe.item ? probe.item->GetBeginTimeStamp() : *mFirstTime;
     // Video that cannot be decoded can still be copied if it states its size. A decoder would search the whole span for
     // a picture.
     const bool hasSize = mWidth > 1;
     if ((isAtVideo && CanDecodeVideo(std::move(probe), parameterSets)) || !hasSize)
-        ProbeSize(spanEnd);
+        ProbeSize(formatTime, spanEnd);
     else
         mPixelAspectRatio.reset();
 }
@@ -139,8 +140,43 @@ bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
     return true;
 }
 
+// A damaged picture can claim any size, and would give it to the whole film. The second group of pictures confirms the
+// format of the first one, or else the first groups vote.
+void CmVideoTrack::ReadUsualFormat(SmOpenSource& probe, CmParameterSetSearch& parameterSets, std::int64_t spanEnd) {
+    constexpr int mostGroups = 11, mostRecords = 100;
+    struct SmFormat {
+        std::string codec;
+        std::uint64_t width, height;
+        std::int64_t firstTime;
+        int groups = 0;
+    };
+    std::vector<SmFormat> formats;
+    const auto count = [&] {
+        const auto isCurrent = [&](const SmFormat& format) {
+            return format.codec == mStrategy->GetCodecName() && format.width == mWidth && format.height == mHeight;
+        };
+        auto format = std::ranges::find_if(formats, isCurrent);
+        if (format == formats.end())
+            format =
+                formats.insert(format, {mStrategy->GetCodecName(), mWidth, mHeight, probe.item->GetBeginTimeStamp()});
+        return ++format->groups;
+    };
+    count();
+    int groups = 1;
+    for (int records = 1; records < mostRecords && groups < mostGroups; ++records) {
+        if (!MoveToNextVideo(probe, spanEnd)) break;
+        if (ContinuesGroup(*probe.item)) continue;
+        ++groups;
+        if (ReadFormat(GetFirstPacket(probe, parameterSets)) && count() == 2 && groups == 2) break;
+    }
+    const std::int64_t time = std::ranges::max_element(formats, {}, &SmFormat::groups)->firstTime;
+    probe.item = probe.source->SkipTo(time) ? probe.source->GetNextData() : nullptr;
+    if (probe.item) ReadFormat(GetFirstPacket(probe, parameterSets));
+}
+
 void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {
     SmVideoAnalysisResult size;
+    mWidth = mHeight = 1;
     try {
         if (!CmStreamAnalyzer<SmVideoSizeKeyFrameAnalysisTraits>().Analyze(packet, size)) return;
     } catch (const NmError::CmError&) {  // The packet is damaged, or its codec has no analyzer.
@@ -151,11 +187,12 @@ void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {
     mHeight = size.height;
 }
 
-void CmVideoTrack::ProbeSize(std::int64_t spanEnd) {
-    const SmOpenSource probe =
-        mConsumer.OpenSource(DescribeChain("<video_decoder search_end_time='" + FormatTime(spanEnd) + "'>" +
-                                           mDescription + "</video_decoder>"),
-                             SmMedia::Video);
+void CmVideoTrack::ProbeSize(std::int64_t time, std::int64_t spanEnd) {
+    SmOpenSource probe = mConsumer.OpenSource(DescribeChain("<video_decoder search_end_time='" + FormatTime(spanEnd) +
+                                                            "'>" + mDescription + "</video_decoder>"),
+                                              SmMedia::Video);
+    if (probe.item && probe.item->GetBeginTimeStamp() < time && probe.source->SkipTo(time))
+        probe.item = probe.source->GetNextData();
     const auto* image = dynamic_cast<const ImImage*>(probe.item.get());
     if (image == nullptr || image->GetWidth() == 0 || image->GetHeight() == 0) return;
     mWidth = image->GetWidth();

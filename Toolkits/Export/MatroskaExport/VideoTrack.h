@@ -16,6 +16,7 @@
 #include "Toolkits/Export/Matroska/ShownTimes.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
 #include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
+#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 
 namespace NmToolkit {
 
@@ -59,8 +60,12 @@ private:
 
     // Returns false if the packet does not have what a decoder needs to begin.
     bool ReadFormat(const NmMediaProcessing::CmGenericByteData& packet);
+    // Moves the source from the first group of pictures whose format was read to the first one with the usual format,
+    // and reads that.
+    void ReadUsualFormat(SmOpenSource& probe, CmParameterSetSearch& parameterSets, std::int64_t spanEnd);
     void ReadCodedSize(const NmMediaProcessing::CmGenericByteData& packet);
-    void ProbeSize(std::int64_t spanEnd);
+    // Decodes the first picture from that time on.
+    void ProbeSize(std::int64_t time, std::int64_t spanEnd);
     void WriteVideoElement(CmMatroskaEmitter& emitter) const;
     void WriteFinishedItems(CmMatroskaSegment& segment);
     bool HasCompanionTrack() const;
