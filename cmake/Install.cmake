@@ -1,5 +1,5 @@
-# Installs the shared library, the public headers, a CMake package, a pkg-config file, and the program with which the
-# receiver of an export checks its signatures.
+# Installs the shared library, the public headers, a CMake package, a pkg-config file, the program with which the
+# receiver of an export checks its signatures, and the pages and examples.
 include(CMakePackageConfigHelpers)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Ostrakit)
 
@@ -23,3 +23,17 @@ Cflags: -I${includedir}
 Libs: -L${libdir} -lOstrakit
 ]])
 install(FILES ${PROJECT_BINARY_DIR}/ostrakit.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+
+# The pages and examples keep their places in the tree.
+set(pages_folder ${CMAKE_INSTALL_DATAROOTDIR}/doc/ostrakit)
+install(FILES README.md DESTINATION ${pages_folder})
+install(DIRECTORY doc DESTINATION ${pages_folder})
+install(DIRECTORY examples DESTINATION ${pages_folder}
+  PATTERN run EXCLUDE  # For ./play.
+  PATTERN *Test.cpp EXCLUDE
+  PATTERN evidence-cameras.cpp EXCLUDE  # These two use the stand-in server of the tests.
+  PATTERN camera-wall-server.cpp EXCLUDE)
+install(FILES cmake/InstalledExamples.cmake DESTINATION ${pages_folder}/examples RENAME CMakeLists.txt)
+install(PROGRAMS Database/Server/ProtocolTest/database_client.py DESTINATION ${pages_folder}/examples)
+install(CODE "set(pages_folder \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${pages_folder}\")")
+install(SCRIPT cmake/UnlinkPages.cmake)

@@ -32,6 +32,15 @@ g++ -std=c++20 host.cpp -o plain-host $(pkg-config --cflags --libs ostrakit) \
     -Wl,-rpath,"$(pkg-config --variable=libdir ostrakit)"
 run plain-host
 
+echo "The links of the installed pages"
+(
+    cd "$work/prefix/share/doc/ostrakit"
+    grep -rnoE --include=*.md '\]\([a-zA-Z./][^):# ]*[)#]' . | while IFS=: read -r page _ link; do
+        link=${link#']('} link=${link%[)#]}
+        [ -e "$(dirname "$page")/$link" ] || { echo "$page: $link"; exit 1; }
+    done
+)
+
 echo "With the old string ABI, which the headers must refuse"
 if g++ -std=c++20 -fsyntax-only -D_GLIBCXX_USE_CXX11_ABI=0 host.cpp $(pkg-config --cflags ostrakit) 2>refusal; then
     exit 1

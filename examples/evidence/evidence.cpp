@@ -112,6 +112,7 @@ void Run(const path& sources, const path& output, const std::vector<std::string>
     const path bank = output / "database";
     const std::uint16_t port = FindFreePort();
     std::cout << "1. Starting the database." << std::endl;
+    // Limits: this database is never full. One that records for days needs those of examples/first-hour/record.cpp.
     const CmRegistration database(
         "database", Describe("source", "qvks",
                              "<database_server><banks><bank><path>" + Escape(bank) +
