@@ -47,11 +47,12 @@ TEST(Settings, TheFirstBadSettingIsKeptAsTheError) {
         {Server + std::string("<device_id>d</device_id>"), "authorization", "must be present"},
         {good + "<sendinitialimage>YES</sendinitialimage>", "sendinitialimage", R"(must have value "yes" or "no"!)"},
         {attributes("<motiononly>YES</motiononly>"), "motiononly", R"(must have value "yes" or "no"!)"},
-        {attributes("<framerateabsolute>1.5</framerateabsolute>"), "frameraterelative", "must have an integer value!"},
+        {attributes("<framerateabsolute>1.5</framerateabsolute>"), "framerateabsolute", "must have an integer value!"},
         {attributes("<framerate>LOW</framerate>"), "framerate", R"("full" or "medium" or "low"!)"},
         {attributes("<framerate>low</framerate><frameraterelative>5</frameraterelative>"), "attributes/",
          "only configure one"},
         {"<server_uri multicast='True'>h</server_uri>" + rest, "server_uri multicast", R"("true" or "false"!)"},
+        {"<server_uri multicast='true' ssrc='x'>h</server_uri>" + rest, "/toolkit", "/toolkit/config/server_uri/@ssrc"},
     };
     EXPECT_EQ(ReadImageServerSettings(Describe(good)).error, nullptr);
     for (const auto& c : cases) {

@@ -147,8 +147,11 @@ SmImageServerSettings ReadImageServerSettings(const std::string& description) {
         ReportUnreadSettings(*document);
     } catch (const ImToolkitError& error) {
         settings.error.reset(error.Clone());
-    } catch (const NmXerces::CmXmlError&) {
-        settings.error = std::make_shared<MissingValue>("/toolkit", "Could not parse toolkit configuration!");
+    } catch (const NmXerces::CmXmlError& error) {
+        // An attribute that is no number is named. The parser's own message is not used, since it could quote a token.
+        const bool isNamed = error.GetErrorCode() == NmXerces::CmXmlError::ConvertValue;
+        settings.error = std::make_shared<MissingValue>(
+            "/toolkit", isNamed ? error.GetDescription() : "Could not parse toolkit configuration!");
     } catch (const NmError::CmError&) {
         settings.error = std::make_shared<MissingValue>("/toolkit");
     }

@@ -45,13 +45,13 @@ void CmVideoStreamAttributes::SetMotionOnly(const std::string& value) {
 void CmVideoStreamAttributes::SetFrameRate(const std::string& value) {
     const std::string text = NmCommon::TrimCopy(value);
     if (text.empty())
-        throw InvalidValue(GetPath("frameraterelative"), text, "frameraterelative must be a non empty string!");
+        throw InvalidValue(GetPath(mFrameRateKind), text, mFrameRateKind + " must be a non empty string!");
     if (mFrameRateKind == "framerate") {
         if (text != "full" && text != "medium" && text != "low")
             throw InvalidValue(GetPath("framerate"), text,
                                R"(framerate node must have value "full" or "medium" or "low"!)");
     } else if (text.find_first_not_of("0123456789") != std::string::npos) {
-        throw InvalidValue(GetPath("frameraterelative"), text, "frameraterelative node must have an integer value!");
+        throw InvalidValue(GetPath(mFrameRateKind), text, mFrameRateKind + " node must have an integer value!");
     }
     mFrameRate = text;
 }
