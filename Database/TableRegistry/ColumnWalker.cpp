@@ -19,6 +19,8 @@ namespace {
 constexpr CmTimeSpan Tick = CmTimeSpan::FromTicks(1);
 // Whatever overlaps for longer is no repeated group of pictures.
 constexpr CmTimeSpan LongestRepetition = CmTimeSpan::FromMinutes(1);
+// Between two records that follow each other without a gap.
+constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromMilliseconds(500);
 
 bool IsAhead(SmMoveMode mode) { return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter; }
 
@@ -132,6 +134,34 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
 
 // --- Overlapping tables ---
 
+// Where a time was recorded twice, a search stays in the recording from which it starts, if that has no gap there.
+// Returns false if all tables have to be searched.
+bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
+    const bool isHere = mPlace.IsValid() && mHandle.table && mHandle.cursor->IsActive();
+    if (!isHere || IsStateColumn(mKind) || mode > SmMoveMode::AtOrAfter) return false;
+    const auto follow = [](const CmTimeSlice& earlier, const CmTimeSlice& later) {
+        return earlier.IsValid() && later.IsValid() && later.GetBegin() - earlier.GetEnd() <= LongestInterval;
+    };
+    const bool acceptsEnd = mode == SmMoveMode::AtOrBefore || mode == SmMoveMode::Nearest;
+    bool isAtEndOfTable = false;
+    const bool found = MoveInTable([&](CmReadCursor& cursor) {
+        if (!cursor.MoveTo(time, SmMoveMode::AtOrBefore)) return false;
+        const CmTimeSlice slice = cursor.GetTimeSlice();
+        const bool isInside = time < slice.GetEnd() || time == slice.GetBegin();
+        if (mode == SmMoveMode::Before && isInside)
+            return follow(cursor.GetPreviousTimeSlice(), slice) && cursor.MovePrevious();
+        if (isInside && mode != SmMoveMode::After) return true;
+        if (acceptsEnd && time == slice.GetEnd()) {
+            isAtEndOfTable = cursor.IsLastRecord();
+            return true;
+        }
+        return follow(slice, cursor.GetNextTimeSlice()) && cursor.MoveTo(time, mode);
+    });
+    if (!found || !isAtEndOfTable) return found;
+    const auto next = GetNeighbour(mHandle.table->GetName(), SmPlayDirection::Forward);
+    return next && next->first.GetBegin() != time;
+}
+
 // Returns an empty string if there is none.
 std::string CmColumnWalker::GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const {
     const std::string& live = mTimeLine.liveName;
@@ -216,7 +246,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     const bool returns = time == mPlace.GetBegin() && (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore ||
                                                        mode == SmMoveMode::AtOrAfter);
     if (returns && ReturnToPlace()) return mPiece.slice.GetBegin();
-    if (!Seek(time, mode)) return std::nullopt;
+    if (!SeekInCurrentTable(time, mode) && !Seek(time, mode)) return std::nullopt;
     if (!IsStateColumn(mKind))
         return LeaveShorterCopy(time, mode) ? CmMoveResult(mPiece.slice.GetBegin()) : std::nullopt;
     if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore) return mPiece.slice.GetBegin();

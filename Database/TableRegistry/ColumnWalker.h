@@ -5,9 +5,9 @@
 // returns the time at which the archive cursor is afterwards, or nothing if there is no such record.
 //
 // If a clock is set back during a recording, the next table covers times of the previous one. A search by time then
-// looks for the nearest record in all tables that overlap. A step through an ordinary column stays in its table to the
-// end, and goes on in the next one in playing order. Only MoveLast keeps to the newest table, because its last record
-// is the latest one that was recorded.
+// stays in the current table if that was recording at the time, and otherwise looks for the nearest record in all
+// tables that overlap. A step through an ordinary column stays in its table to the end, and goes on in the next one in
+// playing order. Only MoveLast keeps to the newest table, because its last record is the latest one that was recorded.
 //
 // Cameras and recorders also repeat the last group of pictures after a reconnection, so that a table begins with a copy
 // of the end of the one before it. Only the longer copy is played.
@@ -99,6 +99,7 @@ private:
     std::string SelectTable(CmTimeStamp time, SmMoveMode mode) const;
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekInAllTables(CmTimeStamp time, SmMoveMode mode);
+    bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
     std::string GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const;
     bool IsOverlapped(const CmTimeSlice& range) const;
     CmTimeSlice GetJoinedSlice() const;

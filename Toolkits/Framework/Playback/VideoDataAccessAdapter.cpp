@@ -53,10 +53,14 @@ CmVideoDataAccessAdapter::CmVideoDataAccessAdapter(ImSourceToolkit* source)
 
 void CmVideoDataAccessAdapter::Reset() {
     if (mCache != nullptr) mCache->Clear();
+    ForgetRecords();
+    mParameterSets.Reset();
+}
+
+void CmVideoDataAccessAdapter::ForgetRecords() {
     mHeld.clear();
     mWithoutVideo.reset();
     mKeyFrames.Reset();
-    mParameterSets.Reset();
     mMasks.clear();
 }
 
@@ -69,9 +73,10 @@ CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadCurrentRecord()
     return status == StatusSuccess ? std::dynamic_pointer_cast<const ImMediaData>(data) : nullptr;
 }
 
-CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint32_t moveStatus, CmStep step) {
-    std::optional<SmStretch> passed;
+CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint32_t moveStatus, CmStep step,
+                                                                       std::optional<SmStretch> passed) {
     CmRecord record;
+    const bool isForward = step == &ImPlaybackSourceToolkit::MoveNext;
     for (int steps = 0; moveStatus == StatusSuccess && steps < MostStepsWithoutProgress; ++steps) {
         record = ReadCurrentRecord();
         if (record && IsVideoRecord(*record)) break;
@@ -81,8 +86,11 @@ CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint
             if (!passed->Contains(time)) steps = 0;
             passed = {std::min(passed->first, time), std::max(passed->last, time)};
             record.reset();
+            // A step could lead to another recording of the same time.
+            moveStatus = mPlayback->MoveTo(time, isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
+        } else {
+            moveStatus = (mPlayback->*step)();
         }
-        moveStatus = (mPlayback->*step)();
     }
     if (passed) {
         if (mWithoutVideo && passed->first <= mWithoutVideo->last && mWithoutVideo->first <= passed->last)
@@ -95,18 +103,32 @@ CmVideoDataAccessAdapter::CmRecord CmVideoDataAccessAdapter::ReadVideo(std::uint
     return mHeld.emplace_front(std::move(record));
 }
 
+std::optional<CmVideoDataAccessAdapter::SmStretch> CmVideoDataAccessAdapter::FindStretch(std::int64_t time) const {
+    return mWithoutVideo && mWithoutVideo->Contains(time) ? mWithoutVideo : std::nullopt;
+}
+
+// Where a time was recorded twice, the neighbour of a record can only be found from there.
+void CmVideoDataAccessAdapter::ReturnToHeldRecord(std::int64_t begin) {
+    const auto isThere = [&](const CmRecord& record) { return record->GetBeginTimeStamp() == begin; };
+    if (std::any_of(mHeld.begin(), mHeld.end(), isThere)) mPlayback->MoveTo(begin, MoveToMode::TimeOrBefore);
+}
+
 std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAtOrBefore(std::int64_t time) {
-    const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
-    const std::int64_t start = isWithoutVideo ? mWithoutVideo->first - 1 : time;
+    ReturnToHeldRecord(time + 1);
+    const std::optional<SmStretch> passed = FindStretch(time);
+    const std::int64_t start = passed ? passed->first : time;
     CmRecord record =
-        ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeOrBefore), &ImPlaybackSourceToolkit::MovePrevious);
+        ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeOrBefore), &ImPlaybackSourceToolkit::MovePrevious, passed);
     return record && record->GetBeginTimeStamp() <= time ? record : nullptr;
 }
 
 std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAfter(std::int64_t time) {
-    const bool isWithoutVideo = mWithoutVideo && mWithoutVideo->Contains(time);
-    const std::int64_t start = isWithoutVideo ? mWithoutVideo->last : time;
-    CmRecord record = ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeAfter), &ImPlaybackSourceToolkit::MoveNext);
+    ReturnToHeldRecord(time);
+    const std::optional<SmStretch> passed = FindStretch(time);
+    const std::int64_t start = passed ? passed->last : time;
+    if (passed) mPlayback->MoveTo(start, MoveToMode::TimeOrBefore);
+    CmRecord record =
+        ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeAfter), &ImPlaybackSourceToolkit::MoveNext, passed);
     return record && record->GetBeginTimeStamp() > time ? record : nullptr;
 }
 
@@ -133,13 +155,20 @@ std::optional<std::int64_t> CmVideoDataAccessAdapter::FindAtOrBefore(std::int64_
 }
 
 std::optional<std::int64_t> CmVideoDataAccessAdapter::FindAfter(std::int64_t time, SmPictures pictures) {
+    return FindFrom(time + 1, time, pictures);
+}
+
+// Returns the first picture that begins at or after a time. The search starts at the record of `time`, which is the
+// same time or the one before it.
+std::optional<std::int64_t> CmVideoDataAccessAdapter::FindFrom(std::int64_t first, std::int64_t time,
+                                                               SmPictures pictures) {
     // The last record of a recording may have grown, so it is read again when its pictures have been used up.
     CmRecord record = FindHeldRecord(time);
     if (!record || record->GetEndTimeStamp() == time) record = FindRecordAtOrBefore(time);
     for (std::int64_t recordTime = time;;) {
         if (record) {
             for (const ImMediaData* picture : GetPictures(*record))
-                if (picture->GetBeginTimeStamp() > time && (pictures == SmPictures::All || IsKeyFrame(*picture)))
+                if (picture->GetBeginTimeStamp() >= first && (pictures == SmPictures::All || IsKeyFrame(*picture)))
                     return picture->GetBeginTimeStamp();
             recordTime = std::max(recordTime, record->GetBeginTimeStamp());
         }
@@ -154,7 +183,7 @@ std::optional<std::int64_t> CmVideoDataAccessAdapter::FindTime(std::int64_t time
         case TimeMatch::After:
             return FindAfter(time, pictures);
         case TimeMatch::AtOrAfter:
-            return FindAfter(time - 1, pictures);
+            return FindFrom(time, time, pictures);
         case TimeMatch::Before:
             return FindAtOrBefore(time - 1, pictures);
         case TimeMatch::AtOrBefore:

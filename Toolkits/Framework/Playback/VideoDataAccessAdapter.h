@@ -32,6 +32,9 @@ public:
     explicit CmVideoDataAccessAdapter(ImSourceToolkit* source);
 
     void Reset() override;
+    // Call this when the source may have gone to another recording of the same time. What is known about records
+    // applies only to the one that they are from.
+    void ForgetRecords();
     [[nodiscard]] bool GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
                                     NmMediaProcessing::CmGenericByteData& packet) override;
     [[nodiscard]] bool HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) override;
@@ -65,14 +68,18 @@ private:
     };
 
     CmRecord ReadCurrentRecord();
-    // Reads the record that a move has reached, or else the next record with video in the direction of the step.
-    CmRecord ReadVideo(std::uint32_t moveStatus, CmStep step);
+    void ReturnToHeldRecord(std::int64_t begin);
+    // Reads the record that a move has reached, or else the next record with video in the direction of the step. The
+    // move may have passed a stretch without video.
+    CmRecord ReadVideo(std::uint32_t moveStatus, CmStep step, std::optional<SmStretch> passed);
+    std::optional<SmStretch> FindStretch(std::int64_t time) const;
     // Returns the record if it is remembered and covers the time.
     CmRecord FindHeldRecord(std::int64_t time) const;
 
     std::optional<std::int64_t> FindTime(std::int64_t time, TimeMatch match, SmPictures pictures);
     std::optional<std::int64_t> FindAtOrBefore(std::int64_t time, SmPictures pictures);
     std::optional<std::int64_t> FindAfter(std::int64_t time, SmPictures pictures);
+    std::optional<std::int64_t> FindFrom(std::int64_t first, std::int64_t time, SmPictures pictures);
     void RememberMasks(const ImMediaData& record);
     std::optional<CmMask> FindRememberedMask(std::int64_t time) const;
 

@@ -9,6 +9,8 @@ namespace NmToolkit {
 namespace {
 
 constexpr std::size_t Capacity = 3;
+// In milliseconds. The ends of blocks are rounded.
+constexpr std::int64_t LongestOverlap = 10;
 
 bool Spans(const ImData& record, std::int64_t time) {
     return record.GetBeginTimeStamp() <= time && time <= record.GetEndTimeStamp();
@@ -54,11 +56,21 @@ void CmCache::Reset() {
 }
 
 std::uint32_t CmCache::MoveNext() {
-    return mPosition ? MoveTo(*mPosition, MoveToMode::TimeAfter) : Move({SmMove::SmKind::Next});
+    if (!mPosition) return Move({SmMove::SmKind::Next});
+    const std::uint32_t status = MoveTo(*mPosition, MoveToMode::TimeAfter);
+    return status == StatusSuccess ? status : PassTurn();
 }
 
 std::uint32_t CmCache::MovePrevious() {
-    return mPosition ? MoveTo(*mPosition, MoveToMode::TimeBefore) : Move({SmMove::SmKind::Previous});
+    if (!mPosition) return Move({SmMove::SmKind::Previous});
+    const std::uint32_t status = MoveTo(*mPosition, MoveToMode::TimeBefore);
+    return status == StatusSuccess ? status : PassTurn();
+}
+
+std::uint32_t CmCache::PassTurn() {
+    if (!mTurn) return StatusNone;
+    mRecords.clear();
+    return Move(SmMove(*mTurn));
 }
 
 std::uint32_t CmCache::Move(const SmMove& move) {
@@ -114,19 +126,58 @@ std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) {
 }
 
 std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& record) {
-    SmMove request = move;
-    if (move.kind == SmMove::SmKind::To) {
-        if ((record = FindInMemory(move.time, move.mode))) return StatusSuccess;
-        if (mSourcePosition == move.time && move.mode == MoveToMode::TimeAfter) request = {SmMove::SmKind::Next};
-        if (mSourcePosition == move.time && move.mode == MoveToMode::TimeBefore) request = {SmMove::SmKind::Previous};
-    }
-    mSourcePosition.reset();
+    mTurn.reset();
+    const bool isSearch = move.kind == SmMove::SmKind::To;
+    if (isSearch && (record = FindInMemory(move.time, move.mode))) return StatusSuccess;
+    const SmMove request = isSearch ? FindStep(move) : move;
+    const std::optional<std::int64_t> start = std::exchange(mSourcePosition, std::nullopt);
     mFollowsSource = false;
     const std::uint32_t status = request.ApplyTo(mSource);
     if (status != StatusSuccess) return status;
     if (!FetchFromSource(search, record)) return StatusNone;
-    if (record) Remember(record, move);
+    if (!record) return StatusSuccess;
+    if (isSearch && request.kind != move.kind && EndsAtTurn(request, *start, *record)) {
+        record.reset();
+        return StatusNone;
+    }
+    Remember(record, move);
     return StatusSuccess;
+}
+
+SmMove CmCache::FindStep(const SmMove& search) {
+    const bool isForward = search.mode == MoveToMode::TimeAfter;
+    std::int64_t start = search.time;  // The begin of the record from which the step leads.
+    if (isForward && !mRecords.empty() && Spans(*mRecords.back(), start)) start = mRecords.back()->GetBeginTimeStamp();
+    if (search.mode == MoveToMode::TimeOrBefore) ++start;
+    if (search.mode == MoveToMode::Time || search.mode == MoveToMode::TimeOrAfter) return search;
+    if (mSourcePosition != start) {
+        const bool isKnown =
+            !mRecords.empty() && (isForward ? mRecords.back() : mRecords.front())->GetBeginTimeStamp() == start;
+        if (!isKnown || mSource.MoveTo(start, MoveToMode::TimeOrBefore) != StatusSuccess) return search;
+        mSourcePosition = start;
+    }
+    return {isForward ? SmMove::SmKind::Next : SmMove::SmKind::Previous};
+}
+
+// Returns whether the step from `start` has led into another recording, and then goes back. Some sources deliver sound
+// that begins within the record of video before it.
+bool CmCache::EndsAtTurn(const SmMove& step, std::int64_t start, const ImData& record) {
+    const bool isForward = step.kind == SmMove::SmKind::Next;
+    const auto known = std::find_if(mRecords.begin(), mRecords.end(),
+                                    [&](const CmRecordPtr& each) { return each->GetBeginTimeStamp() == start; });
+    const std::int64_t begin = record.GetBeginTimeStamp(), end = record.GetEndTimeStamp();
+    bool isTurn = isForward ? begin < start : begin > start;
+    if (!isTurn && known != mRecords.end() && IsVideoRecord(**known) && IsVideoRecord(record)) {
+        const std::int64_t startEnd = (*known)->GetEndTimeStamp();
+        const bool hasMoved = begin != start || end != startEnd;
+        isTurn = hasMoved && (isForward ? begin + LongestOverlap <= startEnd : start + LongestOverlap <= end);
+    }
+    if (!isTurn) return false;
+    mSourcePosition.reset();
+    if ((isForward ? mSource.MovePrevious() : mSource.MoveNext()) != StatusSuccess) return true;
+    mSourcePosition = start;
+    mTurn = step;
+    return true;
 }
 
 bool CmCache::FetchFromSource(SmSearch search, CmRecordPtr& record) {

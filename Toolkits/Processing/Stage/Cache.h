@@ -5,6 +5,10 @@
 // position, which survives failed moves and configuration updates. Moves pass over records that the source cannot
 // deliver, unless they are told to fail. Live calls are passed through.
 //
+// If a clock was set back, the source plays one recording to its end, and then another one that begins earlier.
+// MoveNext and MovePrevious do the same. A search by time ends there, so that it never mixes the two; PassTurn then
+// goes on.
+//
 // Threads: one call at a time, except for Break. Failures: those of the source, and ImInvalidOperationError for live
 // calls if the source has no live interface.
 #pragma once
@@ -39,6 +43,8 @@ public:
     std::uint32_t Find(const SmMove& move, CmRecordPtr& record);
     // Returns the record at the position, or null.
     CmRecordPtr ReadCurrent();
+    // If the last search has ended where the source goes on in another recording of the same time, this moves there.
+    std::uint32_t PassTurn();
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
     // Whether moves throw the source's error for a record that it cannot deliver.
@@ -69,6 +75,9 @@ public:
 private:
     std::uint32_t Move(const SmMove& move);
     std::uint32_t Find(const SmMove& move, SmSearch search, CmRecordPtr& record);
+    // Returns the step that leads to the record of a search, or the search itself if it is no neighbour.
+    SmMove FindStep(const SmMove& search);
+    bool EndsAtTurn(const SmMove& step, std::int64_t start, const ImData& record);
     CmRecordPtr FindInMemory(std::int64_t time, MoveToMode mode) const;
     // Returns false if the source can deliver no record in that direction.
     bool FetchFromSource(SmSearch search, CmRecordPtr& record);
@@ -87,6 +96,7 @@ private:
     std::optional<std::int64_t> mSourcePosition;  // Absent if it is unknown.
     bool mFollowsSource = true;                   // The position is the source's, whose record has not been read.
     CmRecordPtr mCurrent;                         // The record at mPosition, unless an update has dropped it.
+    std::optional<SmMove> mTurn;                  // The step with which the source leaves the recording.
 };
 
 }  // namespace NmToolkit

@@ -12,6 +12,7 @@ namespace NmToolkit {
 struct SmMove {
     enum class SmKind { First, Last, Next, Previous, NextSequence, PreviousSequence, To };
 
+    bool IsStep() const { return kind == SmKind::Next || kind == SmKind::Previous; }
     bool IsSequenceMove() const { return kind == SmKind::NextSequence || kind == SmKind::PreviousSequence; }
 
     // Returns where to go on from a record that cannot be delivered.

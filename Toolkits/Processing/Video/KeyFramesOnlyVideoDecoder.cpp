@@ -41,6 +41,13 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
     if (!record || !ContinuesGroup(*record)) return status;
     const std::int64_t time = record->GetBeginTimeStamp();
     const bool isForward = move.GetSearch() == SmSearch::Forward;
+    if (move.IsStep()) {
+        // Only steps get from one recording to another one of the same time.
+        CmRecordPtr next;
+        do next = move.ApplyTo(Cache()) == StatusSuccess ? Cache().ReadCurrent() : nullptr;
+        while (next && ContinuesGroup(*next));
+        if (next) return StatusSuccess;
+    }
     const auto before = FindNeighbour(time, MoveToMode::TimeBefore), after = FindNeighbour(time, MoveToMode::TimeAfter);
     if (const auto found = isForward ? after : before) return Cache().MoveTo(*found, MoveToMode::TimeOrBefore);
     if (const auto start = isForward ? before : after) Cache().MoveTo(*start, MoveToMode::TimeOrBefore);

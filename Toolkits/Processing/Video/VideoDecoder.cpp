@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <cstdlib>
 #include <utility>
 
 #include "MediaProcessing/DxSurface/DxSurface.h"
@@ -12,6 +13,13 @@ namespace NmToolkit {
 
 using namespace NmMediaProcessing;
 using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+// In milliseconds. A longer move can lead to another recording of a time that was recorded twice.
+constexpr std::int64_t LongestStep = 10'000;
+
+}  // namespace
 
 CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
     CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
@@ -61,37 +69,56 @@ void CmVideoDecoder::ReplaceHeldMasks(const ImProperty& mask) {
 // --- Playback ---
 
 std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
-    const auto seek = [this](std::int64_t time, MoveToMode mode) {
-        return Seek(LimitTime(time), mode) ? StatusSuccess : StatusNone;
-    };
-    const std::int64_t position = GetPosition().value_or(0);
+    const std::int64_t position = GetPosition().value_or(0), time = LimitTime(move.time);
+    bool found = false;
     switch (move.kind) {
-        case SmMove::SmKind::First:
-            return seek(1, MoveToMode::TimeOrAfter);
-        case SmMove::SmKind::Last: {
-            const CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
-            return seek((now + NmTimeStamp::CmTimeSpan::FromDays(365)).GetAsMilliseconds(), MoveToMode::TimeOrBefore);
-        }
         case SmMove::SmKind::Next:
-            return seek(position, MoveToMode::TimeAfter);
         case SmMove::SmKind::Previous:
-            return seek(position, MoveToMode::TimeBefore);
+            found = Step(move, position);
+            break;
+        case SmMove::SmKind::First:
+        case SmMove::SmKind::Last:
         case SmMove::SmKind::NextSequence:
         case SmMove::SmKind::PreviousSequence:
-            return MoveBySequence(move, position);
+            found = MoveByRecord(move, position);
+            break;
         case SmMove::SmKind::To:
+            if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
+            if (std::abs(time - position) > LongestStep) mAdapter->ForgetRecords();
+            found = Seek(time, move.mode);
             break;
     }
-    if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
-    return seek(move.time, move.mode);
+    return found ? StatusSuccess : StatusNone;
 }
 
-std::uint32_t CmVideoDecoder::MoveBySequence(const SmMove& move, std::int64_t position) {
-    std::uint32_t status = Cache().MoveTo(position, MoveToMode::TimeOrBefore);
-    if (status == StatusSuccess) status = move.ApplyTo(Cache());
-    if (status != StatusSuccess) return status;
+bool CmVideoDecoder::Step(const SmMove& step, std::int64_t position) {
+    const bool isForward = step.kind == SmMove::SmKind::Next;
+    bool found = Seek(position, isForward ? MoveToMode::TimeAfter : MoveToMode::TimeBefore);
+    while (!found && Cache().PassTurn() == StatusSuccess) {
+        const CmRecordPtr record = Cache().ReadCurrent();
+        if (!record) return false;
+        LeaveRecording();
+        const std::int64_t begin = record->GetBeginTimeStamp(), end = record->GetEndTimeStamp();
+        found = isForward ? Seek(begin, MoveToMode::TimeOrAfter)
+                          : Seek(end, MoveToMode::TimeOrBefore) || Seek(end, MoveToMode::TimeBefore);
+    }
+    return found;
+}
+
+bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
+    if (move.IsSequenceMove() && Cache().MoveTo(position, MoveToMode::TimeOrBefore) != StatusSuccess) return false;
+    if (move.ApplyTo(Cache()) != StatusSuccess) return false;
     const CmRecordPtr record = Cache().ReadCurrent();
-    return record && Seek(record->GetBeginTimeStamp(), MoveToMode::TimeOrBefore) ? StatusSuccess : StatusNone;
+    if (!record) return false;
+    LeaveRecording();
+    const std::int64_t time =
+        move.kind == SmMove::SmKind::Last ? record->GetEndTimeStamp() : record->GetBeginTimeStamp();
+    return Seek(time, move.kind == SmMove::SmKind::First ? MoveToMode::TimeOrAfter : MoveToMode::TimeOrBefore);
+}
+
+void CmVideoDecoder::LeaveRecording() {
+    mAdapter->ForgetRecords();
+    mPlaybackDecoder.Reset();
 }
 
 bool CmVideoDecoder::ShowImageAt(std::int64_t time, MoveToMode mode, const SmTimeRange& range) {
@@ -115,24 +142,23 @@ bool CmVideoDecoder::Skip(std::int64_t time, MoveToMode mode) {
     return true;
 }
 
-// TimeBefore and TimeOrAfter are expressed through the other modes, on which all sources agree.
 std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, MoveToMode mode) {
-    if (mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeOrAfter) --time;
-    const TimeMatch match = mode == MoveToMode::Time                                             ? TimeMatch::Nearest
-                            : mode == MoveToMode::TimeBefore || mode == MoveToMode::TimeOrBefore ? TimeMatch::AtOrBefore
-                                                                                                 : TimeMatch::After;
+    constexpr TimeMatch matches[] = {TimeMatch::Nearest, TimeMatch::Before, TimeMatch::AtOrBefore, TimeMatch::After,
+                                     TimeMatch::AtOrAfter};  // In the order of MoveToMode.
     CmTimeStamp stamp;
     try {
-        if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), match, /*sequenceStart=*/false, stamp)) return std::nullopt;
+        if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), matches[static_cast<std::size_t>(mode)],
+                                        /*sequenceStart=*/false, stamp))
+            return std::nullopt;
     } catch (const NmError::CmError&) {
         OnUndecodable(time);
         return std::nullopt;
     }
     const std::int64_t found = stamp.GetAsMilliseconds();
     // A source that does not move on would keep the caller searching forever.
-    if ((match == TimeMatch::After && found <= time) || (match == TimeMatch::AtOrBefore && found > time))
-        return std::nullopt;
-    return found;
+    const bool isStuck =
+        (mode == MoveToMode::TimeAfter && found <= time) || (mode == MoveToMode::TimeBefore && found >= time);
+    return isStuck ? std::nullopt : std::optional(found);
 }
 
 bool CmVideoDecoder::DecodePicture(std::int64_t time) {

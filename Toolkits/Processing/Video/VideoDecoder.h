@@ -61,7 +61,11 @@ private:
     void StopLive() override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
-    std::uint32_t MoveBySequence(const SmMove& move, std::int64_t position);
+    bool MoveByRecord(const SmMove& move, std::int64_t position);
+    // Shows the next or the previous picture.
+    bool Step(const SmMove& step, std::int64_t position);
+    // Everything that is known by its time may be from another recording of the same time.
+    void LeaveRecording();
     std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
     bool DecodePicture(std::int64_t time);
 

@@ -1,0 +1,135 @@
+// A camera's clock was set back during a recording, so that some time was recorded twice. Whoever decodes the recording
+// must see what is stored: one recording to its end, and then the other.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <random>
+
+#include "Host.h"
+#include "Toolkits/Export/ExportsForTests.h"
+#include "Toolkits/Export/MatroskaExport/MKVExportToolkit.h"
+#include "Toolkits/Export/StillImages/QVStillImageExportToolkit.h"
+#include "Toolkits/Storage/Testing/TestStorage.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmTesting;
+
+constexpr int Pictures = 100, GroupLength = 25;
+
+struct SmPicture {
+    std::int64_t time;
+    std::vector<std::uint8_t> pixels;
+    bool operator==(const SmPicture&) const = default;
+};
+void PrintTo(const SmPicture& picture, std::ostream* out) { *out << picture.time - ClipBeginTime; }
+
+SmPicture Decoded(const ImData& item) {
+    const auto& image = dynamic_cast<const ImImage&>(item);
+    SmPicture picture{item.GetBeginTimeStamp(), {}};
+    for (std::uint64_t plane = 0; plane < 3; ++plane)
+        for (std::uint64_t row = 0; row < image.GetPlaneHeight(plane); ++row) {
+            const std::uint8_t* const begin = image.GetPlaneData(plane) + row * image.GetPlaneRowStride(plane);
+            picture.pixels.insert(picture.pixels.end(), begin, begin + image.GetPlaneWidth(plane));
+        }
+    return picture;
+}
+
+struct SmTwiceCase {
+    const char* name;
+    std::int64_t secondBegin;  // After that of the first recording, in milliseconds.
+    std::size_t picturesInRecord = GroupLength;
+    bool hasEvents = false;
+    std::string stage = "<video_decoder>";
+    bool hasKeyFramesOnly = false;
+};
+void PrintTo(const SmTwiceCase& c, std::ostream* out) { *out << c.name; }
+class CmRecordedTwice : public testing::TestWithParam<SmTwiceCase> {};
+
+// Returns the pictures in the order in which they are stored.
+std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) {
+    std::vector<SmPicture> stored;
+    for (const std::string pattern : {"testsrc2", "testsrc"}) {
+        const CmClip clip = MakeVideoClip({.width = 64,
+                                           .height = 48,
+                                           .pictures = Pictures,
+                                           .groupLength = GroupLength,
+                                           .beginTime = ClipBeginTime + (stored.empty() ? 0 : c.secondBegin),
+                                           .source = pattern});
+        const auto pixels = DecodeWithFfmpeg(clip);
+        CmTestRecording recording(server, "gate");
+        CmClip record;
+        for (std::size_t i = 0; i < clip.size(); ++i) {
+            if (!c.hasKeyFramesOnly || clip[i].keyFrame) stored.push_back({clip[i].time, pixels[i]});
+            record.push_back(clip[i]);
+            if (record.size() < c.picturesInRecord && (i + 1) % GroupLength != 0) continue;
+            recording.Add(std::exchange(record, {}), c.picturesInRecord);
+            if (c.hasEvents) recording.Add({MakeMetadataPacket("<a/>", clip[i].time + 1)});
+        }
+    }
+    return stored;
+}
+
+TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
+    const SmTwiceCase& c = GetParam();
+    const CmTestServer server;
+    const std::vector<SmPicture> stored = Record(server, c);
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    CmTestPlayer player(NmExamples::Describe(
+        "source", "zkr", c.stage + source + "</" + c.stage.substr(1, c.stage.find_first_of(" >") - 1) + ">"));
+
+    std::vector<SmPicture> forward, backward;
+    for (const auto& item : player.Walk()) forward.push_back(Decoded(*item));
+    EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
+    for (auto status = player->MoveLast(); status == StatusSuccess && backward.size() <= stored.size();
+         status = player->MovePrevious())
+        backward.push_back(Decoded(*player.Get()));
+    std::reverse(backward.begin(), backward.end());
+    EXPECT_TRUE(backward == stored) << testing::PrintToString(backward);
+
+    std::mt19937 random(35);
+    std::size_t at = 0;
+    ASSERT_EQ(player->MoveFirst(), StatusSuccess);
+    for (int run = 0; run < 15; ++run) {
+        const bool isForward = random() % 2 == 0;
+        for (std::size_t steps = random() % (2 * stored.size() / 3); steps > 0; --steps) {
+            const bool isPossible = isForward ? at + 1 < stored.size() : at > 0;
+            ASSERT_EQ(isForward ? player->MoveNext() : player->MovePrevious(), isPossible ? StatusSuccess : StatusNone);
+            if (isPossible) at += isForward ? 1 : -1;
+            ASSERT_TRUE(Decoded(*player.Get()) == stored[at]) << run << ' ' << at;
+        }
+    }
+}
+
+constexpr const char* Decoding = "<conditional_video_decoder pass_format='jpeg'>";
+INSTANTIATE_TEST_SUITE_P(
+    , CmRecordedTwice,
+    testing::Values(SmTwiceCase{"WholeGroups", 2003}, SmTwiceCase{"EqualTimes", 2000},
+                    SmTwiceCase{"SinglePictures", 2003, 1}, SmTwiceCase{"SeveralRecords", 1990, 7, true},
+                    SmTwiceCase{"LittleOverlap", 3900, 7, true}, SmTwiceCase{"Conditional", 2003, 7, false, Decoding},
+                    SmTwiceCase{"KeyFrames", 2003, 7, false, "<key_frames_only_video_decoder>", true}),
+    [](const auto& info) { return std::string(info.param.name); });
+
+TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
+    const CmTestServer server;
+    const std::size_t pictures = Record(server, {"Film", 2003, 7}).size();
+    const CmTemporaryFolder folder;
+    const std::string common =
+        NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(server.DescribeSource("<name>gate</name>"));
+    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    RunFfmpeg({"-v", "fatal", "-i", folder / "film.mkv", "-vsync", "passthrough", "-pix_fmt", "gray", "-f", "rawvideo",
+               folder / "raw"});
+    EXPECT_EQ(ReadText(folder / "raw").size(), 64 * 48 * pictures);
+
+    CmQVStillImageExportToolkit images(DescribeExport(
+        "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
+    EXPECT_EQ(RunExport(images), StatusSuccess);
+    const std::filesystem::directory_iterator files(folder / "images");
+    EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), pictures);
+}
+
+}  // namespace
+}  // namespace NmToolkit
