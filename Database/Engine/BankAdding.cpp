@@ -68,7 +68,7 @@ void CmBankOperations::KeepPasswordOfConfiguredBank(const SmBankInfo& info) {
 }
 
 void CmBankOperations::SetMasterPassword(const CmDirectory& directory, const std::string& password) {
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(directory));
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
     if (!IsConfiguredBank(bank.GetDirectory()) || !bank.IsWritable()) return bank.ChangeMasterPassword(password);
     // The changed configuration will have this id.
@@ -163,17 +163,18 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
         Attempt([&] { ReadPostponedRepairs(bank->GetDirectory(), recovered->directoriesToRepair); });
 
     mContext.stickerStore.LoadStickers(*bank);
-    // Nobody creates a table meanwhile, so the names remain unique until all tables are registered.
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(info.path));
+    const CmScopedCriticalSectionLock newNamesLock(mContext.newNamesLock);
     TableReservationsScope archiveNames(mContext.reservations);
-    MakeTableNamesUnique(*bank, *recovered, IsExpectedBank(info) ? SmDuplicates::Archive : SmDuplicates::Refuse,
-                         archiveNames);
-    CmNameSet liveTables;
-    for (const auto& [name, table] : recovered->tables)
-        if (table->IsLiveTable()) liveTables.insert(name);
     const ImStorageBank& added = *bank;
-    {
+    const auto tryCommit = [&] {
+        CmNameSet liveTables;
+        for (const auto& [name, table] : recovered->tables)
+            if (table->IsLiveTable()) liveTables.insert(name);
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        if (std::any_of(liveTables.begin(), liveTables.end(),
+                        [&](const std::string& name) { return mContext.tables.HasTable(name); }))
+            return false;
         bank->EnableCacheFile(SmWriteCacheFile::No);
         mLifeCycle.ApplyPostponedOfflineConfigurationOfBank(*bank);
         mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
@@ -181,7 +182,13 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
         mOpenedBanks.insert(info.path);
         if (info.fromDocument) mConfiguredBanks.insert(info.path);
         mContext.arrivingTables = std::move(liveTables);
-    }
+        return true;
+    };
+    // A client may create a table with one of the names meanwhile, but not after the commit.
+    do
+        MakeTableNamesUnique(*bank, *recovered, IsExpectedBank(info) ? SmDuplicates::Archive : SmDuplicates::Refuse,
+                             archiveNames);
+    while (!tryCommit());
     RegisterTables(added, *recovered);
     if (source == SmLoadSource::NewBank)
         mContext.events.PostEvent(
@@ -379,16 +386,11 @@ void CmBankOperations::CheckFileHandles() {
             {SmEventId::FileHandlesRunningOut, SmSeverity::Info, "The process uses no more than " + numbers});
 }
 
-void CmBankOperations::OnDiskCheck(const std::vector<SmBankDiskSpace>& banks) {
+void CmBankOperations::OnDiskCheck(const SmBankDiskSpace& space) {
     // An empty table takes up about this much, so less room is not worth an attempt.
     constexpr std::uint64_t sizeOfTable = 64 << 10;
-    CheckFileHandles();
-    bool misplaced = false;
-    for (const SmBankDiskSpace& each : banks) {
-        misplaced |= !each.bank->IsInPlace();
-        if (each.availableSpace >= sizeOfTable) Attempt([&] { RecoverPostponedTables(*each.bank); });
-    }
-    if (misplaced) CheckBankAvailability();
+    if (!space.bank->IsInPlace()) return CheckBankAvailability();
+    if (space.availableSpace >= sizeOfTable) Attempt([&] { RecoverPostponedTables(*space.bank); });
 }
 
 void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
@@ -402,7 +404,7 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
     TableReservationsScope scope(mContext.reservations);
     for (const std::string& name : names)
         if (!scope.TryReserveTable(name)) return;
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(bank.GetDirectory()));
     if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
     bank.BeginChange();
     std::optional<SmRecoveredBank> recovered =
@@ -410,6 +412,7 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
                                    mContext.events, mContext.repairInfo)
             .RecoverPostponed(names);
     if (!recovered) return;
+    const CmScopedCriticalSectionLock newNamesLock(mContext.newNamesLock);
     MakeTableNamesUnique(bank, *recovered, SmDuplicates::Archive, scope);
     {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
@@ -433,11 +436,14 @@ void CmBankOperations::AddBankInBackground(SmBankInfo info) {
     mContext.availabilityMonitor.TriggerCheck();
 }
 
-void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo) {
+void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) {
     for (const MonitoredBank& bank : mContext.banks.GetMonitoredBanks()) {
-        OpenMonitoredBank(repairInfo, bank.info);
         if (repairInfo.IsStopRequested()) break;
+        // If an earlier attempt is still waiting for the disk, that one will do.
+        (void)mOpenings.Start(bank.info.path,
+                              [this, &repairInfo, info = bank.info] { OpenMonitoredBank(repairInfo, info); });
     }
+    if (late == SmLateBanks::WaitFor) mOpenings.WaitForAll();
 }
 
 void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {

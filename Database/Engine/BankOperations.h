@@ -17,6 +17,7 @@
 
 #include "Database/Engine/ConfiguredBanks.h"
 #include "Database/Engine/TableLifeCycle.h"
+#include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
 
@@ -41,12 +42,15 @@ public:
     SmAddBankResult AddBank(SmRepairInfo& repairInfo, SmBankInfo info);
     // Leaves the bank to the availability monitor.
     void AddBankInBackground(SmBankInfo info);
-    // Tries each monitored bank once.
-    void OpenMonitoredBanks(SmRepairInfo& repairInfo);
-    // For each disk check, with the banks whose disks answer. Loads the tables for which there was no room when their
-    // bank was added, takes a bank out of use if another disk has been mounted in its place, and warns before the
-    // process runs out of descriptors.
-    void OnDiskCheck(const std::vector<SmBankDiskSpace>& banks);
+    // Tries each monitored bank once, side by side.
+    void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late);
+    // For each disk check, with a bank whose disk answers. Loads the tables for which there was no room when the bank
+    // was added, or takes the bank out of use if another disk has been mounted in its place.
+    void OnDiskCheck(const SmBankDiskSpace& space);
+    // Warns before the process runs out of descriptors.
+    void CheckFileHandles();
+    // Waits for the banks that are being opened by OpenMonitoredBanks.
+    void Finish() { mOpenings.WaitForAll(); }
 
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
@@ -83,9 +87,8 @@ private:
     std::string RenameDuplicate(ImStorageBank& bank, CmTable& table, const CmTable& other,
                                 TableReservationsScope& archiveNames);
     void LoadRenamedTables(ImStorageBank& bank, SmRecoveredBank& recovered, const CmNameSet& names);
-    void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.bankWriteLock);
+    void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.newNamesLock);
     void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
-    void CheckFileHandles();
     void RecoverPostponedTables(ImStorageBank& bank);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
@@ -103,6 +106,7 @@ private:
     std::set<CmDirectory> mConfiguredBanks NM_GUARDED_BY(mContext.mainLock);
     // These are hidden from the bank manager, but their tables may still write.
     std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);
+    CmBankThreads mOpenings{"Opening banks", mContext.events};
 };
 
 }  // namespace NmDatabase

@@ -70,7 +70,7 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmReason reason) {
     for (const CmTablePtr& table : tables) table->ReleaseAndDeactivate();
     // A table that is being created in this bank is not in the list. It can no longer be registered, so it is
     // discarded.
-    { const CmScopedCriticalSectionLock wait(mContext.bankWriteLock); }
+    { const CmScopedCriticalSectionLock wait(mContext.bankWriteLocks.Get(bank.GetDirectory())); }
     // Wait for the operations that have reserved the tables' names. They end soon, because their tables are inactive.
     // Reserve only one name at a time, because such an operation may be waiting for the name of another table.
     for (const CmTablePtr& table : tables) {

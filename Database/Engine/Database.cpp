@@ -19,7 +19,9 @@ void CmDatabase::Open() {
 }
 
 void CmDatabase::Close() {
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    mRuns.Finish();
+    mBanks.Finish();
+    mContext.stickerStore.Finish();
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     // Half-imported tables must not appear in the cache files. The next opening deletes their folders.
     for (const auto& each : std::exchange(mContext.imports, {})) {

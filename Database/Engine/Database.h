@@ -52,14 +52,16 @@ public:
 
     // --- For the workers ---
 
-    void OpenMonitoredBanks(SmRepairInfo& repairInfo) override { mBanks.OpenMonitoredBanks(repairInfo); }
+    void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late = SmLateBanks::WaitFor) override {
+        mBanks.OpenMonitoredBanks(repairInfo, late);
+    }
     void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) override {
         mRepair.RepairTable(directory, repairInfo);
     }
     void PostponeRepairs(const CmDirectoriesByParent& directories) override { mRepair.PostponeRepairs(directories); }
     void OnBackgroundRepairBegun() override;
     void OnBackgroundRepairSucceeded() override;
-    bool CheckDiskUsage() override { return mRuns.CheckDiskUsage(); }
+    bool CheckDiskUsage(SmLateBanks late = SmLateBanks::WaitFor) override { return mRuns.CheckDiskUsage(late); }
     NmTimeStamp::CmTimeSpan RunScheduledArchiving() override { return mRuns.RunScheduledArchiving(); }
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) override {
         mTableArchiver.ArchiveTable(progress, request);

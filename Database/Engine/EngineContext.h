@@ -1,9 +1,9 @@
 // What the parts of the engine share: the main lock, the configuration, the managers and the server's services.
 //
-// The lock order is: a reservation that is waited for, the bank write lock, the main lock, a table, its columns, a
-// bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only without waiting. Every
-// table look-up takes the main lock, so free space is asked, banks are probed, and tables are created, changed and
-// deleted outside it.
+// The lock order is: a reservation that is waited for, a bank's write lock, the lock of new names, the main lock, a
+// table, its columns, a bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only
+// without waiting. Every table look-up takes the main lock, so free space is asked, banks are probed, and tables are
+// created, changed and deleted outside it.
 //
 // Thread-safe, as is every member. CmDatabase owns the context; the services belong to the server and outlive it.
 #pragma once
@@ -20,6 +20,7 @@
 #include "Database/Catalogue/TableDatabaseWrapper.h"
 #include "Database/Configuration/OfflineConfigurationHelper.h"
 #include "Database/Dump/Dump.h"
+#include "Database/Engine/BankWriteLocks.h"
 #include "Database/Engine/EngineConfiguration.h"
 #include "Database/Engine/StickerStore.h"
 #include "Database/Errors/CodedErrors.h"
@@ -74,9 +75,9 @@ public:
     void PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,
                        const std::string& message);
 
-    // Held while an operation writes to a bank but has not reserved any of the bank's registered tables, for example
-    // while it creates a table. Removing a bank waits for this lock and for those reservations.
-    NmThread::CmCriticalSection bankWriteLock{"ZodidUr::Database::bankWrite"};
+    CmBankWriteLocks bankWriteLocks;
+    // Held while the tables of a bank that is being added get names that no other bank has.
+    NmThread::CmCriticalSection newNamesLock;
     mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
     SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
     // Null if the server has no catalogue. The wrapper uses it.
@@ -88,7 +89,7 @@ public:
     CmBankManager banks{mainLock, events};
     CmTableManager tables{mainLock};
     TableReservations reservations;
-    CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLock};
+    CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLocks};
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
     // The tables that could not be loaded with their bank, such as for lack of space, with the bank's directory. They

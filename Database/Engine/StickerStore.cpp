@@ -1,6 +1,7 @@
 #include "Database/Engine/StickerStore.h"
 
-#include <algorithm>
+#include <chrono>
+#include <utility>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Engine/StickerFile.h"
@@ -10,6 +11,12 @@ using NmError::CmError;
 using NmThread::CmScopedPlainLock;
 
 namespace NmDatabase {
+namespace {
+
+// How long a client that changes stickers waits for a disk that does not answer.
+constexpr std::chrono::seconds Patience(5);
+
+}  // namespace
 
 void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
     try {
@@ -34,28 +41,35 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
     }
 }
 
-bool CmStickerStore::IsOutdated(const SmStickerVersion& version) const {
-    const std::vector<std::string> paths = mBanks.ListBankPaths();
-    return std::any_of(paths.begin(), paths.end(), [&](const std::string& path) {
+std::vector<const ImStorageBank*> CmStickerStore::FindOutdatedBanks() const {
+    const SmStickerVersion version = mArchiveMap.GetStickerVersion();
+    std::vector<const ImStorageBank*> banks;
+    if (version.number == 0) return banks;
+    for (const std::string& path : mBanks.ListBankPaths()) {
         const ImStorageBank* const bank = mBanks.FindBankByDirectory(path);
-        if (bank == nullptr || !bank->IsWritable()) return false;
+        if (bank == nullptr || !bank->IsWritable()) continue;
         const CmScopedPlainLock lock(mLock);
         const auto copy = mCopies.find(bank);
-        return copy == mCopies.end() || copy->second.version != version;
-    });
+        if (copy == mCopies.end() || copy->second.version != version) banks.push_back(bank);
+    }
+    return banks;
 }
 
 void CmStickerStore::SaveStickers() {
-    const SmStickerVersion version = mArchiveMap.GetStickerVersion();
-    if (version.number == 0 || !IsOutdated(version)) return;
-    const NmThread::CmScopedCriticalSectionLock bankWriteLock(mBankWriteLock);
-    const SmStickerSet stickers = mArchiveMap.GetStickerSet();
-    for (const std::string& path : mBanks.ListBankPaths())
-        if (const ImStorageBank* const bank = mBanks.FindBankByDirectory(path)) Save(*bank, stickers);
+    std::vector<const ImStorageBank*> banks = FindOutdatedBanks();
+    // If another thread is writing to a bank, that copy may lack the latest change, so another one follows it.
+    for (int round = 0; round < 2 && !banks.empty(); ++round) {
+        std::erase_if(banks, [this](const ImStorageBank* bank) {
+            return mSaving.Start(bank->GetDirectory(), [this, bank] { Save(*bank); });
+        });
+        mSaving.Wait(Patience);
+    }
 }
 
-void CmStickerStore::Save(const ImStorageBank& bank, const SmStickerSet& stickers) {
-    if (!bank.IsWritable()) return;
+void CmStickerStore::Save(const ImStorageBank& bank) {
+    const NmThread::CmScopedCriticalSectionLock bankWriteLock(mBankWriteLocks.Get(bank.GetDirectory()));
+    if (mBanks.FindBankByDirectory(bank.GetDirectory()) != &bank) return;
+    const SmStickerSet stickers = mArchiveMap.GetStickerSet();
     try {
         if (!bank.IsInPlace()) return;  // Otherwise this could write into the mount point of a missing disk.
         WriteStickerFile(bank.GetDirectory(), stickers);

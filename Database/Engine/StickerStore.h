@@ -5,25 +5,31 @@
 #pragma once
 
 #include <map>
+#include <vector>
 
 #include "Database/ArchiveMap/ArchiveMap.h"
 #include "Database/BankManager/BankManager.h"
+#include "Database/Engine/BankWriteLocks.h"
 #include "Database/Events/EventSink.h"
+#include "Database/Workers/BankThreads.h"
 #include "Primitives/Lock/PlainLock.h"
 
 namespace NmDatabase {
 
 class CmStickerStore {
 public:
-    // All of these must outlive the store. Removing a bank waits for the lock.
+    // All of these must outlive the store. Removing a bank waits for its lock.
     CmStickerStore(CmArchiveMap& archiveMap, const CmBankManager& banks, ImEventSink& events,
-                   NmThread::CmCriticalSection& bankWriteLock)
-        : mArchiveMap(archiveMap), mBanks(banks), mEvents(events), mBankWriteLock(bankWriteLock) {}
+                   CmBankWriteLocks& bankWriteLocks)
+        : mArchiveMap(archiveMap), mBanks(banks), mEvents(events), mBankWriteLocks(bankWriteLocks) {}
 
     // Puts the bank's stickers in force. Call it before the bank's archives are listed.
     void LoadStickers(const ImStorageBank& bank);
-    // Brings the copies in the banks up to date.
+    // Brings the copies in the banks up to date. A disk that does not answer is given some seconds. Its copy is then
+    // written as soon as it answers.
     void SaveStickers();
+    // Waits for all disks. Call it before the banks are destroyed.
+    void Finish() { mSaving.WaitForAll(); }
     // For closing the database.
     void ForgetBanks();
 
@@ -33,17 +39,18 @@ private:
         bool failed = false;
     };
 
-    bool IsOutdated(const SmStickerVersion& version) const;
-    void Save(const ImStorageBank& bank, const SmStickerSet& stickers);
+    std::vector<const ImStorageBank*> FindOutdatedBanks() const;
+    void Save(const ImStorageBank& bank);
     // Keeps the outcome, and posts an event if the bank has failed now and not before.
     void Note(const ImStorageBank& bank, const SmCopy& copy, SmEventId id, const std::string& failure);
 
     CmArchiveMap& mArchiveMap;
     const CmBankManager& mBanks;
     ImEventSink& mEvents;
-    NmThread::CmCriticalSection& mBankWriteLock;
+    CmBankWriteLocks& mBankWriteLocks;
     mutable NmThread::CmPlainLock mLock;
     std::map<const ImStorageBank*, SmCopy> mCopies NM_GUARDED_BY(mLock);
+    CmBankThreads mSaving{"Saving stickers", mEvents};
 };
 
 }  // namespace NmDatabase

@@ -137,7 +137,7 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         TableReservationsScope scope(mContext.reservations);
         scope.ReserveTable(name, SmWait::Yes,
                            [end = NmThread::CmDeadline::After(LongestSplit)] { return end.IsOver(); });
-        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(target));
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
         table->ThrowIfNotActive();
         if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");

@@ -103,7 +103,7 @@ CmTablePtr CmTableLifeCycle::CreateTableInBank(const SmCreateTable& request) {
     if (request.name.empty()) NM_THROW(CmTableError, "Cannot create table with empty name", CmTableError::Open);
     if (request.bankDirectory.GetPath().empty())
         NM_THROW(CmTableError, "Cannot create table in directory with empty name", CmTableError::EmptyDirectoryName);
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
+    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(request.bankDirectory));
     ImStorageBank& bank = mContext.banks.FindExistingBank(request.bankDirectory);
     CheckNewTable(bank, request.name);
     AddToTableDatabase(bank, request.name, RecoveryAction::Delete);
@@ -125,7 +125,7 @@ CmTablePtr CmTableLifeCycle::RegisterNewTable(std::unique_ptr<CmTable>&& table) 
     const std::string name = table->GetName();
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     mContext.CheckBankIsInUse(*table);
-    if (mContext.tables.HasTable(name))
+    if (mContext.IsKnownTable(name))
         NM_THROW(CmTableError, "Table '" + name + "' already exists!", CmTableError::AlreadyExists);
     return mContext.tables.AddTable(name, std::move(table));
 }

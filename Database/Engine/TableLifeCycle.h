@@ -26,7 +26,7 @@ public:
     // Returns the table registered and closed. Its row still says Delete.
     CmTablePtr CreateTableInBank(const SmCreateTable& request);
     // Creates a table whose folder never exists with other settings than the given ones. The table is closed and not
-    // registered, and its row says Delete. The caller holds the bank write lock, or has reserved the name of a
+    // registered, and its row says Delete. The caller holds the bank's write lock, or has reserved the name of a
     // registered table of the same bank.
     std::unique_ptr<CmTable> CreateTableFromSettings(ImStorageBank& bank, const SmTableBankCacheInformation& settings);
     // Throws, and leaves the table with the caller, if its bank is being removed or its name is taken by now.

@@ -209,20 +209,28 @@ void CmTableSplitter::SplitTableIfStickered(const std::string& name) {
         SplitLiveTable(name);
 }
 
-void CmTableSplitter::SplitLiveTablesWithOldData(CmTimeSpan age) {
+void CmTableSplitter::SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank, CmTimeSpan age) {
     CmFirstError error;
-    for (const std::string& name : mContext.tables.GetTableNamesWithOldData(age)) {
+    for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank, SmArchives::Exclude)) {
+        if (mContext.repairInfo.IsStopRequested()) break;
+        if (!table->HasOldData(age)) continue;
         TableReservationsScope scope(mContext.reservations);
-        if (scope.TryReserveTable(name)) error.Try([&] { SplitLiveTable(name); });
+        if (scope.TryReserveTable(table->GetName())) error.Try([&] { SplitLiveTable(table->GetName()); });
     }
     error.Throw();
 }
 
-void CmTableSplitter::CheckLiveTables() {
+void CmTableSplitter::CheckLiveTables(const NmFile::CmDirectory& bank) {
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
-    if (settings.checkInterval == CmTimeSpan() || GetTimeAgo(settings.checkInterval) <= mLastCheck.load()) return;
-    SplitLiveTablesWithOldData(settings.maxTime);
-    mLastCheck = CmTimeStamp(SmStampKind::Now);
+    if (settings.checkInterval == CmTimeSpan()) return;
+    {
+        const CmScopedCriticalSectionLock lock(mCheckLock);
+        const auto last = mLastChecks.find(bank);
+        if (last != mLastChecks.end() && GetTimeAgo(settings.checkInterval) <= last->second) return;
+    }
+    SplitLiveTablesWithOldData(bank, settings.maxTime);
+    const CmScopedCriticalSectionLock lock(mCheckLock);
+    mLastChecks[bank] = CmTimeStamp(SmStampKind::Now);
 }
 
 }  // namespace NmDatabase

@@ -7,8 +7,8 @@
 // Thread-safe. Failures throw CmTableError (CreateLocalArchive); whichever step fails, no record is lost.
 #pragma once
 
-#include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -45,10 +45,11 @@ public:
 
     // Splits the table if one of its stickers overlaps its records, because only archives can be locked.
     void SplitTableIfStickered(const std::string& name);
-    // Splits the monitored tables that have recorded nothing for the given time. It skips names that are reserved.
-    void SplitLiveTablesWithOldData(NmTimeStamp::CmTimeSpan age);
-    // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did.
-    void CheckLiveTables();
+    // Splits the bank's monitored tables that have recorded nothing for the given time. It skips names that are
+    // reserved.
+    void SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank, NmTimeStamp::CmTimeSpan age);
+    // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did for this bank.
+    void CheckLiveTables(const NmFile::CmDirectory& bank);
 
     // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may stand
     // still. A limit of zero is not tested.
@@ -66,7 +67,8 @@ private:
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
-    std::atomic<NmTimeStamp::CmTimeStamp> mLastCheck{NmTimeStamp::CmTimeStamp::FromTicks(0)};
+    NmThread::CmCriticalSection mCheckLock;
+    std::map<NmFile::CmDirectory, NmTimeStamp::CmTimeStamp> mLastChecks NM_GUARDED_BY(mCheckLock);
 };
 
 }  // namespace NmDatabase

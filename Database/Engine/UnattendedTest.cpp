@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <barrier>
+#include <future>
 #include <random>
 
 #include "Database/Bank/BankFiles.h"
@@ -382,6 +383,97 @@ TEST_P(RealWorkers, ReportTheirProgressAsXml) {
     ASSERT_TRUE(Eventually([&] { return Query(db->Public_GetArchiveInfo(), "count(/archive_info/*)") == "0\n"; }));
     EXPECT_TRUE(db->Public_BankHasData(db.GetPath("b")));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+// A disk whose calls do not return, such as that of a dead file server. The system still knows its free space.
+class CmSilentDisk : public CmForwardingFiles {
+public:
+    explicit CmSilentDisk(std::string folder) : mFolder(std::move(folder)) {}
+    // The disk answers again at the end of the scope.
+    class CmScopedSilence {
+    public:
+        explicit CmScopedSilence(CmSilentDisk& disk) : mDisk(disk) { mDisk.mSilent = true; }
+        ~CmScopedSilence() {
+            mDisk.mSilent = false;
+            mDisk.mSilent.notify_all();
+        }
+
+    private:
+        CmSilentDisk& mDisk;
+    };
+    int GetWaiting() const { return mWaiting; }
+
+    int Open(int folder, const char* path, int flags, mode_t mode) override {
+        Await(path);
+        return mNext.Open(folder, path, flags, mode);
+    }
+    ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+        Await(file);
+        return mNext.ReadAt(file, buffer, count, offset);
+    }
+    ssize_t Write(int file, const void* data, std::size_t count) override {
+        Await(file);
+        return mNext.Write(file, data, count);
+    }
+    ssize_t WriteAt(int file, std::span<const iovec> pieces, std::uint64_t offset) override {
+        Await(file);
+        return mNext.WriteAt(file, pieces, offset);
+    }
+    int Rename(const char* source, const char* target, unsigned flags) override {
+        Await(source);
+        return mNext.Rename(source, target, flags);
+    }
+
+private:
+    void Await(int file) {
+        if (mSilent) Await(fs::read_symlink("/proc/self/fd/" + std::to_string(file)).string());
+    }
+    void Await(const std::string& path) {
+        if (!mSilent || !path.starts_with(mFolder)) return;
+        ++mWaiting;
+        mSilent.wait(true);
+        --mWaiting;
+    }
+
+    const std::string mFolder;
+    std::atomic<bool> mSilent = false;
+    std::atomic<int> mWaiting = 0;
+};
+
+TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
+    const std::string monitored = "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>";
+    CmSilentDisk disk(db.GetPath("silent"));
+    db.configuration.tableSplit.checkInterval = CmTimeSpan::FromTicks(1);
+    CmTestWorkers workers(db, {"silent", "alive"}, Interval);
+    db->Public_SetStickers({});
+    for (const char* const name : {"Gate", "Door"}) db.ConfigureTable(name, monitored);
+    std::optional<CmTestRecorder> gate(std::in_place, *db, "Gate", db.GetPath("silent"));
+    gate->Write(0, 5);
+
+    std::future<void> writer, creator;
+    {
+        const CmSilentDisk::CmScopedSilence silence(disk);
+        writer = std::async(std::launch::async, [&] { gate->Write(5, 10); });
+        creator = std::async(std::launch::async, [&] { db.Record("New", "silent", 0, 5); });
+        EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 2; }));
+        const auto countArchives = [&] {
+            return db->Public_ListTableNames(db.GetPath("alive"), SmArchives::Include).size() - 1;
+        };
+        // Every bank has to store the stickers. The new table is split, and its archive is deleted.
+        for (int round = 0; round < 3; ++round) {
+            db->Public_CreateSticker("Door", {std::to_string(round), TimeOfRecord(50), TimeOfRecord(51)});
+            db.Record("Door", "alive", round, round + 1);
+            EXPECT_TRUE(Eventually([&] { return countArchives() == 1; }));
+            db.Configure("alive", "<max_minutes>1</max_minutes>");
+            EXPECT_TRUE(Eventually([&] { return countArchives() == 0; }));
+            db.Configure("alive", "<max_minutes>0</max_minutes>");
+        }
+    }
+    writer.get();
+    creator.get();
+    gate.reset();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
+    EXPECT_EQ(db.Read("New"), Numbers(0, 5));
 }
 
 // All records are years old, so every archive moves on at once. "Gate" passes from a through b to c, and stays there.

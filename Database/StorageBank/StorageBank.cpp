@@ -42,7 +42,7 @@ CmStorageBank::CmStorageBank(std::shared_ptr<ImStorage> storage, const CmDirecto
                                                   events)),
       mWritable(access == SmBankAccess::ReadWrite) {
     if (!mStorage) NM_THROW(CmIntegrityError, "Storage is undefined", CmIntegrityErrorCode::InvalidState);
-    mSettings.archiveLink.source = directory;
+    SetSettings({});
     mShared->bank = this;
 }
 
@@ -104,8 +104,7 @@ void CmStorageBank::Reset(const std::string& masterPassword) {
     mTablesSkipped = false;
     mShared->usedSpace = 0;
     mShared->cache.Reset(mWritable);
-    mSettings = {};
-    mSettings.archiveLink.source = GetDirectory();
+    SetSettings({});
     mPasswords = CmPasswordManager(masterPassword);
     mFipsState = tablepasswordsfipsstate_t::Undetermined;
     mConfigurationLoaded = false;
@@ -125,7 +124,7 @@ LoadResult CmStorageBank::OpenNew(const std::string& password) {
         Reset(OrDefaultBankPassword(password));
         mFipsState = tablepasswordsfipsstate_t::Compliant;
         mConfigurationLoaded = true;
-        SaveConfiguration(mSettings, mPasswords);
+        SaveConfiguration(GetSettings(), mPasswords);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error creating bank!", cause);
     }
@@ -167,8 +166,7 @@ void CmStorageBank::LoadConfiguration(const std::string& masterPassword) {
         if (const std::size_t added = mPasswords.AddMissing(kept); added != 0)
             mRestoredFromCopy = "It is an old version that lacks " + std::to_string(added) + " passwords.";
     }
-    mSettings = loaded.configuration;
-    mSettings.archiveLink.source = GetDirectory();
+    SetSettings(loaded.configuration);
     mFipsState = loaded.configuration.tablePasswordsFipsState;
     mPasswordSelection = loaded.passwordSelection;
     mShared->usedSpace = found.fileSize;
@@ -214,7 +212,7 @@ void CmStorageBank::RemoveLeftovers() {
 void CmStorageBank::RestoreConfiguration() {
     if (mRestoredFromCopy.empty()) return KeepConfigurationCopy();
     try {
-        SaveConfiguration(mSettings, mPasswords);
+        SaveConfiguration(GetSettings(), mPasswords);
     } catch (const CmError&) {
         // The copy remains for the next opening.
     }

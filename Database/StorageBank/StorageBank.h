@@ -74,8 +74,8 @@ public:
     SmConvertedPassword ConvertTablePassword(const std::string& passwordA, const std::string& passwordB) override;
     void ApplyConfiguration(const SmBankConfigurationUpdate& update) override;
     void SetLastSuccessfulArchiveRun(NmTimeStamp::CmTimeStamp time) override;
-    void SetNextArchiveTime(NmTimeStamp::CmTimeStamp time) override;
-    NmTimeStamp::CmTimeStamp GetNextArchiveTime() const override;
+    void SetNextArchiveTime(NmTimeStamp::CmTimeStamp time) override { mNextArchiveTime = time; }
+    NmTimeStamp::CmTimeStamp GetNextArchiveTime() const override { return mNextArchiveTime; }
     SmBankSettings GetSettings() const override;
 
 private:
@@ -106,6 +106,7 @@ private:
     void FlushCacheFile() NM_REQUIRES(mLock);
     void WriteCacheFile(const CmTableBankList::CmList& tables) const;
 
+    void SetSettings(SmBankSettings settings);
     // Saves the settings and the passwords, and takes them over once "config.xml" holds them.
     void SaveConfiguration(const SmBankSettings& settings, const CmPasswordManager& passwords) NM_REQUIRES(mLock);
 
@@ -117,8 +118,11 @@ private:
 
     NmThread::CmCriticalSection& mLock = mShared->lock;
     CmTableBankList mTables NM_GUARDED_BY(mLock);
-    SmBankSettings mSettings NM_GUARDED_BY(mLock);
-    NmTimeStamp::CmTimeStamp mNextArchiveTime NM_GUARDED_BY(mLock);
+    // Settings change with both locks held. This one is never held while a disk is accessed, so that retention can read
+    // the settings of a bank whose disk does not answer.
+    mutable NmThread::CmCriticalSection mSettingsLock;
+    SmBankSettings mSettings NM_GUARDED_BY(mSettingsLock);
+    std::atomic<NmTimeStamp::CmTimeStamp> mNextArchiveTime{NmTimeStamp::CmTimeStamp()};
     // Mutable, because a look for a missing password reserves its selector.
     mutable CmPasswordManager mPasswords NM_GUARDED_BY(mLock){GetDefaultBankPassword()};
     password_selection_t mPasswordSelection NM_GUARDED_BY(mLock) = password_selection_t::PasswordA;

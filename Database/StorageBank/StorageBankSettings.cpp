@@ -53,7 +53,7 @@ bool HoldsPasswords(const CmFile& file, const SmBankConfiguration& saved) {
 
 void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPasswordManager& passwords) {
     if (!mWritable) {
-        mSettings = settings;
+        SetSettings(settings);
         mPasswords = passwords;
         return;
     }
@@ -69,12 +69,12 @@ void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPa
     } catch (const CmError&) {
         mSaveFailed = true;
         if (HoldsPasswords(CmFile(GetPath(), ConfigFileName), configuration)) {
-            mSettings = settings;
+            SetSettings(settings);
             mPasswords = passwords;
         }
         throw;
     }
-    mSettings = settings;
+    SetSettings(settings);
     mPasswords = passwords;
     mSaveFailed = false;
     mConfigurationLoaded = true;
@@ -119,7 +119,7 @@ void CmStorageBank::ChangeMasterPassword(const std::string& password) {
         if (mWritable && mStorage->DeleteFileIfExists(GetDirectory(), ConfigCopyFileName)) GetDirectory().Sync();
         CmPasswordManager changed = mPasswords;
         changed.SetMasterPassword(OrDefaultBankPassword(password));
-        SaveConfiguration(mSettings, changed);
+        SaveConfiguration(GetSettings(), changed);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error setting/changing master password", cause);
     }
@@ -129,7 +129,7 @@ std::uint32_t CmStorageBank::AddPassword(const std::string& password) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmPasswordManager changed = mPasswords;
     const CmPasswordManager::SmAdded added = changed.AddPassword(password);
-    if (added.isNew || mSaveFailed) SaveConfiguration(mSettings, changed);
+    if (added.isNew || mSaveFailed) SaveConfiguration(GetSettings(), changed);
     return added.selector;
 }
 
@@ -148,7 +148,7 @@ SmConvertedPassword CmStorageBank::ConvertTablePassword(const std::string& passw
 void CmStorageBank::ApplyConfiguration(const SmBankConfigurationUpdate& update) {
     const CmScopedCriticalSectionLock lock(mLock);
     // Retention must not delete recordings by a limit whose change was reported as failed.
-    SmBankSettings changed = mSettings;
+    SmBankSettings changed = GetSettings();
     update.description.CopyTo(changed.description);
     update.maxSize.CopyTo(changed.maxSize);
     update.maxTime.CopyTo(changed.maxTime);
@@ -171,26 +171,24 @@ void CmStorageBank::SetLastSuccessfulArchiveRun(CmTimeStamp time) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
         // The run has taken place, so the time is kept even if it cannot be saved.
-        mSettings.lastSuccessfulArchiveRun = time;
-        SaveConfiguration(mSettings, mPasswords);
+        SmBankSettings changed = GetSettings();
+        changed.lastSuccessfulArchiveRun = time;
+        SetSettings(changed);
+        SaveConfiguration(changed, mPasswords);
     } catch (const CmError& cause) {
         NM_THROW(CmError, "Error setting last successful archive run of bank!", cause);
     }
 }
 
-void CmStorageBank::SetNextArchiveTime(CmTimeStamp time) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    mNextArchiveTime = time;
-}
-
-CmTimeStamp CmStorageBank::GetNextArchiveTime() const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return mNextArchiveTime;
-}
-
 SmBankSettings CmStorageBank::GetSettings() const {
-    const CmScopedCriticalSectionLock lock(mLock);
+    const CmScopedCriticalSectionLock lock(mSettingsLock);
     return mSettings;
+}
+
+void CmStorageBank::SetSettings(SmBankSettings settings) {
+    settings.archiveLink.source = GetDirectory();
+    const CmScopedCriticalSectionLock lock(mSettingsLock);
+    mSettings = std::move(settings);
 }
 
 }  // namespace NmDatabase

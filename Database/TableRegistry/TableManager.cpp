@@ -132,14 +132,6 @@ std::list<std::string> CmTableManager::GetTableNamesInDirectory(const CmDirector
     return names;
 }
 
-std::list<std::string> CmTableManager::GetTableNamesWithOldData(NmTimeStamp::CmTimeSpan age) const {
-    // HasOldData waits for each table's writer, so it is called without the main lock.
-    std::list<std::string> names;
-    for (const auto& table : GetAllTables())
-        if (table->HasOldData(age)) names.push_back(table->GetName());
-    return names;
-}
-
 std::string CmTableManager::MakeLocalTableName(const std::string& name) {
     const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     return name + "_LOCAL_" + now.GetAsFormattedString("YYYY'-'MM'-'DD'_'HH'-'mm'-'SS", false);

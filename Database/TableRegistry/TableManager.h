@@ -75,8 +75,6 @@ public:
     bool HasTablesInDirectory(const NmFile::CmDirectory& directory) const;
     CmTableList GetTablesInDirectory(const NmFile::CmDirectory& directory, SmArchives archives) const;
     std::list<std::string> GetTableNamesInDirectory(const NmFile::CmDirectory& directory, SmArchives archives) const;
-    // See CmTable::HasOldData.
-    std::list<std::string> GetTableNamesWithOldData(NmTimeStamp::CmTimeSpan age) const;
 
     // Appends the current local time: "Entrance_LOCAL_2024-03-07_09-05-02".
     static std::string MakeLocalTableName(const std::string& name);

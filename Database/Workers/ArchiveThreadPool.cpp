@@ -75,9 +75,9 @@ private:
 };
 
 void CmArchiveThreadPool::Start(ImTableArchiving& database, std::size_t threads) {
-    mCancelled = false;
-    mPool.Start(threads);
     const CmLock lock(mLock);
+    mCancelled = false;
+    mPools.Start(threads);
     mDatabase = &database;
 }
 
@@ -87,7 +87,7 @@ void CmArchiveThreadPool::Stop() {
         mDatabase = nullptr;
     }
     mCancelled = true;
-    mPool.Stop(/*discardPending=*/true);
+    mPools.Stop();
 }
 
 bool CmArchiveThreadPool::AddTask(const SmArchiveRequest& request) {
@@ -101,7 +101,7 @@ bool CmArchiveThreadPool::AddTask(const SmArchiveRequest& request) {
     task->ReportIfFirstOfPair();
     const CmLock lock(mLock);
     if (mDatabase == nullptr) return false;
-    mPool.Assign(task.get(), /*deleteWhenDone=*/true);
+    mPools.Get({request.link.source, request.link.destination}).Assign(task.get(), /*deleteWhenDone=*/true);
     task.release();
     return true;
 }

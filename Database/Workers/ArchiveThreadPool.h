@@ -1,4 +1,5 @@
-// Archives tables in the background, and keeps track of the progress between each pair of banks.
+// Archives tables in the background, and keeps track of the progress between each pair of banks. Each pair has threads
+// of its own, so that a disk that does not answer holds up only the banks that archive from or to it.
 //
 // A task is registered from AddTask until it is destroyed, whether it succeeded, threw or was discarded. The first task
 // of a pair of banks reports OnArchivingBegun and the last one OnArchivingCompleted. The pool never calls the database
@@ -18,7 +19,6 @@
 #include "Database/Workers/Requests.h"
 #include "Database/Workers/WorkerSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
-#include "Primitives/Thread/ThreadPool.h"
 
 namespace NmDatabase {
 
@@ -64,6 +64,7 @@ class CmArchiveThreadPool final : public ImArchiveThreadPool {
 public:
     explicit CmArchiveThreadPool(ILogger& logger) : mLogger(logger) {}
 
+    // The number of threads is that of each pair of banks.
     void Start(ImTableArchiving& database, std::size_t threads);
     // Cancels the running tasks at their next report of progress, waits for them, and discards the others.
     void Stop();
@@ -86,7 +87,9 @@ private:
     ImTableArchiving* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
     std::map<CmBankPair, SmBankPairTasks> mPairs NM_GUARDED_BY(mLock);
-    NmThread::CmThreadPool mPool;  // It is destroyed first, and finishes its tasks then.
+    // The pools of the pairs of banks. They are destroyed first, and finish their tasks then. New ones are only added
+    // with the lock held and while mDatabase is set.
+    CmThreadPools<CmBankPair> mPools;
 };
 
 }  // namespace NmDatabase

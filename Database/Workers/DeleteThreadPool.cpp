@@ -28,22 +28,9 @@ private:
     CmQueuedNames::iterator mName;
 };
 
-NmThread::CmThreadPool& CmDeleteThreadPool::GetPool(const std::string& bank) {
-    const auto [pool, isNew] = mPools.try_emplace(bank);
-    if (!isNew) return pool->second;
-    try {
-        pool->second.Start(mThreads);
-    } catch (...) {
-        mPools.erase(pool);
-        throw;
-    }
-    return pool->second;
-}
-
 void CmDeleteThreadPool::Start(ImArchiveDeletion& database, std::size_t threads) {
     const CmLock lock(mLock);
-    mPools[{}].Start(threads);  // This one also refuses an invalid number of threads, and a second start.
-    mThreads = threads;
+    mPools.Start(threads);
     mDatabase = &database;
 }
 
@@ -52,15 +39,14 @@ void CmDeleteThreadPool::Stop() {
         const CmLock lock(mLock);
         mDatabase = nullptr;
     }
-    for (auto& [bank, pool] : mPools) pool.Stop(/*discardPending=*/true);
-    mPools.clear();
+    mPools.Stop();
 }
 
 void CmDeleteThreadPool::AddDeleteTask(const SmArchiveTableDeletion& request) {
     const CmLock lock(mLock);
     if (mDatabase == nullptr || mQueuedNames.contains(request.name)) return;
     auto task = std::make_unique<CmDeleteTask>(*this, *mDatabase, request);
-    GetPool(request.begun.GetBankDirectory().GetPath()).Assign(task.get(), /*deleteWhenDone=*/true);
+    mPools.Get(request.begun.GetBankDirectory()).Assign(task.get(), /*deleteWhenDone=*/true);
     task.release();
 }
 

@@ -6,13 +6,11 @@
 #pragma once
 
 #include <cstddef>
-#include <map>
 #include <string>
 
 #include "Database/Workers/Requests.h"
 #include "Database/Workers/WorkerSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
-#include "Primitives/Thread/ThreadPool.h"
 
 namespace NmDatabase {
 
@@ -44,17 +42,13 @@ public:
 private:
     class CmDeleteTask;
 
-    // Starts the bank's pool if it is new.
-    NmThread::CmThreadPool& GetPool(const std::string& bank) NM_REQUIRES(mLock);
-
     ILogger& mLogger;
     NmThread::CmCriticalSection mLock;
     ImArchiveDeletion* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
-    std::size_t mThreads NM_GUARDED_BY(mLock) = 0;
-    // By the bank's path. They are destroyed first, and finish their tasks then. New ones are only added while
-    // mDatabase is set.
-    std::map<std::string, NmThread::CmThreadPool> mPools;
+    // The pools of the banks. They are destroyed first, and finish their tasks then. New ones are only added with the
+    // lock held and while mDatabase is set.
+    CmThreadPools<NmFile::CmDirectory> mPools;
 };
 
 }  // namespace NmDatabase

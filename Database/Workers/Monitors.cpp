@@ -37,13 +37,14 @@ bool CmMonitorThread::ThreadFunction(void*) {
 }
 
 void CmDiskSpaceUsageMonitor::Start(ImDiskUsageCheck& database, CmTimeSpan interval) {
-    mThread.Start(interval, interval,
-                  [&database, interval] { return database.CheckDiskUsage() ? std::optional(interval) : std::nullopt; });
+    mThread.Start(interval, interval, [&database, interval] {
+        return database.CheckDiskUsage(SmLateBanks::Leave) ? std::optional(interval) : std::nullopt;
+    });
 }
 
 void CmBankAvailabilityMonitor::Start(ImMonitoredBanks& database) {
     mThread.Start(mPeriod, mPeriod, [this, &database] {
-        database.OpenMonitoredBanks(mRepairInfo);
+        database.OpenMonitoredBanks(mRepairInfo, SmLateBanks::Leave);
         return mRepairInfo.IsStopRequested() ? std::nullopt : std::optional(mPeriod);
     });
 }

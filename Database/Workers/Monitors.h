@@ -1,6 +1,7 @@
 // The three threads that wake up now and then and let the database look after itself.
 //
-// If a pass throws, the error is logged and the monitor continues. Any thread may call TriggerCheck; only the owner
+// A pass leaves the work on banks whose disks do not answer to threads of their own, so it always ends soon. If a pass
+// throws, the error is logged and the monitor continues. Any thread may call TriggerCheck; only the owner
 // calls Start and Stop, which waits for a running pass. A monitor can be started again. Failures:
 // NmThread::CmThreadError.
 #pragma once
@@ -11,6 +12,7 @@
 
 #include "Database/Bank/RepairInfo.h"
 #include "Database/Events/Logger.h"
+#include "Database/Workers/BankThreads.h"
 #include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
@@ -21,13 +23,13 @@ class ImDiskUsageCheck {
 public:
     virtual ~ImDiskUsageCheck() = default;
     // Returns false if the check was cut short because the server is stopping.
-    virtual bool CheckDiskUsage() = 0;
+    virtual bool CheckDiskUsage(SmLateBanks late) = 0;
 };
 
 class ImMonitoredBanks {
 public:
     virtual ~ImMonitoredBanks() = default;
-    virtual void OpenMonitoredBanks(SmRepairInfo& repairInfo) = 0;
+    virtual void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) = 0;
 };
 
 class ImScheduledArchiving {

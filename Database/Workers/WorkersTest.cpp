@@ -64,12 +64,12 @@ public:
         for (const auto& [parent, tables] : directories)
             Note("postponed " + std::to_string(tables.size()) + " in " + parent.GetName());
     }
-    bool CheckDiskUsage() override {
+    bool CheckDiskUsage(SmLateBanks) override {
         Note("check");
         if (++mChecks == 1) throw std::runtime_error("broken");
         return mChecks < 3;
     }
-    void OpenMonitoredBanks(SmRepairInfo&) override { Work("open"); }
+    void OpenMonitoredBanks(SmRepairInfo&, SmLateBanks) override { Work("open"); }
     CmTimeSpan RunScheduledArchiving() override { return Note("run"), CmTimeSpan::FromDays(100); }
 
 private:
@@ -125,6 +125,20 @@ TEST(DeleteThreadPool, ADiskThatDoesNotAnswerHoldsUpNoOther) {
         pool.AddDeleteTask(request);
     }
     EXPECT_THAT(database.Take(2), UnorderedElementsAre("/a/stuck", "/b/other"));
+    database.Permit(3);
+    pool.Stop();
+}
+
+TEST(ArchiveThreadPool, ADiskThatDoesNotAnswerHoldsUpNoOtherPairOfBanks) {
+    CmFakeDatabase database;
+    CmArchiveThreadPool pool(database);
+    pool.Start(database, 1);
+    for (const char* const name : {"stuck", "next", "other"}) {
+        SmArchiveRequest request = Request(name, name);
+        if (std::string_view(name) == "other") request.link.destination = CmDirectory("/c");
+        EXPECT_TRUE(pool.AddTask(request));
+    }
+    EXPECT_THAT(database.Take(4), UnorderedElementsAre("begun", "stuck", "begun", "other"));
     database.Permit(3);
     pool.Stop();
 }

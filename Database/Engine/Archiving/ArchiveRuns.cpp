@@ -1,6 +1,10 @@
 #include "Database/Engine/Archiving/ArchiveRuns.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <limits>
+#include <memory>
 
 namespace NmDatabase {
 namespace {
@@ -15,6 +19,8 @@ using NmTimeStamp::SmStampKind;
 constexpr CmTimeSpan Second = CmTimeSpan::FromSeconds(1);
 constexpr CmTimeSpan WaitForStickers = CmTimeSpan::FromMinutes(1);
 constexpr CmTimeSpan LongestWaitForStickers = CmTimeSpan::FromMinutes(10);
+// How long the limits of all banks wait for a bank that does not answer.
+constexpr std::chrono::seconds Patience(2);
 constexpr CmTimeSpan LongestWait = CmTimeSpan::FromMinutes(10);
 // A bank that is being emptied must not archive or delete its tables meanwhile.
 constexpr CmTimeSpan SkipTimeWhileMoving = CmTimeSpan::FromDays(365);
@@ -50,20 +56,70 @@ bool CmArchiveRuns::AreStickersKnown() {
     return false;
 }
 
-bool CmArchiveRuns::CheckDiskUsage() {
+bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
     mContext.stickerStore.SaveStickers();
+    mBanks.CheckFileHandles();
     try {
         std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
-        mBanks.OnDiskCheck(banks);
+        CheckBanks(banks, late);
         if (!AreStickersKnown()) return true;
-        for (SmBankDiskSpace& each : banks) each.unusedSpace = GetUnusedSpace(*each.bank);
         if (mArchiver.EnforceLimits(banks)) return false;
-        mSplitter.CheckLiveTables();
+        SplitLiveTables(banks, late);
     } catch (const CmError& error) {
-        mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
-                                   "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
+        ReportFailure(error);
     }
     return true;
+}
+
+void CmArchiveRuns::CheckBanks(std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
+    // Until a bank has answered, all of its space counts as unused, so that its size limit deletes nothing.
+    constexpr std::uint64_t unknown = std::numeric_limits<std::uint64_t>::max();
+    std::vector<std::shared_ptr<std::atomic<std::uint64_t>>> unusedSpaces;
+    for (const SmBankDiskSpace& each : banks) {
+        const auto& unused = unusedSpaces.emplace_back(std::make_shared<std::atomic<std::uint64_t>>(unknown));
+        const bool started = mChecks.Start(each.bank->GetDirectory(), [this, each, unused] {
+            *unused = GetUnusedSpace(*each.bank);
+            mBanks.OnDiskCheck(each);
+        });
+        ReportSilence(*each.bank, !started);
+    }
+    if (late == SmLateBanks::WaitFor)
+        mChecks.WaitForAll();
+    else
+        mChecks.Wait(Patience);
+    for (std::size_t i = 0; i < banks.size(); ++i) banks[i].unusedSpace = *unusedSpaces[i];
+}
+
+void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
+    for (const SmBankDiskSpace& each : banks)
+        (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
+            try {
+                mSplitter.CheckLiveTables(directory);
+            } catch (const CmError& error) {
+                ReportFailure(error);
+            }
+        });
+    if (late == SmLateBanks::WaitFor) mSplits.WaitForAll();
+}
+
+void CmArchiveRuns::ReportSilence(const ImStorageBank& bank, bool silent) {
+    const bool changed = silent ? mSilentBanks.insert(&bank).second : mSilentBanks.erase(&bank) != 0;
+    if (!changed) return;
+    const std::string disk = "The disk of bank '" + bank.GetPath() + "' ";
+    mContext.events.PostEvent(bank.CreateEvent(
+        SmEventId::DiskNotAnswering, silent ? SmSeverity::Error : SmSeverity::Info,
+        disk + (silent ? "does not answer. The bank's size limit is not enforced until it does." : "answers again.")));
+}
+
+void CmArchiveRuns::ReportFailure(const CmError& error) {
+    mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
+                               "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
+}
+
+void CmArchiveRuns::Finish() {
+    mChecks.WaitForAll();
+    mSplits.WaitForAll();
+    mRunTimes.WaitForAll();
 }
 
 // Each camera that is being recorded has preallocated some megabytes, which must not push recordings out of a small
@@ -116,14 +172,19 @@ CmTimeStamp CmArchiveRuns::RunIfDue(const SmArchiveSchedule& entry, CmTimeStamp 
 }
 
 bool CmArchiveRuns::RunArchiveOfBank(const CmDirectory& directory) {
-    const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLock);
     ImStorageBank& destination = mContext.banks.FindExistingBank(directory);
     bool allQueued = true;
     const std::vector<ImStorageBank*> sources = mContext.banks.FindBanksByArchiveDestination(directory);
     if (sources.empty()) return true;
     for (const ImStorageBank* const source : sources)
         allQueued &= mArchiver.ArchiveBank(*source, source->GetSettings().archiveSkipTime);
-    Attempt([&] { destination.SetLastSuccessfulArchiveRun(CmTimeStamp(SmStampKind::Now)); });
+    // If the disk is still busy with an earlier time, the next run stores its own.
+    (void)mRunTimes.Start(directory, [this, &destination, time = CmTimeStamp(SmStampKind::Now)] {
+        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(destination.GetDirectory()));
+        if (mContext.banks.FindBankByDirectory(destination.GetDirectory()) == &destination)
+            Attempt([&] { destination.SetLastSuccessfulArchiveRun(time); });
+    });
+    mRunTimes.Wait(Patience);
     return allQueued;
 }
 

@@ -6,9 +6,13 @@
 // Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
 #pragma once
 
+#include <set>
+#include <vector>
+
 #include "Database/Engine/BankOperations.h"
 #include "Database/Engine/TableChanges.h"
 #include "Database/Retention/DatabaseArchiver.h"
+#include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
 
@@ -17,9 +21,11 @@ public:
     CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter, CmTableChanges& changes,
                   CmBankOperations& banks);
 
-    // Also splits live tables that have stopped recording. Returns false if the server is stopping. An error becomes
-    // an event.
-    bool CheckDiskUsage();
+    // Also splits live tables that have stopped recording. The work on each bank has threads of its own. Returns false
+    // if the server is stopping. An error becomes an event. One thread at a time may call it.
+    bool CheckDiskUsage(SmLateBanks late);
+    // Waits for the work on disks that has been left to threads.
+    void Finish();
     // Runs the banks whose schedule is due, and returns the time until the next call.
     NmTimeStamp::CmTimeSpan RunScheduledArchiving();
 
@@ -31,6 +37,11 @@ public:
 private:
     bool AreStickersKnown();
     std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
+    // Looks after each bank before its limits are enforced, and fills in its unused space.
+    void CheckBanks(std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
+    void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
+    void ReportSilence(const ImStorageBank& bank, bool silent);
+    void ReportFailure(const NmError::CmError& error);
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
     NmTimeStamp::CmTimeStamp RunIfDue(const SmArchiveSchedule& entry, NmTimeStamp::CmTimeStamp now);
@@ -42,6 +53,9 @@ private:
     CmDatabaseArchiver mArchiver;
     const NmThread::CmDeadline mEndOfWaitForStickers;
     std::atomic<bool> mWaitReported{false};
+    std::set<const ImStorageBank*> mSilentBanks;
+    CmBankThreads mChecks{"Disk check", mContext.events}, mSplits{"Splitting old tables", mContext.events},
+        mRunTimes{"Storing the time of an archive run", mContext.events};
 };
 
 }  // namespace NmDatabase
