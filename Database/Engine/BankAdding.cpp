@@ -120,10 +120,15 @@ std::unique_ptr<ImStorageBank> CmBankOperations::PrepareBank(const SmBankInfo& i
         if (mRetiringBanks.contains(info.path)) NM_THROW(CmError, "Bank '" + info.path + "' has already been added!");
         mustExist = mustExist || mOpenedBanks.contains(info.path);
     }
-    std::unique_ptr<ImStorageBank> bank = CmBankManager::CreateStorageBank(
-        mContext.storages.CreateStorage(), info.path, info.alternateId, mContext.configuration.displayNames,
-        info.readOnly ? SmBankAccess::ReadOnly : SmBankAccess::ReadWrite, mContext.events);
-    if (!bank->HasBankContents()) {
+    const auto make = [&](SmBankAccess access) {
+        return CmBankManager::CreateStorageBank(mContext.storages.CreateStorage(), info.path, info.alternateId,
+                                                mContext.configuration.displayNames, access, mContext.events);
+    };
+    std::unique_ptr<ImStorageBank> bank = make(info.readOnly ? SmBankAccess::ReadOnly : SmBankAccess::ReadWrite);
+    if (bank->HasBankContents()) {
+        // What the disk holds can still be played.
+        if (bank->IsWritable() && CmDatabaseStorage::IsOnReadOnlyDisk(info.path)) return make(SmBankAccess::ReadOnly);
+    } else {
         if (mustExist)
             NM_THROW(CmDatabaseError,
                      "The directory '" + info.path + "' could not be verified as a valid storage directory.");
@@ -180,6 +185,8 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
         mContext.banks.CommitBankAdd(reservation, std::move(bank), info.value);
         scope.KeepRegistration();
         mOpenedBanks.insert(info.path);
+        mBanksOnReadOnlyDisks.erase(info.path);
+        if (!added.IsWritable() && !info.readOnly) mBanksOnReadOnlyDisks.emplace(info.path, info);
         if (info.fromDocument) mConfiguredBanks.insert(info.path);
         mContext.arrivingTables = std::move(liveTables);
         return true;
@@ -190,6 +197,12 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
                              archiveNames);
     while (!tryCommit());
     RegisterTables(added, *recovered);
+    if (!added.IsWritable() && !info.readOnly)
+        mContext.events.PostEvent(
+            added.CreateEvent(SmEventId::BankNotWritable, SmSeverity::Error,
+                              "The disk of bank '" + info.path +
+                                  "' is read-only! Its recordings can be played, but no camera can record to it until "
+                                  "the disk can be written again."));
     if (source == SmLoadSource::NewBank)
         mContext.events.PostEvent(
             {SmEventId::BankLoadingProgress, SmSeverity::Warning,
@@ -390,7 +403,22 @@ void CmBankOperations::OnDiskCheck(const SmBankDiskSpace& space) {
     // An empty table takes up about this much, so less room is not worth an attempt.
     constexpr std::uint64_t sizeOfTable = 64 << 10;
     if (!space.bank->IsInPlace()) return CheckBankAvailability();
+    if (!space.bank->IsWritable()) return ReopenIfWritable(*space.bank);
     if (space.availableSpace >= sizeOfTable) Attempt([&] { RecoverPostponedTables(*space.bank); });
+}
+
+void CmBankOperations::ReopenIfWritable(const ImStorageBank& bank) {
+    SmBankInfo info;
+    {
+        const CmScopedCriticalSectionLock lock(mContext.mainLock);
+        const auto waiting = mBanksOnReadOnlyDisks.find(bank.GetDirectory());
+        if (waiting == mBanksOnReadOnlyDisks.end()) return;
+        info = waiting->second;
+    }
+    if (CmDatabaseStorage::IsOnReadOnlyDisk(info.path)) return;
+    RemoveBankInternal(info.path, SmReason::Unavailable);
+    mContext.banks.AddUnavailableBank(info);
+    OpenMonitoredBank(mContext.repairInfo, info);
 }
 
 void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <list>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -45,7 +46,8 @@ public:
     // Tries each monitored bank once, side by side.
     void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late);
     // For each disk check, with a bank whose disk answers. Loads the tables for which there was no room when the bank
-    // was added, or takes the bank out of use if another disk has been mounted in its place.
+    // was added, takes the bank out of use if another disk has been mounted in its place, and opens it anew if its disk
+    // was read-only and no longer is.
     void OnDiskCheck(const SmBankDiskSpace& space);
     // Warns before the process runs out of descriptors.
     void CheckFileHandles();
@@ -89,6 +91,7 @@ private:
     void LoadRenamedTables(ImStorageBank& bank, SmRecoveredBank& recovered, const CmNameSet& names);
     void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.newNamesLock);
     void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
+    void ReopenIfWritable(const ImStorageBank& bank);
     void RecoverPostponedTables(ImStorageBank& bank);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
@@ -104,6 +107,8 @@ private:
     std::atomic<bool> mFileHandlesScarce{false};
     // The paths of the banks of the server's document.
     std::set<CmDirectory> mConfiguredBanks NM_GUARDED_BY(mContext.mainLock);
+    // These were to be writable, and are open for reading only until their disks allow more.
+    std::map<CmDirectory, SmBankInfo> mBanksOnReadOnlyDisks NM_GUARDED_BY(mContext.mainLock);
     // These are hidden from the bank manager, but their tables may still write.
     std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);
     CmBankThreads mOpenings{"Opening banks", mContext.events};

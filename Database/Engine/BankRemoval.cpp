@@ -31,6 +31,7 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
             if (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(bank)) CheckNothingIsLocked(*bank);
         }
         if (reason != SmReason::Unavailable) mOpenedBanks.erase(directory);
+        mBanksOnReadOnlyDisks.erase(directory);
         if (bank == nullptr) return;
         reservation.Commit();
         mRetiringBanks.insert(directory);
@@ -95,6 +96,7 @@ void CmBankOperations::RetireBank(ImStorageBank& bank, SmReason reason) {
 void CmBankOperations::ForgetOpenedBanks() {
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     mOpenedBanks.clear();
+    mBanksOnReadOnlyDisks.clear();
     mConfiguredBanks.clear();
 }
 

@@ -70,6 +70,10 @@ public:
         fs::last_write_time(mMountPoint, LongAgo);
     }
     // Also notices a file that was created and removed again.
+    void SetReadOnly(bool readOnly) {
+        const unsigned long flags = MS_REMOUNT | MS_BIND;
+        Checked(::mount(nullptr, mMountPoint.c_str(), nullptr, readOnly ? flags | MS_RDONLY : flags, nullptr));
+    }
     bool IsMountPointUntouched() const { return fs::last_write_time(mMountPoint) == LongAgo; }
     void Fill() {
         std::ofstream(mMountPoint + "/filler", std::ios::app) << std::string(fs::space(mMountPoint).available, 'x');
@@ -168,6 +172,45 @@ TEST_P(RealDisk, ThatIsFullAfterAKillGetsItsCamerasBack) {
     EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
     Start();
     EXPECT_EQ(db.Read("Gate"), Numbers(3000, 9020));
+}
+
+TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedAndRecordsAgainLater) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    Start();
+    for (const char* const name : {"Gate", "Door"}) db.Record(name, "a", 0, 3);
+    db.Split("Door");
+    for (const bool killed : {false, true}) {
+        SCOPED_TRACE(killed);
+        const int next = killed ? 6 : 3;
+        db.Stop();
+        if (killed) {
+            ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+                Start();
+                CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+                recorder.Write(5, 6);
+                ::raise(SIGKILL);
+            }));
+        }
+        disk.SetReadOnly(true);
+        db.events.Take();
+        Start();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankNotWritable).Times(1));
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, next));
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 3));
+        EXPECT_THROW(db.Record("Gate", "a", next, next + 1), CmError);
+        db.Record("Yard" + std::to_string(killed), "b", 0, 3);
+        db->CheckDiskUsage();
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, next));
+
+        disk.SetReadOnly(false);
+        db->CheckDiskUsage();
+        db.RunRepairs();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankAvailableAgain).Times(1));
+        db.Record("Gate", "a", next, next + 2);
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, next + 2));
+        EXPECT_EQ(db.Read("Door"), Numbers(0, 3));
+    }
 }
 
 TEST_P(RealDisk, ThatIsMountedLateReplacesTheFolderBelow) {
@@ -301,13 +344,10 @@ TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
         CmTestDatabase db(SmCatalogue::SQLite);
         const std::string catalogue = db.folder / "catalogue";
         CmDisk disk(catalogue);
-        const auto remount = [&](unsigned long flags) {
-            Checked(::mount(nullptr, catalogue.c_str(), nullptr, MS_REMOUNT | MS_BIND | flags, nullptr));
-        };
         db.Start({"a"});
         db.Record("Gate", "a", 0, 5);
         if (failure == SmFailure::Full) disk.Fill();
-        if (failure == SmFailure::ReadOnly) remount(MS_RDONLY);
+        if (failure == SmFailure::ReadOnly) disk.SetReadOnly(true);
         if (failure == SmFailure::Damaged) WriteText(catalogue + "/a.sqlite3", std::string(20000, 'x'));
 
         db.Record("Gate", "a", 5, 10);
@@ -320,7 +360,7 @@ TEST(CatalogueDisk, ThatFailsStopsNoCamera) {
             db.Stop();
             fs::remove(db.GetPath("a") + "/" + CacheFileName);
         }
-        if (failure == SmFailure::ReadOnly) remount(0);
+        if (failure == SmFailure::ReadOnly) disk.SetReadOnly(false);
         fs::remove(catalogue + "/filler");
         db.events.Take();
         db.Start({"a"});

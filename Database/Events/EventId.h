@@ -66,6 +66,7 @@ enum class SmEventId : std::uint32_t {
     DiskNotAnswering = 3009,
     CatalogueNotInUse = 3010,
     ConnectionRefused = 3011,
+    BankNotWritable = 3012,
 
     // Archiving and moving of tables.
     ArchivingTableBegun = 4001,

@@ -73,6 +73,9 @@ public:
     // Returns true if the directory can be written or at least listed, or if only a lack of descriptors or memory kept
     // this process from trying.
     static bool CheckBankAccess(const CmDirectory& directory);
+    // Returns true if the file system refuses every change, as it does when it is mounted read-only or after the disk
+    // has failed. Any other obstacle does not count.
+    static bool IsOnReadOnlyDisk(const CmDirectory& directory);
     // Calls CanOpenForWrite for each name. A missing directory is created for the check and removed again.
     static void CheckFilesWritable(const CmDirectory& directory, const std::vector<std::string>& names);
 

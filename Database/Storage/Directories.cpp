@@ -36,6 +36,12 @@ bool IsShortage(const CmError& error) {
     return code == EMFILE || code == ENFILE || code == ENOMEM;
 }
 
+void WriteProbe(const CmDirectory& directory) {
+    const CmFile probe(directory.GetPath(), BankProbeFileName);
+    probe.Touch();
+    probe.Delete();
+}
+
 void SyncMove(const CmDirectory& source, const CmDirectory& target) {
     CmDirectory(target.GetParentPath()).Sync();
     if (source.GetParentPath() != target.GetParentPath()) CmDirectory(source.GetParentPath()).Sync();
@@ -79,11 +85,19 @@ bool CmDatabaseStorage::CanCreateDirectory(const CmDirectory& directory) {
     }
 }
 
+bool CmDatabaseStorage::IsOnReadOnlyDisk(const CmDirectory& directory) {
+    try {
+        WriteProbe(directory);
+        return false;
+    } catch (const CmError& error) {
+        const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
+        return cause != nullptr && cause->GetErrorCode() == EROFS;
+    }
+}
+
 bool CmDatabaseStorage::CheckBankAccess(const CmDirectory& directory) {
     try {
-        const CmFile probe(directory.GetPath(), BankProbeFileName);
-        probe.Touch();
-        probe.Delete();
+        WriteProbe(directory);
         return true;
     } catch (const CmError&) {
         // A read-only bank is accessible too.
