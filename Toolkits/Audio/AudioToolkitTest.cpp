@@ -220,6 +220,22 @@ TEST_F(AudioPlayback, FollowsAGrowingRecording) {
     EXPECT_EQ(Identify(listener->GetPackages(), clip), times);
 }
 
+TEST_F(AudioPlayback, SkipsWhatASlowSourceDeliversTooLate) {
+    Times times;
+    for (int i = 0; i < 200; ++i) times.push_back(i * 100);
+    const CmClip clip = MakeClip(times);
+    script.AddRecords(clip, 10);
+    mode.Move(Start, 1);
+    Play(0);
+    clock.Advance(CmTimeSpan::FromMilliseconds(1500));
+    Play(0);  // Catches up.
+    clock.Advance(CmTimeSpan::FromSeconds(10));
+    Play(100);
+    Times expected(times.begin(), times.begin() + 17);  // One package was ready before the clock moved.
+    expected.insert(expected.end(), {11500, 11600});
+    EXPECT_EQ(Identify(listener->GetPackages(), clip), expected);
+}
+
 TEST_F(AudioPlayback, RepositionsOnlyWhenTheRequestDiffers) {
     const CmClip clip = MakeClip({0, 100, 200, 300, 400, 500, 600, 700});
     script.AddRecords(clip, 4);

@@ -25,6 +25,8 @@ constexpr CmTimeSpan Lead = CmTimeSpan::FromMilliseconds(10);
 constexpr CmTimeSpan LargestDeviation = CmTimeSpan::FromMilliseconds(40);
 constexpr double Correction = 1.0 / 8;
 constexpr double LargestDriftInMilliseconds = 200;
+// How late a package may be. A source that stalls for less catches up without a loss.
+constexpr CmTimeSpan LargestDelay = CmTimeSpan::FromSeconds(2);
 
 CmDeadline Now() { return CmDeadline::ExactlyAfter({}); }
 
@@ -90,6 +92,8 @@ bool CmAudioToolkitPlaybackMode::Move(std::uint64_t position, double speed) {
     }
     mNextPackage.reset();
     mSoundEnd.reset();
+    mDelayAtEnd = {};
+    mIsAtEnd = false;
     mSpeed = speed;
     mPlaying = speed != 0;
     // If this fails, Process finds no package and resumes. That tries the move again and reports a lasting failure.
@@ -108,7 +112,19 @@ CmDeadline CmAudioToolkitPlaybackMode::Process() {
         if (!mDevectorizer.Resume()) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
         mNextPackage = mDevectorizer.FetchNext();
     }
-    return mNextPackage ? mClockStart + (Schedule(*mNextPackage) - mPositionStart) : Now() + PauseAtEnd;
+    const bool wasAtEnd = std::exchange(mIsAtEnd, !mNextPackage);
+    if (!mNextPackage) return Now() + PauseAtEnd;
+
+    const CmDeadline due = mClockStart + (Schedule(*mNextPackage) - mPositionStart);
+    const CmTimeSpan delay = Now() - due;
+    if (wasAtEnd) mDelayAtEnd = std::max(delay, CmTimeSpan());
+    const bool isTooLate = delay > mDelayAtEnd + LargestDelay;
+    mHasSkipped = isTooLate && !mHasSkipped;  // After each skip, a package is delivered however late it is.
+    if (!mHasSkipped) return due;
+    mNextPackage.reset();
+    mSoundEnd.reset();
+    std::ignore = mDevectorizer.MoveTo(mPositionStart + (Now() - mClockStart) - mDelayAtEnd);
+    return Now();
 }
 
 CmTimeStamp CmAudioToolkitPlaybackMode::Schedule(const ImData& package) {

@@ -50,7 +50,7 @@ private:
 };
 
 // Plays packages at the times that their time stamps name. Jitter of some 40 milliseconds is smoothed out, so that it
-// is not heard.
+// is not heard. If the source is too slow, sound is skipped.
 class CmAudioToolkitPlaybackMode : public CmAudioToolkitMode {
 public:
     CmAudioToolkitPlaybackMode(CmSourceToolkitWrapper& source, std::shared_ptr<ImAudioHandler> audioHandler);
@@ -69,6 +69,10 @@ private:
     // The clock and the media time at the last repositioning.
     NmThread::CmDeadline mClockStart = NmThread::CmDeadline::Never();
     NmTimeStamp::CmTimeStamp mPositionStart;
+    // At the end of a recording that grows, the sound is as late as the recording.
+    NmTimeStamp::CmTimeSpan mDelayAtEnd;
+    bool mIsAtEnd = false;
+    bool mHasSkipped = false;
     bool mPlaying = false;
     double mSpeed = 1;
 };
