@@ -12,6 +12,7 @@ constexpr std::size_t FixedHeaderSize = 12, ContributorSize = 4;
 constexpr std::uint8_t ContributorCountMask = 0x0F, MarkerBit = 0x80, PayloadTypeMask = 0x7F;
 // How far a sequence number may be ahead of or behind the newest one. RFC 3550, appendix A.1.
 constexpr int MaxDropout = 3000, MaxMisorder = 100;
+constexpr auto SourceTimeout = NmTimeStamp::CmTimeSpan::FromSeconds(10);
 
 int GetDistance(std::uint32_t from, std::uint16_t to) { return static_cast<std::int16_t>(to - from); }
 
@@ -40,11 +41,22 @@ std::optional<CmRtpReassembler::SmPacket> CmRtpReassembler::ReadPacket(std::span
 CmRtpReassembler::SmResult CmRtpReassembler::Feed(std::span<const std::uint8_t> datagram) {
     const std::optional<SmPacket> packet = ReadPacket(datagram);
     if (!packet) return {};
-    if (!mSource) mSource = packet->source;
+    if (mTakesAnySource) ChooseSource(packet->source);
     if (mState == SmState::Receiving)
         return packet->source == *mSource ? Receive(*packet) : SmResult{.notice = NothingUsableNotice};
     if (packet->source == *mSource && packet->hasMarker) StartAfter(packet->number);
     return {};
+}
+
+void CmRtpReassembler::ChooseSource(std::uint32_t source) {
+    if (source == mSource) return mSourceTimeout.reset();
+    if (mSource && !mSourceTimeout) mSourceTimeout = NmThread::CmDeadline::After(SourceTimeout);
+    if (mSource && !mSourceTimeout->IsOver()) return;
+    ReleaseFragments();
+    mSource = source;
+    mSourceTimeout.reset();
+    mMediaType.reset();
+    mState = SmState::Starting;
 }
 
 void CmRtpReassembler::StartAfter(std::uint16_t markerNumber) {

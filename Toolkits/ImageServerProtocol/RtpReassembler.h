@@ -3,7 +3,7 @@
 //
 // A frame is delivered whole or not at all, and frames are delivered in order. After a gap, a duplicate or any other
 // disturbance, the reassembler drops what it holds and starts again after the next marker. Datagrams of other senders
-// never affect the stream. Not thread-safe. Only memory exhaustion throws.
+// do not affect the stream. Not thread-safe. Only memory exhaustion throws.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +12,7 @@
 #include <span>
 #include <vector>
 
+#include "Primitives/Thread/Deadline.h"
 #include "Toolkits/ImageServerProtocol/Responses.h"
 
 namespace NmImageServer {
@@ -34,9 +35,10 @@ public:
         std::optional<SmMulticastNotice> notice = {};
     };
 
-    // Without a source (SSRC), the first sender is accepted. Every frame carries the mask.
+    // Without a source (SSRC), the first sender is accepted, and another one when that has been silent for 10 seconds:
+    // a server that was restarted may have a new SSRC. Every frame carries the mask.
     CmRtpReassembler(std::optional<std::uint32_t> source, CmPrivacyMaskState mask)
-        : mSource(source), mMask(std::move(mask)) {}
+        : mTakesAnySource(!source), mSource(source), mMask(std::move(mask)) {}
 
     SmResult Feed(std::span<const std::uint8_t> datagram);
 
@@ -54,6 +56,7 @@ private:
         std::uint32_t offset = 0, size = 0;  // in mPayloads
     };
 
+    void ChooseSource(std::uint32_t source);
     static std::optional<SmPacket> ReadPacket(std::span<const std::uint8_t> datagram);
     void StartAfter(std::uint16_t markerNumber);
     SmResult Receive(const SmPacket& packet);
@@ -64,7 +67,10 @@ private:
     void ReleaseFragments();
     SmResult Recover();
 
+    const bool mTakesAnySource;
     std::optional<std::uint32_t> mSource;
+    // Begins with the first datagram of another sender after the last one of the source.
+    std::optional<NmThread::CmDeadline> mSourceTimeout;
     const CmPrivacyMaskState mMask;
     std::optional<SmRtpPayloadType> mMediaType;  // the first one seen
     SmState mState = SmState::Starting;

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <random>
 #include <sstream>
 
 #include "Testing/ImageServer/RtpSender.h"
+#include "Testing/ManualClock.h"
 
 namespace NmImageServer {
 namespace {
@@ -70,6 +72,28 @@ TEST(RtpReassembler, DeliversWholeFramesOnly) {
     CmPrivacyMaskState mask;
     mask.SetFromText("1x1;1;", {});
     EXPECT_EQ(Play("1. 2m. 3s. 4.", 7, mask), "[2](3)");
+}
+
+TEST(RtpReassembler, FollowsAServerThatWasRestartedWithAnotherSource) {
+    for (const bool isConfigured : {false, true}) {
+        NmTesting::CmManualClock clock;
+        CmRtpReassembler reassembler(isConfigured ? std::optional(7u) : std::nullopt, {});
+        std::map<std::uint8_t, int> numbers;
+        const auto feed = [&](std::uint8_t source) {
+            return reassembler.Feed(MakeDatagram(++numbers[source], true, 110, source, "x")).frame != nullptr;
+        };
+        feed(7);
+        for (int second = 0; second < 30; ++second) {
+            EXPECT_FALSE(feed(8)) << "The first sender is still there.";
+            EXPECT_TRUE(feed(7));
+            clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+        }
+        for (int second = 0; second <= 10; ++second) {
+            EXPECT_FALSE(feed(8));
+            clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(1));
+        }
+        EXPECT_EQ(feed(8), !isConfigured);
+    }
 }
 
 TEST(RtpReassembler, KeepsFramesWholeAndInOrderOnABadNetwork) {
