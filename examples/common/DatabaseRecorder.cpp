@@ -25,7 +25,10 @@ enum class SmRequest : std::uint16_t {
     CloseTable = 14,
     OpenCursor = 32,
     CloseCursor = 33,
+    GetColumnIdOfTableReadCursor = 37,
     GetColumnIdOfTableWriteCursor = 38,
+    MoveLast = 41,
+    GetTimeSliceOfCursor = 45,
     Record = 47,
     AddRecords = 48,
     SignTable = 60,
@@ -33,10 +36,11 @@ enum class SmRequest : std::uint16_t {
     SetStickers = 115,
     Authenticate = 117
 };
-enum class SmResponse : std::uint16_t { Success = 2, Failure = 3, Integer = 4, Table = 8, Cursor = 10 };
+enum class SmResponse : std::uint16_t { Success = 2, Failure = 3, Integer = 4, Times = 5, Table = 8, Cursor = 10 };
 
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
-constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenOrCreate = 1, FiveColumns = 2, RecordingCursor = 4;
+constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenOrCreate = 1, FiveColumns = 2;
+constexpr std::uint16_t ReadingCursor = 3, RecordingCursor = 4;
 constexpr std::string_view MediaColumn = "7ea9b53b-749e-420b-891b-43b238f6144e";
 constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a";
 
@@ -170,6 +174,8 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
         case SmResponse::Integer:
             Receive(8);  // The second value.
             return ReadNumber(block);
+        case SmResponse::Times:
+            return ReadNumber(Receive(6 * 8).substr(8, 8));  // The end of a time slice.
         case SmResponse::Table:
         case SmResponse::Cursor:
             return ReadNumber(block.substr(0, 4));
@@ -194,20 +200,36 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
     mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
     if (signing == SmSigning::On)
         connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
+    mEndAtStart = FindEnd();
     OpenCursor();
+}
+
+std::int64_t CmTableRecorder::FindEnd() {
+    const std::uint32_t cursor = OpenCursor(ReadingCursor), media = GetColumnId(ReadingCursor, cursor, MediaColumn);
+    std::int64_t end = 0;
+    if (mConnection.Call(SmPacket(SmRequest::MoveLast).U32(cursor).U32(media).Zeros(8).bytes) != 0)
+        end = static_cast<std::int64_t>(
+            mConnection.Call(SmPacket(SmRequest::GetTimeSliceOfCursor).U64(media).U32(cursor).Zeros(4).bytes));
+    CloseCursor(cursor);
+    return end;
 }
 
 void CmTableRecorder::OpenCursor() {
     mStored.hasMotion = false;  // Motion that goes on begins anew.
-    mCursor = static_cast<std::uint32_t>(mConnection.Call(
-        SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(RecordingCursor).Zeros(6).bytes));
-    mMediaColumn = GetColumnId(MediaColumn);
-    mMotionColumn = GetColumnId(MotionColumn);
+    mCursor = OpenCursor(RecordingCursor);
+    mMediaColumn = GetColumnId(RecordingCursor, mCursor, MediaColumn);
+    mMotionColumn = GetColumnId(RecordingCursor, mCursor, MotionColumn);
 }
 
-std::uint32_t CmTableRecorder::GetColumnId(std::string_view name) {
-    SmPacket request(SmRequest::GetColumnIdOfTableWriteCursor);
-    request.Zeros(8).U32(mCursor).U16(name.size()).Zeros(2).Bytes(name);
+std::uint32_t CmTableRecorder::OpenCursor(std::uint16_t kind) {
+    const SmPacket request = SmPacket(SmRequest::OpenCursor).Zeros(8).U32(mTable).Zeros(4).U16(kind).Zeros(6);
+    return static_cast<std::uint32_t>(mConnection.Call(request.bytes));
+}
+
+std::uint32_t CmTableRecorder::GetColumnId(std::uint16_t kind, std::uint32_t cursor, std::string_view name) {
+    SmPacket request(kind == ReadingCursor ? SmRequest::GetColumnIdOfTableReadCursor
+                                           : SmRequest::GetColumnIdOfTableWriteCursor);
+    request.Zeros(8).U32(cursor).U16(name.size()).Zeros(2).Bytes(name);
     return static_cast<std::uint32_t>(mConnection.Call(request.bytes));
 }
 
@@ -219,6 +241,11 @@ std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& p
     return std::find_if(packets.begin(), packets.end(), isNew) - packets.begin();
 }
 
+bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
+    const std::int64_t time = packet.GetBeginTimeStamp();
+    return mStored.latest == 0 && !IsVideo(GetView(packet)) && time <= mEndAtStart && time > mEndAtStart - LargestLag;
+}
+
 void CmTableRecorder::Prepare(const ImMediaData& packet) {
     const std::int64_t time = packet.GetBeginTimeStamp(),
                        sameKind = IsVideo(GetView(packet)) ? mStored.latestVideo : mStored.latestSound;
@@ -228,7 +255,7 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
     if (mHasFailed || wasClockSetBack) {
         // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
         try {
-            CloseCursor();
+            CloseCursor(mCursor);
         } catch (const std::runtime_error&) {
             if (!mHasFailed) throw;
         }
@@ -245,7 +272,7 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
 
 void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     const std::vector<ImMediaData*> packets(group.begin() + CountRepeated(group), group.end());
-    if (packets.empty()) return;
+    if (packets.empty() || IsOldSound(*packets.front())) return;
     Prepare(*packets.front());
 
     SmStored stored = mStored;
@@ -284,10 +311,12 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     while (mHashes.size() > RememberedPackets) mHashes.pop_front();
 }
 
-void CmTableRecorder::CloseCursor() { mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(mCursor).Zeros(4).bytes); }
+void CmTableRecorder::CloseCursor(std::uint32_t cursor) {
+    mConnection.Call(SmPacket(SmRequest::CloseCursor).U32(cursor).Zeros(4).bytes);
+}
 
 void CmTableRecorder::Close() {
-    CloseCursor();
+    CloseCursor(mCursor);
     mConnection.Call(SmPacket(SmRequest::CloseTable).U32(mTable).Zeros(4).bytes);
 }
 

@@ -65,16 +65,22 @@ public:
     //
     // Packets that have been stored before are skipped, because cameras repeat their current group after a
     // reconnection. The database ignores what is not later than the packet before it, so such packets get the next free
-    // millisecond, and after the camera's clock has been set back, the table goes on in a new archive. If storing
-    // fails, this throws, and the next call tries again with its own packets.
+    // millisecond, and after the camera's clock has been set back, the table goes on in a new archive. Sound that comes
+    // first and is not later than the table's last record is skipped, because it would begin such an archive too. If
+    // storing fails, this throws, and the next call tries again with its own packets.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();
 
 private:
+    // Returns the time at which the stored recording ends, or 0 if the table is empty.
+    std::int64_t FindEnd();
     void OpenCursor();
-    void CloseCursor();
-    std::uint32_t GetColumnId(std::string_view name);
+    std::uint32_t OpenCursor(std::uint16_t kind);
+    void CloseCursor(std::uint32_t cursor);
+    std::uint32_t GetColumnId(std::uint16_t kind, std::uint32_t cursor, std::string_view name);
+    // Returns whether the recording begins with sound from before its start, which was stored already or comes late.
+    bool IsOldSound(const NmToolkit::ImMediaData& packet) const;
     // Returns how many of the first packets have been stored before.
     std::ptrdiff_t CountRepeated(const std::vector<NmToolkit::ImMediaData*>& packets) const;
     // Makes the cursor ready for a record that begins with this packet.
@@ -82,6 +88,7 @@ private:
 
     CmDatabaseConnection& mConnection;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
+    std::int64_t mEndAtStart = 0;  // Of what the table had when this object was made.
     bool mHasFailed = false;
     std::int64_t mSequence = 0;
 

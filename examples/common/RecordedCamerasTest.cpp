@@ -356,7 +356,16 @@ INSTANTIATE_TEST_SUITE_P(
     }),
     [](const auto& info) { return std::string(info.param.name); });
 
-// If the recordings before and after a failure overlapped, they could not be exported together.
+// Recordings that overlap cannot be exported together.
+void ExpectExport(const std::string& source) {
+    const CmTemporaryFolder folder;
+    EXPECT_NO_THROW(NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" +
+                                                   folder / "case" +
+                                                   "</bank_path><table><name>gate</name></table>"
+                                                   "<signing recorded_signatures='include'/><track>" +
+                                                   source + "</track>"));
+}
+
 TEST(TableRecorder, PutsLateSoundBehindTheVideoAlsoAfterAFailure) {
     const CmReservedPort port;
     const CmTestServer server(port.Get());
@@ -378,12 +387,24 @@ TEST(TableRecorder, PutsLateSoundBehindTheVideoAlsoAfterAFailure) {
     }
     const std::string source = server.DescribeSource("<name>gate</name>");
     EXPECT_EQ(Play(source).size(), 51u);
-    const CmTemporaryFolder folder;
-    EXPECT_NO_THROW(NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" +
-                                                   folder / "case" +
-                                                   "</bank_path><table><name>gate</name></table>"
-                                                   "<signing recorded_signatures='include'/><track>" +
-                                                   source + "</track>"));
+    ExpectExport(source);
+}
+
+// After a restart of the host, the first sound can be older than the last picture, or be there already.
+TEST(TableRecorder, BeginsWithNoSoundFromBeforeItsStart) {
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    for (const int first : {0, 25}) {
+        NmExamples::CmDatabaseConnection connection(port.Get());
+        NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
+        const auto add = [&](CmItem item) { table.Add({dynamic_cast<ImMediaData*>(item.get())}); };
+        for (const int sound : {first - 3, first - 1, first}) add(MakeSound(TimeOf(sound)));
+        for (const SmClipPacket& picture : MakePictures(first + 1, first + 25)) add(MakeItem(picture));
+        table.Close();
+    }
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    EXPECT_EQ(Play(source).size(), 3u + 24 + 1 + 24);
+    ExpectExport(source);
 }
 
 }  // namespace
