@@ -7,6 +7,7 @@
 //     EXPECT_EQ(database.Read("Gate"), Numbers(0, 10));
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <initializer_list>
 #include <mutex>
@@ -256,7 +257,7 @@ private:
     std::mutex mLock;
     std::list<NmFile::CmDirectory> mRepairs;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
-    std::vector<NmDatabase::SmArchiveTableDeletion> mDeletions;
+    std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
     std::optional<NmDatabase::CmDatabase> mDatabase;
 };
 

@@ -1,5 +1,9 @@
 #include "Database/Recovery/BankRecovery.h"
 
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
 #include "Database/Bank/BankConfigurationHelper.h"
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
@@ -70,6 +74,8 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverTables(LoadRes
 std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverPostponed(const CmNameSet& names) {
     mIsRetry = true;
     ListFolders();
+    mTakenNames.insert(mFolders.begin(), mFolders.end());
+    mTakenNames.insert(names.begin(), names.end());
     std::erase_if(mFolders, [&](const std::string& name) { return !names.contains(name); });
     LoadResult loaded{SmLoadSource::Catalogue, {}, {}};
     if (mCatalogue.IsConfigured())
@@ -83,14 +89,11 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::RecoverPostponed(cons
 }
 
 std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResult loaded, bool listed) {
-    std::set<std::string> unnamedFolders = mFolders;
-    for (const LoadedTableEntry& entry : loaded.tables) {
-        mTakenNames.insert(entry.name);
-        unnamedFolders.erase(entry.name);
-    }
+    mEntries = std::move(loaded.tables);
+    const std::vector<std::string> unnamedFolders = FindUnnamedFolders();
 
-    TableIntegrityProgress progress(mBank, loaded.tables.size(), mEvents, /*minimumTotal=*/0, loaded.source);
-    for (LoadedTableEntry& entry : loaded.tables) {
+    TableIntegrityProgress progress(mBank, mEntries.size(), mEvents, /*minimumTotal=*/0, loaded.source);
+    for (LoadedTableEntry& entry : mEntries) {
         RunStep(entry.name, [&] {
             if (!entry.tableBank) return HandleRecoveryActions(entry);
             if (listed) return Examine(entry, SmSuspicion::Examine);
@@ -125,7 +128,17 @@ void TableRecoveryActionHandler::ListFolders() {
     std::map<std::string, std::uint64_t> files;
     CmDatabaseStorage::IndexDirectory(mBank.GetDirectory(), files, mFolders);
     std::erase_if(mFolders, [](const std::string& name) { return !IsValidTableName(name); });
-    mTakenNames.insert(mFolders.begin(), mFolders.end());
+}
+
+// Returns the folders that neither the loader's entries nor the catalogue's rows name.
+std::vector<std::string> TableRecoveryActionHandler::FindUnnamedFolders() const {
+    std::vector<std::string_view> named;
+    named.reserve(mEntries.size());
+    for (const LoadedTableEntry& entry : mEntries) named.push_back(entry.name);
+    std::sort(named.begin(), named.end());
+    std::vector<std::string> unnamed;
+    std::set_difference(mFolders.begin(), mFolders.end(), named.begin(), named.end(), std::back_inserter(unnamed));
+    return unnamed;
 }
 
 // The cache file lists only the tables that were in use, so the rows of all others are added to its entries.
@@ -265,6 +278,10 @@ bool TableRecoveryActionHandler::FolderExists(const std::string& name) const {
 }
 
 std::string TableRecoveryActionHandler::TakeFreeName(const std::string& stem) {
+    if (mTakenNames.empty()) {
+        mTakenNames.insert(mFolders.begin(), mFolders.end());
+        for (const LoadedTableEntry& entry : mEntries) mTakenNames.insert(entry.name);
+    }
     const std::string name = FindFreeName(stem, {}, [this](const std::string& candidate) {
         return mTakenNames.contains(candidate) || mOtherTables.HasTable(candidate) ||
                GetFolder(candidate).GetState() != NmFile::SmDirectoryState::Missing;

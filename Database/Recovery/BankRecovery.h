@@ -65,6 +65,7 @@ private:
     // --- BankRecovery.cpp ---
     void ReadRows(LoadResult& loaded);
     void ListFolders();
+    std::vector<std::string> FindUnnamedFolders() const;
     std::optional<SmRecoveredBank> HandleTables(LoadResult loaded, bool listed);
     // Returns false if the step failed, in which case the named folder is reported and left out.
     template <class Step>
@@ -102,8 +103,9 @@ private:
     bool mIsRetry = false;
     SmRecoveredBank mResult;
     std::set<std::string> mFolders;  // As they were at the start.
+    std::vector<LoadedTableEntry> mEntries;
     CmNameMap<RecoveryAction> mRows;
-    CmNameSet mTakenNames;
+    CmNameSet mTakenNames;  // Empty until a table needs a new name.
     std::vector<std::string> mSplitFolders;
     // Folders in repair that still look like the live table that they came from, each with that table's name.
     std::vector<std::pair<std::string, std::string>> mFormerLiveFolders;

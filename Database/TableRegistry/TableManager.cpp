@@ -79,13 +79,17 @@ std::shared_ptr<CmTable> CmTableManager::RemoveTable(const std::string& name) {
 
 CmTableList CmTableManager::RemoveTablesOfBank(const ImStorageBank* bank) {
     CmTableList removed;
-    for (const std::shared_ptr<CmTable>& table :
-         FindTables([bank](const CmTable& each) { return each.GetStorageBank() == bank; })) {
+    std::string name;
+    for (;; NmThread::GiveWay()) {
         const CmScopedCriticalSectionLock lock(mLock);
-        const auto found = mTables.find(table->GetName());
-        if (found != mTables.end() && found->second == table) removed.push_back(mTables.extract(found).mapped());
+        auto next = mTables.lower_bound(name);
+        for (std::size_t count = 0; next != mTables.end() && count < TablesInPortion; ++count) {
+            const auto each = next++;
+            if (each->second->GetStorageBank() == bank) removed.push_back(mTables.extract(each).mapped());
+        }
+        if (next == mTables.end()) return removed;
+        name = next->first;
     }
-    return removed;
 }
 
 void CmTableManager::Clear() {

@@ -252,11 +252,19 @@ private:
     std::jthread mThread;
 };
 
+// Keeps the least of the values for the same size, which is the one that other programs have disturbed least.
+void AddLeast(CmCosts& costs, double size, double value) {
+    if (costs.empty() || costs.back().size != size)
+        costs.push_back({size, value});
+    else
+        costs.back().value = std::min(costs.back().value, value);
+}
+
 void MeasureBanks(CmGrowthReport& report) {
-    constexpr int cameras = 100;
+    constexpr int cameras = 100, rounds = 3;
     constexpr double shortWait = 20;  // Milliseconds, which the scheduler of a busy machine may take too.
     CmCosts adding, memory, retention, removing, waits[3];
-    for (const int archives : {1000, 10'000, 100'000}) {
+    const auto tryBank = [&](int archives) {
         CmTestDatabase database(SmCatalogue::None);
         database.Start({"live", "archives"});
         for (int camera = 0; camera < cameras; ++camera) database.Record(GetCamera(camera), "live", 0, 2);
@@ -267,19 +275,24 @@ void MeasureBanks(CmGrowthReport& report) {
 
         CmBystander bystander(database, GetCamera(0));
         const auto measure = [&](CmCosts& costs, CmCosts& longestWaits, const auto& work) {
+            // Each work needs new memory from the system, as in a server that has just started. Without this, the small
+            // banks would use what earlier work has left.
+            malloc_trim(0);
             double duration = 0;
-            longestWaits.push_back(
-                {double(archives), bystander.GetLongestWait([&] { duration = ProcessorMillisecondsOf(work); })});
-            costs.push_back({double(archives), duration});
+            AddLeast(longestWaits, archives,
+                     bystander.GetLongestWait([&] { duration = ProcessorMillisecondsOf(work); }));
+            AddLeast(costs, archives, duration);
         };
         const double heapBefore = GetHeapMebibytes();
         measure(adding, waits[0], [&] { database->Public_AddBank(database.Describe("archives")); });
-        memory.push_back({double(archives), GetHeapMebibytes() - heapBefore});
+        AddLeast(memory, archives, GetHeapMebibytes() - heapBefore);
         Require(std::ssize(database->Public_ListTableNames(bank, SmArchives::Include)) == archives);
         database.Configure("archives", "<max_minutes>1</max_minutes>");
         measure(retention, waits[1], [&] { database->CheckDiskUsage(); });
         measure(removing, waits[2], [&] { database->Public_RemoveBank(bank, SmBankFiles::Keep); });
-    }
+    };
+    for (const int archives : {1000, 10'000, 100'000})
+        for (int round = 0; round < rounds; ++round) tryBank(archives);
     report.Add("add a bank; archives", "ms", adding, SmLimit::TwelveTimes);
     report.Add("  others wait", "ms", waits[0], SmLimit::SameCost, shortWait);
     report.Add("memory of the bank; archives", "MiB", memory, SmLimit::TwelveTimes);
