@@ -45,6 +45,7 @@ void CmImageQueueLive::ResetDecoder() {
     mPutOff.clear();
     mMasks.Clear();
     mHasDecodedPicture = false;
+    mHeldKeyFrame = nullptr;
     mLastAcceptedTime.reset();
 
     const CmScopedCriticalSectionLock lock(mLock);
@@ -109,6 +110,7 @@ void CmImageQueueLive::Feed(std::shared_ptr<const ImData> data, SmShow show) {
     if (mMaximumFrameRate == ImRendererToolkit::LiveOff) return;
     const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
     if (!packet.IsVideoPacket()) return;
+    mHeldKeyFrame = nullptr;
     mPacketCodec = packet.GetCodec();
     const bool isKeyFrame = packet.IsKeyFrame();
     const std::int64_t time = packet.GetEndTimeStamp().GetAsMilliseconds();
@@ -128,13 +130,19 @@ void CmImageQueueLive::Feed(std::shared_ptr<const ImData> data, SmShow show) {
     mNewestMask = std::move(grid);
     if (!mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time)) return;
 
-    // A decoder may hold its first picture until more packets come. Flushing shows it at once, but the packet must
-    // then be fed again for the pictures that depend on it.
-    if (isKeyFrame && !isHidden && !mHasDecodedPicture && mPutOff.empty()) {
-        mMasks.Add(time, properties);
-        if (!Decode(packet) || !Decode(CmGenericByteData())) return;
-    }
     mMasks.Add(time, std::move(properties));
+    if (Decode(packet) && isKeyFrame && !isHidden && !mHasDecodedPicture) mHeldKeyFrame = std::move(data);
+}
+
+// Flushing makes the decoder deliver the picture, but the packet must then be fed again for those that depend on it.
+void CmImageQueueLive::ShowHeldKeyFrame() {
+    const std::shared_ptr<const ImData> data = std::exchange(mHeldKeyFrame, nullptr);
+    mBreaksBefore = mObserver.GetBreakCount();
+    if (!data || !Decode(CmGenericByteData())) return;
+    const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
+    CmPropertySet properties;
+    properties.SetProperty(PropertyKeys::LivePreamble, new CmBooleanProperty(true));
+    mMasks.Add(packet.GetEndTimeStamp().GetAsMilliseconds(), std::move(properties));
     Decode(packet);
 }
 
@@ -210,6 +218,7 @@ void CmImageQueueLive::PrepareSkipped() {
 
 void CmImageQueueLive::OnIdle() {
     FreeUsedImages();
+    ShowHeldKeyFrame();
     try {
         if (mSkipped) PrepareSkipped();
     } catch (const std::exception&) {

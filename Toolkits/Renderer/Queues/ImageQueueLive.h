@@ -61,6 +61,7 @@ private:
     // Returns false if the packet could not be decoded.
     bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
     void RestartDecoder();
+    void ShowHeldKeyFrame();
     bool SuitsFrameRate(std::int64_t time) const;
     // Returns false if the picture should be skipped.
     bool AdvanceClock(std::int64_t time);
@@ -80,6 +81,8 @@ private:
     std::size_t mOldMasks = 0;        // So many of them were sent before the settings changed.
     bool mHasLeftOutPackets = false;  // Before the first of them.
     bool mHasDecodedPicture = false;  // Since the decoder was started.
+    // The decoder's first packet, while it has no other and holds the picture until more packets come.
+    std::shared_ptr<const ImData> mHeldKeyFrame;
     bool mHasFailed = false;          // The latest call of Decode.
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.
     std::uint32_t mPacketCodec = NmMediaProcessing::SmVideoCodec::None;

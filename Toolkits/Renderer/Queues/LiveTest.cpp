@@ -1,6 +1,8 @@
 #include <Ostrakit/PropertyKeys.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
 #include <future>
 #include <set>
 
@@ -174,7 +176,7 @@ TEST_F(CmLiveQueue, ShowsEveryPictureOfAStreamThatCatchesUp) {
 
 TEST_F(CmLiveQueue, PreparesOnlyTheFirstAndTheLastPictureOfABurst) {
     for (int i = 0; i < 5; ++i) Put(GetClip()[i]);
-    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 4) << "The first key frame is decoded twice.";
+    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 3);
     mQueue->OnIdle();
     EXPECT_EQ(TakeImage(*mQueue)->time, TimeOfPicture(4));
     EXPECT_FALSE(TakeImage(*mQueue));
@@ -214,8 +216,8 @@ TEST_F(CmLiveQueue, HoldsFourPicturesForABusyDevice) {
     parameters.latency = 1000;
     Open(parameters);
     mGraphics.HoldFences();
-    EXPECT_EQ(Play(0, 4), Numbers());
-    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 1) << "The first key frame is decoded twice.";
+    EXPECT_EQ(Play(0, 5), Numbers());
+    EXPECT_EQ(mObserver.GetCount(DiagnosticsKeys::Overflows), 1);
     mGraphics.ReleaseFences();
     mQueue->OnIdle();
     EXPECT_EQ(TakeImage(*mQueue)->time, ClipBeginTime);
@@ -241,6 +243,23 @@ TEST_F(CmLiveQueue, ReportsDamageOnceAndResumesAtAKeyFrame) {
         EXPECT_TRUE(!image || (image->status == ImageStatus::EndOfData && image->codec == SmVideoCodec::VC1));
     }
     EXPECT_EQ(Play(9, 12), Numbers({10, 11})) << "The next key frame is shown at once.";
+}
+
+TEST_F(CmLiveQueue, ShowsTheFirstKeyFrameOfReorderedVideoAsSoonAsTheSourceIsIdle) {
+    const CmClip clip = MakeNumberedClip({.pictures = 12, .groupLength = 12, .bPictures = 2});
+    EXPECT_TRUE(TakeImage(*mQueue));
+    Numbers shown;
+    for (const SmClipPacket& packet : clip) {
+        Put(packet, &mMask);
+        mQueue->OnIdle();
+        Advance();
+        const auto image = TakeImage(*mQueue);
+        if (image) shown.push_back(ReadSurface(image->surface).GetNumber());
+        EXPECT_TRUE(!image || GetRightSide(image->surface) == "green green");
+        ASSERT_EQ(shown.empty() ? -1 : shown.front(), 0);
+    }
+    ASSERT_GE(shown.size(), 8u);
+    EXPECT_EQ(std::adjacent_find(shown.begin(), shown.end(), std::greater_equal()), shown.end()) << "Shown twice.";
 }
 
 TEST_F(CmLiveQueue, DecodesWhatWasSentBeforeTheStartButShowsOnlyWhatFollows) {
