@@ -2,6 +2,9 @@
 
 #include <Ostrakit/Ostrakit.h>
 #include <sched.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -20,6 +23,7 @@
 #include "Testing/Require.h"
 #include "Toolkits/Renderer/Queues/QueuesForTests.h"
 #include "Toolkits/Renderer/Toolkit/VideoRendererToolkit.h"
+#include "benchmarks/Compare.h"
 #include "benchmarks/Libavcodec.h"
 
 using namespace NmTesting;
@@ -36,6 +40,11 @@ struct SmScenario {
     // How many milliseconds a picture is later than in an even stream.
     std::function<double(std::size_t picture)> delay = [](std::size_t) { return 0.0; };
     bool hasOneCore = false;
+};
+
+// All in milliseconds, except the count.
+struct SmFigures {
+    double pictures, median, percentile99, worst, standstill;
 };
 
 double ToMilliseconds(Clock::duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
@@ -62,7 +71,7 @@ public:
         each.lastShown = now;
     }
     // Call this after the last picture.
-    void Print(const char* name) const {
+    SmFigures GetFigures() const {
         std::vector<double> latencies;
         double standstill = 0;
         for (const SmCamera& each : mCameras) {
@@ -72,9 +81,8 @@ public:
         std::sort(latencies.begin(), latencies.end());
         const std::size_t count = latencies.size();
         Require(count != 0);
-        std::printf("   %-10s %6zu pictures, latency %7.1f %7.1f %7.1f ms, longest standstill %6.0f ms\n", name, count,
-                    latencies[count / 2], latencies[count * 99 / 100], latencies.back(), standstill);
-        std::fflush(stdout);
+        return {static_cast<double>(count), latencies[count / 2], latencies[count * 99 / 100], latencies.back(),
+                standstill};
     }
 
 private:
@@ -149,7 +157,7 @@ struct SmWallHandler : ImRendererToolkit::ImRenderingHandler {
     CmStopwatch& stopwatch;
 };
 
-void MeasureWall(const SmScenario& scenario) {
+SmFigures MeasureWall(const SmScenario& scenario) {
     CmStopwatch stopwatch(scenario.cameras, scenario.clip);
     std::vector<CmSourceScript> cameras(scenario.cameras);
     std::unique_ptr<CmVideoRendererToolkit> renderer;
@@ -168,7 +176,7 @@ void MeasureWall(const SmScenario& scenario) {
     }
     Send(scenario, stopwatch, [&](int camera, const SmClipPacket& packet) { cameras[camera].PushLive(packet); });
     renderer.reset();
-    stopwatch.Print("renderer");
+    return stopwatch.GetFigures();
 }
 
 // One camera of the peer, with a thread that decodes whatever has arrived.
@@ -208,7 +216,7 @@ private:
     std::thread mThread;
 };
 
-void MeasureLoop(const SmScenario& scenario) {
+SmFigures MeasureLoop(const SmScenario& scenario) {
     CmStopwatch stopwatch(scenario.cameras, scenario.clip);
     std::vector<std::unique_ptr<CmLoop>> loops;
     {
@@ -218,7 +226,60 @@ void MeasureLoop(const SmScenario& scenario) {
     }
     Send(scenario, stopwatch, [&](int camera, const SmClipPacket& packet) { loops[camera]->Push(&packet); });
     loops.clear();
-    stopwatch.Print("libavcodec");
+    return stopwatch.GetFigures();
+}
+
+// Measures in a process of its own. The first pictures of a wall take much fresh memory, which costs less if the
+// process has used and freed it before.
+SmFigures MeasureAlone(SmFigures (*measure)(const SmScenario&), const SmScenario& scenario) {
+    void* const shared = mmap(nullptr, sizeof(SmFigures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    Require(shared != MAP_FAILED);
+    const pid_t child = fork();
+    Require(child >= 0);
+    if (child == 0) {
+        new (shared) SmFigures(measure(scenario));
+        _exit(0);
+    }
+    int status = 0;
+    Require(waitpid(child, &status, 0) == child && status == 0);
+    const SmFigures figures = *static_cast<const SmFigures*>(shared);
+    munmap(shared, sizeof(SmFigures));
+    return figures;
+}
+
+SmFigures ComputeMedians(const std::vector<SmFigures>& rounds) {
+    SmFigures medians{};
+    for (double SmFigures::*const figure : {&SmFigures::pictures, &SmFigures::median, &SmFigures::percentile99,
+                                            &SmFigures::worst, &SmFigures::standstill}) {
+        std::vector<double> values;
+        for (const SmFigures& round : rounds) values.push_back(round.*figure);
+        medians.*figure = NmMeasure::Median(values);
+    }
+    return medians;
+}
+
+void Print(const char* name, const SmFigures& figures) {
+    std::printf("   %-10s %6.0f pictures, latency %7.1f %7.1f %7.1f ms, longest standstill %6.0f ms\n", name,
+                figures.pictures, figures.median, figures.percentile99, figures.worst, figures.standstill);
+}
+
+void Compare(const SmScenario& scenario) {
+    constexpr int rounds = 3;
+    constexpr double mostLatency = 10, mostStandstill = 300;
+    std::vector<SmFigures> own, other;
+    for (int i = 0; i < rounds; ++i) {
+        own.push_back(MeasureAlone(MeasureWall, scenario));
+        other.push_back(MeasureAlone(MeasureLoop, scenario));
+    }
+    const SmFigures renderer = ComputeMedians(own), loop = ComputeMedians(other);
+    const double latency = renderer.median - loop.median, standstill = renderer.standstill - loop.standstill;
+    std::printf("%s\n", scenario.name);
+    Print("renderer", renderer);
+    Print("libavcodec", loop);
+    std::printf("   difference: latency %+.1f ms (goal %.0f, %s), standstill %+.0f ms (goal %.0f, %s)\n", latency,
+                mostLatency, latency <= mostLatency ? "met" : "MISSED", standstill, mostStandstill,
+                standstill <= mostStandstill ? "met" : "MISSED");
+    std::fflush(stdout);
 }
 
 }  // namespace
@@ -246,11 +307,9 @@ void MeasureLatency(const std::string& filter) {
         {"bursts of 300 ms", small, 16, bursts},
         {"64 cameras of 640x360 on one core", small, 64, [](std::size_t) { return 0.0; }, /*hasOneCore=*/true},
     };
-    std::printf("Latency: median, 99th percentile and worst\n");
+    std::printf("Latency: median, 99th percentile and worst. The goals need a machine that does nothing else.\n");
+    std::fflush(stdout);
     for (const SmScenario& scenario : scenarios) {
-        if (std::string(scenario.name).find(filter) == std::string::npos) continue;
-        std::printf("%s\n", scenario.name);
-        MeasureWall(scenario);
-        MeasureLoop(scenario);
+        if (std::string(scenario.name).find(filter) != std::string::npos) Compare(scenario);
     }
 }

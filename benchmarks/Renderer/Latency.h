@@ -3,5 +3,5 @@
 
 #include <string>
 
-// Runs the scenarios whose name contains the filter.
+// Runs the scenarios whose name contains the filter. Call it before anything that starts threads, because it forks.
 void MeasureLatency(const std::string& filter = {});

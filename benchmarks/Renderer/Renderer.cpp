@@ -249,6 +249,7 @@ void MeasureFastPlayback() {
 int main(int argc, char** argv) {
     // For work on the latency alone: measure_Renderer latency [PART OF A NAME]
     if (argc > 1 && std::string(argv[1]) == "latency") return MeasureLatency(argc > 2 ? argv[2] : ""), 0;
+    MeasureLatency();
     MeasureWall("16 streams of 1080p, windows 480x270", {MakeClip(1920, 1080, 26, 25), 1920, 1080, 4, {480, 270}},
                 "the same, a quarter blurred");
     MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
@@ -256,5 +257,4 @@ int main(int argc, char** argv) {
     MeasureSteps("a step forward in pause, groups of 250", 250);
     MeasurePlayAfterPause();
     MeasureFastPlayback();
-    MeasureLatency();
 }
