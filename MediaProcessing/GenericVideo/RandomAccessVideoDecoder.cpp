@@ -141,12 +141,12 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
                                                                           CmTimeStamp& end) {
     // More than any decoder holds back. Without a limit, a damaged picture would cost a pass through all later data.
     constexpr int mostReadAhead = 64;
+    bool isFirst = true;
     for (int readAhead = 0;;) {
-        if (!mPacketPending)
-            ReadPacket();
-        else if (mIsInterrupted && mIsInterrupted())
+        if (!std::exchange(isFirst, false) && mIsInterrupted && mIsInterrupted())
             NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
                      NmError::CmIntegrityErrorCode::InvalidState);
+        if (!mPacketPending) ReadPacket();
         DxSurfacePtr surface;
         bool taken;
         if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {

@@ -33,7 +33,8 @@ public:
         return CmGenericVideoDecoder::GetUsedImplementation();
     }
 
-    // See CmSequentialVideoDecoder::SetInterruption.
+    // The wanted picture may be the last one of a long group. GetSurface and GetImage ask the function before each
+    // picture that they decode but the first, and throw NmError::CmIntegrityError if it returns true.
     void SetInterruption(std::function<bool()> isInterrupted) { mIsInterrupted = std::move(isInterrupted); }
 
     void SetDataAccess(ImVideoDataAccess* dataAccess) override;

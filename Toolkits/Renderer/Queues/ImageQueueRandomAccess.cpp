@@ -33,8 +33,9 @@ void CmImageQueueRandomAccess::Invalidate(std::int64_t time1, std::int64_t time2
 
 SmRecordedFrame CmImageQueueRandomAccess::FetchFrame(std::int64_t time, TimeMatch match,
                                                      std::optional<TimeMatch> otherwise) {
-    SmRecordedFrame frame = mProvider.GetFrame(time, match);
-    if (frame.result == SmPictureSearch::NoMatch && otherwise) frame = mProvider.GetFrame(time, *otherwise);
+    const auto isBroken = [this, before = mObserver.GetBreakCount()] { return mObserver.GetBreakCount() != before; };
+    SmRecordedFrame frame = mProvider.GetFrame(time, match, isBroken);
+    if (frame.result == SmPictureSearch::NoMatch && otherwise) frame = mProvider.GetFrame(time, *otherwise, isBroken);
 
     const std::uint32_t codec = mProvider.GetDecoder().GetCodec();
     const CmScopedCriticalSectionLock lock(mLock);

@@ -141,6 +141,16 @@ TEST_F(CmRecorded, EveryNewTagArrivesEvenIfTheMoveLeadsNowhere) {
     }
 }
 
+TEST_F(CmRecorded, ABreakEndsDecodingOnTheWayToAPicture) {
+    CmImageQueuePause queue = OpenPause();
+    mObserver.breakAfter = 3;
+    EXPECT_THROW(queue.MoveTo(TimeOfPicture(9)), ImBreakError);
+    EXPECT_EQ(mObserver.askedForBreaks, 5u);
+    EXPECT_EQ(Describe(queue), "nothing");
+    queue.MoveTo(TimeOfPicture(9));
+    EXPECT_EQ(Describe(queue), "8<9<10");
+}
+
 TEST_F(CmRecorded, APausedPictureKeepsItsOwnMask) {
     mCamera.SetMask(TimeOfPicture(11), 1, MakeGreenMask());
     mCamera.ClearMask(TimeOfPicture(12));  // Packet 11 carries picture 13.

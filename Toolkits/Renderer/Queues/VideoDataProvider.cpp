@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Common/Timer.h"
 #include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
@@ -44,11 +45,15 @@ void CmVideoDataProvider::Reset() {
     mLastGroup.reset();
 }
 
-SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match) {
+SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match,
+                                              const std::function<bool()>& isInterrupted) {
     SmRecordedFrame frame;
+    mDecoder->SetInterruption(isInterrupted);
     try {
         frame.result = mDecoder->GetSurface(ToTimeStamp(time), match, frame.surface);
-    } catch (const NmError::CmIntegrityError&) {  // The codec is not supported.
+    } catch (const NmError::CmIntegrityError&) {
+        if (isInterrupted()) throw CmBreakError<ImBreakError::Requested>();
+        // The codec is not supported.
         frame.result = SmPictureSearch::DecodingFailed;
     }
     if (!frame) return frame;

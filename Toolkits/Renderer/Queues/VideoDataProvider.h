@@ -1,10 +1,11 @@
 // Random access to a source's recording: decoded pictures with their masks, the times of pictures, and gaps.
 //
 // Times are milliseconds since 1970. Threads: only the source's thread. Failures: errors of the source and of the
-// decoder pass through. The destructor does not call the source.
+// decoder pass through, and an interrupted GetFrame throws ImBreakError. The destructor does not call the source.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -47,7 +48,8 @@ public:
     void Invalidate(std::int64_t time1, std::int64_t time2);
     void Reset();
 
-    SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match);
+    // Decoding may take seconds if the picture is far from its key frame. It ends when the function returns true.
+    SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match, const std::function<bool()>& isInterrupted);
     std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
     std::optional<std::int64_t> FindKeyFrameTime(std::int64_t time, TimeMatch match);
     // The next picture is decoded from its own key frame, and not by continuing through the groups before it.
