@@ -19,11 +19,25 @@ using CmLock = NmThread::CmScopedPlainLock;
 constexpr std::uint64_t MaximumGroupLength = 1000;
 // Events and status items may make the queue this much longer than its limit.
 constexpr std::uint64_t RoomForOtherItems = 10;
+// Decoded pictures may take this many times as much memory as coded ones, so that as many seconds fit as are
+// configured.
+constexpr std::uint64_t RoomForDecodedPictures = 4;
 
 struct SmMediaFacts {
     std::uint64_t size = 0;
     bool startsGroup = false;  // All media does, except a video packet without the key flag.
 };
+
+std::uint64_t GetPixelSize(const ImImage& picture) {
+    const std::uint32_t format = picture.GetColorFormat();
+    const bool isPlanar = format == ColorFormat::YCbCr420_Planar || format == ColorFormat::YCbCr422_Planar ||
+                          format == ColorFormat::YCbCr444_Planar;
+    const std::uint64_t planes = isPlanar ? 3 : format == ColorFormat::NV12 ? 2 : 1;
+    std::uint64_t size = 0;
+    for (std::uint64_t plane = 0; plane < planes; ++plane)
+        size += picture.GetPlaneRowStride(plane) * picture.GetPlaneHeight(plane);
+    return size;
+}
 
 SmMediaFacts Examine(const ImMediaData& media) {
     // Asking a vector for its bytes could copy all its payloads.
@@ -37,6 +51,8 @@ SmMediaFacts Examine(const ImMediaData& media) {
         return facts;
     }
     const std::uint64_t size = media.GetDataSize();
+    if (const auto* const picture = size == 0 ? dynamic_cast<const ImImage*>(&media) : nullptr)
+        return {GetPixelSize(*picture) / RoomForDecodedPictures, /*startsGroup=*/true};
     const NmMediaProcessing::SmStreamPacketHeader header(media.GetDataPointer(), size);
     return {size, !header.IsVideo() || header.keyFrame};
 }

@@ -31,7 +31,7 @@ class CmForkQueue {
 private:
     struct SmEntry {
         std::uint64_t index;
-        std::uint64_t size;  // In bytes.
+        std::uint64_t size;  // In bytes, of which a decoded picture counts a quarter.
         bool startsGroup;
         std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
     };
@@ -42,7 +42,8 @@ public:
     struct SmSettings {
         std::uint64_t maximumLength = 3;  // In media items.
         bool bufferCurrentGOP = false;
-        // In bytes. One honest group of pictures fits, even if it lasts a minute in 4K. The newest item always stays.
+        // In bytes. One honest group of pictures fits, even if it lasts a minute in 4K. Decoded pictures may take four
+        // times as much. The newest item always stays.
         std::uint64_t maximumSize = 256 << 20;
     };
 
@@ -125,7 +126,7 @@ private:
     NmThread::CmPlainLock mLock;
     SmLane mMedia NM_GUARDED_BY(mLock);
     SmLane mOther NM_GUARDED_BY(mLock);
-    std::uint64_t mSize NM_GUARDED_BY(mLock) = 0;                // Of both, in bytes.
+    std::uint64_t mSize NM_GUARDED_BY(mLock) = 0;                // The sum of both lanes.
     std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
     SmHeldMasks mMasks NM_GUARDED_BY(mLock);
     std::uint64_t mOldMasksEnd NM_GUARDED_BY(mLock) = 0;     // The index of the last item that needs the new mask.

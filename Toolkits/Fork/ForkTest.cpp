@@ -199,6 +199,20 @@ TEST(Fork, KeepsALimitedNumberOfBytes) {
     EXPECT_EQ(read(viewer)->GetBeginTimeStamp(), 21);
 }
 
+TEST(Fork, DecodedPicturesCountAQuarterOfTheirBytes) {
+    CmForkQueue queue({.maximumLength = 100, .maximumSize = 100'000});
+    CmForkQueue::CmReader reader;
+    queue.Join(reader, CmForkQueue::SmJoin::AsFirstReader);
+    NmMediaProcessing::CmImage image;
+    image.Allocate(256, 256, NmMediaProcessing::SmColorFormat::YCbCr420_Planar);  // 98,304 bytes.
+    for (int time = 1; time <= 20; ++time) {
+        image.GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(time);
+        queue.Push(std::make_unique<CmImageData>(image, CmPropertySet()));
+    }
+    const auto oldest = queue.Read(reader, NmThread::CmDeadline::Within({}), std::atomic<bool>(false));
+    EXPECT_EQ(oldest->GetBeginTimeStamp(), 17);
+}
+
 TEST(Fork, MonotonyStampsOnlyEventsAnew) {
     const CmNamedFork pipe("pipe", DescribeFork("<pipe/><enforce_timestamp_monotony/>"));
     const auto branch = pipe.StartBranch();
