@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <future>
@@ -585,6 +586,21 @@ TEST_P(Engine, StickersAreInForceAgainAfterAStart) {
     db->Public_SetStickers({{"Gate", {"now", TimeOfRecord(40), TimeOfRecord(40)}}});
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::StickersReplaced));
     EXPECT_THAT(readUnlocked(), ElementsAre(40));
+}
+
+TEST_P(Engine, MediaThatNobodyCanPlayAreReportedOnceForEachCursor) {
+    using namespace std::string_literals;
+    const std::string plainJpeg = "\xFF\xD8\xFF\xD9 and more", video = "\0\x10\0\0\0\x23"s + std::string(29, 'x');
+    const std::pair<std::string, std::size_t> cases[] = {
+        {plainJpeg, 0}, {video, 0}, {video.substr(0, 34), 1}, {"", 1}, {"text of a client's own", 1}};
+    db.Start({"a"});
+    for (const auto& [payload, warnings] : cases) {
+        CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+        db.events.TakeIds();
+        for (const int number : {0, 100}) recorder.Write(number, payload);
+        const auto ids = db.events.TakeIds();
+        EXPECT_EQ(std::count(ids.begin(), ids.end(), SmEventId::MediaWithoutPackets), warnings) << payload;
+    }
 }
 
 TEST_P(Engine, StickersOfABankFromAnotherServerAreAdded) {

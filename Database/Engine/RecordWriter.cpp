@@ -3,12 +3,29 @@
 #include <algorithm>
 #include <limits>
 
+#include "Database/ColumnBank/ColumnNames.h"
+#include "MediaProcessing/GenericByteData/PacketFormat.h"
+#include "Primitives/BitStream/ByteOrder.h"
+
 namespace NmDatabase {
 namespace {
 
 bool IsFarOverdue(CmTable& table, const SmTableSplitSettings& settings) {
     constexpr std::uint64_t largestHalf = std::numeric_limits<std::uint64_t>::max() / 2;
     return CmTableSplitter::IsSplitDue(table, std::min(settings.maxSize, largestHalf) * 2, settings.maxTime * 2);
+}
+
+// Looks at the type and the length in front of the first packet; see doc/packets.md.
+bool BeginsWithPacket(const CmRecord& record) {
+    using NmMediaProcessing::SmPacketType;
+    constexpr std::size_t lengthOffset = 2, headerSize = 6;
+    const auto packet =
+        record.GetSubRecords().empty() ? record.GetPayload() : record.GetSubRecords().front().GetPayload();
+    if (packet.size() <= headerSize) return false;
+    const std::uint32_t type = NmBitStream::Load<std::endian::big, std::uint16_t>(packet.data());
+    if (!SmPacketType::IsSingle(type)) return SmPacketType::IsBlock(type) || type == SmPacketType::Multi;
+    const auto length = NmBitStream::Load<std::endian::big, std::uint32_t>(packet.data() + lengthOffset);
+    return length == 0 || (length > headerSize && length <= packet.size());
 }
 
 }  // namespace
@@ -44,6 +61,7 @@ void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTabl
     if (bank != nullptr && !bank->IsInPlace())
         NM_THROW(NmError::CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
     const bool checked = CheckDiskSpace(state, table, records);
+    if (checked) CheckPackets(state, table, columns, records);
     table.AddRecords(cursor, columns, records, checked ? SmTrim::Yes : SmTrim::No);
     if (checked || state.postponedSplits != 0) SplitIfDue(state, table, checked);
 }
@@ -62,6 +80,23 @@ bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, Cm
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
     return true;
+}
+
+// They are stored all the same, because a client may keep data of its own and read it back through the port.
+void CmRecordWriter::CheckPackets(SmWriteCheckState& state, const CmTable& table, CmColumnNames columns,
+                                  CmRecordsToWrite records) const {
+    if (state.areMissingPacketsReported) return;
+    for (std::size_t i = 0; i < records.size(); ++i) {
+        if (columns[i] != MediaColumnName || BeginsWithPacket(*records[i].record)) continue;
+        state.areMissingPacketsReported = true;
+        return mContext.events.PostEvent({SmEventId::MediaWithoutPackets,
+                                          SmSeverity::Warning,
+                                          "The media that a client stores in table '" + table.GetName() +
+                                              "' are no media packets, so they cannot be played!",
+                                          {},
+                                          {},
+                                          table.GetName()});
+    }
 }
 
 // Returns false if the split must be postponed. A split needs the main lock only briefly, but another operation may

@@ -28,6 +28,9 @@ public:
 private:
     // Returns true if the periodic check was due.
     bool CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const;
+    // Posts a warning for each cursor whose media no toolkit can play.
+    void CheckPackets(SmWriteCheckState& state, const CmTable& table, CmColumnNames columns,
+                      CmRecordsToWrite records) const;
     void SplitIfDue(SmWriteCheckState& state, CmTable& table, bool checked);
     bool TryBeginSerialSplit(NmThread::CmCriticalSectionLock& oneAtATime);
 

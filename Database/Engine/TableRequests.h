@@ -41,6 +41,7 @@ struct SmWriteCheckState {
     // The next check is due when either has been reached: the time of the records, or the server's own.
     NmTimeStamp::CmTimeStamp nextCheckTime;
     NmThread::CmDeadline nextCheck = NmThread::CmDeadline::Never();
+    bool areMissingPacketsReported = false;
 };
 
 // All sizes are in bytes. A locked size is the part that stickers keep from being deleted.

@@ -31,6 +31,7 @@ enum class SmEventId : std::uint32_t {
     SettingsWaitForBank = 1012,
     LimitsWithoutSplit = 1013,
     UnsafePort = 1014,
+    MediaWithoutPackets = 1015,
 
     // Loading, repair and consistency of banks, tables and columns.
     ReadingBankConfigurationFailed = 2001,

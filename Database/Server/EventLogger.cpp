@@ -13,6 +13,7 @@ static bool IsProblem(const CmDatabaseEvent& event) {
         case SmEventId::SettingIgnored:
         case SmEventId::SettingsWaitForBank:
         case SmEventId::LimitsWithoutSplit:
+        case SmEventId::MediaWithoutPackets:
         case SmEventId::WaitingForStickers:
             return true;
         default:
