@@ -121,6 +121,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmMistake{"Stage", Connect(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
         SmMistake{"SettingOfAStage", Connect(DescribeDecodedChain("image_resize", "widht='320'")),
                   "Setting without effect: /toolkit/config/image_resize/@widht"},
+        SmMistake{"ValueOfAStage", Connect(DescribeDecodedChain("image_resize", "width='wide'")),
+                  "Unknown value 'wide' of the setting image_resize/@width"},
         SmMistake{"SettingOfANestedToolkit",
                   Connect(DescribeChain("video_decoder", "",
                                         Describe("source", "imagefolder",

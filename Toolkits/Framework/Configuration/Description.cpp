@@ -40,7 +40,7 @@ void ReportUnreadSettings(NmXerces::CmXmlDocumentWrapper& description) {
 }
 
 void ReportUnknownValue(const std::string& path, const std::string& value) {
-    if (NmThread::AreDebugLinesWritten()) ReportOnce("Unknown value '" + value + "', so the default applies: " + path);
+    if (NmThread::AreDebugLinesWritten()) ReportOnce("Unknown value '" + value + "' of the setting " + path);
 }
 
 }  // namespace NmToolkit

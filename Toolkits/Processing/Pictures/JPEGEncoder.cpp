@@ -1,5 +1,6 @@
 #include "Toolkits/Processing/Pictures/JPEGEncoder.h"
 
+#include <stdexcept>
 #include <utility>
 #include <vector>
 
@@ -8,7 +9,10 @@
 namespace NmToolkit {
 
 CmCommit CmJPEGEncoder::ReadSettings() {
-    const SmOptions options{Settings().GetCount("quality", 75), Settings().IsExactlyTrue("normalize", true),
+    constexpr std::uint64_t bestQuality = 100;
+    const std::uint64_t quality = Settings().GetCount("quality", 75);
+    if (quality > bestQuality) throw std::invalid_argument("The quality must be a number from 0 to 100");
+    const SmOptions options{quality, Settings().IsExactlyTrue("normalize", true),
                             Settings().IsExactlyTrue("keep_pixel_aspect_ratio", true),
                             Settings().IsExactlyTrue("non_bitmap_pass_through", false)};
     return [this, options] { mOptions = options; };

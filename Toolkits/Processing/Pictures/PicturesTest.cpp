@@ -125,6 +125,8 @@ TEST_P(CmRefusedSetting, FailsWhereItIsSet) {
 }
 INSTANTIATE_TEST_SUITE_P(, CmRefusedSetting,
                          testing::Values(SmRefusedSetting{"TimeZone", "time_stamp_overlay time_zone='Nowhere'"},
+                                         SmRefusedSetting{"Quality", "jpeg_encoder quality='150'"},
+                                         SmRefusedSetting{"NegativeQuality", "jpeg_encoder quality='-1'"},
                                          SmRefusedSetting{"ViewWithoutWidth", "ptz_immer_vision width='0'"},
                                          SmRefusedSetting{"ViewTooLarge", "ptz_immer_vision height='40000'"},
                                          SmRefusedSetting{"UnreadableMask", "apply_privacy_mask mask='x'"},
@@ -190,16 +192,13 @@ TEST(ApplyPrivacyMask, EmptiesAPictureThatItCannotMask) {
     EXPECT_EQ(item->GetBeginTimeStamp(), ClipBeginTime);
 }
 
-TEST(JPEGEncoder, WritesWhatFfmpegReadsAndGivesNoItemIfItCannot) {
+TEST(JPEGEncoder, WritesWhatFfmpegReads) {
     const CmItem item = Process(Nest({"jpeg_encoder quality='80.9'"}), MakeWhiteImageItem(32, 16));
     const auto& media = dynamic_cast<const ImMediaData&>(*item);
     const std::span payload(media.GetMediaBodyPointer(), media.GetMediaBodySize());
     EXPECT_EQ(DecodeWithFfmpeg({MakeVideoPacket(SmVideoCodec::JPEG, payload, 0, 0)}, "gray").at(0),
               std::vector<std::uint8_t>(32 * 16, 255));
     EXPECT_EQ(item->GetBeginTimeStamp(), ClipBeginTime);
-    for (const std::string quality : {"150", "-1"})
-        EXPECT_EQ(Process(Nest({"set_property", "jpeg_encoder quality='" + quality + "'"}), MakeWhiteImageItem(8, 8)),
-                  nullptr);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "Primitives/Common/ValueText.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 
 namespace NmToolkit {
 namespace {
@@ -46,9 +47,15 @@ std::string CmStageSettings::GetStringValue(const std::string& name, const std::
     return GetConfigurationValue(name).value_or(defaultValue);
 }
 
+void CmStageSettings::ReportUnreadable(const std::string& name, const std::string& value) const {
+    if (!value.empty()) ReportUnknownValue(GetElementName() + "/@" + name, value);
+}
+
 double CmStageSettings::GetDoubleValue(const std::string& name, double defaultValue) {
-    double value;
-    return NmCommon::FromString(value, GetStringValue(name, "")) ? value : defaultValue;
+    const std::string text = GetStringValue(name, "");
+    if (double value; NmCommon::FromString(value, text)) return value;
+    ReportUnreadable(name, text);
+    return defaultValue;
 }
 
 std::uint64_t CmStageSettings::GetCount(const std::string& name, std::uint64_t defaultValue) {
@@ -66,17 +73,23 @@ std::int64_t CmStageSettings::GetMilliseconds(const std::string& name, std::int6
 }
 
 std::int64_t CmStageSettings::GetTimeValue(const std::string& name, std::int64_t defaultValue) {
-    NmTimeStamp::CmTimeStamp time;
-    return NmTimeStamp::FromString(time, GetStringValue(name, "")) ? time.GetAsMilliseconds() : defaultValue;
+    const std::string text = GetStringValue(name, "");
+    if (NmTimeStamp::CmTimeStamp time; NmTimeStamp::FromString(time, text)) return time.GetAsMilliseconds();
+    ReportUnreadable(name, text);
+    return defaultValue;
 }
 
 bool CmStageSettings::GetBoolValue(const std::string& name, bool defaultValue) {
     const std::string text = GetStringValue(name, "");
-    return NmCommon::EqualsNoCase(text, "true") || (defaultValue && !NmCommon::EqualsNoCase(text, "false"));
+    const bool isTrue = NmCommon::EqualsNoCase(text, "true");
+    if (isTrue || NmCommon::EqualsNoCase(text, "false")) return isTrue;
+    ReportUnreadable(name, text);
+    return defaultValue;
 }
 
 bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) {
     const auto text = GetConfigurationValue(name);
+    if (text && *text != "true" && *text != "false") ReportUnreadable(name, *text);
     return text ? *text == "true" : defaultValue;
 }
 

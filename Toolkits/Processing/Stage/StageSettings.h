@@ -67,6 +67,9 @@ public:
     void RestoreUpdates(CmUpdates updates) { mUpdates = std::move(updates); }
 
 private:
+    // Unreadable values give a default, so this is how a host learns of them.
+    void ReportUnreadable(const std::string& name, const std::string& value) const;
+
     const CmStageElement mElement;
     CmUpdates mUpdates;
     std::set<std::string> mNames;                        // Those that a lookup has asked for.

@@ -64,15 +64,16 @@ CmPassConditions::CmPassConditions()
     : mProbeDecoder({.lowDelay = true, .luminanceOnly = true, .surfaceOutput = false}) {}
 
 SmPassConditions::SmPassConditions(CmStageSettings& settings) {
-    const auto ifSet = [&](const char* name, auto value) {
-        return settings.GetStringValue(name, Anything) != Anything ? std::optional(value) : std::nullopt;
+    const auto ifSet = [&](const char* name, auto read, auto defaultValue) {
+        const bool isSet = settings.GetStringValue(name, Anything) != Anything;
+        return isSet ? std::optional((settings.*read)(name, defaultValue)) : std::nullopt;
     };
     testsMask = settings.GetStringValue("pass_privacy_mask", "none") != Anything;
-    format = ifSet("pass_format", settings.GetStringValue("pass_format", Anything));
-    width = ifSet("pass_width", settings.GetCount("pass_width", 640));
-    height = ifSet("pass_height", settings.GetCount("pass_height", 480));
+    format = ifSet("pass_format", &CmStageSettings::GetStringValue, Anything);
+    width = ifSet("pass_width", &CmStageSettings::GetCount, 640);
+    height = ifSet("pass_height", &CmStageSettings::GetCount, 480);
     mustBeStoredAsShown = settings.GetStringValue("pass_orientation", Anything) != Anything;
-    pixelAspectRatio = ifSet("pass_pixel_aspect_ratio", settings.GetDoubleValue("pass_pixel_aspect_ratio", 1.0));
+    pixelAspectRatio = ifSet("pass_pixel_aspect_ratio", &CmStageSettings::GetDoubleValue, 1.0);
 }
 
 bool CmPassConditions::PassesMask(const ImData& item, bool removableMasksLifted) const {
