@@ -3,9 +3,11 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "Primitives/Thread/DebugLine.h"
 #include "Toolkits/Framework/Data/Packets.h"
 #include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -181,11 +183,13 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
     std::shared_ptr<ImData> item;
     bool isPreamble = false, mayHaveDrawnMask = false;
     std::shared_ptr<const ImProperty> newMask;
+    std::uint64_t losses = 0;
     do {
         const CmLock lock(mLock);
         for (;;) {
             if (cancel) throw CmBreakError<ImBreakError::Requested>();
             ThrowIfFailed(reader);
+            if (mSettings.reportsLosses) losses += CountNewLosses(reader);
             if (const SmEntry* const entry = Advance(reader)) {
                 item = entry->item;
                 isPreamble = entry->index <= reader.mPreambleEnd;
@@ -199,6 +203,9 @@ std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDe
             std::erase(mWaiting, &reader);
         }
     } while (mayHaveDrawnMask && HasDrawnMask(*item));
+    if (losses != 0)
+        NmThread::WriteDebugLine("Media fork: the reader of a pipe has fallen behind, and misses " +
+                                 std::to_string(losses) + " or more items. See <max_queue_length>");
 
     std::unique_ptr<ImData> result(item->Clone());
     if (newMask)
@@ -211,6 +218,15 @@ void CmForkQueue::ThrowIfFailed(const CmReader& reader) {
     if (reader.mFailures == mFailures) return;
     if (reader.mFailures + 1 == mFailures && mLastFailure) std::rethrow_exception(std::exchange(mLastFailure, nullptr));
     throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Connection cycle difference");
+}
+
+std::uint64_t CmForkQueue::CountNewLosses(CmReader& reader) {
+    const SmPosition& position = reader.mPosition;
+    if (position.media >= mMedia.dropped) {
+        if (position.media == mMedia.GetEnd()) reader.mIsBehind = false;
+        return 0;
+    }
+    return std::exchange(reader.mIsBehind, true) ? 0 : mMedia.dropped - position.media;
 }
 
 const CmForkQueue::SmEntry* CmForkQueue::Advance(CmReader& reader) {

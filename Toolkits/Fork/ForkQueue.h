@@ -45,6 +45,9 @@ public:
         // In bytes. One honest group of pictures fits, even if it lasts a minute in 4K. Decoded pictures may take four
         // times as much. The newest item always stays.
         std::uint64_t maximumSize = 256 << 20;
+        // Whether a line of the debug file says that a reader has begun to miss media. A pipe may carry a recording,
+        // while viewers of a live source fall behind every now and then.
+        bool reportsLosses = false;
     };
 
     // A place between two items.
@@ -64,6 +67,7 @@ public:
         friend class CmForkQueue;
 
         SmPosition mPosition;
+        bool mIsBehind = false;          // It has missed media since it last had all there was.
         bool mAwaitsGroup = false;       // Pictures before the next key frame cannot be decoded.
         std::uint64_t mPreambleEnd = 0;  // The index of the newest item when the reader joined.
         std::uint64_t mFailures = 0;     // The queue's failure count when the reader joined.
@@ -120,6 +124,8 @@ private:
     SmCleared DropAll() NM_REQUIRES(mLock);
     void WakeAll(CmWakeUps& wakeUps) NM_REQUIRES(mLock);
     const SmEntry* Advance(CmReader& reader) NM_REQUIRES(mLock);
+    // Returns how many media items the reader has missed, if that has just begun.
+    std::uint64_t CountNewLosses(CmReader& reader) NM_REQUIRES(mLock);
     void ThrowIfFailed(const CmReader& reader) NM_REQUIRES(mLock);
 
     const SmSettings mSettings;

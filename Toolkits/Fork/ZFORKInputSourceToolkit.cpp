@@ -22,6 +22,7 @@ CmForkQueue::SmSettings ReadQueueSettings(const NmXerces::CmXmlNodeWrapper& conf
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidConfiguration("The value of <max_queue_length> is not a whole number.");
     }
+    settings.reportsLosses = configuration.SelectSingleNode("pipe") != nullptr;
     settings.bufferCurrentGOP = configuration.SelectSingleNode("buffer_current_gop") != nullptr;
     return settings;
 }

@@ -47,6 +47,20 @@ CmHost Record(const std::string& source, const std::string& rules = "") {
     };
 }
 
+// Reads a pipe only when more has arrived than it holds.
+void ReadTooLate(const std::string&) {
+    const CmRegistration pipe("pipe", Describe("source", "zfork", "<pipe/>"));
+    const CmToolkit<ImLiveSourceToolkit> branch(DescribeBranch(pipe)), camera(Camera);
+    const CmToolkit<ImSinkToolkit> sink(Describe("source", "zfork", "<get_sink>" + pipe.Refer() + "</get_sink>"));
+    sink->Connect(Timeout);
+    for (const auto* source : {&branch, &camera}) {
+        (*source)->ConnectSimple(Timeout);
+        (*source)->StartLiveStream({});
+    }
+    for (int i = 0; i < 10; ++i) sink->PutData(GetLiveData(camera, Timeout).get());
+    GetLiveData(branch, Timeout);
+}
+
 // The renderer and the audio toolkit tell the host only that a source has failed.
 CmHost Watch(const std::string& source) {
     return [=](const std::string&) {
@@ -136,6 +150,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmMistake{"SizeOfADewarpedPicture", Connect(DescribeDecodedChain("ptz_immer_vision", "width='0'")), "width"},
         SmMistake{"Column", Connect(Describe("source", "qvks", "<table column='Motion'><name>gate</name></table>")),
                   "Unknown value 'Motion'"},
+        SmMistake{"Table", Connect(Describe("source", "qvks", "<table><name>gaet</name></table>")), "'gaet'"},
         SmMistake{"RecordedStage", Record(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
         SmMistake{"RecordedCameraIsUnreachable",
                   Record(Describe("source", "is",
@@ -145,6 +160,7 @@ INSTANTIATE_TEST_SUITE_P(
                   "Channel recorder: The source has failed"},
         SmMistake{"RecordedPicturesAreDecoded", Record(DescribeChain("video_decoder")),
                   "Channel recorder: What the source delivers cannot be recorded"},
+        SmMistake{"PipeIsReadTooLate", ReadTooLate, "<max_queue_length>"},
         SmMistake{"WatchedStage", Watch(DescribeChain("vidoe_decoder")), "Renderer, source 1: "},
         SmMistake{"HeardStage", Hear(DescribeChain("audoi_decoder")), "audoi_decoder"},
         SmMistake{"RecordingOnMotionWithoutDetection",
