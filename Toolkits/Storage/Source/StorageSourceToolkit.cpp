@@ -54,6 +54,7 @@ private:
             if (!mConnection->TableExists(name, SmArchives::Include)) missing.push_back(name);
         if (missing.empty()) return;
         if (!mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
+        for (const std::string& name : missing) ReportUnknownValue("table/name", name);  // It plays as an empty one.
 
         // Archives are attached to their live table when their bank is added, so the placeholder has to come first.
         mConnection.RemoveBanks();
