@@ -17,8 +17,8 @@ namespace NmDatabase {
 namespace {
 
 constexpr CmTimeSpan Tick = CmTimeSpan::FromTicks(1);
-// Whatever overlaps for longer is no repeated group of pictures.
-constexpr CmTimeSpan LongestRepetition = CmTimeSpan::FromMinutes(1);
+// After a reconnection, cameras repeat their current group of pictures, or all that they have buffered.
+constexpr CmTimeSpan LongestGroup = CmTimeSpan::FromMinutes(1), LongestRepetition = CmTimeSpan::FromMinutes(60);
 // Between two records that follow each other without a gap.
 constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromMilliseconds(500);
 
@@ -373,13 +373,19 @@ CmColumnWalker::SmPlayedPart CmColumnWalker::FindPlayedPart() const {
     return part;
 }
 
-// Returns true if the later table begins with a picture that the earlier one has too.
+// Returns true if the later table begins with a copy of the end of the earlier one. A camera without signal can send
+// the same picture for hours, so both ends of a long copy are compared.
 bool CmColumnWalker::IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const {
-    const CmTimeStamp time = later.first.GetBegin();
-    if (!earlier.first.IsValid() || !later.first.IsValid() || time < earlier.first.GetBegin() ||
-        (time >= earlier.last.GetEnd() && time != earlier.last.GetBegin()) ||
-        earlier.last.GetEnd() - time > LongestRepetition)
+    const CmTimeStamp begin = later.first.GetBegin(), end = earlier.last.GetBegin();
+    if (!earlier.first.IsValid() || !later.first.IsValid() || begin < earlier.first.GetBegin() ||
+        (begin >= earlier.last.GetEnd() && begin != end))
         return false;
+    const CmTimeSpan length = earlier.last.GetEnd() - begin;
+    return length <= LongestRepetition && HaveSamePicture(earlier, later, begin) &&
+           (length <= LongestGroup || later.last.GetEnd() < end || HaveSamePicture(earlier, later, end));
+}
+
+bool CmColumnWalker::HaveSamePicture(const SmPlayedTable& first, const SmPlayedTable& second, CmTimeStamp time) const {
     const auto read = [&](const SmPlayedTable& table) {
         CmColumnWalker scout(mTimeLine, mName, mKind);
         scout.SwitchTable(table.name);
@@ -395,8 +401,8 @@ bool CmColumnWalker::IsRepeated(const SmPlayedTable& earlier, const SmPlayedTabl
         return record->GetSubRecords().empty() ? record->GetPayload() : std::span<const std::uint8_t>();
     };
     try {
-        const std::unique_ptr<CmRecord> first = read(earlier), second = read(later);
-        const auto original = findPicture(first), copy = findPicture(second);
+        const std::unique_ptr<CmRecord> one = read(first), other = read(second);
+        const auto original = findPicture(one), copy = findPicture(other);
         return !original.empty() && std::equal(original.begin(), original.end(), copy.begin(), copy.end());
     } catch (const NmError::CmError&) {
         return false;  // A damaged picture must not end the playback before it is reached.

@@ -113,6 +113,7 @@ private:
     bool IsRecordedTwice() const;
     SmPlayedPart FindPlayedPart() const;
     bool IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const;
+    bool HaveSamePicture(const SmPlayedTable& first, const SmPlayedTable& second, CmTimeStamp time) const;
 
     const SmTimeLine mTimeLine;
     const std::string mName;

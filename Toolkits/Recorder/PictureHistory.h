@@ -2,7 +2,8 @@
 // current group of pictures, which may have been cut short the first time.
 //
 // A repetition begins with a key frame and has the same packets in the same order. Pictures are compared by a hash of
-// their header, with its times and sequence number, and of the end of their payload.
+// their header, with its times and sequence number, and of the end of their payload. Cameras with a buffer of their own
+// repeat many minutes. Of groups that long ago, only the key frame is compared, and the pictures after it are counted.
 //
 // Not thread-safe. Failures: only std::bad_alloc.
 #pragma once
@@ -31,6 +32,8 @@ public:
 
     SmPictureMatch Find(const NmMediaProcessing::SmStreamPacketHeader& picture);
     void Add(const NmMediaProcessing::SmStreamPacketHeader& picture, CmIsLost isLost);
+    // Returns whether the latest picture was a repeated one.
+    bool IsRepeating() const { return mNext.has_value(); }
 
 private:
     struct SmPicture {
@@ -38,8 +41,16 @@ private:
         CmIsLost isLost;
     };
 
+    struct SmGroup {
+        std::size_t keyFrameHash, pictures;
+    };
+
+    bool IsInEarlierGroup(const NmMediaProcessing::SmStreamPacketHeader& picture);
+    void DropFirst();
     std::optional<std::size_t> FindFrom(std::size_t first, std::size_t hash) const;
 
+    std::deque<SmGroup> mEarlierGroups;  // They end before mPictures, or go on there.
+    std::size_t mLeftInGroup = 0;        // Pictures in the earlier group that is being repeated.
     std::deque<SmPicture> mPictures;
     NmTimeStamp::CmTimeStamp mLatestTime{NmTimeStamp::SmStampKind::Minimum};
     std::optional<std::size_t> mNext;  // The position of the next picture during a repetition.

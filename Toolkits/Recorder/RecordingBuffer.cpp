@@ -95,6 +95,7 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
     SmStreamPacketHeader header;
     SmItemReceipt receipt = Examine(*item, header);
     if (receipt.kind == SmKind::Video) JoinGroup(*item, header, receipt);
+    if (receipt.kind == SmKind::Audio) receipt.isRepeated = IsRepeatedSound(header);
     if (receipt.isRepeated) return receipt;
     if (receipt.kind == SmKind::Video && !receipt.isRejected) item = mPictureTimes.Apply(std::move(item), header);
     if (receipt.kind == SmKind::Audio) item = mAudioTimes.Apply(std::move(item), header);
@@ -118,6 +119,14 @@ SmItemReceipt CmRecordingBuffer::HandleData(std::unique_ptr<ImData> item) {
             break;
     }
     return receipt;
+}
+
+// A source that repeats pictures repeats their sound too, which can begin before the first key frame.
+bool CmRecordingBuffer::IsRepeatedSound(const SmStreamPacketHeader& sound) {
+    const bool mayBeRepeated = mHistory.IsRepeating() || (mIsInterrupted && mOpenGroup);
+    if (mayBeRepeated && mLatestSound && sound.timeStamp <= *mLatestSound) return true;
+    mLatestSound = sound.timeStamp;
+    return false;
 }
 
 void CmRecordingBuffer::JoinGroup(const ImData& picture, const SmStreamPacketHeader& header, SmItemReceipt& receipt) {

@@ -45,7 +45,7 @@ struct SmItemReceipt {
 
     SmKind kind = SmKind::Unusable;
     bool isRejected = false;  // The item is unusable, or is a picture that belongs to no group.
-    bool isRepeated = false;  // The picture has been recorded before.
+    bool isRepeated = false;  // It has been recorded before.
     bool hasMotion = false;
     bool isMotionKnown = false;        // The item has the property Has_Motion.
     std::string problem;               // Why more than this item is lost, if its source or the host can change that.
@@ -99,6 +99,7 @@ private:
         bool wasDue = false;  // When its last item arrived.
     };
 
+    bool IsRepeatedSound(const NmMediaProcessing::SmStreamPacketHeader& sound);
     // Sets isRepeated or isRejected if the picture is not to be recorded.
     void JoinGroup(const ImData& picture, const NmMediaProcessing::SmStreamPacketHeader& header,
                    SmItemReceipt& receipt);
@@ -128,6 +129,7 @@ private:
     SmEntry mCurrent;                     // The pictures that are no entry yet.
     CmPictureHistory mHistory;
     CmItemTimes mPictureTimes, mAudioTimes;
+    std::optional<NmTimeStamp::CmTimeStamp> mLatestSound;  // As the source has stamped it.
     bool mIsInterrupted = false;
 
     // Entries are numbered from 1 in their order of arrival.

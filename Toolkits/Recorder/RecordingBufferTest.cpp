@@ -106,6 +106,10 @@ INSTANTIATE_TEST_SUITE_P(
         {"ARepeatedGroupGoesOn", {}, "K10 d20 R K10 d20 d30 d40 K50 T", "1:10,20 1:30,40 1:50"},
         {"AfterAllThatIsKnown", {}, "K10 K20 d25 K30 R d25 K20 d25 K30 d35 K40 T", "1:10 1:20,25 1:30 1:35 1:40"},
         {"NothingIsMissingAfterAWholeGroup", {}, "K10 d20 R K10 d20 K30 T", "1:10,20 1:30"},
+        {"RepeatedSoundIsSkipped",
+         {},
+         "K10 a15 d20 a25 R a15 K10 a15 d20 a25 a28 d30 T",
+         "1:10 1:15 1:20 1:25 1:28 1:30"},
         {"AFailedGroupIsRecordedWhenItComesAgain", {}, "K10 d20 F T R K10 d20 d30 T", "2:10,20,30"},
         {"AFailedWriteLosesItsGroupOnly", {OnMotion}, "K10 a15 d20 K30 F K40! T", "2:30 2:40!"}}),
     [](const auto& info) { return std::string(info.param.name); });
@@ -128,6 +132,34 @@ TEST(RecordingBuffer, LosesNoPictureOfALongOrLargeGroup) {
         buffer.FlushGroup();
         buffer.WriteBufferedData(write);
         EXPECT_EQ(vectors, c.vectors);
+    }
+}
+
+TEST(RecordingBuffer, SkipsMinutesThatACameraSendsAgain) {
+    constexpr int groupLength = 30;
+    for (const int pictures : {500, 5000}) {
+        CmRecordingBuffer buffer({});
+        std::vector<std::int64_t> written;
+        const auto send = [&](int first, int end) {
+            for (int i = first; i < end; ++i) {
+                buffer.HandleData(MakePicture(40 * i, 40 * (i - i % groupLength)));
+                if (i % 7 == 0) buffer.HandleData(MakeSound(40 * i + 1));
+            }
+        };
+        send(groupLength, pictures);
+        buffer.Interrupt();
+        send(groupLength * 3, pictures + 100);
+        buffer.FlushGroup();
+        buffer.WriteBufferedData([&](const ImData& vector) {
+            for (const ImMediaData* element : dynamic_cast<const ImMediaDataVector&>(vector).GetMediaDataVector())
+                written.push_back(element->GetBeginTimeStamp());
+        });
+        std::vector<std::int64_t> sent;
+        for (int i = groupLength; i < pictures + 100; ++i) {
+            sent.push_back(40 * i);
+            if (i % 7 == 0) sent.push_back(40 * i + 1);
+        }
+        EXPECT_EQ(written, sent);
     }
 }
 

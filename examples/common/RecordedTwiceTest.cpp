@@ -131,5 +131,13 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), pictures);
 }
 
+// The host was restarted, and the camera sends its buffer again.
+TEST(RecordedTwice, MinutesThatAreRepeatedArePlayedOnce) {
+    const CmTestServer server;
+    CmTestRecording(server, "gate").Add(MakePictures(0, 3500));
+    CmTestRecording(server, "gate").Add(MakePictures(500, 4000));
+    EXPECT_TRUE(CmTestPlayer(server.DescribeSource("<name>gate</name>")).PlayAll() == MakePictures(0, 4000));
+}
+
 }  // namespace
 }  // namespace NmToolkit
