@@ -171,7 +171,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
     const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(info.path));
     const CmScopedCriticalSectionLock newNamesLock(mContext.newNamesLock);
     TableReservationsScope archiveNames(mContext.reservations);
-    const ImStorageBank& added = *bank;
+    ImStorageBank& added = *bank;
     const auto tryCommit = [&] {
         CmNameSet liveTables;
         for (const auto& [name, table] : recovered->tables)
@@ -197,6 +197,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
                              archiveNames);
     while (!tryCommit());
     RegisterTables(added, *recovered);
+    PlayPostponedTables(added, recovered->postponed);
     if (!added.IsWritable() && !info.readOnly)
         mContext.events.PostEvent(
             added.CreateEvent(SmEventId::BankNotWritable, SmSeverity::Error,
@@ -381,6 +382,36 @@ void CmBankOperations::PostponeTables(const ImStorageBank& bank, const CmNameSet
     for (const std::string& name : names) mContext.postponedTables.emplace(name, bank.GetDirectory());
 }
 
+void CmBankOperations::PlayPostponedTables(ImStorageBank& bank, const CmNameSet& names) {
+    for (const std::string& name : names) {
+        // A folder that has been moved aside belongs to the repair thread.
+        if (IsRepairName(name) || mContext.tables.HasTable(name)) continue;
+        Attempt([&] {
+            std::unique_ptr<CmTable> table = mContext.CreateTable(bank.OpenTableBankForReading(name));
+            if (!table->IsLiveTable()) return;  // Retention would take it for an archive that it can delete.
+            table->PlayOnly();
+            SmRepairInfo unwatched;
+            table->RefreshColumnBanks(unwatched);
+            const CmScopedCriticalSectionLock lock(mContext.mainLock);
+            if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) == &bank &&
+                mContext.postponedTables.contains(name))
+                mContext.tables.AddTable(name, std::move(table));
+        });
+    }
+}
+
+void CmBankOperations::StopPlaying(const CmNewTables& recovered) {
+    for (const auto& [name, table] : recovered) {
+        CmTablePtr played;
+        {
+            const CmScopedCriticalSectionLock lock(mContext.mainLock);
+            const CmTablePtr found = mContext.tables.FindTable(name);
+            if (found && found->IsPlayedOnly()) played = mContext.tables.RemoveTable(name);
+        }
+        if (played) played->ReleaseAndDeactivate();
+    }
+}
+
 void CmBankOperations::CheckFileHandles() {
     const int limit = NmProcess::CmProcess::GetUpperFileHandlesLimit();
     const int open = NmProcess::CmProcess::GetOpenFileHandlesCount();
@@ -440,6 +471,7 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
                                    mContext.events, mContext.repairInfo)
             .RecoverPostponed(names);
     if (!recovered) return;
+    StopPlaying(recovered->tables);
     const CmScopedCriticalSectionLock newNamesLock(mContext.newNamesLock);
     MakeTableNamesUnique(bank, *recovered, SmDuplicates::Archive, scope);
     {
@@ -451,6 +483,7 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
         AddTables(std::move(recovered->tables));
         PostponeTables(bank, recovered->postponed);
     }
+    PlayPostponedTables(bank, recovered->postponed);
     mContext.repairThread.QueueDirectories(recovered->directoriesToRepair);
 }
 

@@ -93,6 +93,9 @@ private:
     void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
     void ReopenIfWritable(const ImStorageBank& bank);
     void RecoverPostponedTables(ImStorageBank& bank);
+    // Shows what the folders of postponed live tables hold, and writes nothing. The caller holds the bank's write lock.
+    void PlayPostponedTables(ImStorageBank& bank, const CmNameSet& names);
+    void StopPlaying(const CmNewTables& recovered);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
 

@@ -67,7 +67,7 @@ SmTableConfiguration CmQueries::GetConfigurationOfTable(const std::string& name)
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, name);
         const CmTableLease table(mContext.tables, name);
-        table->ThrowIfNotActive();
+        if (!table->IsPlayedOnly()) table->ThrowIfNotActive();
         return table->GetConfiguration();
     });
 }

@@ -64,6 +64,7 @@ CmTablePtr CmTableLifeCycle::OpenExistingTable(const CmTablePtr& table, const Sm
                  "Cannot create table '" + request.name + "'. There is a table with the same name in bank " +
                      table->GetParentPath(),
                  CmTableError::AlreadyExists);
+    if (table->IsPlayedOnly()) table->ThrowIfNotActive();
     const CmScopedTableOpen open(*table);
     SmTableConfigurationUpdate update;
     // Most clients that only want to write give no texts.

@@ -213,7 +213,7 @@ void CmTableSplitter::SplitLiveTablesWithOldData(const NmFile::CmDirectory& bank
     CmFirstError error;
     for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank, SmArchives::Exclude)) {
         if (mContext.repairInfo.IsStopRequested()) break;
-        if (!table->HasOldData(age)) continue;
+        if (table->IsPlayedOnly() || !table->HasOldData(age)) continue;
         TableReservationsScope scope(mContext.reservations);
         if (scope.TryReserveTable(table->GetName())) error.Try([&] { SplitLiveTable(table->GetName()); });
     }

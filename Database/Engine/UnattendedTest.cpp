@@ -161,8 +161,10 @@ TEST_P(RealDisk, ThatIsFullAfterAKillGetsItsCamerasBack) {
         ::raise(SIGKILL);
     }));
     Start();
-    EXPECT_FALSE(db->Public_TableExists("Gate", SmArchives::Include)) << "There is no room for its repair.";
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 9010)) << "There is no room for its repair.";
     EXPECT_THROW(db.Record("Gate", "a", 9010, 9020), CmError);
+    EXPECT_THROW(db->Public_SetMetaDataOfTable(*db->Public_OpenTable("Gate"), "key", "value"), CmError);
+    EXPECT_THROW(db->Public_DeleteTable("Gate", SmSelectTables::Table), CmError);
 
     EXPECT_TRUE(db->CheckDiskUsage());
     EXPECT_EQ(db.RunTasks(), 1u) << "Retention knows the missing table.";

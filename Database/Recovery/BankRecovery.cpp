@@ -116,9 +116,8 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
             if (mBank.IsWritable()) mResult.postponed.insert(folder.second);
         }
-    std::erase_if(mResult.postponed, [this](const std::string& name) {
-        return mResult.tables.contains(name) || mOtherTables.HasTable(name);
-    });
+    std::erase_if(mResult.postponed,
+                  [this](const std::string& name) { return mResult.tables.contains(name) || IsInOtherBank(name); });
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
     return std::move(mResult);
@@ -259,18 +258,24 @@ void TableRecoveryActionHandler::RestoreLiveTable(const std::string& folder, con
             table.CreateMissingTableColumns(columns);
             PutRow(liveName, RecoveryAction::None, TableDatabaseWrapper::GetTableData(table));
         }
-    } else if (!FolderExists(liveName) && !mOtherTables.HasTable(liveName)) {
+    } else if (!FolderExists(liveName) && !IsInOtherBank(liveName)) {
         SmTableBankCacheInformation live{liveName, 0, {}, configuration};
         live.configuration.archiveSource.clear();
         for (const std::string& column : columns) live.columns.push_back({.name = column});
         CmTableBank::CreateTableFolder(live, mBank.GetDirectory());
         RunStep(liveName, [&] { OpenAndExamine(liveName, SmSuspicion::NewAndEmpty); });
     }
-    if (!mResult.tables.contains(liveName) && !mOtherTables.HasTable(liveName))
+    if (!mResult.tables.contains(liveName) && !IsInOtherBank(liveName))
         NM_THROW(CmError, "Its live table '" + liveName + "' could not be loaded.");
     if (!configuration.archiveSource.empty()) return;
     configuration.archiveSource = liveName;
     WriteConfiguration(GetFolder(folder), configuration);
+}
+
+// A table that is only played stands for one of the folders that are being recovered.
+bool TableRecoveryActionHandler::IsInOtherBank(const std::string& name) const {
+    const std::shared_ptr<CmTable> table = mOtherTables.FindTable(name);
+    return table && !table->IsPlayedOnly();
 }
 
 bool TableRecoveryActionHandler::FolderExists(const std::string& name) const {

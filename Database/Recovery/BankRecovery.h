@@ -88,6 +88,7 @@ private:
 
     NmFile::CmDirectory GetFolder(const std::string& name) const { return mBank.GetDirectory() + name; }
     bool FolderExists(const std::string& name) const;
+    bool IsInOtherBank(const std::string& name) const;
     std::string TakeFreeName(const std::string& stem);
     // These do nothing in a read-only bank. It does not matter whether the row exists.
     void PutRow(const std::string& name, RecoveryAction action, const std::string& data);

@@ -92,6 +92,13 @@ std::shared_ptr<CmTableBank> CmStorageBank::CreateTableBankFromRepair(const std:
     }
 }
 
+std::shared_ptr<CmTableBank> CmStorageBank::OpenTableBankForReading(const std::string& name) {
+    auto table = std::make_shared<CmTableBank>(mShared, name, /*writable=*/false);
+    table->OpenExisting(/*writable=*/false, nullptr);
+    ApplyTablePassword(*table);
+    return table;
+}
+
 void CmStorageBank::AttachTableBank(std::shared_ptr<CmTableBank> tableBank) {
     const CmScopedCriticalSectionLock lock(mLock);
     NoteChange();

@@ -148,6 +148,9 @@ void CmTable::ReleaseAndDeactivate() {
 
 void CmTable::ThrowIfNotActive() const {
     if (!mActive) NM_THROW(CmTableError, "Table '" + GetName() + "' is not active.", CmTableError::NotActive);
+    if (mPlayedOnly)
+        NM_THROW(CmTableError, "Table '" + GetName() + "' can only be played until its disk has room for its repair.",
+                 CmTableError::NotActive);
 }
 
 // --- Repair ---

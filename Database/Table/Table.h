@@ -110,7 +110,13 @@ public:
     void Detach();
     void ReleaseAndDeactivate();
     bool IsActive() const { return mActive; }
+    // Comes before every change of the table. It throws CmTableError::NotActive if the table is inactive or is only
+    // played.
     void ThrowIfNotActive() const;
+    // The table shows what a folder holds whose repair waits for room on the disk. Call it before the table is
+    // registered.
+    void PlayOnly() { mPlayedOnly = true; }
+    bool IsPlayedOnly() const { return mPlayedOnly; }
 
     NmThread::CmCriticalSection& GetLock() const { return mLock; }
     const CmCertificate& GetSigningCertificate() const { return mCertificate; }
@@ -435,6 +441,7 @@ private:
     ImEventSink& mEvents;
     ImDumpFactory& mDumps;
     const std::shared_ptr<CmTableBank> mBank;
+    bool mPlayedOnly = false;
     std::atomic<bool> mActive{true};  // Only cleared with the lock held.
     std::atomic<bool> mLocked{false};
     std::atomic<std::int64_t> mFirstArrival{0};  // On the monotonic clock, or 0.
