@@ -150,6 +150,12 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         DxSurfacePtr surface;
         bool taken;
         if (!DecodeSurface(mPacket, surface, mPacketPending, taken)) {
+            if (mReadTime > time && !mEndOfData) {
+                // The decoder may still hold the picture, which must not be lost for damage behind it.
+                mPacketPending = false;
+                EndData();
+                continue;
+            }
             end = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);  // Every run through this group ends here.
             return SmRunResult::Failed;
         }
