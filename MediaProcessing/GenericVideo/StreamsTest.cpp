@@ -262,6 +262,16 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
     }
 }
 
+// An encrypted stream looks like this. A player that waited for more data would go on showing an old picture.
+TEST(Streams, AKeyFrameThatIsNoiseFails) {
+    for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4, Codec::H263}) {
+        CmRecorder recorder;
+        recorder.Feed(MakeVideoClip({.codec = codec, .pictures = 1}));
+        recorder.Feed({NmTesting::MakeVideoPacket(codec, Bytes(1000, 0x55), TimeOfPicture(1), TimeOfPicture(1))});
+        EXPECT_EQ(recorder.failures, 1) << codec;
+    }
+}
+
 TEST(Streams, APacketHoldsABoundedNumberOfPictures) {
     constexpr std::size_t groupLength = 100;
     const CmClip group =

@@ -158,6 +158,7 @@ bool CmMediaSDKVideoDecoder::Decode(const std::uint8_t* data, std::uint64_t size
     if (size > std::numeric_limits<mfxU32>::max()) return false;
 
     const Bytes chunk = mProgress.Begin(data, size);
+    if (input.keyFrame && mCodec != SmDecodingCodec::JPEG && NmPlatform::IsNoise(chunk)) return false;
     if (input.keyFrame && mStream.MustMove({data, size}, status)) return false;
     mKeyFrameSeen = mKeyFrameSeen || input.keyFrame;
     const bool onlyKeys = mConfiguration.frameSelection == SmFrameSelection::KeyPictures;

@@ -315,6 +315,8 @@ SmCodedPicture CutMxPEG(Bytes bytes) {
 
 }  // namespace
 
+bool IsNoise(Bytes bytes) { return FindStartCode(bytes, 0, SmStartCode::Either) == bytes.size(); }
+
 SmCodedPicture CmPictureCutter::Cut(Bytes bytes) {
     switch (mCodec) {
         case SmCodec::H263:

@@ -71,6 +71,11 @@ struct SmCodedPicture {
     std::span<const std::uint8_t> tileMask;
 };
 
+// Returns whether there is no start code, and so neither a picture nor a header. A key unit that is noise counts as
+// damaged: otherwise the last picture before a stream that is encrypted, for example, would seem to be current for as
+// long as that stream lasts. Not for MxPEG.
+bool IsNoise(std::span<const std::uint8_t> bytes);
+
 class CmPictureCutter {
 public:
     explicit CmPictureCutter(SmCodec codec) : mCodec(codec) {}

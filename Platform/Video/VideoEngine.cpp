@@ -397,7 +397,8 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
         mLost.push_back({label.tag, SmLoss::Plain});
         return result;
     };
-    if (coded.damaged) return skip(SmDecoded::Damaged);
+    const bool isNoise = label.key && !coded.hasPicture && mCodec != SmCodec::MxPEG && IsNoise(bytes);
+    if (coded.damaged || isNoise) return skip(SmDecoded::Damaged);
     if (coded.format && !coded.format->IsSupported()) return skip(SmDecoded::Unsupported);
 
     label.key = coded.key || (label.key && (mCodec == SmCodec::H264 || mCodec == SmCodec::H265));
