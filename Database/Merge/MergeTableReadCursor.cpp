@@ -120,12 +120,12 @@ bool CmMergeTableReadCursor::MoveLast(CmColumnId column) {
 
 bool CmMergeTableReadCursor::MovePrevious(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MovePrevious, "Error moving merge table read cursor to previous record!",
-               [&] { return MoveTo(column, GetCurrentTimeStamp(), SmMoveMode::Before); });
+               [&] { return Step(column, SmMoveMode::Before); });
 }
 
 bool CmMergeTableReadCursor::MoveNext(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveNext, "Error moving merge table read cursor to next record!",
-               [&] { return MoveTo(column, GetCurrentTimeStamp(), SmMoveMode::After); });
+               [&] { return Step(column, SmMoveMode::After); });
 }
 
 bool CmMergeTableReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {

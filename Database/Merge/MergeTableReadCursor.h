@@ -73,6 +73,8 @@ private:
                        CmTimeSlice& reported, CmTimeSlice& remembered);
 
     // These are in MergeMoves.cpp.
+    bool Step(CmColumnId column, SmMoveMode direction);
+    bool StepInTable(SmMoveMode direction);
     bool Move(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
     bool TryCachedMove(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
     bool StandOn(SmMergedColumn column, const SmMergedRecord& record);

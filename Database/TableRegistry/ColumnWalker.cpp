@@ -136,6 +136,17 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
 
 // Where a time was recorded twice, a search stays in the recording from which it starts, if that has no gap there.
 // Returns false if all tables have to be searched.
+bool CmColumnWalker::SeekInCurrentRecording(CmTimeStamp time, SmMoveMode mode) {
+    if (!SeekInCurrentTable(time, mode)) return false;
+    const bool mayReturn = mode != SmMoveMode::Before && mode != SmMoveMode::After && mPiece.slice.GetBegin() != time;
+    if (!mayReturn || !IsOverlapped({time, time})) return true;
+    // A caller who names the begin of a record in the other recording wants to return there.
+    const std::string table = mHandle.table->GetName();
+    if (Seek(time, SmMoveMode::AtOrBefore) && mPiece.slice.GetBegin() == time) return true;
+    SwitchTable(table);
+    return SeekInCurrentTable(time, mode);
+}
+
 bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
     const bool isHere = mPlace.IsValid() && mHandle.table && mHandle.cursor->IsActive();
     if (!isHere || IsStateColumn(mKind) || mode > SmMoveMode::AtOrAfter) return false;
@@ -246,7 +257,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     const bool returns = time == mPlace.GetBegin() && (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore ||
                                                        mode == SmMoveMode::AtOrAfter);
     if (returns && ReturnToPlace()) return mPiece.slice.GetBegin();
-    if (!SeekInCurrentTable(time, mode) && !Seek(time, mode)) return std::nullopt;
+    if (!SeekInCurrentRecording(time, mode) && !Seek(time, mode)) return std::nullopt;
     if (!IsStateColumn(mKind))
         return LeaveShorterCopy(time, mode) ? CmMoveResult(mPiece.slice.GetBegin()) : std::nullopt;
     if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore) return mPiece.slice.GetBegin();

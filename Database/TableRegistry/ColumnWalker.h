@@ -99,6 +99,7 @@ private:
     std::string SelectTable(CmTimeStamp time, SmMoveMode mode) const;
     bool Seek(CmTimeStamp time, SmMoveMode mode);
     bool SeekInAllTables(CmTimeStamp time, SmMoveMode mode);
+    bool SeekInCurrentRecording(CmTimeStamp time, SmMoveMode mode);
     bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
     std::string GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const;
     bool IsOverlapped(const CmTimeSlice& range) const;

@@ -1,5 +1,6 @@
 // A camera's clock was set back during a recording, so that some time was recorded twice. Whoever decodes the recording
 // must see what is stored: one recording to its end, and then the other.
+#include <Ostrakit/PropertyKeys.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -129,6 +130,41 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     EXPECT_EQ(RunExport(images), StatusSuccess);
     const std::filesystem::directory_iterator files(folder / "images");
     EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), pictures);
+}
+
+// The second table fills the gaps of the first one. It has none here, or one that both recordings cover.
+TEST(RecordedTwice, IsPlayedInTheSameOrderIfTwoTablesAreMerged) {
+    const CmTestServer server;
+    for (const int begin : {0, 50}) {
+        CmClip clip;
+        std::int64_t keyTime = 0;
+        for (const SmClipPacket& each : MakePictures(begin, begin + 100)) {
+            if (each.keyFrame) keyTime = each.time + begin;
+            clip.push_back(
+                MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, each.GetPayload(), each.time + begin, keyTime));
+        }
+        CmTestRecording(server, "gate").Add(clip);
+    }
+    CmTestRecording(server, "before").Add(MakePictures(-10, -5));
+    CmTestRecording(server, "within").Add(MakePictures(60, 70));
+    const CmClip alone = CmTestPlayer(server.DescribeSource("<name>gate</name>")).PlayAll();
+    ASSERT_EQ(alone.size(), 200u);
+    using CmNames = std::set<std::string>;
+    for (const CmNames& requested : {CmNames(), CmNames{PropertyKeys::NextBeginTime, PropertyKeys::PreviousBeginTime}})
+        for (const std::string other : {"before", "within"}) {
+            SCOPED_TRACE(other);
+            CmTestPlayer player(server.DescribeSource("<name>gate</name><name>" + other + "</name>"), requested);
+            const CmClip expected = other == "before" ? Join(MakePictures(-10, -5), alone) : alone;
+            EXPECT_TRUE(player.PlayAll() == expected);
+            CmClip backward;
+            for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious()) {
+                const auto record = player.Get();
+                for (const ImMediaData* each : ElementsOf(*record))
+                    backward.push_back({{}, 0, each->GetBeginTimeStamp()});
+                ASSERT_LE(backward.size(), expected.size());
+            }
+            EXPECT_EQ(backward.size(), expected.size());
+        }
 }
 
 // The host was restarted, and the camera sends its buffer again.
