@@ -13,8 +13,11 @@ struct CmNameLess {
     using is_transparent = void;
 
     bool operator()(std::string_view a, std::string_view b) const {
-        return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(),
-                                            [](char x, char y) { return Fold(x) < Fold(y); });
+        // The archives of a camera have a long beginning in common, so this first compares without folding.
+        const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(), [](char left, char right) {
+            return left == right || Fold(left) == Fold(right);
+        });
+        return y != b.end() && (x == a.end() || Fold(*x) < Fold(*y));
     }
 
 private:

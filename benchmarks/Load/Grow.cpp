@@ -67,6 +67,17 @@ double MicrosecondsOfEach(const Work& work) {
     return Median(rounds) / 1e3;
 }
 
+// Short work is tried so often, because other programs disturb it.
+constexpr int Rounds = 3;
+
+// Keeps the least of the values for the same size.
+void AddLeast(CmCosts& costs, double size, double value) {
+    if (costs.empty() || costs.back().size != size)
+        costs.push_back({size, value});
+    else
+        costs.back().value = std::min(costs.back().value, value);
+}
+
 std::string GetCamera(int number) { return "Camera" + std::to_string(number); }
 
 // --- One camera ---
@@ -252,16 +263,8 @@ private:
     std::jthread mThread;
 };
 
-// Keeps the least of the values for the same size, which is the one that other programs have disturbed least.
-void AddLeast(CmCosts& costs, double size, double value) {
-    if (costs.empty() || costs.back().size != size)
-        costs.push_back({size, value});
-    else
-        costs.back().value = std::min(costs.back().value, value);
-}
-
 void MeasureBanks(CmGrowthReport& report) {
-    constexpr int cameras = 100, rounds = 3;
+    constexpr int cameras = 100;
     constexpr double shortWait = 20;  // Milliseconds, which the scheduler of a busy machine may take too.
     CmCosts adding, memory, retention, removing, waits[3];
     const auto tryBank = [&](int archives) {
@@ -275,8 +278,7 @@ void MeasureBanks(CmGrowthReport& report) {
 
         CmBystander bystander(database, GetCamera(0));
         const auto measure = [&](CmCosts& costs, CmCosts& longestWaits, const auto& work) {
-            // Each work needs new memory from the system, as in a server that has just started. Without this, the small
-            // banks would use what earlier work has left.
+            // Earlier work has left memory that a small bank would use and a large one would not.
             malloc_trim(0);
             double duration = 0;
             AddLeast(longestWaits, archives,
@@ -292,7 +294,7 @@ void MeasureBanks(CmGrowthReport& report) {
         measure(removing, waits[2], [&] { database->Public_RemoveBank(bank, SmBankFiles::Keep); });
     };
     for (const int archives : {1000, 10'000, 100'000})
-        for (int round = 0; round < rounds; ++round) tryBank(archives);
+        for (int round = 0; round < Rounds; ++round) tryBank(archives);
     report.Add("add a bank; archives", "ms", adding, SmLimit::TwelveTimes);
     report.Add("  others wait", "ms", waits[0], SmLimit::SameCost, shortWait);
     report.Add("memory of the bank; archives", "MiB", memory, SmLimit::TwelveTimes);
@@ -304,7 +306,7 @@ void MeasureBanks(CmGrowthReport& report) {
 
 void MeasureStickers(CmGrowthReport& report) {
     CmCosts costs;
-    for (const int cameras : {50, 500, 5000}) {
+    const auto tryStickers = [&](int cameras) {
         CmTestDatabase database(SmCatalogue::None);
         database.Start({"a"});
         CmStickerList stickers;
@@ -313,14 +315,16 @@ void MeasureStickers(CmGrowthReport& report) {
                 {.name = GetCamera(camera), .bankDirectory = CmDirectory(database.GetPath("a"))}));
             stickers.push_back({GetCamera(camera), {"incident", TimeOfRecord(0), TimeOfRecord(10)}});
         }
-        costs.push_back({double(cameras), ProcessorMillisecondsOf([&] { database->Public_SetStickers(stickers); })});
-    }
+        AddLeast(costs, cameras, ProcessorMillisecondsOf([&] { database->Public_SetStickers(stickers); }));
+    };
+    for (const int cameras : {50, 500, 5000})
+        for (int round = 0; round < Rounds; ++round) tryStickers(cameras);
     report.Add("set the stickers of all cameras; cameras", "ms", costs, SmLimit::TwelveTimes);
 }
 
 void MeasureMissingLiveTables(CmGrowthReport& report) {
     CmCosts costs;
-    for (const int cameras : {30, 300, 3000}) {
+    const auto tryTick = [&](int cameras) {
         CmTestDatabase database(SmCatalogue::None);
         database.Start({"a"});
         database->Public_SetStickers({});
@@ -328,8 +332,10 @@ void MeasureMissingLiveTables(CmGrowthReport& report) {
         MakeArchives(database.GetPath("a"), cameras, 10 * cameras);
         database->Public_AddBank(database.Describe("a"));
         database.Configure("a", "<max_size_in_mb>1</max_size_in_mb>");
-        costs.push_back({double(cameras), ProcessorMillisecondsOf([&] { database->CheckDiskUsage(); })});
-    }
+        AddLeast(costs, cameras, ProcessorMillisecondsOf([&] { database->CheckDiskUsage(); }));
+    };
+    for (const int cameras : {30, 300, 3000})
+        for (int round = 0; round < Rounds; ++round) tryTick(cameras);
     report.Add("a tick of retention; missing live tables", "ms", costs, SmLimit::TwelveTimes, 1);
 }
 
