@@ -17,6 +17,7 @@ inline constexpr char HasMotion[] = "Has_Motion";
 inline constexpr char ExportDisallowed[] = "Export_Disallowed";
 inline constexpr char Transcoded[] = "Transcoded";
 inline constexpr char LivePreamble[] = "Live_Preamble";
+inline constexpr char RecordsMissing[] = "Records_Missing";                     // On export results.
 inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               // On export results.
 inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // On export results.
 inline constexpr char SignaturesMissing[] = "Signatures_Missing";               // On export results.

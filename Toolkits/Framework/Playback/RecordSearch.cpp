@@ -10,6 +10,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/DebugLine.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 namespace {
@@ -73,7 +74,9 @@ SmSearch GetSearch(MoveToMode mode) {
 }
 
 bool ReadDeliverableRecord(ImPlaybackSourceToolkit& source, SmSearch search, std::unique_ptr<ImData>& data) {
-    const auto end = NmThread::CmDeadline::After(LongestSearch);
+    // An export has to get past a damage of any length.
+    const auto end =
+        CmPassedRecords::Find() != nullptr ? NmThread::CmDeadline::Never() : NmThread::CmDeadline::After(LongestSearch);
     std::exception_ptr error;
     const auto tryToRead = [&] {
         try {
@@ -83,7 +86,10 @@ bool ReadDeliverableRecord(ImPlaybackSourceToolkit& source, SmSearch search, std
             if (status != StatusSuccess) data.reset();
             return data || !error;  // Some sources fail only once, and then have nothing at this position.
         } catch (const ImStreamError& failure) {
-            if (failure.GetErrorCode() != ImStreamError::Read || search == SmSearch::Nowhere || end.IsOver()) throw;
+            if (failure.GetErrorCode() != ImStreamError::Read || search == SmSearch::Nowhere || end.IsOver() ||
+                !CmPassedRecords::MayPass(failure))
+                throw;
+            if (error) CmPassedRecords::Note(failure);
             if (!error) error = std::current_exception();
             return false;
         }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 namespace {
@@ -122,7 +123,8 @@ std::uint32_t CmCache::GetData(ImData*& data) {
 }
 
 std::uint32_t CmCache::Find(const SmMove& move, CmRecordPtr& record) {
-    return Find(move, mFailsOnDamage ? SmSearch::Nowhere : move.GetSearch(), record);
+    const bool fails = mFailsOnDamage && CmPassedRecords::Find() == nullptr;
+    return Find(move, fails ? SmSearch::Nowhere : move.GetSearch(), record);
 }
 
 std::uint32_t CmCache::Find(const SmMove& move, SmSearch search, CmRecordPtr& record) {

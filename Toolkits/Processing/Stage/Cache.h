@@ -47,7 +47,8 @@ public:
     std::uint32_t PassTurn();
     // The source may deliver other records for the same times from now on. The position stays where it is.
     void DropRecords();
-    // Whether moves throw the source's error for a record that it cannot deliver.
+    // Whether moves throw the source's error for a record that it cannot deliver. While the thread has a
+    // CmPassedRecords, they pass over unreadable records all the same.
     void SetFailsOnDamage(bool fails) { mFailsOnDamage = fails; }
 
     void Break() override { mSource.Break(); }

@@ -95,11 +95,24 @@ std::unique_ptr<ImData> CmExportReader::Fetch() {
     if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource.MoveNext(); })) return nullptr;
     std::unique_ptr<ImData> data;
     CallSource([&] {
-        data = mSource.GetData();
-        if (!data) throw CmReadError("From underlying source toolkit could not be retrieved!");
+        const std::size_t passed = CountPassed();
+        data = mPassed ? mSource.GetNextData() : mSource.GetData();
+        // The source may end with records that cannot be read.
+        if (!data && CountPassed() == passed)
+            throw CmReadError("From underlying source toolkit could not be retrieved!");
         return true;
     });
     return data;
+}
+
+std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) const {
+    std::string text;
+    if (!mPassed) return text;
+    for (const CmTimeSlice& record : mPassed->GetRecords())
+        if (record.Overlaps(span))
+            text += (text.empty() ? "" : " ") + record.GetBegin().GetAsRFC3339String(true) + "/" +
+                    record.GetEnd().GetAsRFC3339String(true);
+    return text;
 }
 
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {

@@ -1,8 +1,8 @@
 // The loop over the inner source that an export and an estimate share: it connects, passes on pending settings, fetches
 // the items of a stretch of time, and checks that a table can store them in that order.
 //
-// Not thread-safe. Failures: those of the source, and ImStreamError::Read for a missing item or one out of order. Once
-// the run is cancelled, a failure of the source only ends the reading, because it is the result of the Break.
+// Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item or one out of order.
+// Once the run is cancelled, a failure of the source only ends the reading, because it is the result of the Break.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -16,6 +16,7 @@
 
 #include "Database/Record/Record.h"
 #include "Toolkits/Export/Source/ExportSource.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
 
@@ -46,6 +47,11 @@ public:
     CmExportReader(CmExportSourceFactory& factory, const std::string& description, const SmRunControl& control,
                    std::string duplicateMessage);
 
+    // From now on, records that cannot be read are left out. They are noted if they overlap the span.
+    void PassUnreadableRecords() { mPassed.emplace(); }
+    // Returns the time of each such record as "begin/end", separated by spaces.
+    std::string DescribeMissingRecords(const NmTimeStamp::CmTimeSlice& span) const;
+
     // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
     [[nodiscard]] bool MoveTo(std::int64_t time);
@@ -57,6 +63,7 @@ private:
     template <class Call>
     bool CallSource(const Call& call);
     std::unique_ptr<ImData> Fetch();
+    std::size_t CountPassed() const { return mPassed ? mPassed->GetRecords().size() : 0; }
     void CheckOrder(const SmExportItem& item);
 
     CmExportSource mSource;
@@ -64,6 +71,7 @@ private:
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
+    std::optional<CmPassedRecords> mPassed;
 };
 
 }  // namespace NmToolkit

@@ -601,19 +601,49 @@ TEST_F(StorageExport, FailsIfTheSourceFailsMidway) {
         EXPECT_THROW(Export({Camera(), "", std::to_string(static_cast<int>(call))}), ImToolkitError);
         mCamera.Heal(call);
     }
+}
+
+TEST_F(StorageExport, LeavesOutUnreadableRecordsAndNamesThemUnlessItCopiesSignatures) {
     const CmTestServer server;
     const std::uint8_t junk[] = {1, 2, 3};
-    CmTestRecording(server, "gate")
-        .Add(MakePictures(0, 5))
-        .AddRecord(MediaColumnName, TimeOf(5), junk)
-        .Add(MakePictures(10, 15));
-    std::string text;
-    try {
-        Export({server.DescribeSource("<name>gate</name>"), "", "damaged"});
-    } catch (const ImStreamError& error) {
-        text = error.GetDescription();
+    CmTestRecording recording(server, "gate", CmTestRecording::Signed);
+    recording.AddRecord(MediaColumnName, TimeOf(0), junk);
+    recording.Add(MakePictures(5, 10)).AddRecord(MediaColumnName, TimeOf(10), junk);
+    recording.Add(MakePictures(15, 20)).AddRecord(MediaColumnName, TimeOf(20), junk);
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    for (const char* const options : {"", "<signing exported_signatures='generate'/>"}) {
+        SCOPED_TRACE(options);
+        const std::string bank = "copy" + std::to_string(*options);
+        const SmOutcome outcome = Export({source, options, bank});
+        ASSERT_EQ(outcome.status, StatusSuccess);
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), Join(MakePictures(5, 10), MakePictures(15, 20)));
+        const auto* const missing = dynamic_cast<const ImStringProperty*>(outcome.result->GetProperty(RecordsMissing));
+        ASSERT_NE(missing, nullptr);
+        std::string expected;
+        for (const int picture : {0, 10, 20})
+            expected += CmTimeStamp(TimeOf(picture)).GetAsRFC3339String(true) + "/[^ ]+ ?";
+        EXPECT_THAT(missing->GetValue(), testing::MatchesRegex(expected));
+        EXPECT_EQ(
+            Export({.source = source, .options = options, .bank = bank + "b", .begin = TimeOf(5), .end = TimeOf(9)})
+                .result->GetProperty(RecordsMissing),
+            nullptr);
+        if (*options != 0) {
+            EXPECT_EQ(Verify(outcome.text), StatusSuccess);
+        }
     }
-    EXPECT_THAT(text, HasSubstr("The record at 2023-11-14T22:13:20.2Z"));  // The time that is missing.
+    std::uint64_t size = 0;
+    EXPECT_EQ(Make({source})->Estimate(size), StatusSuccess);
+    for (const std::string& options : {std::string(), Generate})
+        EXPECT_THAT(
+            [&] {
+                Export({.source = source,
+                        .options = options,
+                        .bank = "none" + std::to_string(options.size()),
+                        .begin = TimeOf(10),
+                        .end = options.empty() ? TimeOf(11) : TimeOf(100)});
+            },
+            testing::Throws<ImStreamError>(testing::Property(
+                &ImToolkitError::GetDescription, HasSubstr(CmTimeStamp(TimeOf(10)).GetAsRFC3339String(true)))));
 }
 
 TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {

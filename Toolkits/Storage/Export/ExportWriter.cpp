@@ -89,7 +89,7 @@ void CmExportWriter::Close(SmTableFate fate) {
     mDatabase.Close(fate);
 }
 
-std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties() const {
+std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties(const std::string& missingRecords) const {
     auto properties = std::make_unique<CmExportPropertySet>();
     const auto tell = [&](const char* name, bool applies) {
         if (applies) properties->AddProperty(name, new CmBooleanProperty(true));
@@ -105,6 +105,7 @@ std::unique_ptr<ImPropertySet> CmExportWriter::GetResultProperties() const {
     tell(SignaturesFromPrebuffer, mRecordedChain && mRecordedChain->IsAbandoned());
     tell(SignaturesMissing, isTrueOfAny(&CmSignatureChain::HasUnverifiedRecords));
     tell(SignatureKeyChanged, isTrueOfAny(&CmSignatureChain::HasKeyChanged));
+    if (!missingRecords.empty()) properties->AddProperty(RecordsMissing, new CmStringProperty(missingRecords));
     return properties;
 }
 

@@ -26,8 +26,8 @@ public:
 
     void Write(const SmExportItem& item);
     void Close(SmTableFate fate);
-    // Returns what the host should know about the signatures.
-    std::unique_ptr<ImPropertySet> GetResultProperties() const;
+    // Returns what the host should know about the signatures, and about records that the reader has left out.
+    std::unique_ptr<ImPropertySet> GetResultProperties(const std::string& missingRecords) const;
 
 private:
     CmSignatureWriter WriteTo(const char* column);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Toolkits/Framework/Data/ExportData.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Export/BankLock.h"
 #include "Toolkits/Storage/Export/ExportWriter.h"
 #include "Toolkits/Storage/Export/SizeEstimate.h"
@@ -77,6 +78,9 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
         !bankLock.Acquire(control.isCancelled))
         return StatusEnded;
 
+    // Nobody who verifies copied signatures could tell an unreadable record from a removed one.
+    if (settings.signing.recorded != SmSignatureMode::Include && settings.signing.exported != SmSignatureMode::Include)
+        reader.PassUnreadableRecords();
     CmExportWriter writer(settings);
     const bool copied = CopySpan(reader, writer, settings.span, control);
     const SmStop stop = mStop;
@@ -84,8 +88,11 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
     if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
     if (stop != SmStop::No) return StatusEnded;
 
+    const std::string missing = reader.DescribeMissingRecords(settings.span);
+    if (!copied && !missing.empty())
+        throw CmStreamError<ImStreamError::Read>("None of the records can be read: " + missing);
     if (text != nullptr) *text = BuildStorageSourceConfigXml(settings);
-    result = new CmToolkitExportData(writer.GetResultProperties());
+    result = new CmToolkitExportData(writer.GetResultProperties(missing));
     return copied ? StatusSuccess : StatusNone;
 }
 
@@ -100,6 +107,7 @@ std::uint32_t CmQVKStorageExportToolkit::Estimate(std::uint64_t& size) {
     const SmRunControl control = MakeControl([this] { return mAborted.load(); });
     CmExportReader reader(mEstimateSources, settings.source, control,
                           "Estimation received two consecutive data records with same time stamp: ");
+    reader.PassUnreadableRecords();
     return Run([&] {
         size = EstimateExportSize(reader, settings, control);
         return mAborted ? StatusEnded : StatusSuccess;

@@ -184,6 +184,17 @@ std::unique_ptr<ImData> CmRecordReader::Read() {
                                                      mCursor->GetTimeSlice(GetPrimaryColumnId()), nullptr);
 }
 
+CmTimeSlice CmRecordReader::GetCurrentSlice() {
+    const NmTimeStamp::CmTimeStamp time = mCursor->GetCurrentTimeStamp();
+    try {
+        const CmTimeSlice record = mCursor->GetTimeSlice(GetPrimaryColumnId());
+        if (record.Contains(time)) return record;
+    } catch (const CmError&) {
+        // Its header is damaged too.
+    }
+    return {time, time};
+}
+
 std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
     fetched.motion = FindMotion(fetched);
 

@@ -33,6 +33,8 @@ public:
     std::set<std::string> GetSupportedProperties() const;
     CmCursor& GetCursor() { return *mCursor; }
     NmDatabase::CmColumnId GetPrimaryColumnId() const { return mColumnIds.front(); }
+    // Returns the time of the record at the position, as far as it can be found out without reading the record.
+    NmTimeStamp::CmTimeSlice GetCurrentSlice();
     NmDatabase::CmColumnId GetSequenceColumnId() const { return mSequenceColumnId; }
 
     // Never returns null. Throws ImStreamError::Position if the search for motion fails, and ImToolkitIntegrityError

@@ -4,6 +4,7 @@
 
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Storage/Server/StorageConnection.h"
 #include "Toolkits/Storage/Server/StorageServerToolkit.h"
 #include "Toolkits/Storage/Source/PlaceholderBank.h"
@@ -201,10 +202,11 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
         data = playback.GetReader().Read().release();
         return StatusSuccess;
     } catch (const CmError& error) {
-        const std::string time = playback.GetReader().GetCursor().GetCurrentTimeStamp().GetAsRFC3339String(true);
+        const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
         playback.ReopenCursor();
-        throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": The record at " + time +
-                                                 " cannot be read: " + error.GetDescription());
+        throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
+                                                  record.GetBegin().GetAsRFC3339String(true) +
+                                                  " cannot be read: " + error.GetDescription());
     }
 }
 

@@ -1,0 +1,53 @@
+// Lets an export go on past records that cannot be read, and tells it which ones are missing.
+//
+//     CmPassedRecords passed;
+//     ... read from a source ...
+//     if (!passed.GetRecords().empty()) ... the copy is incomplete ...
+//
+// While the object exists, the searches of its thread pass over such records, even in stages that otherwise fail at
+// them, and over nothing else: every other failure ends the search at once. The objects can be nested; the innermost
+// one counts. Create, use and destroy an object on one thread.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "Primitives/TimeStamp/TimeSlice.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+// A source throws this for a record that is there but cannot be read.
+class CmUnreadableRecordError final : public CmStreamError<ImStreamError::Read> {
+public:
+    CmUnreadableRecordError(const NmTimeStamp::CmTimeSlice& record, const std::string& details)
+        : CmNumberedToolkitError(details), mRecord(record) {}
+    ImToolkitError* Clone() const override { return new CmUnreadableRecordError(*this); }
+    const NmTimeStamp::CmTimeSlice& GetRecord() const { return mRecord; }
+
+private:
+    const NmTimeStamp::CmTimeSlice mRecord;
+};
+
+class CmPassedRecords {
+public:
+    CmPassedRecords();
+    ~CmPassedRecords();
+    CmPassedRecords(const CmPassedRecords&) = delete;
+    CmPassedRecords& operator=(const CmPassedRecords&) = delete;
+
+    // Returns the times of the records, in the order in which they were first met.
+    const std::vector<NmTimeStamp::CmTimeSlice>& GetRecords() const { return mRecords; }
+
+    // --- For the searches. The first returns null if this thread has no object. ---
+
+    static CmPassedRecords* Find();
+    static bool MayPass(const ImStreamError& error);
+    static void Note(const ImStreamError& error);
+
+private:
+    CmPassedRecords* const mOuter;
+    std::vector<NmTimeStamp::CmTimeSlice> mRecords;
+};
+
+}  // namespace NmToolkit
