@@ -1,6 +1,7 @@
 #include "Toolkits/Export/Matroska/ShownTimes.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace NmToolkit {
 namespace {
@@ -25,9 +26,13 @@ void SpreadBefore(CmTimes& times, std::int64_t previous) {
 
 void CmShownTimes::Add(SmBlock& block, std::optional<std::int64_t> order) {
     constexpr std::size_t longestRun = 128;  // No decoder could hold back a picture for longer.
-    const bool isBPicture = !block.keyFrame && !mRun.empty() && order && *order <= mRun.front().order;
-    if (!isBPicture || mRun.size() == longestRun) EndGroup();
-    mRun.push_back({&block, order.value_or(INT64_MIN)});
+    constexpr std::int64_t unknown = std::numeric_limits<std::int64_t>::min();
+    bool continuesRun = false;
+    if (!mRun.empty() && order) continuesRun = !block.keyFrame && *order <= mRun.front().order;
+    if (!mRun.empty() && !order)
+        continuesRun = mRun.back().order == unknown && block.time == mRun.back().block->time + 1;
+    if (!continuesRun || mRun.size() == longestRun) EndGroup();
+    mRun.push_back({&block, order.value_or(unknown)});
 }
 
 void CmShownTimes::EndGroup() {

@@ -19,7 +19,8 @@ namespace NmToolkit {
 class CmShownTimes {
 public:
     // Adds the next block in decoding order, with its recorded time. A key frame begins a group of pictures. The order
-    // is that of CmPictureOrder, or nothing if it is not known.
+    // is that of CmPictureOrder. It is nothing if that is not known, and for pictures that were decoded, which come in
+    // the order in which they are shown.
     void Add(SmBlock& block, std::optional<std::int64_t> order);
     // Must be called after the last block of a group, unless a key frame follows.
     void EndGroup();

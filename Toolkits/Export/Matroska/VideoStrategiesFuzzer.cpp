@@ -1,4 +1,5 @@
-// Gives the input to each strategy as its first payload, and then the input and its second half as frames.
+// Gives the input to each strategy as its first payload, and then the input and its second half as frames. The halves
+// are also pictures whose order is read.
 #include <cstdlib>
 
 #include "MediaProcessing/VideoCodecCommon/VideoParserError.h"
@@ -20,10 +21,20 @@ void CheckFrames(const ImVideoStrategy& strategy, CmByteSpan input) {
     }
 }
 
+void ReadOrder(CmByteSpan input) {
+    using enum NmPlatform::SmReorderingCodec;
+    for (const auto codec : {H264, H265, MPEG2, MPEG4}) {
+        const auto order = NmPlatform::CmPictureOrder::Create(codec);
+        (void)order->Read(input.first(input.size() / 2));
+        (void)order->Read(input.subspan(input.size() / 2));
+    }
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     const CmByteSpan input(data, size);
+    ReadOrder(input);
     CheckFrames(CmH264Strategy(input), input);
     CheckFrames(CmMPEG4Strategy(input), input);
     CheckFrames(CmH265Strategy({}), input);

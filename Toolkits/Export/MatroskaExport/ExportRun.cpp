@@ -110,7 +110,9 @@ bool CmExportRun::WriteVideo() {
     Advance(*mVideo.item);
     mVideoTrack.WriteItem(mSegment, std::move(mVideo.item), mFile.begin);
     FetchNext(mVideo, mVideoEnd);
-    if (!mVideo.item || !ContinuesGroup(*mVideo.item)) mVideoTrack.EndGroup(mSegment);
+    // Decoded pictures may be B pictures too, which then follow each other by a millisecond.
+    if (!mVideo.item || (!ContinuesGroup(*mVideo.item) && GetItemTime(mVideo) > mVideoEnd + 1))
+        mVideoTrack.EndGroup(mSegment);
     return true;
 }
 

@@ -344,6 +344,9 @@ TEST_F(MatroskaExport, GivesBPicturesTheTimesAtWhichTheyAreShown) {
             const auto played = Convert({PicturesOf("0:v:0"), frames});
             EXPECT_TRUE(played[0] == pictures);
             EXPECT_EQ(ReadShownTimes(played[1]), expected);
+            if (codec != SmVideoCodec::MPEG4) continue;
+            ASSERT_EQ(Export(0, 1999, "<force_transcoding/>" + DescribeTrack(source.GetDescription())), StatusSuccess);
+            EXPECT_EQ(ReadShownTimes(Convert({frames})[0]), expected);
         }
     }
 }

@@ -279,7 +279,7 @@ void CmVideoTrack::WriteItem(CmMatroskaSegment& segment, std::unique_ptr<ImData>
                           strategy.PrepareFrame(payload, keyFrame)});
         mTimes.Add(blocks.back(), mOrder && !isForCompanion ? mOrder->Read(payload) : std::nullopt);
     }
-    if (isForCompanion || !mOrder) mTimes.EndGroup();
+    if (!mOrder) mTimes.EndGroup();
     WriteFinishedItems(segment);
 }
 
