@@ -234,6 +234,11 @@ TEST_F(AudioPlayback, SkipsWhatASlowSourceDeliversTooLate) {
     Times expected(times.begin(), times.begin() + 17);  // One package was ready before the clock moved.
     expected.insert(expected.end(), {11500, 11600});
     EXPECT_EQ(Identify(listener->GetPackages(), clip), expected);
+
+    clock.Advance(CmTimeSpan::FromSeconds(20));
+    Play(100);  // Nothing is recorded at that time, so the rest is heard after all.
+    expected.insert(expected.end(), times.begin() + 117, times.end());
+    EXPECT_EQ(Identify(listener->GetPackages(), clip), expected);
 }
 
 TEST_F(AudioPlayback, RepositionsOnlyWhenTheRequestDiffers) {

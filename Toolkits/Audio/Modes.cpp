@@ -115,16 +115,29 @@ CmDeadline CmAudioToolkitPlaybackMode::Process() {
     const bool wasAtEnd = std::exchange(mIsAtEnd, !mNextPackage);
     if (!mNextPackage) return Now() + PauseAtEnd;
 
-    const CmDeadline due = mClockStart + (Schedule(*mNextPackage) - mPositionStart);
+    const CmDeadline due = GetDueTime(*mNextPackage);
     const CmTimeSpan delay = Now() - due;
     if (wasAtEnd) mDelayAtEnd = std::max(delay, CmTimeSpan());
-    const bool isTooLate = delay > mDelayAtEnd + LargestDelay;
-    mHasSkipped = isTooLate && !mHasSkipped;  // After each skip, a package is delivered however late it is.
-    if (!mHasSkipped) return due;
-    mNextPackage.reset();
+    if (delay <= mDelayAtEnd + LargestDelay) return due;
+    SkipLateSound(delay);
+    return mNextPackage ? GetDueTime(*mNextPackage) : Now();
+}
+
+void CmAudioToolkitPlaybackMode::SkipLateSound(CmTimeSpan delay) {
+    const CmTimeStamp late(mNextPackage->GetBeginTimeStamp());
+    const CmTimeStamp present = mPositionStart + (Now() - mClockStart) - mDelayAtEnd;
     mSoundEnd.reset();
-    std::ignore = mDevectorizer.MoveTo(mPositionStart + (Now() - mClockStart) - mDelayAtEnd);
-    return Now();
+    std::ignore = mDevectorizer.MoveTo(present);
+    mNextPackage = mDevectorizer.FetchNext();
+    if (mNextPackage) return;
+    // The recording ends here, so its last sound is played late.
+    mDelayAtEnd = delay;
+    std::ignore = mDevectorizer.MoveTo(late);
+    mNextPackage = mDevectorizer.FetchNext();
+}
+
+CmDeadline CmAudioToolkitPlaybackMode::GetDueTime(const ImData& package) {
+    return mClockStart + (Schedule(package) - mPositionStart);
 }
 
 CmTimeStamp CmAudioToolkitPlaybackMode::Schedule(const ImData& package) {

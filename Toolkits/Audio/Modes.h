@@ -60,6 +60,9 @@ public:
     bool Move(std::uint64_t position, double speed);
 
 private:
+    // Replaces the next package by the sound that is due now.
+    void SkipLateSound(NmTimeStamp::CmTimeSpan delay);
+    NmThread::CmDeadline GetDueTime(const ImData& package);
     // Returns the media time at which the package is due, which continues the sound if possible.
     NmTimeStamp::CmTimeStamp Schedule(const ImData& package);
 
@@ -69,10 +72,10 @@ private:
     // The clock and the media time at the last repositioning.
     NmThread::CmDeadline mClockStart = NmThread::CmDeadline::Never();
     NmTimeStamp::CmTimeStamp mPositionStart;
-    // At the end of a recording that grows, the sound is as late as the recording.
+    // At the end of a recording, sound may be late by this much more: it has only just been recorded, or nothing
+    // follows.
     NmTimeStamp::CmTimeSpan mDelayAtEnd;
     bool mIsAtEnd = false;
-    bool mHasSkipped = false;
     bool mPlaying = false;
     double mSpeed = 1;
 };
