@@ -36,6 +36,15 @@ CmHost Connect(const std::string& description) {
     return [=](const std::string&) { CmToolkit<ImSourceToolkit>(description)->ConnectSimple(Timeout); };
 }
 
+CmHost Receive(const std::string& description) {
+    return [=](const std::string&) {
+        const CmToolkit<ImLiveSourceToolkit> source(description);
+        source->ConnectSimple(Timeout);
+        source->StartLiveStream({});
+        GetLiveData(source, Timeout);
+    };
+}
+
 // The recorder runs until the test has seen what it expects.
 CmHost Record(const std::string& source, const std::string& rules = "") {
     return [=](const std::string&) {
@@ -133,6 +142,7 @@ INSTANTIATE_TEST_SUITE_P(
     , MistakeDeathTest,
     testing::Values(
         SmMistake{"Stage", Connect(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
+        SmMistake{"TwoDecoders", Receive(DescribeDecodedChain("video_decoder", "")), "needs coded video"},
         SmMistake{"SettingOfAStage", Connect(DescribeDecodedChain("image_resize", "widht='320'")),
                   "Setting without effect: /toolkit/config/image_resize/@widht"},
         SmMistake{"ValueOfAStage", Connect(DescribeDecodedChain("image_resize", "width='wide'")),

@@ -144,6 +144,7 @@ protected:
     // Throws the error for an item that the stage cannot process.
     [[noreturn]] void RefuseItem(const std::string& reason) const;
     static constexpr char NeedsPictures[] = "The stage needs decoded pictures. Put a video decoder inside it.";
+    static constexpr char NeedsCodedVideo[] = "The stage needs coded video, but the chain inside has decoded it.";
 
     // These get one item from the source. Success always comes with an item.
     std::uint32_t FetchFromSource(CmDataPtr& item);

@@ -108,6 +108,7 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& 
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
         if (kind == SmItemKind::Other) return StatusNone;
+        if (kind == SmItemKind::Image) RefuseItem(NeedsCodedVideo);
         std::optional<SmPicture> picture = Decode(*item, ViewFirstPacket(*item));
         if (!picture || !picture->image.IsValid() || IsPreamble(picture->properties)) return std::nullopt;
         item = MakeImageData(picture->image, picture->properties, picture->implementation, {});

@@ -238,6 +238,7 @@ std::optional<std::uint32_t> CmVideoDecoder::RouteItem(CmDataPtr& item) {
         case SmLiveRoute::Drop:
             return std::nullopt;
         case SmLiveRoute::Decode:
+            if (GetKind(*item) == SmItemKind::Image) RefuseItem(NeedsCodedVideo);
             break;
     }
     const auto packets = GetPackets(*item);
