@@ -10,6 +10,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Common/TextEncoding.h"
 #include "Primitives/Error/Error.h"
+#include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Configuration/ReadSetting.h"
@@ -76,11 +77,15 @@ void CmImageFolderSourceToolkit::Connect(const std::set<std::string>&, std::set<
 void CmImageFolderSourceToolkit::ReadConfiguration() {
     const auto document = LoadDescription(mConfiguration);
     mFolder = NmFile::CmDirectory(ReadSetting<std::string>(*document, "folder"));
-    const auto rate = ReadSetting<std::int32_t>(*document, "frames_per_second");
-    if (rate == 0)
-        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>("/toolkit/config/frames_per_second", "0");
-    mFrameInterval = CmTimeSpan::FromMilliseconds(1000 / rate);
-    mFramesToReadAhead = ReadSetting<std::int32_t>(*document, "frames_to_read_ahead");
+    const auto readCount = [&](const char* name) {
+        const auto count = ReadSetting<std::int32_t>(*document, name);
+        if (count < 1)
+            throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(GetSettingPath(name),
+                                                                               std::to_string(count));
+        return count;
+    };
+    mFrameInterval = CmTimeSpan::FromMilliseconds(1000 / readCount("frames_per_second"));
+    mFramesToReadAhead = readCount("frames_to_read_ahead");
     ReportUnreadSettings(*document);
 }
 
@@ -107,6 +112,8 @@ void CmImageFolderSourceToolkit::InitializeFrames() {
                      "Error initialize set of frame! The frame '" + name + "' has no jpg associated with it.");
         mFrames.push_back(frame);
     }
+    if (mFrames.empty())
+        NmThread::WriteDebugLine("Image folder: '" + mFolder.GetPath() + "' has no pictures, so nothing is delivered");
 }
 
 void CmImageFolderSourceToolkit::Disconnect() {

@@ -119,6 +119,7 @@ TEST_F(CmFolderSource, ErrorsTellWhyItCannotConnect) {
     EXPECT_THAT(WhyNot("<toolkit>"), HasSubstr("Unable to connect to toolkit!"));
     EXPECT_THAT(WhyNot(Describe("25fps")), HasSubstr("Unable to connect to toolkit!"));
     EXPECT_THAT(WhyNot(Describe("0")), HasSubstr("frames_per_second' has invalid value '0'"));
+    EXPECT_THAT(WhyNot(Describe("25", "0")), HasSubstr("frames_to_read_ahead' has invalid value '0'"));
     Write("readme.txt", "");
     EXPECT_THAT(WhyNot(Describe()), HasSubstr("The frame 'readme' has no jpg associated with it."));
     fs::remove_all(mFolder.GetPath());
