@@ -87,18 +87,6 @@ std::optional<SmPlayedTable> CmArchiveMap::GetNeighbourInPlayingOrder(const std:
                                                               live);
 }
 
-bool CmArchiveMap::AreSeparate(const std::string& liveName, const std::string& first, const std::string& second) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    const CmNameMap<SmArchiveTable>& archives = FindLiveTable(liveName).archives;
-    const auto one = archives.find(first), other = archives.find(second);
-    const auto isListed = [&](const auto& archive, const std::string& name) {
-        return archive != archives.end() || NmCommon::EqualsNoCase(name, liveName);
-    };
-    if (!isListed(one, first) || !isListed(other, second)) return false;
-    return one == archives.end() || other == archives.end() ||
-           !CmArchiveTimeline::AreCopies(one->second, other->second);
-}
-
 CmTimeSlice CmArchiveMap::GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column,
                                                        CmTimeStamp time, std::uint64_t metaData,
                                                        const CmTimeSlice& firstLiveRecord,

@@ -178,7 +178,6 @@ public:
     std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
                                                             SmPlayDirection direction,
                                                             const SmLivePlace& live) override;
-    bool AreSeparate(const std::string& liveName, const std::string& first, const std::string& second) override;
     CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column, CmTimeStamp time,
                                              std::uint64_t metaData, const CmTimeSlice& firstLiveRecord,
                                              std::uint64_t firstLiveMetaData) override;

@@ -237,7 +237,10 @@ void CmArchiveTimeline::UpdatePlayingOrder() const {
         const auto copy = std::find_if(mPlayingOrder.rbegin(), sameBegin,
                                        [&](const SmPlayedArchive& each) { return AreCopies(*each.archive, *archive); });
         numbers.push_back(copy != sameBegin ? copy->number : mPlayingOrder.size());
-        if (copy != sameBegin) continue;
+        if (copy != sameBegin) {
+            if (copy->archive->size < archive->size) copy->archive = archive;  // The other one has been thinned.
+            continue;
+        }
         SmPlayedArchive played{archive, mPlayingOrder.size(), begin, archive->slice.GetEnd(), 0};
         std::erase_if(latest, [&](std::size_t each) { return mPlayingOrder[each].sequenceEnd < begin; });
         auto continued = latest.end();

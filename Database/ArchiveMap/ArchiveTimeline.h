@@ -115,7 +115,7 @@ private:
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
     // These are empty until they are needed after a change.
-    mutable CmPlayingOrder mPlayingOrder;             // Of copies, it has only one.
+    mutable CmPlayingOrder mPlayingOrder;             // Of copies, it has only the fullest one.
     mutable std::vector<std::size_t> mPlayingPlaces;  // For each archive, the place in mPlayingOrder.
     mutable std::list<CmArchiveColumnIndex> mIndexes;
 };

@@ -128,6 +128,11 @@ TEST_F(ArchiveTimeline, PlaysOnlyOneOfTwoCopies) {
         EXPECT_EQ(mTimeline.JoinRecord(sequences, At(time), 7, {}, 0), Slice(0, 300)) << time;
 
     mTimeline.Remove(copy);
+    copy.size = 1;
+    mTimeline.Add(copy);
+    EXPECT_EQ(neighbour(last, SmPlayDirection::Backward), "copy of b") << "The other one has been thinned.";
+
+    mTimeline.Remove(copy);
     copy.recordingTime = At(1);
     mTimeline.Add(copy);
     EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "copy of b") << "The clock was set back to the same time.";

@@ -76,10 +76,6 @@ public:
                                                                     SmPlayDirection direction,
                                                                     const SmLivePlace& live) = 0;
 
-    // Returns false if one of the two tables is a copy of the other, or has just left the time line because its copy
-    // has taken its place.
-    virtual bool AreSeparate(const std::string& liveTable, const std::string& first, const std::string& second) = 0;
-
     // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
     // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.
     virtual CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveTable, const std::string& column,

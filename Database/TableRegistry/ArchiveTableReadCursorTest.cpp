@@ -66,9 +66,6 @@ public:
                                                             const SmLivePlace& live) override {
         return Observe(map.GetNeighbourInPlayingOrder(column, table, direction, live));
     }
-    bool AreSeparate(Name live, Name first, Name second) override {
-        return Observe(map.AreSeparate(live, first, second));
-    }
     CmTimeSlice GetRecordTimeSliceInArchives(Name live, Name column, CmTimeStamp time, std::uint64_t metaData,
                                              const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
         return Observe(map.GetRecordTimeSliceInArchives(live, column, time, metaData, firstLive, liveMetaData));

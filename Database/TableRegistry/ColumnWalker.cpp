@@ -514,9 +514,9 @@ bool CmColumnWalker::IsRecordedTwice() const {
         const CmTimeSlice other = scout.mPiece.slice;
         const bool overlaps =
             other.GetBegin() == own.GetBegin() || (other.GetBegin() < own.GetEnd() && own.GetBegin() < other.GetEnd());
-        if (overlaps && scout.IsPlayed(other) &&
-            mTimeLine.archives.AreSeparate(mTimeLine.liveName, mHandle.table->GetName(), table))
-            return true;
+        // If the current table has just left the time line, the other one can be the copy that has taken its place.
+        if (overlaps && scout.IsPlayed(other))
+            return GetNeighbour(mHandle.table->GetName(), SmPlayDirection::Forward).has_value();
     }
 }
 
