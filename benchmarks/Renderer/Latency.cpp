@@ -304,7 +304,7 @@ void MeasureLatency(const std::string& filter) {
         {"64 cameras of 640x360", small, 64},
         {"a start 2 s late, which is made up for in 8 s", small, 1, catchUp},
         {"jitter of 30 ms", small, 16, jitter},
-        {"bursts of 300 ms", small, 16, bursts},
+        {"bursts of 300 ms, of which the renderer shows the newest picture", small, 16, bursts},
         {"64 cameras of 640x360 on one core", small, 64, [](std::size_t) { return 0.0; }, /*hasOneCore=*/true},
     };
     std::printf("Latency: median, 99th percentile and worst. The goals need a machine that does nothing else.\n");
