@@ -16,7 +16,8 @@ DxSurfacePtr CmRandomAccessVideoDecoder::CmSurfaceCache::Request(const CmTimeSta
 }
 
 void CmRandomAccessVideoDecoder::CmSurfaceCache::Insert(DxSurfacePtr surface) {
-    constexpr std::size_t keptBesideTheNewOne = 2;
+    // A playback is up to three pictures ahead of the one on the screen, where a pause will continue.
+    constexpr std::size_t keptBesideTheNewOne = 3;
     while (mSurfaces.size() > keptBesideTheNewOne) {
         const auto earliest = mSurfaces.begin(), latest = std::prev(mSurfaces.end());
         const bool backward =

@@ -303,6 +303,23 @@ TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
     EXPECT_EQ(Play(queue, 10).back().status, ImageStatus::First);
 }
 
+TEST_F(CmRecorded, APauseShowsThePictureOfThePlaybackWithoutDecodingItsGroupAgain) {
+    CmImageQueuePlayback playback(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);
+    playback.SetSpeed(1);
+    playback.Synchronize(TimeOfPicture(10), 0);
+    const std::int64_t shown = Play(playback, 12).back().time;
+    EXPECT_GE(NumberAt(shown), 14);
+    while (playback.DecodeStep() == 0) {
+    }
+
+    CmImageQueuePause pause(playback.GetProvider(), {MakeWindow()}, mObserver, 0, CmImageQueuePause::SmFollows::Other);
+    const std::uint64_t before = mObserver.askedForBreaks;
+    pause.MoveTo(shown);
+    pause.MoveNext();
+    EXPECT_EQ(mObserver.askedForBreaks - before, 2u) << "It is asked before each further packet that is decoded.";
+    EXPECT_EQ(TakeImage(pause).value().time, shown + FrameInterval);
+}
+
 TEST_F(CmRecorded, AStandingPlaybackSleepsAndRedraws) {
     mCamera.SetMask(0, 1, MakeGreenMask());
     SmImageRenderingParameters lifted = MakeWindow();
