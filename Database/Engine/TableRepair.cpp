@@ -1,14 +1,10 @@
 #include "Database/Engine/TableRepair.h"
 
 #include <cerrno>
-#include <chrono>
-#include <filesystem>
 #include <optional>
 
-#include "Database/Blocks/FileNames.h"
 #include "Database/Recovery/PostponedRepairs.h"
 #include "Database/Workers/RepairThread.h"
-#include "Primitives/File/FileHelpersOS.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using NmError::CmError;
@@ -23,23 +19,6 @@ bool IsLackOfRoom(const CmError& error) {
     if (cause == nullptr) return false;
     const std::uint32_t code = cause->GetErrorCode();
     return code == ENOSPC || code == EDQUOT || code == EMFILE || code == ENFILE;
-}
-
-// Returns when the last record was stored, as far as the system knows. Call this before a repair changes the files.
-std::optional<CmTimeStamp> FindStoreTime(const NmFile::CmDirectory& table) {
-    namespace fs = std::filesystem;
-    std::optional<CmTimeStamp> latest;
-    std::error_code error;
-    for (fs::recursive_directory_iterator entry(NmFile::SystemPath(table.GetPath()), error), end;
-         !error && entry != end; entry.increment(error)) {
-        std::error_code unknown;
-        const fs::file_time_type time = entry->last_write_time(unknown);
-        if (unknown || !ParseBlockFileName(entry->path().filename().string())) continue;
-        const auto sinceEpoch = std::chrono::file_clock::to_sys(time).time_since_epoch();
-        const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(sinceEpoch).count();
-        latest = std::max(latest, std::optional(CmTimeStamp(std::int64_t{milliseconds})));
-    }
-    return latest;
 }
 
 }  // namespace
@@ -80,7 +59,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     if (mContext.tables.HasTable(name))
         NM_THROW(CmError, "Cannot add table directory of bank since another table with the same name already exists!");
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory.GetParentPath());
-    const std::optional<CmTimeStamp> storeTime = FindStoreTime(directory);
+    const std::optional<CmTimeStamp> storeTime = CmTable::FindStoreTime(directory);
     std::unique_ptr<CmTable> table = WrapErrors<CmDatabaseError>(
         NM_LOCATION, "Error adding directory of bank to database!", SmErrorKind::AddTableDirectory, [&] {
             std::unique_ptr<CmTable> repaired = mContext.CreateTable(bank.CreateTableBankFromRepair(name));

@@ -372,6 +372,9 @@ public:
     // When the records arrived. If nobody has noted that since the start, the files of a live table tell it. Otherwise
     // it is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;
+    // Returns when the last record was written into a table's folder, as far as the system knows. A repair changes
+    // that.
+    static std::optional<CmTimeStamp> FindStoreTime(const NmFile::CmDirectory& table);
     // For an archive: keeps the time with the table's meta data. This does not save the configuration.
     void SetRecordingTime(CmTimeStamp time);
 

@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 
-#include "Database/ColumnBank/IndexFormat.h"
+#include "Database/Blocks/FileNames.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
 #include "Primitives/Clock/Clock.h"
@@ -182,17 +182,18 @@ std::uint64_t CmTable::GetSize() const {
     return GetSizeUnlocked();
 }
 
-// Returns when a column of the table was last closed after writing, as far as the system knows.
-static std::optional<CmTimeStamp> FindStoreTime(const CmTableBank& table) {
+std::optional<CmTimeStamp> CmTable::FindStoreTime(const NmFile::CmDirectory& table) {
+    namespace fs = std::filesystem;
     std::optional<CmTimeStamp> latest;
-    for (const CmColumnBank* const column : table.GetColumnBanks()) {
-        std::error_code error;
-        const auto time =
-            std::filesystem::last_write_time(NmFile::SystemPath(column->GetPath()) + '/' + PrimaryIndexFileName, error);
-        if (error) continue;
+    std::error_code error;
+    for (fs::recursive_directory_iterator entry(NmFile::SystemPath(table.GetPath()), error), end;
+         !error && entry != end; entry.increment(error)) {
+        std::error_code unknown;
+        const fs::file_time_type time = entry->last_write_time(unknown);
+        if (unknown || !ParseBlockFileName(entry->path().filename().string())) continue;
         const auto sinceEpoch = std::chrono::file_clock::to_sys(time).time_since_epoch();
-        latest = std::max(latest, std::optional(CmTimeStamp(static_cast<std::int64_t>(
-                                      std::chrono::duration_cast<std::chrono::milliseconds>(sinceEpoch).count()))));
+        const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(sinceEpoch).count();
+        latest = std::max(latest, std::optional(CmTimeStamp(std::int64_t{milliseconds})));
     }
     return latest;
 }
@@ -223,7 +224,8 @@ CmTimeStamp CmTable::GetRecordingTime() const {
     if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
     const CmTimeStamp last = mLastArrival, now(SmStampKind::Now);
     if (last.GetTicks() != 0) return last;
-    return std::min(IsLiveTable() ? FindStoreTime(*mBank).value_or(GetLastTimeStamp()) : GetLastTimeStamp(), now);
+    return std::min(IsLiveTable() ? FindStoreTime(GetDirectory()).value_or(GetLastTimeStamp()) : GetLastTimeStamp(),
+                    now);
 }
 
 void CmTable::SetRecordingTime(CmTimeStamp time) {
