@@ -91,6 +91,7 @@ void CmArchiveRuns::CheckBanks(std::vector<SmBankDiskSpace>& banks, SmLateBanks 
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
+    if (mContext.configuration.tableSplit.checkInterval == CmTimeSpan()) return;
     for (const SmBankDiskSpace& each : banks)
         (void)mSplits.Start(each.bank->GetDirectory(), [this, directory = each.bank->GetDirectory()] {
             try {
