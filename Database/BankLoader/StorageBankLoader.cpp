@@ -7,6 +7,7 @@
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/BankLoader/ProgressCounter.h"
 #include "Database/Errors/DatabaseError.h"
+#include "Database/Formats/CacheFileChecksum.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 
 using NmError::CmError;
@@ -59,6 +60,7 @@ std::optional<LoadResult> StorageBankLoader::TryCacheFile() {
 LoadResult StorageBankLoader::ReadCacheFile(const CmFile& file) {
     LoadResult result{SmLoadSource::CacheFile, {}, {}};
     try {
+        VerifyChecksum(file);
         CmXmlCacheConfigHandler::ReadStorageBankCacheFile(
             file, [&](BankConfigurationVersion version, std::string& text) {
                 SmTableBankCacheInformation information;

@@ -1040,6 +1040,26 @@ TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
     }
 }
 
+TEST_P(Engine, AChangedBitInTheCacheFileHidesNoRecording) {
+    db.Record("Gate", "a", 0, 3);
+    db.Split("Gate");
+    db.Record("Gate", "a", 3, 5);
+    const std::string cache = db.GetPath("a") + "/" + CacheFileName;
+    for (const std::string before : {"<name>", "<archive_source>", "<begin_time>", "<size>", "<column>"}) {
+        SCOPED_TRACE(before);
+        db.Stop();
+        std::string text = ReadText(cache);
+        const std::size_t at = text.find(before);
+        ASSERT_NE(at, std::string::npos);
+        text[at + before.size()] ^= 1;
+        WriteText(cache, text);
+        db.events.Take();
+        Restart();
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ReadingCacheFileProblem));
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+    }
+}
+
 TEST_P(Engine, PlaysATableThatNeedsRepairInAReadOnlyBank) {
     db.Record("Door", "a", 0, 4);
     db.Stop();

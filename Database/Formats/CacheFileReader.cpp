@@ -9,6 +9,7 @@
 #include <memory>
 #include <string_view>
 
+#include "Database/Formats/CacheFileChecksum.h"
 #include "Database/Formats/TableFormat.h"
 #include "Database/Formats/Xml/XmlText.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
@@ -129,7 +130,10 @@ public:
     }
 
     // Call this after ReadTable has returned false.
-    bool IsAtEnd() const { return mUnread == "</bank>"; }
+    bool IsAtEnd() const {
+        constexpr std::string_view end = "</bank>";
+        return mUnread == end || (mUnread.starts_with(end) && IsChecksum(mUnread.substr(end.size())));
+    }
 
 private:
     static constexpr std::size_t BufferSize = 256 * 1024;

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "Database/Formats/CacheFileChecksum.h"
 #include "Database/Formats/MessagesForTests.h"
 #include "Database/Formats/SamplesForTests.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/Formats/XmlCacheFileSaxParser.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/TemporaryFolder.h"
 
@@ -52,6 +54,25 @@ TEST_F(CacheFileTest, IsWrittenAndReadAsTheFormatSays) {
     EXPECT_EQ(Read(), (Tables{StoredTable(), bare}));
     Write({});
     EXPECT_EQ(Read(), Tables());
+}
+
+TEST_F(CacheFileTest, HasAChecksumThatFindsEachChangedBitAndThatOtherReadersPassOver) {
+    Write({FullTable()});
+    EXPECT_NO_THROW(VerifyChecksum(mPath)) << "Older files have none.";
+    const std::size_t size = ReadText(mPath).size();
+    AppendChecksum(mPath);
+    EXPECT_NO_THROW(VerifyChecksum(mPath));
+    EXPECT_EQ(Read(), (Tables{StoredTable()}));
+    Texts tables;
+    CmXmlCacheFileSaxParser([&](auto, const std::string& text) { tables.push_back(text); }).Parse(mPath);
+    EXPECT_EQ(tables.size(), 1u);
+    const std::string text = ReadText(mPath);
+    for (std::size_t bit = 0; bit < size * 8; bit += 5) {
+        std::string damaged = text;
+        damaged[bit / 8] = static_cast<char>(damaged[bit / 8] ^ (1 << bit % 8));
+        WriteText(mPath, damaged);
+        ASSERT_THROW(VerifyChecksum(mPath), NmError::CmError) << bit;
+    }
 }
 
 TEST_F(CacheFileTest, HoldsMoreTablesAndLargerOnesThanItsBuffers) {

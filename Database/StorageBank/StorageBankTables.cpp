@@ -6,6 +6,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Errors/DatabaseError.h"
+#include "Database/Formats/CacheFileChecksum.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 
 using NmError::CmError;
@@ -173,6 +174,7 @@ void CmStorageBank::WriteCacheFile(const CmTableBankList::CmList& tables) const 
             information = (*next++)->GetCacheInformation();
             return true;
         });
+        AppendChecksum(file);
     } catch (const CmError& error) {
         Post(SmEventId::WritingCacheFileFailed, SmSeverity::Info,
              writing + "' failed with the following error:\n\n" + error.GetDescription());
