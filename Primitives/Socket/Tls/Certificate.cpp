@@ -10,6 +10,7 @@
 #include <new>
 
 #include "Primitives/Common/Strings.h"
+#include "Primitives/Socket/Tls/OpenSSLUse.h"
 #include "Primitives/Socket/Tls/WinSSLContext.h"
 
 namespace NmSocket {
@@ -82,7 +83,8 @@ bool IsAddress(std::string_view host) {
 }  // namespace
 
 std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& text) {
-    SSL_CTX* const context = NewSessionContext(TLS_server_method());
+    const CmOpenSSLUse use;
+    SSL_CTX* const context = use ? NewSessionContext(TLS_server_method()) : nullptr;
     if (context == nullptr) return nullptr;
     std::shared_ptr<const CmCertificate> certificate(new CmCertificate(context));
     if (!LoadPEM(context, text)) return nullptr;
@@ -92,7 +94,9 @@ std::shared_ptr<const CmCertificate> CmCertificate::FromPEM(const std::string& t
     return certificate;
 }
 
-CmCertificate::~CmCertificate() { SSL_CTX_free(mServerContext); }
+CmCertificate::~CmCertificate() {
+    if (const CmOpenSSLUse use; use) SSL_CTX_free(mServerContext);
+}
 X509* CmCertificate::GetX509() const { return SSL_CTX_get0_certificate(mServerContext); }
 EVP_PKEY* CmCertificate::GetKey() const { return SSL_CTX_get0_privatekey(mServerContext); }
 

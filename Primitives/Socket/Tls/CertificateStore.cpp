@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "Primitives/Socket/Tls/OpenSSLUse.h"
 #include "Primitives/Thread/DebugLine.h"
 
 namespace fs = std::filesystem;
@@ -81,6 +82,8 @@ SmCertificatePtr FindCertificate(const std::string& thumbprint) {
 
 bool GetCertificateProperty(const CmCertificate& certificate, SmCertificateProperty property,
                             std::vector<std::uint8_t>& bytes) {
+    const CmOpenSSLUse use;
+    if (!use) return false;
     if (property == SmCertificateProperty::Thumbprint) {
         unsigned length = EVP_MAX_MD_SIZE;
         bytes.resize(length);

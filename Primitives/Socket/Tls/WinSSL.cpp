@@ -47,18 +47,21 @@ CmWinSSLBase::CmWinSSLBase(int socket) : mSocket(socket), mHandshakeTimeout(Shor
 
 CmWinSSLBase::~CmWinSSLBase() {
     Shutdown();
-    SSL_free(mSession);
+    if (const CmOpenSSLUse use; use) SSL_free(mSession);
 }
 
 void CmWinSSLBase::Start(SSL* session, std::int64_t timeoutMilliseconds) {
     mHandshakeTimeout = std::max(timeoutMilliseconds, ShortestHandshakeTimeout);
+    const CmOpenSSLUse use;
     const CmScopedCriticalSectionLock lock(mSection);
-    SSL_free(mSession);
+    if (use) SSL_free(mSession);
     mSession = session;
     mUsable = false;
 }
 
 SmHandshake CmWinSSLBase::ContinueHandshake() {
+    const CmOpenSSLUse use;
+    if (!use) return SmHandshake::Failed;
     const CmScopedCriticalSectionLock sending(mSendSection);
     int result;
     {
@@ -115,8 +118,9 @@ int CmWinSSLBase::Receive(void* buffer, int size, CmTimeSpan timeout) {
 
 int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
     LetSenderGoFirst();
+    const CmOpenSSLUse use;
     const CmScopedCriticalSectionLock lock(mSection);
-    if (!BeginStep(AllThatHasArrived)) return -1;
+    if (!BeginStep(use, AllThatHasArrived)) return -1;
     int total = 0;
     // SSL_read returns at most one record of 16 KiB, but more may have arrived with it.
     do {
@@ -133,8 +137,9 @@ int CmWinSSLBase::ReceiveAvailable(void* buffer, int size) {
 bool CmWinSSLBase::HasBufferedData() {
     LetSenderGoFirst();
     {
+        const CmOpenSSLUse use;
         const CmScopedCriticalSectionLock lock(mSection);
-        if (!BeginStep(AllThatHasArrived)) return true;
+        if (!BeginStep(use, AllThatHasArrived)) return true;
         char first;
         const int count = SSL_peek(mSession, &first, 1);
         if (count > 0 || ExplainEnd(count) == 0 || errno != EAGAIN) return true;
@@ -150,11 +155,14 @@ void CmWinSSLBase::SendReplies() {
     mSendSection.Leave();
 }
 
-bool CmWinSSLBase::BeginStep(std::size_t receiveLimit) {
+bool CmWinSSLBase::BeginStep(const CmOpenSSLUse& use, std::size_t receiveLimit) {
+    if (!use || !mUsable) {
+        errno = EPROTO;
+        return false;
+    }
     ERR_clear_error();
     mReceiveLimit = receiveLimit;
-    if (!mUsable) errno = EPROTO;
-    return mUsable;
+    return true;
 }
 
 int CmWinSSLBase::ExplainEnd(int result) {
@@ -204,11 +212,12 @@ bool CmWinSSLBase::Encrypt(const void* data, int size) {
 }
 
 bool CmWinSSLBase::EncryptNow(const void* data, int size) {
+    const CmOpenSSLUse use;
     const CmScopedCriticalSectionLock turn(mTurnstile);
     const CmScopedCriticalSectionLock lock(mSection);
     // Read the rest of a message byte by byte. Otherwise the session could buffer the data after it, and a reader that
     // waits for the socket would not notice.
-    if (!BeginStep(1)) return false;
+    if (!BeginStep(use, 1)) return false;
     // After a failed send, a record is missing in the stream, so no further write can succeed.
     const int result = mSendFailed ? SSL_ERROR_SYSCALL : SSL_get_error(mSession, SSL_write(mSession, data, size));
     errno = result == SSL_ERROR_WANT_READ ? EAGAIN : EPIPE;
@@ -253,9 +262,10 @@ void CmWinSSLBase::Shutdown() {
     if (!mEstablished.exchange(false) || !mSendSection.TryEnter()) return;
     if (!mSendFailed && mSending.IsEmpty()) {
         {
+            const CmOpenSSLUse use;
             const CmScopedCriticalSectionLock turn(mTurnstile);
             const CmScopedCriticalSectionLock lock(mSection);
-            if (BeginStep(0)) SSL_shutdown(mSession);
+            if (BeginStep(use, 0)) SSL_shutdown(mSession);
         }
         SendWithoutWaiting();
     }

@@ -17,6 +17,7 @@
 
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Socket/Tls/Certificate.h"
+#include "Primitives/Socket/Tls/OpenSSLUse.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmSocket {
@@ -86,8 +87,8 @@ private:
     // Like Receive, but does not block.
     int ReceiveAvailable(void* buffer, int size);
     // Prepares the session for a step that may read up to receiveLimit bytes from the socket. Returns false and sets
-    // errno if the handshake is incomplete or the input was corrupt.
-    bool BeginStep(std::size_t receiveLimit) NM_REQUIRES(mSection);
+    // errno if the handshake is incomplete, if the input was corrupt, or while the process exits.
+    bool BeginStep(const CmOpenSSLUse& use, std::size_t receiveLimit) NM_REQUIRES(mSection);
     // Computes the result of Receive when the session produced no data.
     int ExplainEnd(int result) NM_REQUIRES(mSection);
     // Returns how long a write may go without progress.

@@ -31,7 +31,8 @@ void CmWinSSLClient::Start(std::int64_t timeoutMilliseconds, bool verifyChain, b
                            const SmCertificatePtr& clientCertificate) {
     mVerifyChain = verifyChain;
     mVerifyHostName = verifyHostName;
-    SSL* const session = NewSession(ClientContext(), *this);
+    const CmOpenSSLUse use;
+    SSL* const session = use ? NewSession(ClientContext(), *this) : nullptr;
     if (session != nullptr) {
         SSL_set_connect_state(session);
         TrustSystemAuthorities(session);

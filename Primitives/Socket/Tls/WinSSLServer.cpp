@@ -12,7 +12,8 @@ namespace NmSocket {
 void CmWinSSLServer::Start(std::int64_t timeoutMilliseconds, const SmCertificatePtr& certificate, SmClientCheck check) {
     mCertificate = certificate;
     mCheck = std::move(check);
-    SSL* const session = certificate != nullptr ? NewSession(certificate->GetServerContext(), *this) : nullptr;
+    const CmOpenSSLUse use;
+    SSL* const session = use && certificate != nullptr ? NewSession(certificate->GetServerContext(), *this) : nullptr;
     if (session != nullptr) {
         SSL_set_accept_state(session);
         if (mCheck) {
