@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Bank/KeyFile.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
 #include "Database/Storage/DatabaseStorage.h"
 #include "Primitives/File/FileHelpers.h"
@@ -50,6 +51,7 @@ void KeepConfigCopy(const CmDirectory& directory) {
         const std::string text = CmDatabaseStorage::ReadFile(CmFile(directory.GetPath(), ConfigFileName));
         const std::string content = text + MakeChecksumLine(text);
         RemoveSpecialFile(copy);
+        CreateKeyFile(copy, CmFile(directory.GetPath(), ConfigFileName));
         // It is not synced, because the checksum finds a file that is cut short.
         copy.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace)->Write(content.data(), content.size());
     } catch (const CmError&) {

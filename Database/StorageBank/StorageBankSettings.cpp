@@ -6,6 +6,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
+#include "Database/Bank/KeyFile.h"
 #include "Database/Encryption/EncryptionHelper.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/StorageBank/ConfigurationLoader.h"
@@ -64,8 +65,10 @@ void CmStorageBank::SaveConfiguration(const SmBankSettings& settings, const CmPa
     BeginChange();
     try {
         BankConfigurationHelper::WriteConfiguration(
-            GetDirectory(), mShared->displayNames, settings.description, *this,
-            [&](const CmFile& file) { CmCacheFileWriter::WriteStorageBankConfiguration(file, configuration); });
+            GetDirectory(), mShared->displayNames, settings.description, *this, [&](const CmFile& file) {
+                CreateKeyFile(file, CmFile(GetPath(), ConfigFileName));
+                CmCacheFileWriter::WriteStorageBankConfiguration(file, configuration);
+            });
     } catch (const CmError&) {
         mSaveFailed = true;
         if (HoldsPasswords(CmFile(GetPath(), ConfigFileName), configuration)) {

@@ -51,6 +51,27 @@ TEST_F(StorageBank, ANewBankNeverReplacesTheKeysOfAnExistingOne) {
     EXPECT_EQ(mBank->AddPassword("another"), 2u);
 }
 
+TEST(StorageBankKeys, AreForTheirOwnerAloneUnlessTheHostSharesTheFolder) {
+    const struct {
+        unsigned folder, keys;
+    } cases[] = {{0755, 0600}, {0777, 0600}, {0700, 0600}, {0750, 0640}, {0770, 0660}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.folder);
+        NmTesting::CmTestBank bank(NmTesting::CmTestBank::SmStart::EmptyFolder);
+        const auto rightsOf = [&](const std::string& name) {
+            return static_cast<unsigned>(fs::status(bank / name).permissions());
+        };
+        fs::create_directory(bank.GetPath());
+        fs::permissions(bank.GetPath(), fs::perms{c.folder});
+        bank.Construct().OpenNew("");
+        EXPECT_EQ(rightsOf(ConfigFileName), c.keys);
+        EXPECT_EQ(rightsOf(ConfigCopyFileName), c.keys);
+        fs::permissions(bank / ConfigFileName, fs::perms{0644});  // The host's decision lasts.
+        bank->ChangeMasterPassword("other");
+        EXPECT_EQ(rightsOf(ConfigFileName), 0644u);
+    }
+}
+
 TEST(DefaultBankPasswordDeathTest, ComesFromTheEnvironmentButOpensForeignBanks) {
     // The variable is read once, so the test needs a new process.
     GTEST_FLAG_SET(death_test_style, "threadsafe");

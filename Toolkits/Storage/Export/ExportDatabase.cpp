@@ -2,7 +2,9 @@
 
 #include <cryptopp/osrng.h>
 
+#include <filesystem>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -34,17 +36,28 @@ CmRecord MakeMarker(const CmTimeSlice& slice) {
     return marker;
 }
 
-// Whoever gets the export must be able to open it, so a new bank never has the default password of this site.
-std::string GetBankPassword(const SmStorageExportSettings& settings) {
+// Whoever gets the export must be able to open it. So a new bank never has the default password of this site, and its
+// keys are not for the owner alone.
+void AddBank(CmStorageConnection& connection, const SmStorageExportSettings& settings) {
     const bool isNew = !NmFile::CmFile(settings.bankPath, ConfigFileName).IsRegular();
-    return settings.bankPassword.empty() && isNew ? BuiltInBankPassword : settings.bankPassword;
+    connection.AddBank(
+        {.path = settings.bankPath,
+         .alternateId = {},
+         .password = settings.bankPassword.empty() && isNew ? BuiltInBankPassword : settings.bankPassword});
+    if (!isNew) return;
+    namespace fs = std::filesystem;
+    const fs::path folder = NmFile::SystemPath(settings.bankPath);
+    constexpr auto runnable = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
+    std::error_code ignored;  // The file system may have no rights, and the copy may be missing.
+    const fs::perms rights = fs::status(folder, ignored).permissions() & fs::perms::all & ~runnable;
+    for (const char* const name : {ConfigFileName, ConfigCopyFileName}) fs::permissions(folder / name, rights, ignored);
 }
 
 }  // namespace
 
 CmExportDatabase::CmExportDatabase(const SmStorageExportSettings& settings) : mSettings(settings) {
     mConnection->SetStickers({});  // Until this is done, the server deletes nothing.
-    mConnection.AddBank({.path = settings.bankPath, .alternateId = {}, .password = GetBankPassword(settings)});
+    AddBank(mConnection, settings);
     if (mConnection->TableExists(settings.tableName, SmArchives::Include))
         NM_THROW(NmError::CmError, "The bank already has a table named '" + settings.tableName + "'!");
     CreateTable();
