@@ -3,6 +3,7 @@
 
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Table/Table.h"
+#include "Primitives/Error/CleanUp.h"
 
 namespace NmDatabase {
 namespace {
@@ -14,7 +15,9 @@ class CmArchiveChange {
 public:
     CmArchiveChange(ImArchiveMapDatabase& database, const std::string& name)
         : mDatabase(database), mTable(database.OpenTableAndReserve(name)) {}
-    ~CmArchiveChange() { mDatabase.CloseTable(mTable); }
+    ~CmArchiveChange() {
+        NmError::CleanUpQuietly([this] { mDatabase.CloseTable(mTable); });
+    }
     CmArchiveChange(const CmArchiveChange&) = delete;
     CmArchiveChange& operator=(const CmArchiveChange&) = delete;
 

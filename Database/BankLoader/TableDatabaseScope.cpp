@@ -1,5 +1,7 @@
 #include "Database/BankLoader/TableDatabaseScope.h"
 
+#include <exception>
+
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Errors/FatalError.h"
 #include "Database/Events/Logger.h"
@@ -38,7 +40,7 @@ bool PrepareStorage(TableDatabaseWrapper& wrapper, const ImStorageBank& bank) {
 TableDatabaseScope::~TableDatabaseScope() {
     try {
         if (mRegistered) mWrapper.Unregister(mStorageId);
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         // The wrapper has logged it.
     }
 }

@@ -23,6 +23,7 @@
 #include "Database/Column/TableColumnSlices.h"
 #include "Database/Column/WriteCursor.h"
 #include "Database/ColumnBank/ColumnBank.h"
+#include "Primitives/Error/CleanUp.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -227,7 +228,9 @@ class CmScopedReadCursor {
 public:
     CmScopedReadCursor(CmTableColumn& column, SmVisibility visibility)
         : mColumn(column), mCursor(column.OpenReadCursor(visibility)) {}
-    ~CmScopedReadCursor() { mColumn.CloseReadCursor(mCursor); }
+    ~CmScopedReadCursor() {
+        NmError::CleanUpQuietly([this] { mColumn.CloseReadCursor(mCursor); });
+    }
     CmScopedReadCursor(const CmScopedReadCursor&) = delete;
     CmScopedReadCursor& operator=(const CmScopedReadCursor&) = delete;
 
@@ -242,7 +245,9 @@ private:
 class CmScopedWriteCursor {
 public:
     explicit CmScopedWriteCursor(CmTableColumn& column) : mColumn(column), mCursor(column.OpenWriteCursor()) {}
-    ~CmScopedWriteCursor() { mColumn.CloseWriteCursor(mCursor); }
+    ~CmScopedWriteCursor() {
+        NmError::CleanUpQuietly([this] { mColumn.CloseWriteCursor(mCursor); });
+    }
     CmScopedWriteCursor(const CmScopedWriteCursor&) = delete;
     CmScopedWriteCursor& operator=(const CmScopedWriteCursor&) = delete;
 

@@ -1,5 +1,6 @@
 #include "Database/Column/WriteCursor.h"
 
+#include <exception>
 #include <string>
 #include <utility>
 
@@ -84,6 +85,9 @@ void CmWriteCursor::EndSequenceAndSuspend() {
         EndRunningSequence();
     } catch (const CmError&) {
         // The failure has already been stored as the column's fatal error.
+    } catch (const std::exception& error) {
+        mData.SetFatalError(NM_LOCATION, "Fatal error occurred while ending a sequence!",
+                            CmError(NM_LOCATION, error.what()));
     }
     Suspend();
 }
@@ -95,6 +99,9 @@ void CmWriteCursor::Suspend() {
         appender->Close();
     } catch (const CmError& cause) {
         mData.SetFatalError(NM_LOCATION, "Fatal error occurred while closing a write cursor!", cause);
+    } catch (const std::exception& error) {
+        mData.SetFatalError(NM_LOCATION, "Fatal error occurred while closing a write cursor!",
+                            CmError(NM_LOCATION, error.what()));
     }
 }
 

@@ -25,16 +25,21 @@ void CmDatabase::Close() {
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     // Half-imported tables must not appear in the cache files. The next opening deletes their folders.
     for (const auto& each : std::exchange(mContext.imports, {})) {
-        if (const CmTablePtr table = mContext.tables.FindTable(each.first)) mLifeCycle.AbandonTable(*table);
+        Attempt([&] {
+            if (const CmTablePtr table = mContext.tables.FindTable(each.first)) mLifeCycle.AbandonTable(*table);
+        });
         mContext.reservations.ReleaseTable(each.first);
     }
     mContext.archiveMap.Clear();
     mContext.stickerStore.ForgetBanks();
-    for (const CmTablePtr& table : mContext.tables.GetAllTables()) {
-        const bool dropsBufferedRecords = table->IsKeptOpen();
-        table->ReleaseAndDeactivate();
-        if (dropsBufferedRecords) Attempt([&] { mContext.catalogue.UpdateTableDatabaseData(*table); });
-    }
+    Attempt([&] {
+        for (const CmTablePtr& table : mContext.tables.GetAllTables())
+            Attempt([&] {
+                const bool dropsBufferedRecords = table->IsKeptOpen();
+                table->ReleaseAndDeactivate();
+                if (dropsBufferedRecords) mContext.catalogue.UpdateTableDatabaseData(*table);
+            });
+    });
     mContext.tables.Clear();
     mContext.postponedTables.clear();
     mContext.banks.DeleteAllBanks();

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <map>
 #include <memory>
 #include <string>
@@ -124,7 +125,7 @@ bool Attempt(Work&& work) {
     try {
         std::forward<Work>(work)();
         return true;
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         return false;
     }
 }

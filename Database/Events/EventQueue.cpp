@@ -22,7 +22,7 @@ void CmEventQueue::PostEvent(const CmDatabaseEvent& event) {
         if (mRemovals != removalsBefore && !IsListenerRegistered(entry.listener)) continue;
         try {
             entry.listener->OnEvent(event);
-        } catch (const NmError::CmError&) {
+        } catch (const std::exception&) {
             // One listener's failure must not keep the event from the others.
         }
     }

@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <exception>
 #include <utility>
 
 #include "Primitives/File/FileHelpersOS.h"
@@ -126,7 +127,7 @@ void Connection::ApplyPersistentPragmas(const PragmaMap& pragmas) {
 Transaction::~Transaction() {
     try {
         mConnection.Rollback();
-    } catch (const TableDatabaseException&) {
+    } catch (const std::exception&) {
         // The journal stays behind, and the next connection rolls it back.
     }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <exception>
 
 #include "Primitives/Thread/DebugLine.h"
 
@@ -31,7 +32,7 @@ void CmEventLogger::Open(const SmLoggingSettings& settings) {
 void CmEventLogger::Close() {
     try {
         if (mOpen.exchange(false)) mLog.Close();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         // There is nowhere left to report it.
     }
 }
@@ -46,7 +47,7 @@ void CmEventLogger::OnEvent(const CmDatabaseEvent& event) {
 void CmEventLogger::Write(const char* level, const std::string& text) {
     try {
         if (mOpen) mLog.AddLogEntry(level, text);
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         // A log that cannot be written must not stop the recording.
     }
 }

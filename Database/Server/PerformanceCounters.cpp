@@ -3,6 +3,7 @@
 #include <exception>
 #include <utility>
 
+#include "Primitives/Error/CleanUp.h"
 #include "Primitives/File/FileHelpers.h"
 
 namespace NmDatabase {
@@ -12,8 +13,8 @@ CmFilePerformanceCounterManager::CmFilePerformanceCounterManager(NmFile::CmFile 
 }
 
 CmFilePerformanceCounterManager::~CmFilePerformanceCounterManager() {
-    Cancel();
-    SaveIfChanged();
+    NmError::CleanUpQuietly([this] { Cancel(); });
+    NmError::CleanUpQuietly([this] { SaveIfChanged(); });
 }
 
 void CmFilePerformanceCounterManager::UpdateCallCounters(std::size_t operation, std::uint64_t milliseconds) {

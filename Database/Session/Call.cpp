@@ -5,6 +5,7 @@
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Events/DatabaseTrace.h"
 #include "Database/Operations/RequestError.h"
+#include "Primitives/Error/CleanUp.h"
 
 using NmError::CmError;
 
@@ -76,7 +77,8 @@ CmServerClient::CmCallScope::~CmCallScope() {
     if (mStopwatch)
         mSession.mServices.counters->UpdateCallCounters(
             mSite.row, static_cast<std::uint64_t>(mStopwatch->GetElapsedMilliseconds()));
-    TraceServerClientCallStop(&mSession, mSite.GetOperation().name, Describe(mCall));
+    NmError::CleanUpQuietly(
+        [this] { TraceServerClientCallStop(&mSession, mSite.GetOperation().name, Describe(mCall)); });
 }
 
 void CmServerClient::PostFailureEvent(const SmCallSite& site, const SmCall& call, const CmError& cause) {

@@ -23,27 +23,35 @@ void CmServerClient::Close() {
     if (std::exchange(mClosed, true)) return;
     const CmHeldImportsScope imports(mImports);
     // The client is gone, so an event is the only way to report a failure.
-    const auto attempt = [this](SmEventId id, const char* text, const std::string& table, const auto& close) {
+    const auto attempt = [this](SmEventId id, const char* text, const auto& getTable, const auto& close) {
         try {
-            close();
-        } catch (const NmError::CmError& error) {
-            PostTableErrorEvent(mServices.events, table, id, text, error);
-        } catch (const std::exception& error) {
-            mServices.events.LogError(std::string(text) + ": " + error.what());
+            try {
+                close();
+            } catch (const NmError::CmError& error) {
+                PostTableErrorEvent(mServices.events, getTable(), id, text, error);
+            } catch (const std::exception& error) {
+                mServices.events.LogError(std::string(text) + ": " + error.what());
+            }
+        } catch (const std::exception&) {
+            // There is no memory for the report. The rest must be closed all the same.
         }
     };
     for (const auto& each : mCursors.TakeAll())
-        attempt(SmEventId::CloseTableCursorFailed, "Closing a cursor of an ended session failed",
-                each.second.table->GetName(), [&] { CloseCursorEntry(each.second); });
+        attempt(
+            SmEventId::CloseTableCursorFailed, "Closing a cursor of an ended session failed",
+            [&] { return each.second.table->GetName(); }, [&] { CloseCursorEntry(each.second); });
     for (const auto& each : mTables.TakeAll())
-        attempt(SmEventId::CloseTableFailed, "Closing a table of an ended session failed", each.second->GetName(),
-                [&] { mDatabase.Public_CloseTable(each.second); });
+        attempt(
+            SmEventId::CloseTableFailed, "Closing a table of an ended session failed",
+            [&] { return each.second->GetName(); }, [&] { mDatabase.Public_CloseTable(each.second); });
     for (const auto& each : mDumps.TakeAll()) {
         const SmDumpEntry& dump = each.second;
-        attempt(SmEventId::CloseDumpFailed, "Closing a dump of an ended session failed", dump.tableName, [&] {
-            if (dump.reader) return mDatabase.Public_CloseTableDumpReader(dump.tableName, dump.reader.get());
-            mDatabase.Public_CloseTableDumpWriterOnly(dump.tableName, dump.writer.get());
-        });
+        attempt(
+            SmEventId::CloseDumpFailed, "Closing a dump of an ended session failed", [&] { return dump.tableName; },
+            [&] {
+                if (dump.reader) return mDatabase.Public_CloseTableDumpReader(dump.tableName, dump.reader.get());
+                mDatabase.Public_CloseTableDumpWriterOnly(dump.tableName, dump.writer.get());
+            });
     }
     mEventHandler.StopListening();
 }

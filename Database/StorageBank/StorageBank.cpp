@@ -1,6 +1,7 @@
 #include "Database/StorageBank/StorageBank.h"
 
 #include <algorithm>
+#include <exception>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -48,7 +49,11 @@ CmStorageBank::CmStorageBank(std::shared_ptr<ImStorage> storage, const CmDirecto
 
 CmStorageBank::~CmStorageBank() {
     const CmScopedCriticalSectionLock lock(mLock);
-    Close(SmWriteCacheFile::Yes);
+    try {
+        Close(SmWriteCacheFile::Yes);
+    } catch (const std::exception&) {
+        Close(SmWriteCacheFile::No);  // Only the cache file needs memory.
+    }
     mShared->bank = nullptr;
 }
 

@@ -2,6 +2,7 @@
 #include "Database/StorageBank/StorageBank.h"
 
 #include <algorithm>
+#include <exception>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -179,6 +180,9 @@ void CmStorageBank::WriteCacheFile(const CmTableBankList::CmList& tables) const 
         Post(SmEventId::WritingCacheFileFailed, SmSeverity::Info,
              writing + "' failed with the following error:\n\n" + error.GetDescription());
         // If the deletion of the incomplete file fails too, the next opening recognizes it as damaged.
+        mShared->cache.NoteChange();
+        return;
+    } catch (const std::exception&) {  // There is no memory for the file.
         mShared->cache.NoteChange();
         return;
     }

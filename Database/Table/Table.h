@@ -33,6 +33,7 @@
 #include "Database/Table/TableReadCursor.h"
 #include "Database/Table/TableWriteCursor.h"
 #include "Database/TableBank/TableBank.h"
+#include "Primitives/Error/CleanUp.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -478,7 +479,9 @@ class CmScopedTableOpen {
 public:
     explicit CmScopedTableOpen(CmTable& table) : mTable(table) { table.Open(); }
     CmScopedTableOpen(CmTable& table, SmRepairInfo& repairInfo) : mTable(table) { table.Open(repairInfo); }
-    ~CmScopedTableOpen() { mTable.Close(); }
+    ~CmScopedTableOpen() {
+        NmError::CleanUpQuietly([this] { mTable.Close(); });
+    }
     CmScopedTableOpen(const CmScopedTableOpen&) = delete;
     CmScopedTableOpen& operator=(const CmScopedTableOpen&) = delete;
 

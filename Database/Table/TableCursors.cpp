@@ -2,6 +2,7 @@
 #include "Database/Table/Table.h"
 
 #include <algorithm>
+#include <exception>
 
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
@@ -64,7 +65,7 @@ bool CmTable::CloseTableReadCursor(const NmInterface::ImTableReadCursor* cursor)
 CmScopedTableWriteCursor::~CmScopedTableWriteCursor() {
     try {
         Close();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
         // The column keeps its fatal error.
     }
 }

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "Database/Table/NameOrder.h"
+#include "Primitives/Error/CleanUp.h"
 #include "Primitives/File/Directory.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeSpan.h"
@@ -99,7 +100,7 @@ public:
         : mManager(&manager), mTable(manager.OpenTable(name)) {}
     CmTableLease(CmTableLease&&) = default;
     ~CmTableLease() {
-        if (mTable) mManager->CloseTable(mTable);
+        if (mTable) NmError::CleanUpQuietly([this] { mManager->CloseTable(mTable); });
     }
 
     const std::shared_ptr<CmTable>& Get() const { return mTable; }

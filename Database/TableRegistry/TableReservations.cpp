@@ -59,8 +59,9 @@ void TableReservationsScope::AddTable(const std::string& name) {
 }
 
 void TableReservationsScope::ReserveTable(const std::string& name, SmWait wait, const CmStopTest& stop) {
+    CmNameSet entry{name};  // Nothing may fail between the reservation and its entry, or nobody releases it.
     mOwner.ReserveTable(name, wait, stop);
-    mNames.insert(name);
+    mNames.merge(entry);
 }
 
 void TableReservationsScope::ReserveTables(const std::list<std::shared_ptr<CmTable>>& tables, SmWait wait,
@@ -69,8 +70,9 @@ void TableReservationsScope::ReserveTables(const std::list<std::shared_ptr<CmTab
 }
 
 bool TableReservationsScope::TryReserveTable(const std::string& name) {
+    CmNameSet entry{name};
     if (!mOwner.TryReserveTable(name)) return false;
-    mNames.insert(name);
+    mNames.merge(entry);
     return true;
 }
 

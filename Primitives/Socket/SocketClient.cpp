@@ -111,7 +111,7 @@ static std::exception_ptr MakeHandshakeError(const CmStreamSocketConnection& con
 CmStreamSocketClient::~CmStreamSocketClient() {
     try {
         if (mOpen) Close();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
     }
 }
 

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 
 #include "Primitives/Socket/Crowd.h"
 #include "Primitives/Socket/SharedDescriptor.h"
@@ -81,7 +82,7 @@ bool IsPeersError(int error) {
 CmStreamSocketServer::~CmStreamSocketServer() {
     try {
         Close();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
     }
 }
 

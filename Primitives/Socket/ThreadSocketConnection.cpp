@@ -173,16 +173,20 @@ bool CmThreadSocketConnection::ThreadFunction(void*) {
     try {
         mConnection->SetMode(NonBlocking);
         result = Serve();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
         try {
             OnServeEnd();
-        } catch (const CmError&) {
+        } catch (const std::exception&) {
         }
     }
     // Tell the peer now, instead of when the server's thread releases the connection.
     mConnection->Shutdown();
-    mReported = true;
-    mOwner->Add(mConnection);
+    try {
+        mReported = true;
+        mOwner->Add(mConnection);
+    } catch (const std::exception&) {
+        mReported = false;  // The server's thread finds it the next time that it looks.
+    }
     return result;
 }
 

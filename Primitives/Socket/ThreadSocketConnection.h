@@ -7,7 +7,7 @@
 // Flush, which waits for the peer. A read or write of 64 KiB or more bypasses an empty buffer.
 //
 // Threads: the hooks, Read, Write and Flush run on the serving thread. Any thread may set the wait flags and call Stop.
-// Failures: if a hook throws NmError::CmError, only that connection ends.
+// Failures: if a hook throws a std::exception, only that connection ends.
 #pragma once
 
 #include <atomic>

@@ -80,7 +80,7 @@ private:
 CmThreadSocketServer::~CmThreadSocketServer() {
     try {
         Stop();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
     }
 }
 
@@ -148,6 +148,8 @@ bool CmThreadSocketServer::ServeNext(CmServing& serving) {
         // The attempts go on, so only the first of a series is reported.
         if (!std::exchange(mCannotAccept, true)) mPrototype->OnNotServed(error);
         return false;
+    } catch (const std::exception&) {
+        return false;  // There is no memory for the connection.
     }
 }
 

@@ -1,6 +1,7 @@
 #include "Primitives/Thread/MessagePump.h"
 
 #include <algorithm>
+#include <exception>
 #include <limits>
 #include <memory>
 #include <string>
@@ -36,7 +37,7 @@ NmTimeStamp::CmTimeSpan TimeUntilFirst(const Calls& calls) {
 CmMessagePump::~CmMessagePump() {
     try {
         Stop();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
 }
 
@@ -192,7 +193,7 @@ bool CmMessagePump::ThreadFunction(void*) {
     try {
         for (Call call; TakeCall(call); call = nullptr)
             if (call) call();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         {
             const CmScopedPlainLock lock(mLock);
             if (mState == SmState::Open) mState = SmState::Broken;

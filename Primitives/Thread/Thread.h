@@ -1,7 +1,7 @@
 // The library's thread class. Either override the hooks, which run on the new thread in the order PreThreadFunction,
 // ThreadFunction, PostThreadFunction, or pass a plain function that runs instead.
 //
-// If the body throws NmError::CmError, the error is printed and only the thread ends. Any other exception ends the
+// If the body throws a std::exception, the error is printed and only the thread ends. Any other exception ends the
 // process. A derived class must stop and join the thread in its own destructor, because its overrides no
 // longer exist when ~CmThread joins.
 //

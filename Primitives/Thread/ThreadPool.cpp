@@ -1,11 +1,13 @@
 #include "Primitives/Thread/ThreadPool.h"
 
+#include <exception>
+
 namespace NmThread {
 
 CmThreadPool::~CmThreadPool() {
     try {
         EndWorkers(false);
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
 }
 
@@ -21,7 +23,7 @@ void CmThreadPool::Start(std::size_t threads) {
     } catch (const NmError::CmError& error) {
         try {
             EndWorkers(false);
-        } catch (const NmError::CmError&) {
+        } catch (const std::exception&) {
         }
         NM_THROW(CmThreadPoolError, "Error starting thread pool!", CmThreadPoolError::Start, error);
     }
@@ -71,7 +73,7 @@ bool CmThreadPool::WorkerFunction(void* argument) {
         const std::unique_ptr<ImThreadPoolTask> owned(entry.deleteWhenDone ? entry.task : nullptr);
         try {
             entry.task->Execute();
-        } catch (const NmError::CmError&) {
+        } catch (const std::exception&) {
         }
     }
     return true;

@@ -1,11 +1,13 @@
 #include "Primitives/Thread/ThreadTimer.h"
 
+#include <exception>
+
 namespace NmThread {
 
 CmThreadTimer::~CmThreadTimer() {
     try {
         Cancel();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
 }
 
@@ -59,7 +61,7 @@ bool CmThreadTimer::ThreadFunction(void*) {
         bool goesOn;
         try {
             goesOn = mCallback != nullptr ? mCallback(setting.argument) : OnTimer(setting.argument);
-        } catch (const NmError::CmError&) {
+        } catch (const std::exception&) {
             const CmScopedCriticalSectionLock lock(mLock);
             mRuns = false;
             throw;

@@ -1,5 +1,6 @@
 #include "Toolkits/DeviceDriver/DeviceDriverSourceToolkit.h"
 
+#include <exception>
 #include <limits>
 #include <utility>
 
@@ -30,7 +31,7 @@ ImToolkit* CreateDeviceDriverSourceToolkit(const std::string& description) {
 CmDeviceDriverSourceToolkit::~CmDeviceDriverSourceToolkit() {
     try {
         CmDeviceDriverSourceToolkit::Disconnect();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
 }
 

@@ -3,6 +3,7 @@
 #include <Ostrakit/PropertyKeys.h>
 
 #include <algorithm>
+#include <exception>
 #include <limits>
 #include <map>
 #include <utility>
@@ -37,7 +38,7 @@ ImToolkit* CreateImageFolderSourceToolkit(const std::string& description) {
 CmImageFolderSourceToolkit::~CmImageFolderSourceToolkit() {
     try {
         StopThread();
-    } catch (const NmError::CmError&) {  // A destructor cannot report it.
+    } catch (const std::exception&) {  // A destructor cannot report it.
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <exception>
 #include <filesystem>
 #include <fstream>
 
@@ -78,7 +79,7 @@ void CmLibraryOS::Free() {
 CmLibrary::~CmLibrary() {
     try {
         if (mUnloadAtDestruction) Free();
-    } catch (const CmError&) {
+    } catch (const std::exception&) {
         // The library stays loaded, as it would without the flag.
     }
 }

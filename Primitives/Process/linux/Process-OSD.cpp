@@ -1,3 +1,4 @@
+#include <dirent.h>
 #include <dlfcn.h>
 #include <link.h>
 #include <sys/resource.h>
@@ -52,13 +53,11 @@ int CmProcess::GetUpperFileHandlesLimit() {
 }
 
 int CmProcess::GetOpenFileHandlesCount() {
-    std::error_code error;
-    std::filesystem::directory_iterator descriptors("/proc/self/fd", error);
-    if (error) return GetUpperFileHandlesLimit();
+    DIR* const descriptors = ::opendir("/proc/self/fd");
+    if (descriptors == nullptr) return GetUpperFileHandlesLimit();
     int count = -1;  // The listing itself has one open.
-    for (const auto end = std::filesystem::directory_iterator(); descriptors != end && !error;
-         descriptors.increment(error))
-        ++count;
+    while (const dirent* const each = ::readdir(descriptors)) count += each->d_name[0] != '.';
+    ::closedir(descriptors);
     return count;
 }
 

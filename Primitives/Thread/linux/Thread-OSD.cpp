@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <exception>
 
 #include "Primitives/Clock/Clock.h"
 #include "Primitives/Error/Print.h"
@@ -19,7 +20,7 @@ constinit thread_local const CmThread* currentThread = nullptr;
 CmThread::~CmThread() {
     try {
         Join();
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
 }
 
@@ -49,24 +50,30 @@ void* CmThread::ThreadProcedure(void* self) {
 bool CmThread::RunHooks() {
     try {
         PreThreadFunction(mArgument);
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
         return false;
     }
     const bool result = RunBody(nullptr);
     try {
         PostThreadFunction(mArgument);
-    } catch (const NmError::CmError&) {
+    } catch (const std::exception&) {
     }
     return result;
 }
 
 bool CmThread::RunBody(Function function) {
     try {
-        return function != nullptr ? function(mArgument) : ThreadFunction(mArgument);
-    } catch (const NmError::CmError& error) {
-        NmError::PrintToError(error.GetDescription());
-        return false;
+        try {
+            return function != nullptr ? function(mArgument) : ThreadFunction(mArgument);
+        } catch (const NmError::CmError& error) {
+            NmError::PrintToError(error.GetDescription());
+        } catch (const std::exception& error) {
+            NmError::PrintToError(std::string("A thread ended with an unexpected error: ") + error.what());
+        }
+    } catch (const std::exception&) {
+        // There is no memory for the description.
     }
+    return false;
 }
 
 bool CmThread::Join() {
