@@ -70,7 +70,9 @@ void StartEverything(const std::string& camera, const std::string& microphone, c
                      "/bank</path></bank></banks><socket_communication><port_number>0</port_number>" +
                      (certificate.empty() ? "" : "<serverCertificateHash>" + certificate + "</serverCertificateHash>") +
                      "</socket_communication></database_server>"));
-    Keep(Create<ImToolkit>(Describe("search", "metadata", "<server/>")));
+    std::string response;
+    Keep(Create<ImServiceToolkit>(Describe("search", "metadata", "<server/>")))
+        ->ProcessRequest("<start_server/>", response);
 
     ReadForEver(branch);
     ReadForEver(mobileCamera);

@@ -30,5 +30,6 @@ TEST(OpenSSLUseDeathTest, AConnectionOutlivesTheCleanup) {
         openAtExit = new CmConnectedPair(SmLink::Secure);
         std::exit(0);
     };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // A forked child would delete this process's temporary folders.
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }
