@@ -138,9 +138,8 @@ bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
 // Returns false if all tables have to be searched.
 bool CmColumnWalker::SeekInCurrentRecording(CmTimeStamp time, SmMoveMode mode) {
     if (!SeekInCurrentTable(time, mode)) return false;
-    const bool mayReturn = mode != SmMoveMode::Before && mode != SmMoveMode::After && mPiece.slice.GetBegin() != time;
-    if (!mayReturn || !IsOverlapped({time, time})) return true;
-    // A caller who names the begin of a record in the other recording wants to return there.
+    if (mode != SmMoveMode::AtOrAfter || mPiece.slice.GetBegin() == time || !IsOverlapped({time, time})) return true;
+    // A caller who names the begin of a record in the other recording wants to go there.
     const std::string table = mHandle.table->GetName();
     if (Seek(time, SmMoveMode::AtOrBefore) && mPiece.slice.GetBegin() == time) return true;
     SwitchTable(table);

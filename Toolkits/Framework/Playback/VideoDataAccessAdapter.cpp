@@ -116,7 +116,10 @@ void CmVideoDataAccessAdapter::ReturnToHeldRecord(std::int64_t begin) {
 std::shared_ptr<const ImMediaData> CmVideoDataAccessAdapter::FindRecordAtOrBefore(std::int64_t time) {
     ReturnToHeldRecord(time + 1);
     const std::optional<SmStretch> passed = FindStretch(time);
-    const std::int64_t start = passed ? passed->first : time;
+    // Another recording of the same time can have a record that is nearer, but none that begins at the same time.
+    const auto known = std::find_if(mMasks.rbegin(), mMasks.rend(),
+                                    [&](const SmMaskSpan& span) { return span.begin <= time && time <= span.end; });
+    const std::int64_t start = passed ? passed->first : known != mMasks.rend() ? known->begin : time;
     CmRecord record =
         ReadVideo(mPlayback->MoveTo(start, MoveToMode::TimeOrBefore), &ImPlaybackSourceToolkit::MovePrevious, passed);
     return record && record->GetBeginTimeStamp() <= time ? record : nullptr;
