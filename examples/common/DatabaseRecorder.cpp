@@ -48,6 +48,7 @@ constexpr std::string_view MotionColumn = "908d3e34-3510-4372-9e3f-20c53b92490a"
 // arrives later than the video.
 constexpr std::int64_t LargestCorrection = 1000, LargestLag = 10'000, SmallestGap = 2000;
 constexpr std::size_t RememberedPackets = 2000, HashedBytes = 4096;
+constexpr int MostSoundInGroup = 1000;  // More means that the video has ended.
 
 // Appends big-endian numbers and bytes to a packet's header.
 struct SmPacket {
@@ -247,11 +248,15 @@ bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
 }
 
 void CmTableRecorder::Prepare(const ImMediaData& packet) {
+    const bool isVideo = IsVideo(GetView(packet));
     const std::int64_t time = packet.GetBeginTimeStamp(),
-                       sameKind = IsVideo(GetView(packet)) ? mStored.latestVideo : mStored.latestSound;
+                       sameKind = isVideo ? mStored.latestVideo : mStored.latestSound;
     const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
     const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
-    const bool wasClockSetBack = time < sameKind - LargestCorrection || time < mStored.latest - LargestLag;
+    // The current group of pictures goes on after the change, so sound does not begin the new archive.
+    const bool waitsForKeyFrame = !isVideo && mStored.latestVideo != 0 && mStored.soundSinceVideo < MostSoundInGroup;
+    const bool wasClockSetBack =
+        !waitsForKeyFrame && (time < sameKind - LargestCorrection || time < mStored.latest - LargestLag);
     if (mHasFailed || wasClockSetBack) {
         // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
         try {
@@ -286,7 +291,9 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
         if (HasMotion(*packet) != stored.hasMotion) motionChanges.push_back(time);
         stored.hasMotion = HasMotion(*packet);
     }
-    (IsVideo(GetView(*packets.back())) ? stored.latestVideo : stored.latestSound) = packets.back()->GetBeginTimeStamp();
+    const bool isVideo = IsVideo(GetView(*packets.back()));
+    (isVideo ? stored.latestVideo : stored.latestSound) = packets.back()->GetBeginTimeStamp();
+    stored.soundSinceVideo = isVideo ? 0 : stored.soundSinceVideo + 1;
 
     SmPacket request(SmRequest::AddRecords);
     request.U32(mCursor).U32(1 + motionChanges.size()).Zeros(8).U32(mMediaColumn);

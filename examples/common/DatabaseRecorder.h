@@ -98,6 +98,7 @@ private:
         std::int64_t interval = 0;                      // Between the last two packets.
         std::int64_t latestVideo = 0, latestSound = 0;  // As the camera has stamped them.
         std::int64_t keyFrameShift = 0;                 // By how much its time was changed.
+        int soundSinceVideo = 0;                        // Records.
         bool hasMotion = false;
     } mStored;
     std::deque<std::size_t> mHashes;  // Of the latest packets.

@@ -346,6 +346,20 @@ INSTANTIATE_TEST_SUITE_P(
              std::rotate(camera.recorded.begin(), camera.recorded.begin() + 75, camera.recorded.end());
          },
          2},
+        {"SetsItsClockBackWhileItSendsSound", Groups(25),
+         [](CmCamera& camera) {
+             std::size_t firstOfNewGroup = 0;
+             camera.Send(0, 60);
+             for (int i = 60; i < 100; ++i) {
+                 const std::int64_t time = TimeOf(i) - 3'600'000;
+                 if (i % 5 == 0) camera.SendSound(time - 1);
+                 if (i == 75) firstOfNewGroup = camera.recorded.size();
+                 camera.SendAt(time, i);
+             }
+             const auto begin = camera.recorded.begin();
+             std::rotate(begin, begin + static_cast<std::ptrdiff_t>(firstOfNewGroup), camera.recorded.end());
+         },
+         2},
         {"HasAForgetfulHost", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }, 2, 1},
         {"Pauses", Groups(25),
          [](CmCamera& camera) {
