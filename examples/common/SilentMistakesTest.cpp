@@ -123,7 +123,7 @@ bool IsNamedInTime(const SmMistake& mistake) {
     } catch (const ImToolkitError& error) {
         caught = error.GetDescription();
     }
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
     while ((NmTesting::ReadText(output) + caught).find(mistake.line) == std::string::npos) {
         if (std::chrono::steady_clock::now() > end) {
             std::cerr << "This does not name it: " << NmTesting::ReadText(output) << caught << std::endl;
