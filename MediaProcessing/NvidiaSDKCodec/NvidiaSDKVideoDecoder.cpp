@@ -154,6 +154,7 @@ bool CmNvidiaSDKVideoDecoder::DeliverPicture(DxSurfacePtr& output, SmVideoDecodi
 void CmNvidiaSDKVideoDecoder::Reset() {
     mProgress.Reset();
     mResetPending = true;
+    // With reserved4, the next key frame resets the decoder.
     if (mConfiguration.reserved4) return;
     mKeyFrameSeen = false;  // If binding fails, the next key frame completes the reset.
     const CmNvidiaContextChecker context(GetDeviceId());

@@ -32,8 +32,7 @@ void CmVideoDecoderBaseUMC::Reset() {
 void CmVideoDecoderBaseUMC::SetConfiguration(const SmVideoDecoderConfiguration& configuration) {
     const SmVideoDecoderConfiguration& held = GetConfiguration();
     if (configuration.lowDelay != held.lowDelay || configuration.frameSelection != held.frameSelection ||
-        configuration.reserved2 != held.reserved2 || configuration.luminanceOnly != held.luminanceOnly ||
-        configuration.numberOfThreads != held.numberOfThreads)
+        configuration.luminanceOnly != held.luminanceOnly || configuration.numberOfThreads != held.numberOfThreads)
         mReinitialise = true;
     CmSoftwareVideoDecoder::SetConfiguration(configuration);
 }

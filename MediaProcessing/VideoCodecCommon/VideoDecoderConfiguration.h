@@ -44,10 +44,7 @@ struct SmVideoDecoderConfiguration {
     static constexpr std::int32_t NoTarget = -1;
 
     SmFrameSelection frameSelection = SmFrameSelection::All;
-    std::uint32_t reserved1 = 0;     // Only compared.
-    std::uint32_t reserved2 = 0;     // A change restarts the software decoders.
     bool postProcessingFlag = true;  // If false, decoders keep their state up to date but deliver no pictures.
-    bool reserved3 = false;          // Only compared.
     bool lowDelay = false;           // Hold pictures back no longer than the stream requires.
     bool luminanceOnly = false;
     std::uint32_t scaleDivisor = 1;    // Divides the width and height of the pictures; 0 counts as 1.
@@ -60,15 +57,14 @@ struct SmVideoDecoderConfiguration {
     bool reserved4 = false;       // The NVIDIA decoder defers a restart to the next key picture. Not compared.
     bool reserved5 = false;       // The load balancer keeps JPEG streams in software.
     std::uint32_t reserved6 = 0;  // The output colour of the NVIDIA decoder.
-    std::int32_t reserved7 = -1;  // Copied into the load-balancing record.
+    std::int32_t reserved7 = -1;  // The display adapter. It is only copied into the load-balancing record.
 
     constexpr std::uint32_t GetScaleDivisor() const { return scaleDivisor != 0 ? scaleDivisor : 1; }
     constexpr bool HasTarget() const { return targetWidth >= 0 && targetHeight >= 0; }
 
     // Hardware decoders use this comparison to decide whether they must be created again.
     constexpr bool EqualsExceptTarget(const SmVideoDecoderConfiguration& other) const {
-        return frameSelection == other.frameSelection && reserved1 == other.reserved1 && reserved2 == other.reserved2 &&
-               postProcessingFlag == other.postProcessingFlag && reserved3 == other.reserved3 &&
+        return frameSelection == other.frameSelection && postProcessingFlag == other.postProcessingFlag &&
                lowDelay == other.lowDelay && luminanceOnly == other.luminanceOnly &&
                scaleDivisor == other.scaleDivisor && numberOfThreads == other.numberOfThreads &&
                decoderImplementation == other.decoderImplementation && surfaceOutput == other.surfaceOutput &&

@@ -133,7 +133,7 @@ SmVideoDecoderConfiguration CmImageQueue::GetDecoderConfiguration() const {
     configuration.decoderImplementation = ToImplementation(mParameters.decodingHardware);
     configuration.numberOfThreads = mParameters.numberOfThreads;
     configuration.lowDelay = IsLive();
-    configuration.reserved4 = true;
+    configuration.reserved4 = true;  // The NVIDIA decoder defers a reset to the next key picture.
     configuration.reserved6 = NvidiaOutputColor;
     configuration.reserved7 = CmDX11Information::GetInstance().GetDeviceIndexWithMostDisplaysAttached();
     // The dewarper magnifies a part of the picture, so it needs all pixels.
