@@ -4,50 +4,31 @@
 
 namespace NmMediaProcessing {
 
-bool CmContainedPackets::Next(std::uint32_t& dataType, void*& data, std::uint64_t& length) {
-    if (mCount == 0) return false;
-    // This fails if the packet does not fit into the remaining bytes.
-    const CmGenericByteDataSinglePacket packet(mRest, mRestLength, SmAttach::OneThread);
-    if (packet.IsEmpty()) {
-        mCount = 0;
-        return false;
-    }
-    data = packet.GetData(length, dataType);
-    mRest += length;
-    mRestLength -= length;
-    --mCount;
-    return true;
-}
-
 bool CmGenericByteDataMultiPacket::FindPacket(std::uint32_t dataType, std::uint64_t index, void*& data,
                                               std::uint64_t& length) const {
     const CmLock lock(*this);
     data = nullptr;
     length = 0;
-    if (!SmPacketType::IsSingle(dataType)) return false;
-    CmContainedPackets packets = ReadContainedPackets();
-    std::uint32_t foundType;
-    void* found;
-    std::uint64_t foundLength;
-    while (packets.Next(foundType, found, foundLength)) {
-        if (foundType != dataType || index-- != 0) continue;
-        data = found;
-        length = foundLength;
-        return true;
+    if (!SmPacketType::IsSingle(dataType) || !HasOwnHeader()) return false;
+
+    std::uint64_t restLength;
+    std::uint8_t* rest = ReadPayload(restLength);
+    for (std::uint32_t count = ReadUInt16(SmPacketOffset::MultiCount); count != 0; --count) {
+        const CmGenericByteDataSinglePacket packet(rest, restLength, SmAttach::OneThread);
+        // The packet is damaged or does not fit into the remaining bytes, so the packets after it cannot be located.
+        if (packet.IsEmpty()) return false;
+        std::uint64_t foundLength;
+        std::uint32_t foundType;
+        void* const found = packet.GetData(foundLength, foundType);
+        if (foundType == dataType && index-- == 0) {
+            data = found;
+            length = foundLength;
+            return true;
+        }
+        rest += foundLength;
+        restLength -= foundLength;
     }
     return false;
-}
-
-CmContainedPackets CmGenericByteDataMultiPacket::GetContainedPackets() const {
-    const CmLock lock(*this);
-    return ReadContainedPackets();
-}
-
-CmContainedPackets CmGenericByteDataMultiPacket::ReadContainedPackets() const {
-    if (!HasOwnHeader()) return {};
-    std::uint64_t length;
-    std::uint8_t* const payload = ReadPayload(length);
-    return {payload, length, ReadUInt16(SmPacketOffset::MultiCount)};
 }
 
 std::uint64_t CmGenericByteDataMultiPacket::GetHeaderLength(std::uint32_t dataType) const {

@@ -66,9 +66,7 @@ void UseBlock(CmGenericVideoByteDataBlock block) {
 void UseMulti(std::vector<std::uint8_t>& bytes, const CmGenericByteDataMultiPacket& multi, std::uint32_t type) {
     void* data;
     std::uint64_t length;
-    std::uint32_t dataType;
-    if (multi.FindPacket(type, 1, data, length)) RequireInside(bytes, data, length);
-    for (CmContainedPackets packets = multi.GetContainedPackets(); packets.Next(dataType, data, length);)
+    for (std::uint64_t index = 0; multi.FindPacket(type, index, data, length); ++index)
         RequireInside(bytes, data, length);
 }
 

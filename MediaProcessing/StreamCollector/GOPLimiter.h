@@ -54,7 +54,6 @@ public:
     void ResetCounts();
 
     std::uint64_t GetFrameCount() const { return mFrameCount; }
-    std::uint64_t GetByteCount() const { return mByteCount; }
 
 private:
     bool Judge(bool tooManyFrames, bool tooManyBytes, bool tooLong);
