@@ -43,11 +43,6 @@ SmRanges GetRanges(const CmImmerVision& dewarper) {
     return {{}, {}, zoom};
 }
 
-SmCameraPosition ToCameraPosition(SmCameraMount mount) {
-    if (mount == SmCameraMount::Wall) return SmCameraPosition::Wall;
-    return mount == SmCameraMount::Ground ? SmCameraPosition::Ground : SmCameraPosition::Ceiling;
-}
-
 }  // namespace
 
 CmImmerVisionTransformation::CmImmerVisionTransformation(SmViewType viewType, SmCameraPosition cameraPosition,
@@ -130,8 +125,8 @@ std::unique_ptr<CmImmerVisionTransformation> CreateTransformation(const ImPanora
     const auto* const lens = dynamic_cast<const CmImmerVisionLensConfiguration*>(configuration);
     if (lens == nullptr) return nullptr;
     try {
-        return std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, ToCameraPosition(lens->GetCameraMount()),
-                                                             lens->GetRPL(), SmDewarper::Surface, lens->GetFovAngle());
+        return std::make_unique<CmImmerVisionTransformation>(SmViewType::Flat, lens->GetCameraMount(), lens->GetRPL(),
+                                                             SmDewarper::Surface, lens->GetFovAngle());
     } catch (const NmError::CmError&) {
         return nullptr;
     }

@@ -24,16 +24,16 @@ T ReadValue(CmXmlNodeWrapper& parent, const char* path, T fallback) {
 
 std::string ReadText(CmXmlNodeWrapper& parent, const char* path) { return ReadValue(parent, path, std::string()); }
 
-std::optional<SmCameraMount> ParseMount(const std::string& text) {
-    if (EqualsNoCase(text, "ceiling")) return SmCameraMount::Ceiling;
-    if (EqualsNoCase(text, "wall")) return SmCameraMount::Wall;
-    if (EqualsNoCase(text, "ground")) return SmCameraMount::Ground;
+std::optional<SmCameraPosition> ParseMount(const std::string& text) {
+    if (EqualsNoCase(text, "ceiling")) return SmCameraPosition::Ceiling;
+    if (EqualsNoCase(text, "wall")) return SmCameraPosition::Wall;
+    if (EqualsNoCase(text, "ground")) return SmCameraPosition::Ground;
     return std::nullopt;
 }
 
 }  // namespace
 
-CmImmerVisionLensConfiguration::CmImmerVisionLensConfiguration(SmCameraMount cameraMount, const std::string& rpl,
+CmImmerVisionLensConfiguration::CmImmerVisionLensConfiguration(SmCameraPosition cameraMount, const std::string& rpl,
                                                                const std::string& name, float fovAngle)
     : mCameraMount(cameraMount), mRpl(rpl), mName(name), mFovAngle(fovAngle) {
     if (rpl.empty())
@@ -59,7 +59,7 @@ std::unique_ptr<ImPanoramicLensConfiguration> ReadLensConfiguration(const boost:
 
     const std::string mountText = ReadText(*node, "cameramount");
     if (mountText.empty()) return refuse("<cameramount> node not found");
-    const std::optional<SmCameraMount> mount = ParseMount(mountText);
+    const std::optional<SmCameraPosition> mount = ParseMount(mountText);
     if (!mount) return refuse("Unknown cameramount:" + mountText);
 
     const std::string type = ReadText(*node, "type");

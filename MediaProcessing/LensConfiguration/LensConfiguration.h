@@ -4,30 +4,30 @@
 // reason. An empty lens code throws NmError::CmIntegrityError, a field of view that is no number NmXerces::CmXmlError.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 
+#include "Platform/Lens/CameraPosition.h"
 #include "Primitives/Xerces/Xerces.h"
 
 namespace NmMediaProcessing {
 
-enum class SmCameraMount : std::uint32_t { Ceiling = 0, Wall = 1, Ground = 2 };
+using NmPlatform::SmCameraPosition;
 
 class ImPanoramicLensConfiguration {
 public:
     virtual ~ImPanoramicLensConfiguration() = default;
     virtual bool IsValid() const = 0;
-    virtual SmCameraMount GetCameraMount() const = 0;
+    virtual SmCameraPosition GetCameraMount() const = 0;
 };
 
 class CmImmerVisionLensConfiguration : public ImPanoramicLensConfiguration {
 public:
-    CmImmerVisionLensConfiguration(SmCameraMount cameraMount, const std::string& rpl, const std::string& name,
+    CmImmerVisionLensConfiguration(SmCameraPosition cameraMount, const std::string& rpl, const std::string& name,
                                    float fovAngle);
 
     bool IsValid() const override { return !mRpl.empty(); }
-    SmCameraMount GetCameraMount() const override { return mCameraMount; }
+    SmCameraPosition GetCameraMount() const override { return mCameraMount; }
     // The code of the lens model.
     std::string GetRPL() const { return mRpl; }
     std::string GetName() const { return mName; }
@@ -35,7 +35,7 @@ public:
     float GetFovAngle() const { return mFovAngle; }
 
 private:
-    SmCameraMount mCameraMount;
+    SmCameraPosition mCameraMount;
     std::string mRpl, mName;
     float mFovAngle;
 };

@@ -24,7 +24,7 @@ CmImmerVisionLensConfiguration LoadProfile(const std::string& profile) {
 
 TEST(LensConfiguration, ReadsTheProfile) {
     const auto lens = LoadProfile("<rpl>A0**V</rpl><name>Lobby</name><fovangle>187.5</fovangle>");
-    EXPECT_EQ(lens.GetCameraMount(), SmCameraMount::Ground);
+    EXPECT_EQ(lens.GetCameraMount(), SmCameraPosition::Ground);
     EXPECT_EQ(lens.GetRPL(), "A0**V");
     EXPECT_EQ(lens.GetName(), "Lobby");
     EXPECT_EQ(lens.GetFovAngle(), 187.5f);

@@ -11,13 +11,13 @@
 #include <string>
 
 #include "Platform/Graphics/Mesh.h"
+#include "Platform/Lens/CameraPosition.h"
 #include "Primitives/Pixels/Pixels.h"
 
 namespace NmPlatform {
 
 enum class SmLensStatus : std::uint32_t { Ok = 0, InvalidArgument = 1, NotSetUp = 2, UnsupportedViewType = 3 };
 
-enum class SmCameraPosition : std::uint32_t { Wall = 0, Ceiling = 1, Ground = 2 };
 // Only Flat is supported; the other two numbers are reserved for layouts of several views.
 enum class SmViewType : std::uint32_t { Flat = 0, Reserved1 = 1, Reserved2 = 2 };
 

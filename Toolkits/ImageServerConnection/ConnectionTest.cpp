@@ -160,7 +160,7 @@ TEST_F(Connection, ReadsThePanoramicLens) {
     EXPECT_TRUE(camera.IsPanoramicLensEnabled());
     const auto lens = camera.GetPanoramicLensConfiguration();
     ASSERT_NE(lens, nullptr);
-    EXPECT_EQ(lens->GetCameraMount(), NmMediaProcessing::SmCameraMount::Wall);
+    EXPECT_EQ(lens->GetCameraMount(), NmMediaProcessing::SmCameraPosition::Wall);
 
     ASSERT_TRUE(
         camera.UpdateConnectParams("<camera><connectparam>id=cam</connectparam>" + describe("wide") + "</camera>"));
