@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "Database/ColumnBank/ColumnNames.h"
 #include "Database/Operations/DirectRequestHandler.h"
@@ -12,21 +13,38 @@
 #include "Testing/ManualClock.h"
 #include "Testing/TemporaryFolder.h"
 
-// The number of the current thread's next allocation that fails. 0 stands for none.
-static constinit thread_local int failAt = 0;
+namespace {
 
-void* operator new(std::size_t size) {
-    if (failAt > 0 && --failAt == 0) throw std::bad_alloc();
-    if (void* const memory = std::malloc(size > 0 ? size : 1)) return memory;
-    throw std::bad_alloc();
+// The number of the current thread's next allocation that fails. 0 stands for none.
+constinit thread_local int failAt = 0;
+
+void* Allocate(std::size_t size) noexcept {
+    if (failAt > 0 && --failAt == 0) return nullptr;
+    return std::malloc(size > 0 ? size : 1);
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+
+}  // namespace
+
+// These are weak, because the sanitizers keep their own.
+[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size) {
+    void* const memory = Allocate(size);
+    if (memory == nullptr) throw std::bad_alloc();
+    return memory;
+}
+[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return Allocate(size);
+}
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::weak, gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
 
 namespace NmDatabase {
 namespace {
 
 TEST(SessionWithoutMemory, EndsWhicheverAllocationFails) {
+    failAt = 2;
+    ::operator delete(::operator new(1));
+    if (std::exchange(failAt, 0) != 1) GTEST_SKIP() << "A sanitizer allocates the memory.";
     const NmTesting::CmSkippedSyncs skippedSyncs;
     const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
     const NmTesting::CmTemporaryFolder folder;

@@ -87,7 +87,7 @@ bool CmSocketWorker::Serve() {
     } catch (const CmError&) {
         throw;
     } catch (const std::exception& error) {
-        // The thread would end the host's process for this. The session goes first, in case memory has run out.
+        // The base class would not log this. The session goes first, in case memory has run out.
         OnServeEnd();
         mEvents.LogError("The connection of " + mClient.remoteAddress + ":" + std::to_string(mClient.remotePort) +
                          " ended with an unexpected error: " + error.what());

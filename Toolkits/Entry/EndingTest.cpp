@@ -24,7 +24,7 @@ using namespace NmToolkit;
 
 namespace {
 
-constexpr unsigned MostSeconds = 200;  // For a host, on a busy machine under a sanitizer.
+constexpr unsigned MostSeconds = 200;  // For a host, on a busy machine.
 
 // What the process has at its end is not deleted, as in many hosts.
 template <class T>

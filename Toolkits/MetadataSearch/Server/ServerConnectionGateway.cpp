@@ -29,7 +29,7 @@ bool CmServerConnectionGateway::Serve() {
     try {
         return CmThreadSocketConnection::Serve();
     } catch (...) {
-        // The base class survives only a CmError.
+        // The base class survives only a std::exception.
         NM_THROW(CmError, DescribeCurrentError());
     }
 }
