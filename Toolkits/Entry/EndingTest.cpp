@@ -71,7 +71,7 @@ void StartEverything(const std::string& camera, const std::string& microphone, c
                      (certificate.empty() ? "" : "<serverCertificateHash>" + certificate + "</serverCertificateHash>") +
                      "</socket_communication></database_server>"));
     std::string response;
-    Keep(Create<ImServiceToolkit>(Describe("search", "metadata", "<server/>")))
+    Keep(Create<ImServiceToolkit>(Describe("search", "metadata", "<server id='main'/>")))
         ->ProcessRequest("<start_server/>", response);
 
     ReadForEver(branch);
