@@ -56,10 +56,10 @@ TEST(HTTPLines, AreSentAsReceived) {
     EXPECT_EQ(Echo<CmHTTPRequestLine>("GET /x\r\n"), "GET /x\r\n");
     EXPECT_EQ(Echo<CmHTTPRequestLine>("POST /a%20b HTTP/1.1\n"), "POST /a%20b HTTP/1.1\r\n");
     EXPECT_EQ(Echo<CmHTTPRequestLine>("GET /x HTTP/1.1 \r\n"),
-              "2 0 Error parsing input: expected line feed, but found octet of value 32!");
+              "ReceiveRequestLine: Parse: Error parsing input: expected line feed, but found octet of value 32!");
     EXPECT_EQ(Echo<CmHTTPStatusLine>("SIP/2.0 404 Not Found\r\n"), "SIP/2.0 404 Not Found\r\n");
     EXPECT_EQ(Echo<CmHTTPStatusLine>("HTTP/1.1 200\r\n"),
-              "4 0 Error parsing input: expected space, but found octet of value 13!");
+              "ReceiveStatusLine: Parse: Error parsing input: expected space, but found octet of value 13!");
     EXPECT_EQ(Echo<CmHTTPStatusLine>("HTTP/1.1 200 \r\n"), "HTTP/1.1 200 \r\n");
 }
 
@@ -93,7 +93,7 @@ TEST(HTTPHeaders, KeepTheirOrderAndIgnoreTheCaseOfNames) {
     EXPECT_EQ(Echo<CmHTTPMessageHeaders>("B: 1\r\nA:  2\nB: 3\r\n\r\n"), "B: 1\r\nA: 2\r\nB: 3\r\n\r\n");
     EXPECT_EQ(Echo<CmHTTPMessageHeaders>("\n"), "\r\n");
     EXPECT_EQ(Echo<CmHTTPMessageHeaders>("A: 1\r\nB 2\r\n\r\n"),
-              "6 0 Error parsing input: expected octet of value 58, but found octet of value 32!");
+              "ReceiveHeaders: Parse: Error parsing input: expected octet of value 58, but found octet of value 32!");
     CmHTTPMessageHeaders headers;
     headers.Add("Set-Cookie", "a");
     headers.Add("set-cookie", "b");
@@ -119,7 +119,7 @@ TEST(HTTPHeaders, ReadTheContentLengthAsANumberOf32Bits) {
 }
 
 TEST(HTTPMessages, RefuseTextsThatWouldAddLines) {
-    const std::string refused = "0 Refused to send a text that would break the message's lines!";
+    const std::string refused = "Parse: Refused to send a text that would break the message's lines!";
     const std::pair<std::string, bool> values[] = {
         {"a\r\n b", true},       {"a\n\tb", true},          {"a\r b", true},  {"a\r\n\tb\r\n c", true},
         {"a\r\nEvil: 1", false}, {"a\nb", false},           {"a\r", false},   {"a\r\n", false},
@@ -127,17 +127,17 @@ TEST(HTTPMessages, RefuseTextsThatWouldAddLines) {
     for (const auto& [value, isFine] : values) {
         CmHTTPMessageHeaders headers;
         headers.Add("Name", value);
-        EXPECT_EQ(ErrorOf([&] { Sent(headers); }), isFine ? "none" : "5 " + refused) << value;
+        EXPECT_EQ(ErrorOf([&] { Sent(headers); }), isFine ? "none" : "SendHeaders: " + refused) << value;
     }
     CmHTTPMessageHeaders headers;
     headers.Add("Evil: 1\r\n Name", "x");
-    EXPECT_EQ(ErrorOf([&] { Sent(headers); }), "5 " + refused);
+    EXPECT_EQ(ErrorOf([&] { Sent(headers); }), "SendHeaders: " + refused);
     CmHTTPRequestLine request;
     request.SetRequestURI("/ HTTP/1.1\r\nEvil: 1");
-    EXPECT_EQ(ErrorOf([&] { Sent(request); }), "1 " + refused);
+    EXPECT_EQ(ErrorOf([&] { Sent(request); }), "SendRequestLine: " + refused);
     CmHTTPStatusLine status;
     status.SetReasonPhrase("OK\n");
-    EXPECT_EQ(ErrorOf([&] { Sent(status); }), "3 " + refused);
+    EXPECT_EQ(ErrorOf([&] { Sent(status); }), "SendStatusLine: " + refused);
 }
 
 TEST(HTTPMessages, BoundWhatAPeerCanMakeThemKeep) {
@@ -153,23 +153,26 @@ TEST(HTTPMessages, BoundWhatAPeerCanMakeThemKeep) {
             part.Receive(peer.parser, arguments...);
         });
     };
-    const std::string line = "0 Error parsing input: line is too long!";
-    EXPECT_EQ(receive(CmHTTPRequestLine(), "GET /" + std::string(20, 'a') + "\n"), "2 " + line);
+    const std::string line = "Parse: Error parsing input: line is too long!";
+    EXPECT_EQ(receive(CmHTTPRequestLine(), "GET /" + std::string(20, 'a') + "\n"), "ReceiveRequestLine: " + line);
     EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: " + std::string(17, 'b') + "\n\n"), "none");
-    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: " + std::string(18, 'b') + "\n\n"), "6 " + line);
-    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a:" + std::string(30, ' ')), "6 " + line);
-    EXPECT_EQ(receive(CmHTTPChunk(), "1;" + std::string(30, 'x')), "10 " + line);
-    const std::string headers = "0 Error parsing input: too many message headers!";
-    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: b\nc: d\ne: f\ng: h\n\n"), "6 " + headers);
+    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: " + std::string(18, 'b') + "\n\n"), "ReceiveHeaders: " + line);
+    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a:" + std::string(30, ' ')), "ReceiveHeaders: " + line);
+    EXPECT_EQ(receive(CmHTTPChunk(), "1;" + std::string(30, 'x')), "ReceiveChunk: " + line);
+    const std::string headers = "Parse: Error parsing input: too many message headers!";
+    EXPECT_EQ(receive(CmHTTPMessageHeaders(), "a: b\nc: d\ne: f\ng: h\n\n"), "ReceiveHeaders: " + headers);
     const std::string longHeader = "a: " + std::string(15, 'b') + "\n";
-    EXPECT_EQ(receive(CmHTTPMessageHeaders(), longHeader + longHeader + longHeader + "\n"), "6 " + headers);
+    EXPECT_EQ(receive(CmHTTPMessageHeaders(), longHeader + longHeader + longHeader + "\n"),
+              "ReceiveHeaders: " + headers);
 
     EXPECT_EQ(receive(CmHTTPMessageBody(), "", SIZE_MAX),
-              "8 0 Error parsing input: data of 18446744073709551615 octets is too long!");
-    EXPECT_EQ(receive(CmHTTPChunk(), "191\r\n"), "10 0 Error parsing input: data of 401 octets is too long!");
+              "ReceiveBody: Parse: Error parsing input: data of 18446744073709551615 octets is too long!");
+    EXPECT_EQ(receive(CmHTTPChunk(), "191\r\n"),
+              "ReceiveChunk: Parse: Error parsing input: data of 401 octets is too long!");
     std::string chunks;
     for (int i = 0; i < 5; ++i) chunks += "1\r\na\r\n";
-    EXPECT_EQ(receive(CmHTTPChunkedMessageBody(), chunks), "12 0 Error parsing input: too many chunks!");
+    EXPECT_EQ(receive(CmHTTPChunkedMessageBody(), chunks),
+              "ReceiveChunkedBody: Parse: Error parsing input: too many chunks!");
 }
 
 TEST(HTTPBody, GrowsWithWhatArrives) {
@@ -177,7 +180,7 @@ TEST(HTTPBody, GrowsWithWhatArrives) {
     CmPeer liar("only this");
     CmHTTPMessageBody body;
     EXPECT_EQ(ErrorOf([&] { body.Receive(liar.parser, std::size_t{1} << 30); }),
-              "8 0 Error reading from input stream. Seems not to be in blocking mode!");
+              "ReceiveBody: Parse: Error reading from input stream. Seems not to be in blocking mode!");
     EXPECT_EQ(TextOf(body), "only this");
     EXPECT_LT(body.GetCapacity(), std::size_t{1} << 25);
 
@@ -248,8 +251,9 @@ TEST(HTTPChunkedBody, EndsBeforeTheNextMessage) {
     }
     CmPeer peer("5\r\nhel");
     CmHTTPChunkedMessageBody body;
-    EXPECT_EQ(ErrorOf([&] { body.Receive(peer.parser); }),
-              "12 10 0 Error reading from input stream. Seems not to be in blocking mode!");
+    EXPECT_EQ(
+        ErrorOf([&] { body.Receive(peer.parser); }),
+        "ReceiveChunkedBody: ReceiveChunk: Parse: Error reading from input stream. Seems not to be in blocking mode!");
     CmHTTPChunk& chunk = body.GetChunks().front();
     EXPECT_EQ(TextOf(chunk), "hel");
     EXPECT_THROW(chunk.Receive(peer.parser), CmHTTPError);

@@ -27,6 +27,7 @@ std::string Walk(const std::string& text) {
     return error == "none" ? parts + "end " + input.GetRest() : parts + error;
 }
 
+const std::string Next = "NextBodyPart: ";  // The failing call.
 const std::string Image = "--frame\r\nContent-Type: image/jpeg\r\nContent-Length: 3\r\n\r\n\r\n-";
 
 struct SmBody {
@@ -49,17 +50,18 @@ INSTANTIATE_TEST_SUITE_P(
         SmBody{"NothingElseIsTakenAfterIt", "--frame\r\n\r\n\r\n--frame--HTTP", "/:0 end TTP"},
         SmBody{"DataHoldsTheBoundary", "--frame\r\ncontent-length: 9\r\n\r\n\r\n--frame\r\n--frame--\r\n", "/:9 end "},
         SmBody{"Preamble", "\r\n" + Image,
-               "18 0 0 Error parsing input: expected octet of value 45, but found octet of value 13!"},
+               Next + "Parse: Parse: Error parsing input: expected octet of value 45, but found octet of value 13!"},
         SmBody{"DelimiterOnlyBeginsWithTheBoundary", "--frames\r\n\r\n",
-               "18 0 Error parsing input: expected carriage return, but found octet of value 115!"},
+               Next + "Parse: Error parsing input: expected carriage return, but found octet of value 115!"},
         SmBody{"NoLineEndAfterTheData", Image + Image,
-               "image/jpeg:3 18 0 Error parsing input: expected carriage return, but found octet of value 45!"},
+               "image/jpeg:3 " + Next +
+                   "Parse: Error parsing input: expected carriage return, but found octet of value 45!"},
         SmBody{"LengthWithoutADigit", "--frame\r\nContent-Length: abc\r\n\r\n",
-               "18 6 Invalid content-length numerical parsed!"},
+               Next + "ReceiveHeaders: Invalid content-length numerical parsed!"},
         SmBody{"NegativeLength", "--frame\r\nContent-Length: -1\r\n\r\n",
-               "18 6 Invalid content-length numerical parsed!"},
+               Next + "ReceiveHeaders: Invalid content-length numerical parsed!"},
         SmBody{"LengthAbove63Bits", "--frame\r\nContent-Length: 9223372036854775808\r\n\r\n",
-               "18 6 Invalid content-length numerical parsed!"},
+               Next + "ReceiveHeaders: Invalid content-length numerical parsed!"},
         SmBody{"LengthFollowedByText", "--frame\r\nContent-Length: +2abc\r\n\r\nab\r\n--frame--\r\n", "/:2 end "}),
     [](const auto& info) { return std::string(info.param.name); });
 
@@ -78,9 +80,9 @@ TEST(HTTPMultipartBody, SkipsDataThatWasNotRead) {
     EXPECT_EQ(part.GetRemainingLength(), 39999u);
     ASSERT_TRUE(body.GetNextBodyPart(parser, part));
     EXPECT_EQ(ErrorOf([&] { part.Receive(parser, buffer, 3); }),
-              "integrity 2 Invalid length of buffer for receiving the multipart body-part data!");
+              "OutOfRange: Invalid length of buffer for receiving the multipart body-part data!");
     EXPECT_EQ(ErrorOf([&] { part.Receive(parser, nullptr, 2); }),
-              "integrity 3 Invalid buffer for receiving the multipart body-part data!");
+              "InvalidInput: Invalid buffer for receiving the multipart body-part data!");
     part.Receive(parser, buffer, 2);
     EXPECT_STREQ(reinterpret_cast<char*>(buffer), "ab");
     part.Receive(parser, nullptr, 0);
@@ -94,17 +96,17 @@ TEST(HTTPMultipartBody, FailsForGoodWhenDataIsMissing) {
     CmHTTPMultipartBodyDataPart part;
     ASSERT_TRUE(body.GetNextBodyPart(parser, part));
     std::uint8_t buffer[5];
-    const std::string ended = "0 Error reading from input stream. Seems not to be in blocking mode!";
-    EXPECT_EQ(ErrorOf([&] { part.Receive(parser, buffer, 5); }), "20 8 " + ended);
+    const std::string ended = "Parse: Error reading from input stream. Seems not to be in blocking mode!";
+    EXPECT_EQ(ErrorOf([&] { part.Receive(parser, buffer, 5); }), "ReceiveBodyPart: ReceiveBody: " + ended);
     EXPECT_EQ(part.GetRemainingLength(), 0u);
-    EXPECT_EQ(ErrorOf([&] { (void)body.GetNextBodyPart(parser, part); }), "18 " + ended);
+    EXPECT_EQ(ErrorOf([&] { (void)body.GetNextBodyPart(parser, part); }), Next + ended);
     EXPECT_FALSE(body.GetNextBodyPart(parser, part));
 }
 
 TEST(HTTPMultipartBody, RefusesABoundaryOfWrongLength) {
     for (const std::size_t length : {0, 71})
         EXPECT_EQ(ErrorOf([&] { CmHTTPMultipartBody(std::string(length, 'x'), ""); }),
-                  "integrity 2 Invalid length of multipart boundary or invalid chars used!");
+                  "OutOfRange: Invalid length of multipart boundary or invalid chars used!");
     EXPECT_TRUE(CmHTTPMultipartBody::IsValidBoundary(std::string(70, 'x')));
 }
 

@@ -50,7 +50,7 @@ std::string Rest(CmHTTPParser& parser) {
     EXPECT_EQ(ErrorOf([&] {
                   for (;;) rest += static_cast<char>(parser.MatchOCTET());
               }),
-              "0 Error reading from input stream. Seems not to be in blocking mode!");
+              "Parse: Error reading from input stream. Seems not to be in blocking mode!");
     return rest;
 }
 
@@ -121,32 +121,32 @@ TEST_P(CmHTTPRuleFailures, LeaveTheOffendingOctetPending) {
 }
 INSTANTIATE_TEST_SUITE_P(
     , CmHTTPRuleFailures,
-    testing::Values(SmFailure{"TokenOfASeparator", Method, ":x",
-                              "0 Error parsing input: found unexpected control or separator octet of value 58!", ':'},
-                    SmFailure{"TokenWithAnOctetAbove127", Method, "a\xE9",
-                              "0 Error parsing input: expected character, but found octet of value 233!", '\xE9'},
-                    SmFailure{"EmptyURI", URI, " HTTP/1.1", "0 Error parsing input: found unexpected space octet!",
-                              ' '},
-                    SmFailure{"URIWithAnOctetAbove127", URI, "/\xE9",
-                              "0 Error parsing input: expected character, but found octet of value 233!", '\xE9'},
-                    SmFailure{"VersionInLowerCase", Version, "http/1.1",
-                              "0 Error parsing input: allowed protocols are HTTP and SIP!", 'h'},
-                    SmFailure{"VersionOfAnotherProtocol", Version, "HTTPS/1.1",
-                              "0 Error parsing input: expected octet of value 47, but found octet of value 83!", 'S'},
-                    SmFailure{"VersionWithoutANumber", Version, "HTTP/.1",
-                              "0 Error parsing input: expected decimal digit, but found octet of value 46!", '.'},
-                    SmFailure{"VersionThatWouldWrap", Version, "HTTP/4294967297.1",
-                              "0 Error parsing input: number is too large!", '.'},
-                    SmFailure{"StatusOfTwoDigits", Status, "20 ",
-                              "0 Error parsing input: expected decimal digit, but found octet of value 32!", ' '},
-                    SmFailure{"ChunkSizeWithoutDigits", ChunkSize, ";x",
-                              "0 Error parsing input: expected hexadecimal digit, but found octet of value 59!", ';'},
-                    SmFailure{"ChunkSizeThatWouldWrap", ChunkSize, "10000000000000005\r",
-                              "0 Error parsing input: chunk size is too large!", '5'},
-                    SmFailure{"BlankBeforeTheColon", Header, "Name : x\r\n",
-                              "0 Error parsing input: expected octet of value 58, but found octet of value 32!", ' '},
-                    SmFailure{"ZeroOctetInAValue", Header, "Name: a\0b\r\n"s,
-                              "0 Unexpected octet found parsing message header!", '\0'}),
+    testing::Values(
+        SmFailure{"TokenOfASeparator", Method, ":x",
+                  "Parse: Error parsing input: found unexpected control or separator octet of value 58!", ':'},
+        SmFailure{"TokenWithAnOctetAbove127", Method, "a\xE9",
+                  "Parse: Error parsing input: expected character, but found octet of value 233!", '\xE9'},
+        SmFailure{"EmptyURI", URI, " HTTP/1.1", "Parse: Error parsing input: found unexpected space octet!", ' '},
+        SmFailure{"URIWithAnOctetAbove127", URI, "/\xE9",
+                  "Parse: Error parsing input: expected character, but found octet of value 233!", '\xE9'},
+        SmFailure{"VersionInLowerCase", Version, "http/1.1",
+                  "Parse: Error parsing input: allowed protocols are HTTP and SIP!", 'h'},
+        SmFailure{"VersionOfAnotherProtocol", Version, "HTTPS/1.1",
+                  "Parse: Error parsing input: expected octet of value 47, but found octet of value 83!", 'S'},
+        SmFailure{"VersionWithoutANumber", Version, "HTTP/.1",
+                  "Parse: Error parsing input: expected decimal digit, but found octet of value 46!", '.'},
+        SmFailure{"VersionThatWouldWrap", Version, "HTTP/4294967297.1",
+                  "Parse: Error parsing input: number is too large!", '.'},
+        SmFailure{"StatusOfTwoDigits", Status, "20 ",
+                  "Parse: Error parsing input: expected decimal digit, but found octet of value 32!", ' '},
+        SmFailure{"ChunkSizeWithoutDigits", ChunkSize, ";x",
+                  "Parse: Error parsing input: expected hexadecimal digit, but found octet of value 59!", ';'},
+        SmFailure{"ChunkSizeThatWouldWrap", ChunkSize, "10000000000000005\r",
+                  "Parse: Error parsing input: chunk size is too large!", '5'},
+        SmFailure{"BlankBeforeTheColon", Header, "Name : x\r\n",
+                  "Parse: Error parsing input: expected octet of value 58, but found octet of value 32!", ' '},
+        SmFailure{"ZeroOctetInAValue", Header, "Name: a\0b\r\n"s,
+                  "Parse: Unexpected octet found parsing message header!", '\0'}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST(HTTPParser, TakesBodiesFromItsBufferAndThenFromTheStream) {
@@ -172,7 +172,7 @@ TEST(HTTPParser, TakesBodiesFromItsBufferAndThenFromTheStream) {
     count = 12;
     body.resize(12);
     EXPECT_EQ(ErrorOf([&] { parser.MatchOCTETS(count, reinterpret_cast<std::uint8_t*>(body.data())); }),
-              "0 Error reading from input stream. Seems not to be in blocking mode!");
+              "Parse: Error reading from input stream. Seems not to be in blocking mode!");
     EXPECT_EQ(count, 2u);
 }
 
@@ -188,11 +188,12 @@ TEST(HTTPParser, ReadsNothingExtraWithoutReadAhead) {
     // Detaching keeps the pending octet, but drops the others.
     EXPECT_EQ(parser.DetachStream(), &input);
     EXPECT_EQ(parser.MatchOCTET(), '/');
-    const std::string noStream = "0 integrity 2 No valid input stream available!";
+    const std::string noStream = "Parse: OutOfRange: No valid input stream available!";
     EXPECT_EQ(ErrorOf([&] { parser.GetNextOctet(); }), noStream);
     std::uint8_t octet;
     std::size_t count = 1;
     EXPECT_EQ(ErrorOf([&] { parser.MatchOCTETS(count, &octet); }), noStream);
-    EXPECT_EQ(ErrorOf([&] { parser.MatchOCTETS(count, nullptr); }), "0 integrity 2 NULL output buffer given!");
-    EXPECT_EQ(ErrorOf([&] { parser.AttachStream(nullptr, 5); }), "0 integrity 2 Error invalid input stream given!");
+    EXPECT_EQ(ErrorOf([&] { parser.MatchOCTETS(count, nullptr); }), "Parse: OutOfRange: NULL output buffer given!");
+    EXPECT_EQ(ErrorOf([&] { parser.AttachStream(nullptr, 5); }),
+              "Parse: OutOfRange: Error invalid input stream given!");
 }

@@ -61,7 +61,47 @@ private:
     bool mIsFull = false;
 };
 
-// Returns "none", or the codes of the error chain, outermost first, followed by the innermost message.
+inline std::string GetName(CmHTTPError::SmCode code) {
+    switch (code) {
+        case CmHTTPError::Parse:
+            return "Parse";
+        case CmHTTPError::SendRequestLine:
+            return "SendRequestLine";
+        case CmHTTPError::ReceiveRequestLine:
+            return "ReceiveRequestLine";
+        case CmHTTPError::SendStatusLine:
+            return "SendStatusLine";
+        case CmHTTPError::ReceiveStatusLine:
+            return "ReceiveStatusLine";
+        case CmHTTPError::SendHeaders:
+            return "SendHeaders";
+        case CmHTTPError::ReceiveHeaders:
+            return "ReceiveHeaders";
+        case CmHTTPError::SendBody:
+            return "SendBody";
+        case CmHTTPError::ReceiveBody:
+            return "ReceiveBody";
+        case CmHTTPError::SendChunk:
+            return "SendChunk";
+        case CmHTTPError::ReceiveChunk:
+            return "ReceiveChunk";
+        case CmHTTPError::ReceiveChunkedBody:
+            return "ReceiveChunkedBody";
+        case CmHTTPError::NextBodyPart:
+            return "NextBodyPart";
+        case CmHTTPError::ReceiveBodyPart:
+            return "ReceiveBodyPart";
+    }
+    return "unknown";
+}
+
+inline std::string GetName(const NmError::CmIntegrityError& error) {
+    constexpr const char* names[] = {"Unexpected", "InvalidState", "OutOfRange", "InvalidInput"};
+    return names[error.GetErrorCode()];
+}
+
+// Returns "none", or the names of the codes of the error chain, outermost first, followed by the innermost message:
+// "ReceiveHeaders: Parse: Error parsing input: line is too long!".
 template <class Work>
 std::string ErrorOf(Work&& work) {
     try {
@@ -71,9 +111,9 @@ std::string ErrorOf(Work&& work) {
         std::string text;
         for (const NmError::CmError* each = &error; each != nullptr; each = each->GetNestedError()) {
             if (const auto* http = dynamic_cast<const CmHTTPError*>(each))
-                text += std::to_string(http->GetErrorCode()) + " ";
+                text += GetName(CmHTTPError::SmCode{http->GetErrorCode()}) + ": ";
             else if (const auto* integrity = dynamic_cast<const NmError::CmIntegrityError*>(each))
-                text += "integrity " + std::to_string(integrity->GetErrorCode()) + " ";
+                text += GetName(*integrity) + ": ";
             if (each->GetNestedError() == nullptr) text += each->GetMessage();
         }
         return text;

@@ -75,7 +75,7 @@ INSTANTIATE_TEST_SUITE_P(, CmConnection, testing::Values(SmLink::Plain, SmLink::
 
 TEST_P(CmConnection, ModeOfACallLeavesTheConnectionsOwn) {
     EXPECT_EQ(ReadByte(mNear, NonBlocking), 0u);
-    mNear.SetMode(2);
+    mNear.SetMode(NonBlocking);
     auto answer = std::async(std::launch::async, [&] { return ReadText(mNear, 3); });  // Blocks in spite of the mode.
     WriteText(mFar, "abc");
     EXPECT_EQ(answer.get(), "abc");
@@ -126,14 +126,15 @@ TEST_P(CmConnection, WaitTellsWhatCanBeReadNow) {
 TEST_P(CmConnection, TimeoutEndsABlockingReadAmongSignals) {
     const CmSignals signals(std::chrono::milliseconds(10));
     mNear.SetTimeout(CmTimeSpan::FromMilliseconds(50));
-    for (const int mode : {1, 2}) {
+    for (const int mode : {Blocking, NonBlocking}) {
         mNear.SetMode(mode);
         try {
             ReadByte(mNear, Blocking);
             ADD_FAILURE();
         } catch (const CmSocketError& error) {
             EXPECT_EQ(error.GetErrorCode(), CmSocketError::Read);
-            EXPECT_EQ(NmError::FindCause<NmError::CmSystemError>(error)->GetErrorCode(), 258u);
+            EXPECT_EQ(NmError::FindCause<NmError::CmSystemError>(error)->GetErrorCode(),
+                      NmError::CmSystemError::TimedOut);
         }
     }
     mNear.SetTimeout(CmTimeSpan::FromTicks(1));
