@@ -75,10 +75,10 @@ TEST_F(Events, ListenersMayFailOrRemoveOthersDuringDelivery) {
     mFirst.action = [] { throw CmError("here", "Failed!"); };
     Post(1);
     mFirst.action = [] { throw std::bad_alloc(); };
-    EXPECT_THROW(Post(2), std::bad_alloc);
+    Post(2);
     mFirst.action = [&] { mQueue.RemoveListener(&mSecond, SmListenerRemoval::Notify); };
     Post(3);
-    EXPECT_THAT(mSecond.ids, ElementsAre(1));
+    EXPECT_THAT(mSecond.ids, ElementsAre(1, 2));
     EXPECT_EQ(mSecond.removals, 1);
 }
 

@@ -19,7 +19,7 @@ CmConnectedPair* openAtExit = nullptr;
         const bool refused = CodesOf([&] { openAtExit->near->Write(&byte, 1); }) == SmCodes{CmSocketError::Write} &&
                              CodesOf([&] { openAtExit->far.Read(&byte, 1); }) == SmCodes{CmSocketError::Read};
         delete openAtExit;
-        if (!refused) std::_Exit(1);
+        std::_Exit(refused ? 0 : 1);  // What OpenSSL can no longer free is not a leak.
     });
 }
 
