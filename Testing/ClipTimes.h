@@ -1,6 +1,7 @@
 // The times of the pictures in a clip with the default rate. Link toolkit::TestClips.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 #include "Testing/Clips.h"
@@ -22,6 +23,18 @@ inline CmClip StampInCodingOrder(const CmClip& clip, std::uint32_t codec = NmMed
         time += PictureInterval;
     }
     return stamped;
+}
+
+// Gives the packets of a camera that stamps each picture with the time at which it is shown the times with which they
+// are stored (see MediaProcessing/GenericByteData/RisingTime.h).
+inline CmClip StampAsRecorded(const CmClip& clip, std::uint32_t codec) {
+    CmClip stored;
+    for (const SmClipPacket& packet : clip) {
+        const std::int64_t time = packet.keyFrame ? packet.time : std::max(packet.time, stored.back().time + 1);
+        const std::int64_t keyTime = packet.keyFrame ? time : stored.back().time - 1;
+        stored.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyTime));
+    }
+    return stored;
 }
 
 }  // namespace NmTesting

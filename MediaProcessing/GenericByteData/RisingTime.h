@@ -5,6 +5,9 @@
 // reads one applies this rule to each picture after the first, in stored order, so that both get the same times.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
+
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmMediaProcessing {
@@ -14,6 +17,15 @@ namespace NmMediaProcessing {
 constexpr NmTimeStamp::CmTimeStamp GetRisingTime(const NmTimeStamp::CmTimeStamp& time,
                                                  const NmTimeStamp::CmTimeStamp& previous) {
     return time > previous ? time : previous + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
+}
+
+// Returns when a picture was shown, in milliseconds, if a camera stamps pictures with that time and this rule has moved
+// them. Such a run of `count` pictures consists of one that was stored with its own time, `last`, and the B pictures
+// that are shown before it. `index` counts them in the order in which they are shown, and `previous` is the time of the
+// picture shown before them. There may be a gap in the recording before the run.
+constexpr std::int64_t GetShownTime(std::int64_t previous, std::int64_t last, std::int64_t index, std::int64_t count) {
+    constexpr std::int64_t longestInterval = 500;
+    return last - std::min(last - previous, count * longestInterval) * (count - 1 - index) / count;
 }
 
 }  // namespace NmMediaProcessing

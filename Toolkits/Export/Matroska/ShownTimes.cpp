@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 
+#include "MediaProcessing/GenericByteData/RisingTime.h"
+
 namespace NmToolkit {
 namespace {
 
@@ -16,10 +18,8 @@ bool AreConsecutive(const CmTimes& times) {
 
 // Lets the times end with the first one, which is true, and begin after the picture before them.
 void SpreadBefore(CmTimes& times, std::int64_t previous) {
-    constexpr std::int64_t longestInterval = 500;  // There may be a gap in the recording.
     const std::int64_t last = times.front(), count = std::ssize(times);
-    const std::int64_t length = std::min(last - previous, count * longestInterval);
-    for (std::int64_t i = 0; i < count; ++i) times[i] = last - length * (count - 1 - i) / count;
+    for (std::int64_t i = 0; i < count; ++i) times[i] = NmMediaProcessing::GetShownTime(previous, last, i, count);
 }
 
 }  // namespace

@@ -310,17 +310,6 @@ CmTimes ReadShownTimes(const std::string& frames) {
     return times;
 }
 
-// Returns the clip as the recorder stores it (see RisingTime.h).
-CmClip StampAsRecorded(const CmClip& clip, std::uint32_t codec) {
-    CmClip stored;
-    for (const SmClipPacket& packet : clip) {
-        const std::int64_t time = packet.keyFrame ? packet.time : std::max(packet.time, stored.back().time + 1);
-        const std::int64_t keyTime = packet.keyFrame ? time : stored.back().time - 1;
-        stored.push_back(MakeVideoPacket(codec, packet.GetPayload(), time, keyTime));
-    }
-    return stored;
-}
-
 TEST_F(MatroskaExport, GivesBPicturesTheTimesAtWhichTheyAreShown) {
     const CmArguments frames = {"-map", "0:v:0", "-vsync", "passthrough", "-enc_time_base", "1:1000", "-f", "framecrc"};
     const std::pair<std::uint32_t, CmArguments> cases[] = {

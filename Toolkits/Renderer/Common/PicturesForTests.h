@@ -16,9 +16,8 @@ inline constexpr std::int64_t FrameInterval = 40;
 constexpr std::int64_t TimeOfPicture(std::int64_t number) { return ClipBeginTime + number * FrameInterval; }
 
 // The left half of each picture is a gray that encodes its number modulo 24. The right half is red above and blue
-// below. With `first`, the clip continues another one. Packets are stamped in the order of their arrival, so with B
-// pictures a packet does not carry the picture of its own time.
-inline CmClip MakeNumberedClip(SmVideoClipOptions options = {}, int first = 0) {
+// below. With `first`, the clip continues another one.
+inline SmVideoClipOptions DrawNumbers(SmVideoClipOptions options, int first = 0) {
     options.beginTime = TimeOfPicture(first);
     options.source = "color";
     const auto part = [](const std::string& left, const char* top, const char* bottom) {
@@ -27,9 +26,15 @@ inline CmClip MakeNumberedClip(SmVideoClipOptions options = {}, int first = 0) {
     options.filters = "geq=lum=" + part("32+8*mod(N+" + std::to_string(first) + ",24)", "81", "41") +
                       ":cb=" + part("128", "90", "240") + ":cr=" + part("128", "240", "110") +
                       (options.filters.empty() ? "" : "," + options.filters);
+    return options;
+}
+
+// Packets are stamped in the order of their arrival, so with B pictures a packet does not carry the picture of its own
+// time.
+inline CmClip MakeNumberedClip(const SmVideoClipOptions& options = {}, int first = 0) {
     CmClip clip;
     std::int64_t keyTime = 0;
-    for (const SmClipPacket& packet : MakeVideoClip(options)) {
+    for (const SmClipPacket& packet : MakeVideoClip(DrawNumbers(options, first))) {
         const std::int64_t time = TimeOfPicture(first + std::ssize(clip));
         if (packet.keyFrame) keyTime = time;
         clip.push_back(MakeVideoPacket(options.codec, packet.GetPayload(), time, keyTime));

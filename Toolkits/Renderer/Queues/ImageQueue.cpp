@@ -193,7 +193,7 @@ CmImageDetails CmImageQueue::MakeBlank(std::uint32_t status, std::int64_t time) 
 
 bool CmImageQueue::DropExpired(std::int64_t time, SmDirection direction) {
     std::size_t due = 0;
-    while (due < mImages.size() && (time >= mImages[due].details.time) == (direction == SmDirection::Forward)) ++due;
+    while (due < mImages.size() && (time >= mImages[due].GetDueTime()) == (direction == SmDirection::Forward)) ++due;
     if (due == 0) return false;
     for (std::size_t i = 1; i < due; ++i) {
         mUsed.push_back(std::move(mImages.front()));
@@ -204,7 +204,7 @@ bool CmImageQueue::DropExpired(std::int64_t time, SmDirection direction) {
 }
 
 std::int64_t CmImageQueue::GetSpan(std::size_t first) const {
-    return first < mImages.size() ? mImages.back().details.time - mImages[first].details.time : 0;
+    return first < mImages.size() ? mImages.back().GetDueTime() - mImages[first].GetDueTime() : 0;
 }
 
 std::int64_t CmImageQueue::GetLatency() const {

@@ -90,8 +90,11 @@ protected:
     enum class SmDirection { Forward, Backward };
 
     struct SmQueuedImage {
+        std::int64_t GetDueTime() const { return details.time - lead; }
+
         CmImageDetails details;
         SmCodedPicture coded = {};
+        std::int64_t lead = 0;  // How much earlier than at its own time the image is due.
     };
 
     CmImageQueue(const SmImageQueueSettings& settings, ImImageQueueObserver& observer);
@@ -113,7 +116,7 @@ protected:
 
     // Drops the due images except the latest, which stays at the front. Returns false if none is due.
     bool DropExpired(std::int64_t time, SmDirection direction) NM_REQUIRES(mLock);
-    // The time from the image at `first` to the newest one, which is negative if the times fall.
+    // The time from when the image at `first` is due to when the newest one is, which is negative if the times fall.
     std::int64_t GetSpan(std::size_t first = 0) const NM_REQUIRES(mLock);
     // Limits the queue if the times of its images do not advance.
     std::size_t GetCapacity() const;

@@ -107,25 +107,30 @@ std::int64_t CmImageQueuePlayback::DecodeStep() {
 }
 
 CmImageQueuePlayback::SmFetch CmImageQueuePlayback::PlanFetch(std::int64_t now) {
+    const bool isForward = mSpeed >= 0;
     std::optional<std::int64_t> newest;
+    // A picture can be due before its own time. Playing forward, it is found by that time and so may be fetched late.
+    bool isLate = false;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        if (!mImages.empty()) newest = mImages.back().details.time;
-        if (newest && IsBeyond(now, *newest)) {
+        if (!mImages.empty()) {
+            newest = mImages.back().details.time;
+            isLate = IsBeyond(now, isForward ? *newest : mImages.back().GetDueTime());
+        }
+        if (isLate) {
             ReportOverflow(mImages.size() - 1);
             mImages.erase(mImages.begin(), mImages.end() - 1);
         }
     }
-    const bool isForward = mSpeed >= 0;
     const TimeMatch ahead = isForward ? TimeMatch::AtOrAfter : TimeMatch::AtOrBefore;
     const TimeMatch behind = isForward ? TimeMatch::AtOrBefore : TimeMatch::AtOrAfter;
     const TimeMatch following = isForward ? TimeMatch::After : TimeMatch::Before;
 
     if (!newest) return mProvider.HasGapAt(now) ? SmFetch{now, behind, ahead} : SmFetch{now, ahead, behind};
-    if (!IsBeyond(now, *newest)) return {.position = *newest, .match = following, .isRestart = false};
+    if (!isLate) return {.position = *newest, .match = following, .isRestart = false};
     // The queue is late. Skip to the clock, unless the following picture is still to come.
     const std::optional<std::int64_t> next = mProvider.FindFrameTime(*newest, following);
-    if (next && IsBeyond(*next, now)) return {*next, behind};
+    if (next && IsBeyond(isForward ? *next : mProvider.FindDueTime(*next), now)) return {*next, behind};
     if (const auto key = FindSoonerKeyFrame(now, *newest))
         return {.position = *key, .match = behind, .isKeyFrame = true};
     return {now, behind};
@@ -197,6 +202,9 @@ std::int64_t CmImageQueuePlayback::Fetch(const SmFetch& fetch) {
 std::uint32_t CmImageQueuePlayback::Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show) {
     SmQueuedImage image = PrepareFrame(frame);
     const std::uint32_t status = image.details.status = Classify(image.details, position);
+    const std::int64_t time = image.details.time;
+    if (image.details.previousFrameTime == time - 1 || image.details.nextFrameTime == time + 1)
+        image.lead = time - mProvider.FindDueTime(time);
     mObserver.GetDiagnostics().AddFrame(frame.surface->IsKeyFrame(), 0, image.details.time);
 
     const CmScopedCriticalSectionLock lock(mLock);

@@ -5,6 +5,7 @@
 
 #include "MediaProcessing/HardwareInformation/DX11Information.h"
 #include "Platform/Testing/TestGraphics.h"
+#include "Testing/ClipTimes.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
@@ -282,6 +283,30 @@ INSTANTIATE_TEST_SUITE_P(, CmPlayback,
                                          SmSpeedCase{"FastWithASlowDecoder", 8, 0, 14, 1, 14},
                                          SmSpeedCase{"Backwards", -1, 55, 40, 20, 20}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// Behind each P picture, the three B pictures that are shown before it are stored a millisecond apart.
+TEST_F(CmRecorded, BPicturesOfACameraThatStampsThemWhenShownMoveEvenly) {
+    const CmClip shown = MakeVideoClip(DrawNumbers({.pictures = 48, .groupLength = 12, .bPictures = 3}));
+    CmSourceScript camera;
+    camera.AddPieces(StampAsRecorded(shown, SmVideoCodec::H264), 3);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    for (const int direction : {1, -1}) {
+        CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow()}, mObserver);
+        queue.SetSpeed(direction);
+        const int start = direction > 0 ? 0 : 36;
+        queue.Synchronize(TimeOfPicture(start) + 10 * direction, 0);
+        for (int i = 1; i < 36; ++i) {
+            for (int step = 0; step < 20 && queue.DecodeStep() == 0; ++step) {
+            }
+            mClock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(FrameInterval));
+            const auto image = TakeImage(queue);
+            ASSERT_TRUE(image && image->surface) << i;
+            EXPECT_EQ(ReadSurface(image->surface).GetNumber(), (start + direction * i) % 24) << i;
+        }
+    }
+}
 
 TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
     CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);

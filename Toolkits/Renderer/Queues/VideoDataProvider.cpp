@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Common/Timer.h"
 #include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
@@ -10,6 +11,14 @@
 namespace NmToolkit {
 
 using namespace NmMediaProcessing;
+
+namespace {
+
+// A picture and the B pictures shown before it, of which no decoder holds back more than 16. Longer runs have another
+// cause, such as a clock that was set back.
+constexpr std::int64_t LongestRun = 17;
+
+}  // namespace
 
 CmVideoDataProvider::CmVideoDataProvider(ImPlaybackCache& cache)
     : mCache(cache), mDataAccess(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
@@ -111,6 +120,21 @@ std::optional<std::int64_t> CmVideoDataProvider::FindKeyFrameTime(std::int64_t t
     NmTimeStamp::CmTimeStamp found;
     if (!mDataAccess.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/true, found)) return std::nullopt;
     return found.GetAsMilliseconds();
+}
+
+CmVideoDataProvider::SmRun CmVideoDataProvider::FindRun(std::int64_t time) {
+    SmRun run{time, time, FindFrameTime(time, TimeMatch::Before)};
+    while (run.previous == run.first - 1 && run.last - run.first < LongestRun)
+        run.previous = FindFrameTime(--run.first, TimeMatch::Before);
+    while (run.last - run.first < LongestRun && FindFrameTime(run.last, TimeMatch::After) == run.last + 1) ++run.last;
+    return run;
+}
+
+std::int64_t CmVideoDataProvider::FindDueTime(std::int64_t time) {
+    const SmRun run = FindRun(time);
+    const std::int64_t count = run.last - run.first + 1;
+    if (count == 1 || count > LongestRun || !run.previous) return time;
+    return GetShownTime(FindRun(*run.previous).first, run.first, time - run.first, count);
 }
 
 std::shared_ptr<const ImData> CmVideoDataProvider::GetCurrentRecord() {

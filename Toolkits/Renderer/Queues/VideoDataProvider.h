@@ -52,6 +52,9 @@ public:
     SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match, const std::function<bool()>& isInterrupted);
     std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
     std::optional<std::int64_t> FindKeyFrameTime(std::int64_t time, TimeMatch match);
+    // Returns when the picture with that time is due in a playback. This is its own time, except for the B pictures of
+    // a camera that stamps pictures with the time at which they are shown (see GetShownTime in RisingTime.h).
+    std::int64_t FindDueTime(std::int64_t time);
     // The next picture is decoded from its own key frame, and not by continuing through the groups before it.
     void RestartDecoder() { mDecoder->Reset(); }
     // The times of the first and last picture of the record that the cache's last move reached.
@@ -60,7 +63,14 @@ public:
     bool HasGapAt(std::int64_t time);
 
 private:
+    // Pictures whose times are consecutive milliseconds.
+    struct SmRun {
+        std::int64_t first, last;
+        std::optional<std::int64_t> previous;  // The time of the picture before them.
+    };
+
     std::shared_ptr<const ImData> GetCurrentRecord();
+    SmRun FindRun(std::int64_t time);
     CmSharedMaskGrid SelectMask(const NmMediaProcessing::CmDxSurface& surface);
     SmCodedPicture Locate(std::int64_t packetTime);
     // Reads the packets that it takes to decode that packet, which may be in several records.
