@@ -1,8 +1,7 @@
 #include "Database/Workers/RepairThread.h"
 
+#include <memory>
 #include <utility>
-
-#include "Database/Workers/WorkerSupport.h"
 
 namespace NmDatabase {
 namespace {
@@ -15,16 +14,27 @@ constexpr char WorkerName[] = "RepairThread";
 
 }  // namespace
 
+class CmRepairThread::CmBankRepair final : public NmThread::ImThreadPoolTask {
+public:
+    CmBankRepair(CmRepairThread& owner, CmDirectory bank) : mOwner(owner), mBank(std::move(bank)) {}
+    void Execute() override { mOwner.RepairBank(mBank); }
+
+private:
+    CmRepairThread& mOwner;
+    const CmDirectory mBank;
+};
+
 CmRepairThread::~CmRepairThread() {
     RunAndLogFailure(mLogger, WorkerName, [this] { Stop(); });
 }
 
 void CmRepairThread::Start(ImBackgroundRepair& database, SmQueuedRepairs queued) {
     if (queued == SmQueuedRepairs::Discard) TakeAll();
-    const CmLock lock(mLock);  // The new thread waits for it before it reads the members.
-    Run(nullptr);
+    const CmLock lock(mLock);  // The tasks wait for it before they read the members.
+    mPools.Start(1);
     mDatabase = &database;
     mRunning = true;
+    for (auto& [bank, queue] : mQueues) StartTask(bank, queue);
 }
 
 void CmRepairThread::Stop() {
@@ -35,20 +45,22 @@ void CmRepairThread::Stop() {
     }
     mRepairInfo.RequestStop();
     mChanged.Broadcast();
-    Join();
+    mPools.Stop();
     mRepairInfo.ClearStopRequest();
 
     ImBackgroundRepair* const database = std::exchange(mDatabase, nullptr);
-    CmDirectoriesByParent waiting;
-    for (const CmDirectory& directory : TakeAll()) waiting[directory.GetParentPath()].insert(directory);
-    database->PostponeRepairs(waiting);
+    database->PostponeRepairs(TakeAll());
 }
 
 // Also resets the counts. Otherwise IsRepairing would stay true after a restart, although nothing is left to repair.
-std::deque<CmDirectory> CmRepairThread::TakeAll() {
+CmDirectoriesByParent CmRepairThread::TakeAll() {
     const CmLock lock(mLock);
-    mQueuedCount = mRepairedCount = 0;
-    return std::exchange(mQueue, {});
+    mQueuedCount = mRepairedCount = mWaitingCount = 0;
+    mInBatch = false;
+    CmDirectoriesByParent waiting;
+    for (const auto& [bank, queue] : std::exchange(mQueues, {}))
+        if (!queue.directories.empty()) waiting[bank].insert(queue.directories.begin(), queue.directories.end());
+    return waiting;
 }
 
 SmRepairProgress CmRepairThread::GetRepairProgress() const {
@@ -60,57 +72,64 @@ SmRepairProgress CmRepairThread::GetRepairProgress() const {
 void CmRepairThread::QueueDirectories(const std::list<CmDirectory>& directories) {
     const CmLock lock(mLock);
     for (const CmDirectory& directory : directories) {
-        while (mRunning && mQueue.size() >= mCapacity) mChanged.WaitUntil(mLock, CmDeadline::Never());
-        mQueue.push_back(directory);
+        while (mRunning && mWaitingCount >= mCapacity) mChanged.WaitUntil(mLock, CmDeadline::Never());
+        const CmDirectory bank(directory.GetParentPath());
+        SmBankQueue& queue = mQueues[bank];
+        queue.directories.push_back(directory);
+        ++mWaitingCount;
         ++mQueuedCount;
-        mChanged.Broadcast();
+        if (mRunning) StartTask(bank, queue);
     }
 }
 
-bool CmRepairThread::ThreadFunction(void*) {
-    SetThreadName(WorkerName);
+// If the system has no thread left, the directories wait for the next attempt or for Stop.
+void CmRepairThread::StartTask(const CmDirectory& bank, SmBankQueue& queue) {
+    if (queue.hasTask) return;
+    queue.hasTask = RunAndLogFailure(mLogger, WorkerName, [&] {
+        auto task = std::make_unique<CmBankRepair>(*this, bank);
+        mPools.Get(bank).Assign(task.get(), /*deleteWhenDone=*/true);
+        task.release();
+    });
+}
+
+void CmRepairThread::RepairBank(const CmDirectory& bank) {
     const auto run = [this](const std::function<void()>& work) { return RunAndLogFailure(mLogger, WorkerName, work); };
-    bool inBatch = false;
-    while (const std::optional<CmDirectory> directory = TakeDirectory()) {
-        if (!inBatch) {
-            BeginBatch();
-            run([this] { mDatabase->OnBackgroundRepairBegun(); });
-        }
-        const bool returned = run([&] { mDatabase->RepairTable(*directory, mRepairInfo); });
-        if (!returned && mRepairInfo.IsStopRequested()) run([&] { PutBack(*directory); });
-        inBatch = !CountRepair();
-        if (!inBatch) run([this] { mDatabase->OnBackgroundRepairSucceeded(); });
+    while (const std::optional<SmNext> next = TakeDirectory(bank)) {
+        if (next->beginsBatch) run([this] { mDatabase->OnBackgroundRepairBegun(); });
+        const bool returned = run([&] { mDatabase->RepairTable(next->directory, mRepairInfo); });
+        if (!returned && mRepairInfo.IsStopRequested())
+            run([&] { PutBack(next->directory); });
+        else if (CountRepair())
+            run([this] { mDatabase->OnBackgroundRepairSucceeded(); });
     }
-    return true;
 }
 
-std::optional<CmDirectory> CmRepairThread::TakeDirectory() {
-    const CmLock lock(mLock);
-    while (mRunning && mQueue.empty()) mChanged.WaitUntil(mLock, CmDeadline::Never());
-    if (!mRunning) return std::nullopt;
-    std::optional<CmDirectory> directory = mQueue.front();
-    mQueue.pop_front();
-    mChanged.Broadcast();
-    return directory;
-}
-
-void CmRepairThread::BeginBatch() {
+std::optional<CmRepairThread::SmNext> CmRepairThread::TakeDirectory(const CmDirectory& bank) {
     const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     const CmLock lock(mLock);
-    mBeginTime = now;
+    SmBankQueue& queue = mQueues[bank];
+    queue.hasTask = mRunning && !queue.directories.empty();
+    if (!queue.hasTask) return std::nullopt;
+    SmNext next{queue.directories.front(), !std::exchange(mInBatch, true)};
+    if (next.beginsBatch) mBeginTime = now;
+    queue.directories.pop_front();
+    --mWaitingCount;
+    mChanged.Broadcast();
+    return next;
 }
 
 bool CmRepairThread::CountRepair() {
     const CmLock lock(mLock);
-    ++mRepairedCount;
-    if (!mQueue.empty()) return false;
+    if (++mRepairedCount != mQueuedCount) return false;
     mQueuedCount = mRepairedCount = 0;
+    mInBatch = false;
     return true;
 }
 
 void CmRepairThread::PutBack(const CmDirectory& directory) {
     const CmLock lock(mLock);
-    mQueue.push_back(directory);
+    mQueues[directory.GetParentPath()].directories.push_back(directory);
+    ++mWaitingCount;
 }
 
 }  // namespace NmDatabase

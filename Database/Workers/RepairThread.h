@@ -1,10 +1,11 @@
-// Repairs tables in the background, one after the other.
+// Repairs tables in the background. Each bank has a thread of its own, which repairs one table after the other, so that
+// a disk that does not answer holds up the repairs of no other bank.
 //
-// A batch begins with the first directory that is taken from an idle queue, and ends when the queue is empty after a
-// repair. Directories that arrive meanwhile join it. Stop hands those that still wait back to the database.
+// A batch begins with the first directory that is queued while nothing is being repaired, and ends when the tables of
+// all banks are done. Directories that arrive meanwhile join it. Stop hands those that still wait back to the database.
 //
 // Any thread may use ImRepairThread; only the owner calls Start and Stop. The database is never called with the lock
-// held. Failures: NmThread::CmThreadError, and from Stop those of PostponeRepairs.
+// held. Failures: NmThread::CmThreadPoolError, and from Stop those of PostponeRepairs.
 #pragma once
 
 #include <cstddef>
@@ -17,9 +18,9 @@
 
 #include "Database/Bank/RepairInfo.h"
 #include "Database/Events/Logger.h"
+#include "Database/Workers/WorkerSupport.h"
 #include "Primitives/File/Directory.h"
 #include "Primitives/Thread/ConditionVariable.h"
-#include "Primitives/Thread/Thread.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmDatabase {
@@ -31,7 +32,7 @@ using CmDirectoriesByParent = std::map<NmFile::CmDirectory, std::set<NmFile::CmD
 class ImBackgroundRepair {
 public:
     virtual ~ImBackgroundRepair() = default;
-    // Ends early when the repair information asks to stop.
+    // Ends early when the repair information asks to stop. Called for several banks at once.
     virtual void RepairTable(const NmFile::CmDirectory& directory, SmRepairInfo& repairInfo) = 0;
     virtual void OnBackgroundRepairBegun() = 0;
     // Also called if some repairs of the batch failed.
@@ -50,13 +51,13 @@ public:
     virtual ~ImRepairThread() = default;
     virtual SmRepairProgress GetRepairProgress() const = 0;
     virtual bool IsRepairing() const = 0;
-    // Waits while the queue is full and the thread runs. Directories may be queued before Start.
+    // Waits while the queue is full and the threads run. Directories may be queued before Start.
     virtual void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) = 0;
 };
 
 enum class SmQueuedRepairs { Keep, Discard };
 
-class CmRepairThread final : public ImRepairThread, private NmThread::CmThread {
+class CmRepairThread final : public ImRepairThread {
 public:
     static constexpr std::size_t DefaultCapacity = 0x200000;
 
@@ -65,7 +66,7 @@ public:
     ~CmRepairThread() override;
 
     void Start(ImBackgroundRepair& database, SmQueuedRepairs queued = SmQueuedRepairs::Keep);
-    // Cuts the running repair short.
+    // Cuts the running repairs short.
     void Stop();
 
     SmRepairProgress GetRepairProgress() const override;
@@ -73,27 +74,41 @@ public:
     void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override;
 
 private:
-    bool ThreadFunction(void*) override;
-    // Returns nothing when the thread must end.
-    std::optional<NmFile::CmDirectory> TakeDirectory();
-    void BeginBatch();
+    class CmBankRepair;
+    struct SmBankQueue {
+        std::deque<NmFile::CmDirectory> directories;
+        bool hasTask = false;  // Its task ends when it finds no more directories.
+    };
+    struct SmNext {
+        NmFile::CmDirectory directory;
+        bool beginsBatch = false;
+    };
+
+    void StartTask(const NmFile::CmDirectory& bank, SmBankQueue& queue) NM_REQUIRES(mLock);
+    void RepairBank(const NmFile::CmDirectory& bank);
+    // Returns nothing when the task must end.
+    std::optional<SmNext> TakeDirectory(const NmFile::CmDirectory& bank);
     // Returns whether the batch has ended.
     bool CountRepair();
     void PutBack(const NmFile::CmDirectory& directory);
-    std::deque<NmFile::CmDirectory> TakeAll();
+    CmDirectoriesByParent TakeAll();
 
     ILogger& mLogger;
     const std::size_t mCapacity;
-    ImBackgroundRepair* mDatabase = nullptr;  // It changes only while no thread runs.
+    ImBackgroundRepair* mDatabase = nullptr;  // It changes only while no task runs.
     SmRepairInfo mRepairInfo;
 
     mutable NmThread::CmPlainLock mLock;
     NmThread::CmConditionVariable mChanged;
     bool mRunning NM_GUARDED_BY(mLock) = false;
-    std::deque<NmFile::CmDirectory> mQueue NM_GUARDED_BY(mLock);
+    std::map<NmFile::CmDirectory, SmBankQueue> mQueues NM_GUARDED_BY(mLock);  // By bank.
+    std::size_t mWaitingCount NM_GUARDED_BY(mLock) = 0;                       // The directories in all queues.
+    bool mInBatch NM_GUARDED_BY(mLock) = false;
     std::uint64_t mQueuedCount NM_GUARDED_BY(mLock) = 0;  // The size of the batch, including what is done.
     std::uint64_t mRepairedCount NM_GUARDED_BY(mLock) = 0;
     NmTimeStamp::CmTimeStamp mBeginTime NM_GUARDED_BY(mLock){NmTimeStamp::SmStampKind::Now};
+    // New pools are only added with the lock held and while mRunning is set.
+    CmThreadPools<NmFile::CmDirectory> mPools;
 };
 
 }  // namespace NmDatabase

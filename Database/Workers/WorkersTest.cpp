@@ -199,14 +199,28 @@ TEST(RepairThread, WorksInBatchesAndPostponesWhatWaitsAtTheStop) {
     EXPECT_FALSE(thread.IsRepairing());
     thread.Stop();
 
-    thread.QueueDirectories({CmDirectory("/a/1"), CmDirectory("/a/endless"), CmDirectory("/a/3"), CmDirectory("/b/4")});
+    thread.QueueDirectories({CmDirectory("/a/1"), CmDirectory("/a/endless"), CmDirectory("/a/3")});
     thread.Start(database);
     database.Permit(2);
     EXPECT_THAT(database.Take(3), ElementsAre("begun", "1", "endless"));
-    EXPECT_EQ(thread.GetRepairProgress().progress, 25);
+    EXPECT_EQ(thread.GetRepairProgress().progress, 33);
     thread.Stop();
-    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a", "postponed 1 in b"));
+    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a"));
     EXPECT_FALSE(thread.IsRepairing());
+}
+
+TEST(RepairThread, ADiskThatDoesNotAnswerHoldsUpNoOther) {
+    CmFakeDatabase database;
+    CmRepairThread thread(database);
+    thread.QueueDirectories({CmDirectory("/a/endless"), CmDirectory("/a/next")});
+    thread.Start(database);
+    database.Permit();
+    EXPECT_THAT(database.Take(2), ElementsAre("begun", "endless"));
+    thread.QueueDirectories({CmDirectory("/b/other")});
+    database.Permit();
+    EXPECT_THAT(database.Take(1), ElementsAre("other"));
+    thread.Stop();
+    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a"));
 }
 
 TEST(Monitors, TheDiskMonitorSurvivesAFailureAndEndsWhenTheCheckSaysSo) {
