@@ -2,6 +2,8 @@
 // Thread-safe. Nothing throws.
 #pragma once
 
+#include <cstdint>
+
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
@@ -17,6 +19,10 @@ public:
         double percent = NoProgress;
     };
 
+    SmRepairInfo() = default;
+    // For a part of a larger operation, which must live longer. A stop request to that one also stops the part.
+    explicit SmRepairInfo(const SmRepairInfo* whole) : mWhole(whole) {}
+
     // For the watcher.
     void RequestStop() { SetStop(true); }
     void ClearStopRequest() { SetStop(false); }
@@ -28,11 +34,19 @@ public:
         const CmLock lock(mLock);
         mProgress = {};
     }
+    // Grows as long as the operation goes on, because it asks for each table or file whether it shall stop. If it waits
+    // for a disk that does not answer, the number stays the same.
+    std::uint64_t GetSignsOfLife() const {
+        const CmLock lock(mLock);
+        return mSignsOfLife;
+    }
 
     // For the worker.
     bool IsStopRequested() const {
+        const bool isWholeStopped = mWhole != nullptr && mWhole->IsStopRequested();
         const CmLock lock(mLock);
-        return mStopRequested;
+        ++mSignsOfLife;
+        return mStopRequested || isWholeStopped;
     }
     void SetRepairStarted() {
         const CmLock lock(mLock);
@@ -65,8 +79,10 @@ private:
         mStopRequested = stop;
     }
 
+    const SmRepairInfo* const mWhole = nullptr;
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::RepairInfo"};
     bool mStopRequested NM_GUARDED_BY(mLock) = false;
+    mutable std::uint64_t mSignsOfLife NM_GUARDED_BY(mLock) = 0;
     SmProgress mProgress NM_GUARDED_BY(mLock);
 };
 

@@ -487,36 +487,4 @@ void CmBankOperations::RecoverPostponedTables(ImStorageBank& bank) {
     mContext.repairThread.QueueDirectories(recovered->directoriesToRepair);
 }
 
-// --- Monitored banks ---
-
-void CmBankOperations::AddBankInBackground(SmBankInfo info) {
-    info.path = mContext.banks.LocateNewBank(info.path);
-    if (!mContext.banks.AddBankOpenedInBackground(info)) return;
-    mContext.events.PostEvent({SmEventId::BankOpenedInBackground, SmSeverity::Info,
-                               "Bank '" + info.path + "' is opened in the background", info.path, info.alternateId});
-    mContext.availabilityMonitor.TriggerCheck();
-}
-
-void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) {
-    for (const MonitoredBank& bank : mContext.banks.GetMonitoredBanks()) {
-        if (repairInfo.IsStopRequested()) break;
-        // If an earlier attempt is still waiting for the disk, that one will do.
-        (void)mOpenings.Start(bank.info.path,
-                              [this, &repairInfo, info = bank.info] { OpenMonitoredBank(repairInfo, info); });
-    }
-    if (late == SmLateBanks::WaitFor) mOpenings.WaitForAll();
-}
-
-void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
-    try {
-        const SmAddBankResult result = AddBank(repairInfo, info);
-        if (repairInfo.IsStopRequested()) return;
-        if (result.source == SmLoadSource::Stopped) NM_THROW(CmError, "Bank is unavailable");
-        mContext.events.PostEvent({SmEventId::BankAvailableAgain, SmSeverity::Info,
-                                   "Bank '" + info.path + "' is now available again!", info.path, info.alternateId});
-    } catch (const CmError& error) {
-        mContext.banks.SetMonitoredBankError(info.path, error);
-    }
-}
-
 }  // namespace NmDatabase

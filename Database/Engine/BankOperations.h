@@ -8,6 +8,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -41,21 +42,28 @@ public:
 
     // Does nothing if another thread is adding the same bank.
     SmAddBankResult AddBank(SmRepairInfo& repairInfo, SmBankInfo info);
-    // Leaves the bank to the availability monitor.
-    void AddBankInBackground(SmBankInfo info);
-    // Tries each monitored bank once, side by side.
-    void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late);
     // For each disk check, with a bank whose disk answers. Loads the tables for which there was no room when the bank
     // was added, takes the bank out of use if another disk has been mounted in its place, and opens it anew if its disk
     // was read-only and no longer is.
     void OnDiskCheck(const SmBankDiskSpace& space);
     // Warns before the process runs out of descriptors.
     void CheckFileHandles();
-    // Waits for the banks that are being opened by OpenMonitoredBanks.
-    void Finish() { mOpenings.WaitForAll(); }
 
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
+
+    // --- In BankOpening.cpp ---
+
+    // For a start: adds the banks of the server's document one after the other, and throws if one cannot be added. If
+    // the opening of a bank shows no sign of life for the given time, its disk does not answer. That bank is added when
+    // its disk does, and the start goes on with the next one.
+    void AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience);
+    // Leaves the bank to the availability monitor.
+    void AddBankInBackground(SmBankInfo info);
+    // Tries each monitored bank once, side by side.
+    void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late);
+    // Waits for the banks that are being opened by the functions above.
+    void Finish() { mOpenings.WaitForAll(); }
 
     // --- In BankRemoval.cpp ---
 
@@ -71,6 +79,7 @@ private:
     using CmNewTables = CmNameMap<std::unique_ptr<CmTable>>;
     enum class SmReason { Requested, DeleteFiles, Unavailable };
     enum class SmDuplicates { Refuse, Archive };
+    enum class SmDisk { Answers, Silent };
 
     bool IsConfiguredBank(const CmDirectory& directory) const;
     void CompleteConfiguredBank(SmBankInfo& info);
@@ -97,7 +106,9 @@ private:
     void PlayPostponedTables(ImStorageBank& bank, const CmNameSet& names);
     void StopPlaying(const CmNewTables& recovered);
     void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
+    SmDisk AddConfiguredBank(const SmBankInfo& info, std::chrono::milliseconds patience);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
+    void PostBankAvailableAgain(const SmBankInfo& info);
 
     void RemoveBankInternal(const CmDirectory& directory, SmReason reason);
     void CheckNothingIsLocked(const ImStorageBank& bank) const;

@@ -5,6 +5,8 @@
 // sessions before Close. In between, the object is thread-safe. Failures throw NmError::CmError.
 #pragma once
 
+#include <chrono>
+
 #include "Database/Engine/Archiving/ArchiveRuns.h"
 #include "Database/Engine/Archiving/TableArchiver.h"
 #include "Database/Engine/BankOperations.h"
@@ -48,6 +50,11 @@ public:
     // Loads the bank at once. The repair information can stop that.
     SmAddBankResult AddBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
         return mBanks.AddBank(repairInfo, info);
+    }
+    // Adds the banks of the server's document. Those whose disks do not answer in time are added later.
+    void AddConfiguredBanks(const std::vector<std::string>& paths,
+                            std::chrono::milliseconds patience = std::chrono::minutes(1)) {
+        mBanks.AddConfiguredBanks(paths, patience);
     }
 
     // --- For the workers ---

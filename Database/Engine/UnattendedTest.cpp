@@ -518,6 +518,35 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
     EXPECT_EQ(db.Read("New"), Numbers(0, 5));
 }
 
+TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
+    const std::vector<std::string> paths = {db.GetPath("silent"), db.GetPath("alive")};
+    const auto hasBanks = [&](std::size_t count) {
+        return [&, count] { return db->Public_ListBanks().size() == count; };
+    };
+    db.Start({"silent", "alive"});
+    db.Record("Gate", "silent", 0, 5);
+    int recorded = 0;
+    for (const std::string file : {"", "/config.xml", "/cache.xml"}) {
+        SCOPED_TRACE(file);
+        db.Start({});
+        CmSilentDisk disk(db.GetPath("silent") + file);
+        db.events.Take();
+        {
+            const CmSilentDisk::CmScopedSilence silence(disk);
+            db->AddConfiguredBanks(paths, std::chrono::milliseconds(50));
+            ASSERT_TRUE(Eventually(hasBanks(1)));
+            db.Record("Door", "alive", recorded, recorded + 1);
+            EXPECT_EQ(db.Read("Door"), Numbers(0, ++recorded));
+            EXPECT_GE(disk.GetWaiting(), 1);
+            EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankUnavailable));
+        }
+        ASSERT_TRUE(Eventually(hasBanks(2)));
+        EXPECT_TRUE(Eventually([&] { return db->Public_TableExists("Gate", SmArchives::Exclude); }));
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+        db.Stop();  // The thread that has opened the bank may still use the disk.
+    }
+}
+
 // All records are years old, so every archive moves on at once. "Gate" passes from a through b to c, and stays there.
 // "Door" is thinned on its way from d to e and deleted there, unless a sticker locks it. Clients remove and add e.
 TEST_P(RealWorkers, AndClientsRunAtRandomWithoutLosingARecord) {

@@ -156,11 +156,7 @@ void CmServerImpl::OpenDatabase(SmRun& run) {
                            "The server's document sets '" + setting +
                                "', which is ignored! A client sets a bank's limits with request 10, and the bank keeps "
                                "them."});
-    SmRepairInfo neverStopped;
-    for (const std::string& path : run.configuration.bankPaths)
-        database.AddBank(
-            neverStopped,
-            {.path = path, .alternateId = {}, .password = {}, .value = SmBankValue::KeepTrying, .fromDocument = true});
+    database.AddConfiguredBanks(run.configuration.bankPaths);
 }
 
 void CmServerImpl::StartWorkers(SmRun& run) {

@@ -1,0 +1,125 @@
+// The operations of CmBankOperations that decide when a bank is added: at a start, or whenever its disk allows it.
+#include "Database/Engine/BankOperations.h"
+
+#include <algorithm>
+#include <exception>
+#include <future>
+#include <memory>
+#include <utility>
+
+#include "Database/Workers/Monitors.h"
+#include "Primitives/Lock/PlainLock.h"
+
+using NmError::CmError;
+
+namespace NmDatabase {
+namespace {
+
+// Several banks are often on the same dead file server, so the start soon gives up on the others.
+constexpr std::chrono::seconds PatienceAfterSilence(10);
+
+// What a start and the thread that opens a bank for it have in common.
+struct SmOpening {
+    explicit SmOpening(const SmRepairInfo& server) : repairInfo(&server) {}
+
+    SmRepairInfo repairInfo;  // Only for the signs of life of this bank.
+    std::promise<void> end;
+    NmThread::CmPlainLock lock;
+    bool hasEnded NM_GUARDED_BY(lock) = false;
+    bool isLate NM_GUARDED_BY(lock) = false;
+};
+
+}  // namespace
+
+void CmBankOperations::AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience) {
+    for (const std::string& path : paths)
+        if (AddConfiguredBank({.path = mContext.banks.LocateNewBank(path),
+                               .alternateId = {},
+                               .password = {},
+                               .value = SmBankValue::KeepTrying,
+                               .fromDocument = true},
+                              patience) == SmDisk::Silent)
+            patience = std::min<std::chrono::milliseconds>(patience, PatienceAfterSilence);
+}
+
+CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& info,
+                                                             std::chrono::milliseconds patience) {
+    // If the bank is late and then cannot be added, the availability monitor tries again. Adding the bank takes it off
+    // the monitor's list.
+    if (!mContext.banks.AddBankOpenedInBackground(info)) return SmDisk::Silent;
+    const auto opening = std::make_shared<SmOpening>(mContext.repairInfo);
+    const bool started = mOpenings.Start(info.path, [this, info, opening] {
+        std::exception_ptr failure;
+        try {
+            AddBank(opening->repairInfo, info);
+        } catch (const CmError& error) {
+            failure = std::current_exception();
+            mContext.banks.SetMonitoredBankError(info.path, error);
+        } catch (...) {
+            failure = std::current_exception();
+        }
+        const bool isAdded = mContext.banks.HasBank(info.path);
+        const NmThread::CmScopedPlainLock lock(opening->lock);
+        opening->hasEnded = true;
+        if (opening->isLate && isAdded) PostBankAvailableAgain(info);
+        if (failure)
+            opening->end.set_exception(failure);
+        else
+            opening->end.set_value();
+    });
+    if (!started) NM_THROW(CmError, "There is no thread left to open the bank '" + info.path + "'.");
+
+    std::future<void> end = opening->end.get_future();
+    for (std::uint64_t signsOfLife = 0; end.wait_for(patience) != std::future_status::ready;) {
+        // A bank with many damaged tables can take an hour.
+        const std::uint64_t before = std::exchange(signsOfLife, opening->repairInfo.GetSignsOfLife());
+        if (signsOfLife != before) continue;
+        const NmThread::CmScopedPlainLock lock(opening->lock);
+        if (opening->hasEnded) break;
+        opening->isLate = true;
+        mContext.events.PostEvent({SmEventId::BankUnavailable, SmSeverity::Error,
+                                   "The disk of bank '" + info.path +
+                                       "' does not answer! The server starts without this bank, and adds it as soon as "
+                                       "the disk answers.",
+                                   info.path});
+        return SmDisk::Silent;
+    }
+    end.get();
+    return SmDisk::Answers;
+}
+
+void CmBankOperations::AddBankInBackground(SmBankInfo info) {
+    info.path = mContext.banks.LocateNewBank(info.path);
+    if (!mContext.banks.AddBankOpenedInBackground(info)) return;
+    mContext.events.PostEvent({SmEventId::BankOpenedInBackground, SmSeverity::Info,
+                               "Bank '" + info.path + "' is opened in the background", info.path, info.alternateId});
+    mContext.availabilityMonitor.TriggerCheck();
+}
+
+void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) {
+    for (const MonitoredBank& bank : mContext.banks.GetMonitoredBanks()) {
+        if (repairInfo.IsStopRequested()) break;
+        // If an earlier attempt is still waiting for the disk, that one will do.
+        (void)mOpenings.Start(bank.info.path,
+                              [this, &repairInfo, info = bank.info] { OpenMonitoredBank(repairInfo, info); });
+    }
+    if (late == SmLateBanks::WaitFor) mOpenings.WaitForAll();
+}
+
+void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
+    try {
+        const SmAddBankResult result = AddBank(repairInfo, info);
+        if (repairInfo.IsStopRequested()) return;
+        if (result.source == SmLoadSource::Stopped) NM_THROW(CmError, "Bank is unavailable");
+        PostBankAvailableAgain(info);
+    } catch (const CmError& error) {
+        mContext.banks.SetMonitoredBankError(info.path, error);
+    }
+}
+
+void CmBankOperations::PostBankAvailableAgain(const SmBankInfo& info) {
+    mContext.events.PostEvent({SmEventId::BankAvailableAgain, SmSeverity::Info,
+                               "Bank '" + info.path + "' is now available again!", info.path, info.alternateId});
+}
+
+}  // namespace NmDatabase
