@@ -39,7 +39,7 @@ inline std::vector<int> Numbers(int begin, int end) {
 // An open table with a write cursor. The destructor closes both and ignores failures.
 class CmTestRecorder {
 public:
-    CmTestRecorder(NmDatabase::ImDatabase& database, const std::string& name, const std::string& bank,
+    CmTestRecorder(NmDatabase::CmDatabase& database, const std::string& name, const std::string& bank,
                    NmDatabase::SmColumnSet columns = NmDatabase::SmColumnSet::StandardWithSignature)
         : mDatabase(database),
           mTable(database.Public_CreateTable({.name = name, .bankDirectory = bank, .columns = columns})) {
@@ -73,7 +73,7 @@ public:
     }
 
 private:
-    NmDatabase::ImDatabase& mDatabase;
+    NmDatabase::CmDatabase& mDatabase;
     const NmDatabase::CmTablePtr mTable;
     NmDatabase::CmTableWriteCursor* mCursor = nullptr;
     NmDatabase::SmWriteCheckState mState;
@@ -83,10 +83,10 @@ enum class SmUnreadableRecords { Fail, Skip };
 
 // Returns the numbers of the records of a table and its archives, and -1 for a record that has a wrong payload or seems
 // to be in two recordings.
-inline std::vector<int> ReadNumbers(NmDatabase::ImDatabase& database, const std::string& name,
+inline std::vector<int> ReadNumbers(NmDatabase::CmDatabase& database, const std::string& name,
                                     SmUnreadableRecords unreadable = SmUnreadableRecords::Fail) {
     const NmDatabase::CmTablePtr table = database.Public_OpenTable(name);
-    NmDatabase::ImDatabase::CmReadCursorHandle cursor = nullptr;
+    NmDatabase::CmDatabase::CmReadCursorHandle cursor = nullptr;
     const auto close = [&] {
         if (cursor != nullptr) database.Public_CloseTableReadCursor(*table, cursor);
         database.Public_CloseTable(table);

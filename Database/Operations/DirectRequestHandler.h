@@ -1,4 +1,4 @@
-// The operations of one client's session with the database. Engine/ClientOperations.h says what each of them does.
+// The operations of one client's session with the database. Engine/Database.h says what each of them does.
 //
 // Tables, cursors and dumps are addressed by identifiers that are valid only in the session that returned them. Each
 // kind counts from 0 and reuses the smallest free number. Destroying the session closes whatever is still open, and
@@ -17,8 +17,14 @@
 #include <string>
 #include <vector>
 
-#include "Database/Engine/ClientOperations.h"
+#include "Database/ArchiveMap/ArchiveMap.h"
+#include "Database/BankManager/BankManager.h"
+#include "Database/Dump/Dump.h"
+#include "Database/Engine/TableRequests.h"
 #include "Database/Events/DatabaseEvent.h"
+#include "Database/Storage/StorageManager.h"
+#include "Database/Table/Table.h"
+#include "Database/TableRegistry/TableManager.h"
 
 namespace NmDatabase {
 
@@ -135,7 +141,7 @@ public:
     virtual std::list<std::string> ListColumnNames(CmTableId table) = 0;
     virtual void CreateTableColumn(CmTableId table, SmCreateColumn mode, const std::string& column) = 0;
     virtual SmColumnKind GetTypeOfColumn(CmTableId table, const std::string& column) = 0;
-    // See CmTable::GetTimeRangesOfColumn for the result of these three.
+    // See CmTableArchives::GetTimeRangesOfColumn for the result of these three.
     virtual bool GetTimeRangesOfColumn(CmTableId table, const std::string& column, SmRangeSource source,
                                        CmTimeSlices& ranges) = 0;
     virtual bool GetTimeRangesOfColumnInTimeRange(CmTableId table, const std::string& column, SmRangeSource source,

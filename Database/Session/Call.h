@@ -11,6 +11,7 @@
 #include <string>
 #include <type_traits>
 
+#include "Database/Engine/Database.h"
 #include "Database/Engine/HeldImports.h"
 #include "Database/Session/OperationTable.h"
 #include "Database/Session/ServerClient.h"

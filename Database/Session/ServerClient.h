@@ -146,7 +146,7 @@ public:
     void PutNextChunkOfTableDump(CmDumpId dump, const CmChunk& chunk) override;
 
 private:
-    using CmTablePtr = ImClientOperations::CmTablePtr;
+    using CmTablePtr = std::shared_ptr<CmTable>;
 
     // Exactly one of reader and writer is set. The table owns both.
     struct SmCursorEntry {
@@ -186,7 +186,7 @@ private:
     void CloseCursorEntry(const SmCursorEntry& cursor);
 
     const SmSessionServices mServices;
-    ImClientOperations& mDatabase;
+    CmDatabase& mDatabase;
     CmEventHandler mEventHandler;
     // Guards everything below. The thread safety analysis cannot follow it into the functions that Run calls.
     mutable NmThread::CmCriticalSection mLock;

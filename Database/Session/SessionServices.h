@@ -6,8 +6,8 @@
 
 namespace NmDatabase {
 
+class CmDatabase;
 class CmEventQueue;
-class ImClientOperations;
 
 class ImServer {
 public:
@@ -26,7 +26,7 @@ public:
 
 struct SmSessionServices {
     CmEventQueue& events;
-    ImClientOperations& database;
+    CmDatabase& database;
     ImServer& server;
     ImPerformanceCounterManager* counters = nullptr;  // Null if nothing is counted.
 };

@@ -107,7 +107,7 @@ public:
 private:
     CmTestDatabase& mDatabase;
     const CmTablePtr mTable;
-    ImDatabase::CmReadCursorHandle mCursor;
+    CmDatabase::CmReadCursorHandle mCursor;
     CmColumnId mColumns[2];
 };
 
