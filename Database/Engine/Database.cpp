@@ -1,6 +1,7 @@
 #include "Database/Engine/Database.h"
 
 #include "Database/TableRegistry/ArchiveTableReadCursor.h"
+#include "Database/Workers/Monitors.h"
 
 using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;

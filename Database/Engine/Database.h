@@ -28,18 +28,9 @@
 #include "Database/Engine/TableArchives.h"
 #include "Database/Engine/TableChanges.h"
 #include "Database/Engine/TableRepair.h"
-#include "Database/Workers/Monitors.h"
-#include "Database/Workers/RepairThread.h"
+#include "Database/Workers/ImDatabase.h"
 
 namespace NmDatabase {
-
-// Everything that the workers ask of the database. Each role is declared beside its caller.
-class ImDatabase : public ImBackgroundRepair,
-                   public ImMonitoredBanks,
-                   public ImDiskUsageCheck,
-                   public ImScheduledArchiving,
-                   public ImTableArchiving,
-                   public ImArchiveDeletion {};
 
 class CmDatabase final : public ImDatabase {
 public:

@@ -20,6 +20,8 @@
 #include "Database/Signing/CertificateForTests.h"
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Workers/ArchiveTaskManager.h"
+#include "Database/Workers/Monitors.h"
+#include "Database/Workers/RepairThread.h"
 
 namespace NmTesting {
 

@@ -11,6 +11,8 @@
 #include "Database/Session/ServerClient.h"
 #include "Database/SocketServer/SocketServer.h"
 #include "Database/Workers/ArchiveTaskManager.h"
+#include "Database/Workers/Monitors.h"
+#include "Database/Workers/RepairThread.h"
 #include "Primitives/Process/Process.h"
 
 using NmError::CmError;

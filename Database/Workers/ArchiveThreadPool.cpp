@@ -16,7 +16,7 @@ constexpr char WorkerName[] = "Archive task";
 class CmArchiveThreadPool::CmArchiveTask final : public NmThread::ImThreadPoolTask, private ImArchiveProgressCallback {
 public:
     // Registers the task. Everything that can throw comes before the first change of the pool.
-    CmArchiveTask(CmArchiveThreadPool& pool, ImTableArchiving& database, const SmArchiveRequest& request)
+    CmArchiveTask(CmArchiveThreadPool& pool, ImDatabase& database, const SmArchiveRequest& request)
         : mOwner(pool), mDatabase(database), mRequest(request) {
         CmQueuedNames name{request.name};
         std::list<const CmArchiveTask*> entry{this};
@@ -28,11 +28,11 @@ public:
         ++mPair->second.count;
     }
     ~CmArchiveTask() override {
-        if (Unregister()) Report(&ImTableArchiving::OnArchivingCompleted);
+        if (Unregister()) Report(&ImDatabase::OnArchivingCompleted);
     }
 
     void ReportIfFirstOfPair() {
-        if (mFirstOfPair) Report(&ImTableArchiving::OnArchivingBegun);
+        if (mFirstOfPair) Report(&ImDatabase::OnArchivingBegun);
     }
     double GetProgress() const { return mProgress; }
     void Execute() override {
@@ -58,13 +58,13 @@ private:
         mOwner.mPairs.erase(mPair);
         return true;
     }
-    void Report(decltype(&ImTableArchiving::OnArchivingBegun) event) {
+    void Report(decltype(&ImDatabase::OnArchivingBegun) event) {
         RunAndLogFailure(mOwner.mLogger, WorkerName,
                          [&] { (mDatabase.*event)(mRequest.link.source, mRequest.link.destination); });
     }
 
     CmArchiveThreadPool& mOwner;
-    ImTableArchiving& mDatabase;
+    ImDatabase& mDatabase;
     const SmArchiveRequest mRequest;
     std::atomic<double> mProgress{0};
     bool mFirstOfPair = false;
@@ -74,7 +74,7 @@ private:
     std::list<const CmArchiveTask*>::iterator mEntry;
 };
 
-void CmArchiveThreadPool::Start(ImTableArchiving& database, std::size_t threads) {
+void CmArchiveThreadPool::Start(ImDatabase& database, std::size_t threads) {
     const CmLock lock(mLock);
     mCancelled = false;
     mPools.Start(threads);

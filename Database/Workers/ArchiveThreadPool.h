@@ -16,30 +16,11 @@
 #include <string>
 #include <utility>
 
-#include "Database/Workers/Requests.h"
+#include "Database/Workers/ImDatabase.h"
 #include "Database/Workers/WorkerSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
-
-class ImArchiveProgressCallback {
-public:
-    virtual ~ImArchiveProgressCallback() = default;
-    virtual void OnBegin() = 0;
-    // The progress runs from 0 to 100. False asks the operation to stop.
-    virtual bool OnProgress(double percent) = 0;
-    virtual void OnEnd() = 0;
-};
-
-// The database as an archive pool sees it.
-class ImTableArchiving {
-public:
-    virtual ~ImTableArchiving() = default;
-    // Reports its outcome through the request's events.
-    virtual void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) = 0;
-    virtual void OnArchivingBegun(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination) = 0;
-    virtual void OnArchivingCompleted(const NmFile::CmDirectory& source, const NmFile::CmDirectory& destination) = 0;
-};
 
 using CmBankPair = std::pair<NmFile::CmDirectory, NmFile::CmDirectory>;  // The source and the destination.
 struct SmArchiveProgress {
@@ -65,7 +46,7 @@ public:
     explicit CmArchiveThreadPool(ILogger& logger) : mLogger(logger) {}
 
     // The number of threads is that of each pair of banks.
-    void Start(ImTableArchiving& database, std::size_t threads);
+    void Start(ImDatabase& database, std::size_t threads);
     // Cancels the running tasks at their next report of progress, waits for them, and discards the others.
     void Stop();
 
@@ -84,7 +65,7 @@ private:
     ILogger& mLogger;
     std::atomic<bool> mCancelled{false};
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::ArchiveThreadPool"};
-    ImTableArchiving* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
+    ImDatabase* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
     std::map<CmBankPair, SmBankPairTasks> mPairs NM_GUARDED_BY(mLock);
     // The pools of the pairs of banks. They are destroyed first, and finish their tasks then. New ones are only added

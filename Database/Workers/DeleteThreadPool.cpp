@@ -8,7 +8,7 @@ using CmLock = NmThread::CmScopedCriticalSectionLock;
 
 class CmDeleteThreadPool::CmDeleteTask final : public NmThread::ImThreadPoolTask {
 public:
-    CmDeleteTask(CmDeleteThreadPool& pool, ImArchiveDeletion& database, const SmArchiveTableDeletion& request)
+    CmDeleteTask(CmDeleteThreadPool& pool, ImDatabase& database, const SmArchiveTableDeletion& request)
         : mOwner(pool), mDatabase(database), mRequest(request) {
         const CmLock lock(mOwner.mLock);
         mName = mOwner.mQueuedNames.insert(request.name);
@@ -23,12 +23,12 @@ public:
 
 private:
     CmDeleteThreadPool& mOwner;
-    ImArchiveDeletion& mDatabase;
+    ImDatabase& mDatabase;
     const SmArchiveTableDeletion mRequest;
     CmQueuedNames::iterator mName;
 };
 
-void CmDeleteThreadPool::Start(ImArchiveDeletion& database, std::size_t threads) {
+void CmDeleteThreadPool::Start(ImDatabase& database, std::size_t threads) {
     const CmLock lock(mLock);
     mPools.Start(threads);
     mDatabase = &database;

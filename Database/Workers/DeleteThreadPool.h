@@ -8,19 +8,11 @@
 #include <cstddef>
 #include <string>
 
-#include "Database/Workers/Requests.h"
+#include "Database/Workers/ImDatabase.h"
 #include "Database/Workers/WorkerSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
-
-// The database as the delete pool sees it.
-class ImArchiveDeletion {
-public:
-    virtual ~ImArchiveDeletion() = default;
-    // Reports its outcome through the request's events.
-    virtual void DeleteArchiveTable(const SmArchiveTableDeletion& request) = 0;
-};
 
 class ImDeleteThreadPool {
 public:
@@ -34,7 +26,7 @@ public:
     explicit CmDeleteThreadPool(ILogger& logger) : mLogger(logger) {}
 
     // The number of threads is that of each bank.
-    void Start(ImArchiveDeletion& database, std::size_t threads);
+    void Start(ImDatabase& database, std::size_t threads);
     // Waits for the running deletions and discards the others without an event.
     void Stop();
     void AddDeleteTask(const SmArchiveTableDeletion& request) override;
@@ -44,7 +36,7 @@ private:
 
     ILogger& mLogger;
     NmThread::CmCriticalSection mLock;
-    ImArchiveDeletion* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
+    ImDatabase* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
     // The pools of the banks. They are destroyed first, and finish their tasks then. New ones are only added with the
     // lock held and while mDatabase is set.

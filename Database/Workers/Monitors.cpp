@@ -36,20 +36,20 @@ bool CmMonitorThread::ThreadFunction(void*) {
     return true;
 }
 
-void CmDiskSpaceUsageMonitor::Start(ImDiskUsageCheck& database, CmTimeSpan interval) {
+void CmDiskSpaceUsageMonitor::Start(ImDatabase& database, CmTimeSpan interval) {
     mThread.Start(interval, interval, [&database, interval] {
         return database.CheckDiskUsage(SmLateBanks::Leave) ? std::optional(interval) : std::nullopt;
     });
 }
 
-void CmBankAvailabilityMonitor::Start(ImMonitoredBanks& database) {
+void CmBankAvailabilityMonitor::Start(ImDatabase& database) {
     mThread.Start(mPeriod, mPeriod, [this, &database] {
         database.OpenMonitoredBanks(mRepairInfo, SmLateBanks::Leave);
         return mRepairInfo.IsStopRequested() ? std::nullopt : std::optional(mPeriod);
     });
 }
 
-void CmArchiveScheduleMonitor::Start(ImScheduledArchiving& database) {
+void CmArchiveScheduleMonitor::Start(ImDatabase& database) {
     mThread.Start(CmTimeSpan::FromSeconds(1), CmTimeSpan::FromMinutes(1),
                   [&database] { return database.RunScheduledArchiving(); });
 }

@@ -10,34 +10,11 @@
 #include <functional>
 #include <optional>
 
-#include "Database/Bank/RepairInfo.h"
 #include "Database/Events/Logger.h"
-#include "Database/Workers/BankThreads.h"
+#include "Database/Workers/ImDatabase.h"
 #include "Primitives/Thread/Thread.h"
-#include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmDatabase {
-
-// The database as the three monitors see it.
-class ImDiskUsageCheck {
-public:
-    virtual ~ImDiskUsageCheck() = default;
-    // Returns false if the check was cut short because the server is stopping.
-    virtual bool CheckDiskUsage(SmLateBanks late) = 0;
-};
-
-class ImMonitoredBanks {
-public:
-    virtual ~ImMonitoredBanks() = default;
-    virtual void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) = 0;
-};
-
-class ImScheduledArchiving {
-public:
-    virtual ~ImScheduledArchiving() = default;
-    // Starts the runs that are due, and returns the time until the next call.
-    virtual NmTimeStamp::CmTimeSpan RunScheduledArchiving() = 0;
-};
 
 // The monitors as the database sees them. A trigger starts a pass at once, or right after the running one.
 class ImBankAvailabilityMonitor {
@@ -81,7 +58,7 @@ class CmDiskSpaceUsageMonitor {
 public:
     explicit CmDiskSpaceUsageMonitor(ILogger& logger) : mThread("DiskSpaceUsageMonitor", logger) {}
     // The interval passes before the first check, and between the end of one and the start of the next.
-    void Start(ImDiskUsageCheck& database, NmTimeStamp::CmTimeSpan interval);
+    void Start(ImDatabase& database, NmTimeStamp::CmTimeSpan interval);
     void Stop() { mThread.Stop(); }
 
 private:
@@ -93,7 +70,7 @@ public:
     // The thread ends after a pass during which the repair information asked to stop.
     CmBankAvailabilityMonitor(SmRepairInfo& repairInfo, NmTimeStamp::CmTimeSpan period, ILogger& logger)
         : mRepairInfo(repairInfo), mPeriod(period), mThread("BankAvailabilityMonitor", logger) {}
-    void Start(ImMonitoredBanks& database);
+    void Start(ImDatabase& database);
     void Stop() { mThread.Stop(); }
     void TriggerCheck() override { mThread.Wake(); }
 
@@ -107,7 +84,7 @@ class CmArchiveScheduleMonitor final : public ImArchiveScheduleMonitor {
 public:
     explicit CmArchiveScheduleMonitor(ILogger& logger) : mThread("ArchiveScheduleMonitor", logger) {}
     // The first pass comes after one second.
-    void Start(ImScheduledArchiving& database);
+    void Start(ImDatabase& database);
     void Stop() { mThread.Stop(); }
     void TriggerCheck() override { mThread.Wake(); }
 

@@ -28,7 +28,7 @@ CmRepairThread::~CmRepairThread() {
     RunAndLogFailure(mLogger, WorkerName, [this] { Stop(); });
 }
 
-void CmRepairThread::Start(ImBackgroundRepair& database, SmQueuedRepairs queued) {
+void CmRepairThread::Start(ImDatabase& database, SmQueuedRepairs queued) {
     if (queued == SmQueuedRepairs::Discard) TakeAll();
     const CmLock lock(mLock);  // The tasks wait for it before they read the members.
     mPools.Start(1);
@@ -48,7 +48,7 @@ void CmRepairThread::Stop() {
     mPools.Stop();
     mRepairInfo.ClearStopRequest();
 
-    ImBackgroundRepair* const database = std::exchange(mDatabase, nullptr);
+    ImDatabase* const database = std::exchange(mDatabase, nullptr);
     database->PostponeRepairs(TakeAll());
 }
 

@@ -14,31 +14,14 @@
 #include <list>
 #include <map>
 #include <optional>
-#include <set>
 
-#include "Database/Bank/RepairInfo.h"
 #include "Database/Events/Logger.h"
+#include "Database/Workers/ImDatabase.h"
 #include "Database/Workers/WorkerSupport.h"
-#include "Primitives/File/Directory.h"
 #include "Primitives/Thread/ConditionVariable.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
 namespace NmDatabase {
-
-// Table directories by their parent directory.
-using CmDirectoriesByParent = std::map<NmFile::CmDirectory, std::set<NmFile::CmDirectory>>;
-
-// The database as the repair thread sees it.
-class ImBackgroundRepair {
-public:
-    virtual ~ImBackgroundRepair() = default;
-    // Ends early when the repair information asks to stop. Called for several banks at once.
-    virtual void RepairTable(const NmFile::CmDirectory& directory, SmRepairInfo& repairInfo) = 0;
-    virtual void OnBackgroundRepairBegun() = 0;
-    // Also called if some repairs of the batch failed.
-    virtual void OnBackgroundRepairSucceeded() = 0;
-    virtual void PostponeRepairs(const CmDirectoriesByParent& directories) = 0;
-};
 
 struct SmRepairProgress {
     bool isRepairing = false;
@@ -65,7 +48,7 @@ public:
         : mLogger(logger), mCapacity(capacity) {}
     ~CmRepairThread() override;
 
-    void Start(ImBackgroundRepair& database, SmQueuedRepairs queued = SmQueuedRepairs::Keep);
+    void Start(ImDatabase& database, SmQueuedRepairs queued = SmQueuedRepairs::Keep);
     // Cuts the running repairs short.
     void Stop();
 
@@ -95,7 +78,7 @@ private:
 
     ILogger& mLogger;
     const std::size_t mCapacity;
-    ImBackgroundRepair* mDatabase = nullptr;  // It changes only while no task runs.
+    ImDatabase* mDatabase = nullptr;  // It changes only while no task runs.
     SmRepairInfo mRepairInfo;
 
     mutable NmThread::CmPlainLock mLock;

@@ -20,13 +20,7 @@ using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 
 // Notes every call. Work on a table waits for a permit, and throws if the table's name begins with "bad".
-class CmFakeDatabase : public VoidLogger,
-                       public ImArchiveDeletion,
-                       public ImTableArchiving,
-                       public ImBackgroundRepair,
-                       public ImDiskUsageCheck,
-                       public ImMonitoredBanks,
-                       public ImScheduledArchiving {
+class CmFakeDatabase : public VoidLogger, public ImDatabase {
 public:
     // Waits for that many calls, and returns all that have been made since the last time.
     std::vector<std::string> Take(std::size_t count = 0) {
