@@ -94,7 +94,7 @@ bool CmReadCursor::MoveToRecord(const CmTimeSlice& record) {
         return false;
     }
     if (!mPosition->MoveTo(record.GetBegin()) || mPosition->GetTimeSlice().GetBegin() != record.GetBegin())
-        ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+        mData.files.ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
     return true;
 }
 
@@ -129,7 +129,7 @@ bool CmReadCursor::Step(SmDirection direction) {
     const CmTimeSlice reached = mPosition->GetTimeSlice();
     if (!reached.IsValid() || (forward ? reached.GetBegin() < start.GetEnd() : start.GetBegin() < reached.GetEnd())) {
         forward ? mPosition->MovePrevious() : mPosition->MoveNext();
-        ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+        mData.files.ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
     }
     if (mVisibility == SmVisibility::IncludeBuffered || !mData.slices.IsBuffered(reached)) return true;
 

@@ -193,7 +193,8 @@ void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepair
 void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved) {
     mData->Run(NM_LOCATION, Repairing, [&] {
         CheckState();
-        if (IsInUse()) ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");
+        if (IsInUse())
+            mData->files.ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");
         if (when == SmRepairWhen::IfNeeded && (mData->files.AreRemembered() || !NeedsRepair())) return;
         if (when == SmRepairWhen::IfNeeded) repairInfo.SetRepairStarted();
         DoRepair(*mData, repairInfo, depth, unsaved);

@@ -90,23 +90,23 @@ void CmColumnData::LoadRuns() {
     const CmIndexReader reader(files);
     const CmPrimaryTable& primary = files.GetPrimary();
     if (primary.GetRecordCount() < primary.GetEntries().size() || (primary.IsEmpty() && primary.GetRecordCount() != 0))
-        ThrowInconsistency(NM_LOCATION, "Record counter conflict in primary table!");
+        files.ThrowInconsistency(NM_LOCATION, "Record counter conflict in primary table!");
     if (primary.IsEmpty() != files.GetCompound().IsEmpty())
-        ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
+        files.ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
     if (primary.IsEmpty()) return slices.Reset({}, {}, 0);
 
     const CmTimeSlice first = files.ReadSecondary(0)->GetEntries().front().times.GetSlice();
     const CmTimeSlice last =
         files.ReadSecondary(GetIndexAt(primary, SmColumnEnd::Last))->GetEntries().back().times.GetSlice();
     if (!first.IsValid() || !last.IsValid() || first.GetBegin() > last.GetBegin())
-        ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+        files.ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
     slices.Reset(first, last, primary.GetRecordCount());
 }
 
 void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
     CmPrimaryTable& primary = files.GetPrimary();
     CmCompoundTable& compound = files.GetCompound();
-    if (primary.IsEmpty()) ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
+    if (primary.IsEmpty()) files.ThrowInconsistency(NM_LOCATION, "Time slice data out of synchronization!");
     const std::size_t primaryIndex = GetIndexAt(primary, end);
     const CmReadOpen<CmSecondaryTable> entries = files.ReadSecondary(primaryIndex);
     const SmSecondaryEntry record = entries->GetEntries()[GetIndexAt(*entries, end)];
@@ -119,7 +119,7 @@ void CmColumnData::Restamp(SmColumnEnd end, const CmTimeSlice& slice) {
                              ? before == slices.GetFirstTimeSlice(SmVisibility::IncludeBuffered)
                              : before == slices.GetLastAddedTimeSlice() && record.endOffset == block.validDataSize;
     if (!isAtEnd || &block != &compound.GetEntries()[GetIndexAt(compound, end)])
-        ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+        files.ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
 
     CmWriteOpen<CmSecondaryTable> secondary = files.WriteSecondary(entries->GetNumber());
     if (files.ReadBlock(record.blockNumber)->Check(record) == SmEntryCheck::Matches)

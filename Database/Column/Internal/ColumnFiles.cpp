@@ -32,10 +32,6 @@ void Keep(std::vector<CmReadOpen<File>>& recent, std::size_t limit, CmReadOpen<F
 
 }  // namespace
 
-void ThrowInconsistency(const std::string& location, const char* message) {
-    throw NmError::CmIntegrityError(location, message, NmError::CmIntegrityErrorCode::InvalidState);
-}
-
 bool AreInOrder(const std::vector<SmSecondaryEntry>& records) {
     std::uint64_t previousEnd = 0;
     for (const SmSecondaryEntry& record : records) {
@@ -51,6 +47,11 @@ CmColumnFiles::CmColumnFiles(CmColumnBank& bank, const SmBlockFileSettings& sett
       mSettings(settings),
       mPrimary(std::make_shared<CmPrimaryTable>(bank, bank, settings)),
       mCompound(std::make_shared<CmCompoundTable>(bank, bank, settings)) {}
+
+void CmColumnFiles::ThrowInconsistency(const std::string& location, const char* message) const {
+    const NmError::CmError place(location, mBank.GetPath());
+    throw NmError::CmIntegrityError(location, message, NmError::CmIntegrityErrorCode::InvalidState, place);
+}
 
 std::shared_ptr<CmSecondaryTable> CmColumnFiles::GetSecondary(std::uint32_t number) {
     return FindOrMake(mSecondaries, number,

@@ -20,9 +20,6 @@
 
 namespace NmDatabase {
 
-// Reports files that contradict each other.
-[[noreturn]] void ThrowInconsistency(const std::string& location, const char* message);
-
 // Returns true if the entries are in time order and each describes a record.
 bool AreInOrder(const std::vector<SmSecondaryEntry>& records);
 
@@ -30,6 +27,9 @@ class CmColumnFiles {
 public:
     // The references must outlive this object, and it must outlive everything that it hands out.
     CmColumnFiles(CmColumnBank& bank, const SmBlockFileSettings& settings);
+
+    // Reports files that contradict each other. The error's cause names the column's folder.
+    [[noreturn]] void ThrowInconsistency(const std::string& location, const char* message) const;
 
     // These two have entries only while a CmIndexReader or CmIndexWriter exists.
     CmPrimaryTable& GetPrimary() const { return *mPrimary; }

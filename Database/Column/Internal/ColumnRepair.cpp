@@ -133,7 +133,7 @@ SmPassResult CmRepairPass::Run() {
     DropRecordInTheFuture();
     if (mHasConflict || !ArrangeTables() || !ArrangeBlocks()) return SmPassResult::NeedsFullRepair;
     if (mHasUnreadableBytes && mCompound.empty())
-        ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
+        mFiles.ThrowInconsistency(NM_LOCATION, "The block files cannot be read!");  // The disk may come back.
     try {
         mBank.IsWritable() ? WriteIndexes() : RememberIndexes();
     } catch (const CmError& error) {
@@ -422,7 +422,7 @@ void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth,
         data.files.Forget();
         if (CmRepairPass(data, repairInfo, depth, unsaved).Run() == SmPassResult::NeedsFullRepair &&
             CmRepairPass(data, repairInfo, SmRepairDepth::Full, unsaved).Run() == SmPassResult::NeedsFullRepair)
-            ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
+            data.files.ThrowInconsistency(NM_LOCATION, "Found overlapping records!");
         repairInfo.SetRepairFinished();
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");
         data.bank.SetDamaged(data.bank.IsWritable() && data.files.AreRemembered());

@@ -66,7 +66,7 @@ void TableColumnData::GetRecord(CmRecord& record) {
     } catch (const CmBlockError&) {
         if (mBlock ? mBlock->Check(entry) != SmEntryCheck::Differs : mFiles.HasBlock(entry.blockNumber)) throw;
         const std::optional<SmSecondaryEntry> stored = FindStoredRecord();
-        if (!stored && !FitsNeighbours()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+        if (!stored && !FitsNeighbours()) mFiles.ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
         if (!stored) throw;
         mFiles.ReadBlock(stored->blockNumber)->GetRecord(*stored, record);
     }

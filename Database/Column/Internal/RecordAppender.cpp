@@ -26,14 +26,14 @@ void CmRecordAppender::TakeLastFiles() {
     const std::vector<SmPrimaryEntry>& tables = mFiles.GetPrimary().GetEntries();
     const std::vector<SmCompoundEntry>& blocks = mFiles.GetCompound().GetEntries();
     if (tables.empty() != blocks.empty())
-        ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
+        mFiles.ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
     if (tables.empty()) return;
 
     // Opening the block discards everything beyond its valid size, so the indexes and the file must agree on it.
     const CmReadOpen<CmSecondaryTable> secondary = mFiles.ReadSecondary(tables.size() - 1);
     const SmSecondaryEntry& last = secondary->GetEntries().back();
     if (last.blockNumber != blocks.back().blockNumber || last.endOffset != blocks.back().validDataSize)
-        ThrowInconsistency(NM_LOCATION, "Secondary index file does not agree with the size of the block file!");
+        mFiles.ThrowInconsistency(NM_LOCATION, "Secondary index file does not agree with the size of the block file!");
     mFiles.VerifyRecord(last);
 
     mSecondary = mFiles.WriteSecondary(secondary->GetNumber());
@@ -63,7 +63,7 @@ void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
 void CmRecordAppender::StartSecondary(const CmTimeSlice& slice) {
     mSecondary.Close();
     mSecondary = mFiles.WriteSecondary(mFiles.GetPrimary().AddEntry(slice));
-    if (!mSecondary->IsEmpty()) ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
+    if (!mSecondary->IsEmpty()) mFiles.ThrowInconsistency(NM_LOCATION, "Index files out of sync!");
 }
 
 void CmRecordAppender::Close() {

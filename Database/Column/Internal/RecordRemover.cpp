@@ -74,7 +74,7 @@ void CmRecordRemover::VisitRestOfBlock(SmColumnEnd end, std::uint32_t block) {
 
 void CmRecordRemover::Visit(const SmSecondaryEntry& record) {
     const CmTimeSlice slice = record.times.GetSlice();
-    if (!slice.IsValid()) ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
+    if (!slice.IsValid()) mFiles.ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
     const std::size_t runIndex = mData.slices.FindRun(slice);
     const SmColumnSlice& run = mData.slices.GetRuns()[runIndex];
     SmRunPlan& runPlan = mRuns[runIndex];
@@ -95,7 +95,7 @@ void CmRecordRemover::Visit(const SmSecondaryEntry& record) {
 
     const std::uint32_t position = block.gaps.empty() ? 0 : block.gaps.back().last.endOffset;
     if (record.beginOffset < position || record.endOffset <= record.beginOffset)
-        ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
+        mFiles.ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
     if (block.gaps.empty() || record.beginOffset != position)
         block.gaps.push_back({record, record, block.gaps.empty() ? 0 : block.gaps.back().removedBytes});
     block.gaps.back().last = record;
@@ -110,11 +110,12 @@ void CmRecordRemover::CheckPlans() {
         for (const SmGap& gap : block.gaps) {
             mFiles.VerifyRecord(gap.first);
             if (mFiles.VerifyRecord(gap.last).validDataSize != block.endOffset)
-                ThrowInconsistency(NM_LOCATION, "Secondary index file does not agree with the size of the block file!");
+                mFiles.ThrowInconsistency(NM_LOCATION,
+                                          "Secondary index file does not agree with the size of the block file!");
         }
         const bool goesWhole = block.gaps.back().removedBytes == block.endOffset;
         if (block.kept.IsValid() ? goesWhole : !goesWhole && HidesRecords(each.first, block))
-            ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
+            mFiles.ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
     }
     for (const auto& each : mRuns) {
         const SmRunPlan& plan = each.second;
@@ -122,7 +123,7 @@ void CmRecordRemover::CheckPlans() {
         const bool survives = plan.firstKept.IsValid() || !plan.losesFirst || !plan.losesLast;
         const bool lacksEdge = (plan.losesFirst || plan.losesLast) && !plan.firstKept.IsValid();
         if (survives ? plan.removed >= records || lacksEdge : plan.removed != records)
-            ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
+            mFiles.ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
     }
 }
 
@@ -166,7 +167,7 @@ void CmRecordRemover::Execute() {
         std::uint64_t removed = 0;
         // Backward, so that erasing a primary entry does not move those that are still to come.
         for (std::size_t index = mTablesEnd; index-- != mTablesBegin;) removed += RewriteTable(index);
-        if (removed != mRemovedRecords) ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
+        if (removed != mRemovedRecords) mFiles.ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
         UpdateRuns();
         mData.UpdateTimeRange();
     }
@@ -179,7 +180,7 @@ void CmRecordRemover::CutBlocks() {
     for (auto& each : mBlocks) {
         SmBlockPlan& block = each.second;
         const SmCompoundEntry* const entry = compound.FindBlockOf(block.gaps.front().first);
-        if (entry == nullptr) ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
+        if (entry == nullptr) mFiles.ThrowInconsistency(NM_LOCATION, IndexesOutOfSync);
         ranges.clear();
         for (const SmGap& gap : block.gaps) ranges.push_back({gap.first.beginOffset, gap.last.endOffset});
         if (!block.kept.IsValid()) ranges = {{0, block.endOffset}};
@@ -222,7 +223,7 @@ std::uint32_t CmRecordRemover::RewriteTable(std::size_t primaryIndex) {
     const auto removed = static_cast<std::uint32_t>(table->GetEntries().size() - kept.size());
     const CmTimeSlice slice =
         kept.empty() ? CmTimeSlice() : CmTimeSlice(kept.front().times.GetBegin(), kept.back().times.GetEnd());
-    if (slice.IsValid() == kept.empty()) ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
+    if (slice.IsValid() == kept.empty()) mFiles.ThrowInconsistency(NM_LOCATION, RunsOutOfSync);
     CmWriteOpen<CmSecondaryTable> writer = mFiles.WriteSecondary(table->GetNumber());
     writer->ReplaceEntries(std::move(kept));
     writer.Close();

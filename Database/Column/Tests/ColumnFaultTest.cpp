@@ -463,6 +463,15 @@ TEST_F(ColumnFaults, NamesTheTableTheFileAndTheOffsetOfADamage) {
     const auto names = testing::AllOf(testing::HasSubstr("table 'camera'"),
                                       testing::HasSubstr(column.PathOf("block1.blk") + ": offset 40 to 80"));
     EXPECT_THAT(column.messages[SmEventId::DamagedRecords], testing::ElementsAre(names, names));
+
+    // If index files contradict each other, the error names their folder.
+    files = MakeStoredColumn();
+    column.SetFiles(files);
+    column.Reopen();
+    WriteText(column.PathOf("sindex0.idx"), files["sindex1.idx"]);
+    EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
+    EXPECT_THAT(column.messages[SmEventId::HandlingColumnErrorBegun],
+                testing::ElementsAre(testing::HasSubstr(column.bank->GetPath())));
 }
 
 TEST_F(ColumnFaults, DropsARecordThatContradictsTheOthersButDeletesNoBlock) {
