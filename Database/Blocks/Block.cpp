@@ -24,9 +24,14 @@ static_assert(offsetof(SmRecordHeader, flags) == TimesSize);
 
 constexpr std::size_t CopyBufferSize = 1 << 20;
 
+// The cause of the error names the place, whose path includes the bank, the table and the column.
+[[noreturn]] void ThrowUnreadable(const CmRandomAccessFile& file, std::uint64_t offset, const char* message) {
+    const CmError place(NM_LOCATION, file.GetPath() + ": offset " + std::to_string(offset));
+    NM_THROW(CmFileError, message, CmFileError::ReadFile, place);
+}
+
 void ReadExactly(const CmRandomAccessFile& file, std::uint64_t offset, void* buffer, std::size_t size) {
-    if (file.ReadAt(offset, buffer, size) != size)
-        NM_THROW(CmFileError, "Error reading block file!", CmFileError::ReadFile);
+    if (file.ReadAt(offset, buffer, size) != size) ThrowUnreadable(file, offset, "Error reading block file!");
 }
 
 SmSecondaryEntry MakeEntry(const SmRecordHeader& header, std::uint32_t block, std::uint32_t offset) {
@@ -48,14 +53,6 @@ void WriteTimes(const CmRandomAccessFile& file, const SmSecondaryEntry& entry, c
         file.WriteAt(entry.beginOffset, &entry.times, TimesSize);
         throw;
     }
-}
-
-[[noreturn]] void ThrowInvalidSize() {
-    NM_THROW(CmFileError, "Error reading record from block file. Size of record is invalid!", CmFileError::ReadFile);
-}
-
-[[noreturn]] void ThrowIncompleteRecord() {
-    NM_THROW(CmFileError, "Error reading entire record from block file!", CmFileError::ReadFile);
 }
 
 }  // namespace
@@ -136,16 +133,18 @@ bool CmBlock::LiesInFile(const SmSecondaryEntry& entry) const {
 }
 
 void CmBlock::GetRecord(const SmSecondaryEntry& entry, CmRecord& record) const try {
-    if (!LiesInFile(entry)) ThrowIncompleteRecord();
-    if (entry.beginOffset + HeaderSize > entry.endOffset) ThrowInvalidSize();
+    const auto fail = [&](const char* message) { ThrowUnreadable(mHandle.GetFile(), entry.beginOffset, message); };
+    const char* const incomplete = "Error reading entire record from block file!";
+    const char* const invalidSize = "Error reading record from block file. Size of record is invalid!";
+    if (!LiesInFile(entry)) fail(incomplete);
+    if (entry.beginOffset + HeaderSize > entry.endOffset) fail(invalidSize);
     record.ReadSerialized(entry.endOffset - entry.beginOffset, [&](std::span<std::uint8_t> buffer) {
         if (mHandle.GetFile().ReadAt(entry.beginOffset, buffer.data(), buffer.size()) != buffer.size())
-            ThrowIncompleteRecord();
+            fail(incomplete);
         const SmRecordHeader header = SmRecordHeader::Load(buffer.data());
         if (header.begin > header.end || header.begin != entry.times.GetBegin())
-            NM_THROW(CmFileError, "Error reading record from block file. The time slice is invalid!",
-                     CmFileError::ReadFile);
-        if (header.GetTotalSize() != buffer.size()) ThrowInvalidSize();
+            fail("Error reading record from block file. The time slice is invalid!");
+        if (header.GetTotalSize() != buffer.size()) fail(invalidSize);
     });
 } catch (const CmError& cause) {
     NM_THROW(CmBlockError, "Error getting record!", CmBlockError::GetRecord, cause);

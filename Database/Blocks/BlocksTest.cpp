@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <functional>
 
 #include "Database/Blocks/Block.h"
@@ -132,6 +133,25 @@ TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
     }
     block.GetRecord(good, record);
     EXPECT_EQ(record.GetTimeSlice(), Slice(10, 20));
+}
+
+TEST_F(Blocks, TheInnermostErrorNamesTheFileAndTheOffset) {
+    block.Open(0);
+    block.AddRecord(MakeRecord(10, 20));
+    const SmSecondaryEntry second = block.AddRecord(MakeRecord(20, 30));
+    block.Close();
+    const std::string path = bank->GetBlockFile(0).GetPath();
+    std::filesystem::resize_file(path, 60);
+    block.OpenReadOnly();
+    CmRecord record;
+    try {
+        block.GetRecord(second, record);
+        FAIL();
+    } catch (const CmBlockError& error) {
+        const NmError::CmError* innermost = &error;
+        while (innermost->GetNestedError() != nullptr) innermost = innermost->GetNestedError();
+        EXPECT_EQ(innermost->GetMessage(), path + ": offset 40");
+    }
 }
 
 TEST_F(Blocks, CompactsRecordsThatAreLargerThanItsBuffer) {

@@ -30,6 +30,7 @@ struct SmKind<SmPrimaryEntry> {
     static constexpr auto Save = &ImPrimaryTableStorage::SavePrimaryTable;
     static constexpr auto Verify = &ImPrimaryTableStorage::VerifyPrimaryTableIntegrity;
     static constexpr auto Delete = &ImPrimaryTableStorage::DeletePrimaryTable;
+    static std::string GetFileName(std::uint32_t) { return PrimaryIndexFileName; }
 };
 
 template <>
@@ -41,6 +42,7 @@ struct SmKind<SmSecondaryEntry> {
     static constexpr auto Save = &ImSecondaryTableStorage::SaveSecondaryTable;
     static constexpr auto Verify = &ImSecondaryTableStorage::VerifySecondaryTableIntegrity;
     static constexpr auto Delete = &ImSecondaryTableStorage::DeleteSecondaryTable;
+    static std::string GetFileName(std::uint32_t number) { return GetSecondaryIndexFileName(number); }
 };
 
 template <>
@@ -52,6 +54,7 @@ struct SmKind<SmCompoundEntry> {
     static constexpr auto Save = &ImCompoundTableStorage::SaveCompoundTable;
     static constexpr auto Verify = &ImCompoundTableStorage::VerifyCompoundTableIntegrity;
     static constexpr auto Delete = &ImCompoundTableStorage::DeleteCompoundTable;
+    static std::string GetFileName(std::uint32_t) { return CompoundIndexFileName; }
 };
 
 template <class Entry>
@@ -110,7 +113,10 @@ void CmIndexTable<Header, Entry>::Close() {
     if (mWriters == 0 || --mWriters != 0) return;
     const bool saved = !mAbandoned && Save();
     ForgetIfClosed();
-    if (!saved) NM_THROW(CmFileError, Describe<Entry>("Error saving ", " file!"), CmFileError::WriteFile);
+    if (saved) return;
+    const std::string folder = mStorage.GetCompoundTableFile().GetDirectoryPath();
+    const CmError place(NM_LOCATION, NmFile::CmFile(folder, SmKind<Entry>::GetFileName(mNumber)).GetPath());
+    NM_THROW(CmFileError, Describe<Entry>("Error saving ", " file!"), CmFileError::WriteFile, place);
 }
 
 template <class Header, class Entry>
