@@ -106,6 +106,7 @@ CmPrecedence& CmMergeTableReadCursor::GetPrecedence() {
 
 bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveFirst, "Error moving merge table read cursor to first record!", [&] {
+        mLock.AssertHeld();
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindFirst(role));
     });
@@ -113,6 +114,7 @@ bool CmMergeTableReadCursor::MoveFirst(CmColumnId column) {
 
 bool CmMergeTableReadCursor::MoveLast(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MoveLast, "Error moving merge table read cursor to last record!", [&] {
+        mLock.AssertHeld();
         const SmMergedColumn role = GetColumn(column).role;
         return StandOn(role, GetPrecedence().FindLast(role));
     });
@@ -120,18 +122,25 @@ bool CmMergeTableReadCursor::MoveLast(CmColumnId column) {
 
 bool CmMergeTableReadCursor::MovePrevious(CmColumnId column) {
     return Run(NM_LOCATION, CmCursorError::MovePrevious, "Error moving merge table read cursor to previous record!",
-               [&] { return Step(column, SmMoveMode::Before); });
+               [&] {
+                   mLock.AssertHeld();
+                   return Step(column, SmMoveMode::Before);
+               });
 }
 
 bool CmMergeTableReadCursor::MoveNext(CmColumnId column) {
-    return Run(NM_LOCATION, CmCursorError::MoveNext, "Error moving merge table read cursor to next record!",
-               [&] { return Step(column, SmMoveMode::After); });
+    return Run(NM_LOCATION, CmCursorError::MoveNext, "Error moving merge table read cursor to next record!", [&] {
+        mLock.AssertHeld();
+        return Step(column, SmMoveMode::After);
+    });
 }
 
 bool CmMergeTableReadCursor::MoveTo(CmColumnId column, CmTimeStamp time, SmMoveMode mode) {
     if (mode > SmMoveMode::AtOrAfter) mode = SmMoveMode::Nearest;
-    return Run(NM_LOCATION, CmCursorError::MoveTo, "Error moving merge table read cursor to time stamp!",
-               [&] { return Move(GetColumn(column).role, time, mode); });
+    return Run(NM_LOCATION, CmCursorError::MoveTo, "Error moving merge table read cursor to time stamp!", [&] {
+        mLock.AssertHeld();
+        return Move(GetColumn(column).role, time, mode);
+    });
 }
 
 // --- Reading ---
@@ -144,6 +153,7 @@ NmInterface::ImTableReadCursor& CmMergeTableReadCursor::GetCurrentCursor(std::ui
 
 CmTimeStamp CmMergeTableReadCursor::GetCurrentTimeStamp() const {
     return Run(NM_LOCATION, CmCursorError::GetCurrentTimeStamp, "Error getting current time stamp!", [&] {
+        mLock.AssertHeld();
         const ImTableReadCursor& cursor = GetCurrentCursor(CmCursorError::GetCurrentTimeStamp);
         if (mPosition.media.current.IsValid()) return mPosition.media.current.GetBegin();
         if (mPosition.sequence.current.IsValid()) return mPosition.sequence.current.GetBegin();
@@ -168,6 +178,7 @@ CmTimeSlice CmMergeTableReadCursor::FindTimeSlice(SmMergedColumn column) {
 CmTimeSlice CmMergeTableReadCursor::GetTimeSlice(CmColumnId column) {
     const char* const message = "Error getting time slice of record at current merge table read cursor position!";
     return Run(NM_LOCATION, CmCursorError::GetTimeSlice, message, [&] {
+        mLock.AssertHeld();
         if (column >= mColumns.size()) NM_THROW(CmCursorError, "Error invalid column id!", CmCursorError::GetTimeSlice);
         return FindTimeSlice(mColumns[column].role);
     });
@@ -177,6 +188,7 @@ std::uint32_t CmMergeTableReadCursor::GetNumberOfSubRecords(CmColumnId column) {
     constexpr auto code = CmCursorError::GetNumberOfSubRecords;
     const char* const message = "Error getting number of sub records at current merge table read cursor position!";
     return Run(NM_LOCATION, code, message, [&]() -> std::uint32_t {
+        mLock.AssertHeld();
         ImTableReadCursor& cursor = GetCurrentCursor(code);
         if (column >= mColumns.size()) NM_THROW(CmCursorError, "Error invalid column id!", code);
         if (mColumns[column].role == SmMergedColumn::Sequence)
@@ -236,6 +248,7 @@ void CmMergeTableReadCursor::FindNeighbour(SmMergedColumn column, CmTimeStamp ti
 
 void CmMergeTableReadCursor::GetRecords(std::span<const CmColumnId> columns, std::span<SmRecordRequest> requests) {
     Run(NM_LOCATION, CmCursorError::GetRecords, "Error getting records!", [&] {
+        mLock.AssertHeld();
         ImTableReadCursor& cursor = GetCurrentCursor(CmCursorError::GetRecords);
         const SmPosition start = mPosition;
         std::vector<CmColumnId> tableIds;

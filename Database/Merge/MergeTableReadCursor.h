@@ -56,35 +56,36 @@ private:
         SmWindow& operator[](SmMergedColumn column) { return column == SmMergedColumn::Media ? media : sequence; }
     };
 
+    // Does the work with the lock. Work that uses the guarded members begins with mLock.AssertHeld.
     template <class Work>
     auto Run(const std::string& location, std::uint32_t code, const char* message, const Work& work) const;
 
-    // All of the following expect the lock.
-    const SmColumn& GetColumn(CmColumnId column) const;
-    const SmColumn& GetColumn(SmMergedColumn role) const;
-    ImTableReadCursor& GetCurrentCursor(std::uint32_t errorCode) const;
-    CmPrecedence& GetPrecedence();
+    const SmColumn& GetColumn(CmColumnId column) const NM_REQUIRES(mLock);
+    const SmColumn& GetColumn(SmMergedColumn role) const NM_REQUIRES(mLock);
+    ImTableReadCursor& GetCurrentCursor(std::uint32_t errorCode) const NM_REQUIRES(mLock);
+    CmPrecedence& GetPrecedence() NM_REQUIRES(mLock);
 
-    CmTimeSlice FindTimeSlice(SmMergedColumn column);
-    void FitRecord(SmMergedColumn column, const CmTimeSlice& slice, CmRecord& record);
-    bool IsAloneSince(const CmTimeSlice& previous, CmTimeStamp time);
-    bool IsAloneUntil(const CmTimeSlice& next, CmTimeStamp time);
+    CmTimeSlice FindTimeSlice(SmMergedColumn column) NM_REQUIRES(mLock);
+    void FitRecord(SmMergedColumn column, const CmTimeSlice& slice, CmRecord& record) NM_REQUIRES(mLock);
+    bool IsAloneSince(const CmTimeSlice& previous, CmTimeStamp time) NM_REQUIRES(mLock);
+    bool IsAloneUntil(const CmTimeSlice& next, CmTimeStamp time) NM_REQUIRES(mLock);
     void FindNeighbour(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode, const SmPosition& start,
-                       CmTimeSlice& reported, CmTimeSlice& remembered);
+                       CmTimeSlice& reported, CmTimeSlice& remembered) NM_REQUIRES(mLock);
 
     // These are in MergeMoves.cpp.
-    bool Step(CmColumnId column, SmMoveMode direction);
-    bool StepInTable(SmMoveMode direction);
-    bool Move(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
-    bool TryCachedMove(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode);
-    bool StandOn(SmMergedColumn column, const SmMergedRecord& record);
-    bool SyncCurrentCursor();
+    bool Step(CmColumnId column, SmMoveMode direction) NM_REQUIRES(mLock);
+    bool StepInTable(SmMoveMode direction) NM_REQUIRES(mLock);
+    bool Move(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode) NM_REQUIRES(mLock);
+    bool TryCachedMove(SmMergedColumn column, CmTimeStamp time, SmMoveMode mode) NM_REQUIRES(mLock);
+    bool StandOn(SmMergedColumn column, const SmMergedRecord& record) NM_REQUIRES(mLock);
+    bool SyncCurrentCursor() NM_REQUIRES(mLock);
 
     const std::vector<ImTableReadCursor*> mCursors;
-    mutable NmThread::CmCriticalSection mLock;  // Guards the members below. Run takes it.
-    mutable std::vector<SmColumn> mColumns;     // Indexed by merged column id, and filled on demand.
-    std::optional<CmPrecedence> mPrecedence;    // Made by the first move.
-    SmPosition mPosition;
+    mutable NmThread::CmCriticalSection mLock;  // Run takes it.
+    // Indexed by merged column id, and filled on demand.
+    mutable std::vector<SmColumn> mColumns NM_GUARDED_BY(mLock);
+    std::optional<CmPrecedence> mPrecedence NM_GUARDED_BY(mLock);  // Made by the first move.
+    SmPosition mPosition NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

@@ -16,6 +16,7 @@
 #define NM_ACQUIRE(...) NM_ANNOTATION(acquire_capability(__VA_ARGS__))
 #define NM_RELEASE(...) NM_ANNOTATION(release_capability(__VA_ARGS__))
 #define NM_TRY_ACQUIRE(...) NM_ANNOTATION(try_acquire_capability(__VA_ARGS__))
+#define NM_ASSERT_HELD NM_ANNOTATION(assert_capability(this))
 #define NM_NO_LOCK_CHECK NM_ANNOTATION(no_thread_safety_analysis)  // Add a comment that says why.
 
 namespace NmThread {

@@ -47,6 +47,9 @@ public:
             TraceCriticalSectionTryFailed(this, mName);
         return entered;
     }
+    // Does nothing, but tells the thread safety analysis that the section is held where it cannot see that, as in a
+    // lambda.
+    void AssertHeld() const NM_ASSERT_HELD {}
 
 private:
     const char* mName;
