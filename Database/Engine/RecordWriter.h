@@ -37,7 +37,7 @@ private:
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
     CmTableSplitter& mSplitter;
-    NmThread::CmCriticalSection mSerialSplits;
+    NmThread::CmCriticalSection mSerialSplits;  // Held during a split if the settings say `serialize`. Guards no field.
 };
 
 }  // namespace NmDatabase
