@@ -286,20 +286,21 @@ void CmBankManager::DeleteAllBanks() {
 
 // --- Configuration updates ---
 
-void CmBankManager::ApplyConfigurations(const std::vector<SmBankConfigurationUpdate>& updates, SmMissingBank missing) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (const SmBankConfigurationUpdate& update : updates) {
-        const CmDirectory directory(update.path);
-        if (ImStorageBank* const bank = FindBankByDirectory(directory)) {
-            SmBankConfigurationUpdate merged = TakePendingConfiguration(directory);
-            update.MergeInto(merged);
-            bank->ApplyConfiguration(merged);
-        } else if (missing == SmMissingBank::KeepUpdate) {
-            StorePendingConfiguration(directory, update);
-        } else {
+void CmBankManager::ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
+    const CmDirectory directory(update.path);
+    ImStorageBank* bank = nullptr;
+    SmBankConfigurationUpdate merged;
+    {
+        // The lock keeps a bank from being added between the look-up and the storing of its update.
+        const CmScopedCriticalSectionLock lock(mLock);
+        bank = FindBankByDirectory(directory);
+        if (bank == nullptr && missing == SmMissingBank::Refuse)
             NM_THROW(CmError, "Specified bank '" + directory.GetPath() + "' does not exist!");
-        }
+        if (bank == nullptr) return StorePendingConfiguration(directory, update);
+        merged = TakePendingConfiguration(directory);
     }
+    update.MergeInto(merged);
+    bank->ApplyConfiguration(merged);
 }
 
 void CmBankManager::StorePendingConfiguration(const CmDirectory& directory, const SmBankConfigurationUpdate& update) {

@@ -203,8 +203,8 @@ public:
 
     // --- Configuration updates. Updates that wait for the same bank are merged; later settings win. ---
 
-    // After a failure, the earlier updates of the list stay applied.
-    void ApplyConfigurations(const std::vector<SmBankConfigurationUpdate>& updates, SmMissingBank missing);
+    // Writes to the bank, so the caller keeps it from being removed meanwhile, and does not hold the engine's lock.
+    void ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     void StorePendingConfiguration(const CmDirectory& directory, const SmBankConfigurationUpdate& update);
     void ApplyPendingConfiguration(ImStorageBank& bank);
 

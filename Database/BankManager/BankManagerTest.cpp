@@ -151,13 +151,13 @@ TEST_F(BankManager, KeepsUpdatesForABankThatComesLater) {
     first.description = "first";
     first.maxSize = 1 << 20;
     second.description = "second";
-    EXPECT_THROW(mManager.ApplyConfigurations({first}, SmMissingBank::Refuse), CmError);
-    mManager.ApplyConfigurations({first, second}, SmMissingBank::KeepUpdate);
+    EXPECT_THROW(mManager.ApplyConfiguration(first, SmMissingBank::Refuse), CmError);
+    for (const auto& update : {first, second}) mManager.ApplyConfiguration(update, SmMissingBank::KeepUpdate);
     ImStorageBank& bank = Add("bank");
     mManager.ApplyPendingConfiguration(bank);
     EXPECT_EQ(bank.GetDescription(), "second");
     EXPECT_EQ(bank.GetMaximumSize(), 1u << 20);
-    mManager.ApplyConfigurations({first}, SmMissingBank::Refuse);
+    mManager.ApplyConfiguration(first, SmMissingBank::Refuse);
     mManager.ApplyPendingConfiguration(bank);
     EXPECT_EQ(bank.GetDescription(), "first");
 }

@@ -17,6 +17,8 @@ void CmBankOperations::RemoveBank(const CmDirectory& directory, SmBankFiles file
 
 void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason reason) {
     const bool deleteFiles = reason == SmReason::DeleteFiles;
+    if (deleteFiles && !mContext.banks.FindExistingBank(directory).IsInPlace())
+        NM_THROW(CmError, "Bank '" + directory.GetPath() + "' is unavailable!");
     ImStorageBank* bank = nullptr;
     {
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
@@ -25,7 +27,6 @@ void CmBankOperations::RemoveBankInternal(const CmDirectory& directory, SmReason
         bank = reservation.GetBank();
         if (deleteFiles && !bank->IsWritable())
             NM_THROW(CmError, "The bank '" + bank->GetPath() + "' is a read only directory!");
-        if (deleteFiles && !bank->IsInPlace()) NM_THROW(CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
         if (deleteFiles) {
             CheckNothingIsLocked(*bank);
             if (!mContext.archiveMap.GiveUpArchivesOfBankUnlessLocked(bank)) CheckNothingIsLocked(*bank);

@@ -92,6 +92,11 @@ void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {
         NM_THROW(NmError::CmError, "Bank '" + table.GetParentPath() + "' is unavailable!");
 }
 
+void CmEngineContext::ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
+    const NmThread::CmScopedCriticalSectionLock bankWriteLock(bankWriteLocks.Get(update.path));
+    banks.ApplyConfiguration(update, missing);
+}
+
 void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
     const ImStorageBank* const bank = banks.FindBankByDirectory(directory);
     if (bank == nullptr || !bank->IsWritable()) return;

@@ -70,6 +70,8 @@ public:
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
+    // Only requests for the same bank wait for its disk. The caller holds no lock.
+    void ApplyBankConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
     // Posts a warning if the bank has limits that cannot work, because nothing splits the live tables.
     void CheckLimits(const NmFile::CmDirectory& bank);
     // Does nothing if there is no bank at the directory.

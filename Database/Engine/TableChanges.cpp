@@ -215,13 +215,20 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
         // One is open at a time, because a camera can have more archives than the process has descriptors.
         for (const std::string& each : archives) ChangeLiveTable(CmTableLease(mContext.tables, each).Get(), liveName);
 
+        const CmTableLease table(mContext.tables, name);
+        const auto isEmpty = [&] { return table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords); };
+        const auto change = [&] {
+            table->RefreshColumnRecordCache();
+            ChangeLiveTable(table.Get(), liveName);
+        };
+        {
+            const CmScopedCriticalSectionLock tableLock(table->GetLock());
+            if (!isEmpty()) return change();
+        }
         // Deleting the table takes the main lock, which must come before the table's own.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
-        const CmTableLease table(mContext.tables, name);
         const CmScopedCriticalSectionLock tableLock(table->GetLock());
-        if (table->IsEmptyOfRecords(SmEmptyTest::CommittedRecords) && mLifeCycle.DeleteTableUnlessLocked(name)) return;
-        table->RefreshColumnRecordCache();
-        ChangeLiveTable(table.Get(), liveName);
+        if (!isEmpty() || !mLifeCycle.DeleteTableUnlessLocked(name)) change();
     });
     mContext.stickerStore.SaveStickers();  // Some may have passed on to the other live table.
 }

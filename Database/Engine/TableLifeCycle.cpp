@@ -185,7 +185,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
         }
     }
     if (!updates.certificates.empty()) mContext.configuration.certificate.Replace(updates.certificates.back());
-    mContext.banks.ApplyConfigurations(updates.banks, missing);
+    for (const SmBankConfigurationUpdate& update : updates.banks) mContext.ApplyBankConfiguration(update, missing);
     for (const SmBankConfigurationUpdate& update : updates.banks) {
         mContext.CheckLimits(update.path);
         if (!mContext.banks.HasBank(update.path) && !mContext.banks.IsMonitored(update.path))

@@ -216,7 +216,7 @@ void CmArchiveRuns::MoveAllTablesToOtherBank(const CmDirectory& source, const Cm
         noLimits.maxSize = 0;
         noLimits.maxTime = CmTimeSpan();
         noLimits.archiveSkipTime = SkipTimeWhileMoving;
-        mContext.banks.ApplyConfigurations({noLimits}, SmMissingBank::Refuse);
+        mContext.ApplyBankConfiguration(noLimits, SmMissingBank::Refuse);
 
         for (const std::string& name : mContext.tables.GetTableNamesInDirectory(source, SmArchives::Exclude))
             mChanges.MoveTableToOtherBankInternal(name, destination, std::nullopt);
