@@ -68,7 +68,7 @@ void ThrowServerStopping(const SmCallSite& site) {
 }
 
 CmServerClient::CmCallScope::CmCallScope(const CmServerClient& session, const SmCallSite& site, const SmCall& call)
-    : mSession(session), mSite(site), mCall(call), mImports(session.mImports) {
+    : mSession(session), mSite(site), mCall(call), mImports(call.open->imports) {
     TraceServerClientCallStart(&session, site.GetOperation().name, Describe(call));
     if (session.mServices.counters != nullptr) mStopwatch.emplace();
 }

@@ -47,7 +47,11 @@ struct SmCall {
     // The operation fills in these two as it goes.
     const CmTable* table = nullptr;
     const SmFailureEvent* event = nullptr;  // Replaces both events of the operation's row.
+    SmOpenObjects* open = nullptr;          // Run fills this in, because it holds the lock.
 };
+
+// Looks up the call's table identifier, and notes the table in the call if it succeeds.
+CmTable& FindTable(SmCall& call);
 
 // Traces and counts a call, however it ends.
 class CmServerClient::CmCallScope {
@@ -71,6 +75,7 @@ template <class Work>
 auto CmServerClient::Run(const SmCallSite& site, SmCall call, const Work& work) {
     const NmThread::CmScopedCriticalSectionLock lock(mLock);
     if (mClosed) ThrowServerStopping(site);
+    call.open = &mOpen;
     const CmCallScope scope(*this, site, call);
     if (mServices.server.IsStopping()) ThrowServerStopping(site);
     try {

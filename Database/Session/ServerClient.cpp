@@ -12,16 +12,14 @@ using NmThread::CmScopedCriticalSectionLock;
 namespace NmDatabase {
 
 std::unique_ptr<ImDirectRequestHandler> CmServerClient::Clone() const {
-    auto clone = std::make_unique<CmServerClient>(mServices);
     const CmScopedCriticalSectionLock lock(mLock);
-    clone->mClosed = mClosed;
-    return clone;
+    return std::make_unique<CmServerClient>(mServices, mClosed);
 }
 
 void CmServerClient::Close() {
     const CmScopedCriticalSectionLock lock(mLock);
     if (std::exchange(mClosed, true)) return;
-    const CmHeldImportsScope imports(mImports);
+    const CmHeldImportsScope imports(mOpen.imports);
     // The client is gone, so an event is the only way to report a failure.
     const auto attempt = [this](SmEventId id, const char* text, const auto& getTable, const auto& close) {
         try {
@@ -36,16 +34,16 @@ void CmServerClient::Close() {
             // There is no memory for the report. The rest must be closed all the same.
         }
     };
-    for (const auto& each : mCursors.TakeAll())
+    for (const auto& each : mOpen.cursors.TakeAll())
         attempt(
             SmEventId::CloseTableCursorFailed, "Closing a cursor of an ended session failed",
             [&] { return each.second.table->GetName(); }, [&] { CloseCursorEntry(each.second); });
-    for (const auto& each : mTables.TakeAll())
+    for (const auto& each : mOpen.tables.TakeAll())
         attempt(
             SmEventId::CloseTableFailed, "Closing a table of an ended session failed",
             [&] { return each.second->GetName(); }, [&] { mDatabase.Public_CloseTable(each.second); });
-    for (const auto& each : mDumps.TakeAll()) {
-        const SmDumpEntry& dump = each.second;
+    for (const auto& each : mOpen.dumps.TakeAll()) {
+        const SmOpenDump& dump = each.second;
         attempt(
             SmEventId::CloseDumpFailed, "Closing a dump of an ended session failed", [&] { return dump.tableName; },
             [&] {

@@ -12,7 +12,7 @@
 
 #include "Database/Events/EventHandler.h"
 #include "Database/Operations/DirectRequestHandler.h"
-#include "Database/Session/IdentifierMap.h"
+#include "Database/Session/OpenObjects.h"
 #include "Database/Session/SessionServices.h"
 #include "Primitives/Lock/CriticalSection.h"
 
@@ -23,8 +23,9 @@ struct SmCallSite;
 
 class CmServerClient final : public ImDirectRequestHandler {
 public:
-    explicit CmServerClient(const SmSessionServices& services)
-        : mServices(services), mDatabase(services.database), mEventHandler(services.events) {}
+    // Clone passes on whether its session is closed.
+    explicit CmServerClient(const SmSessionServices& services, bool isClosed = false)
+        : mServices(services), mDatabase(services.database), mEventHandler(services.events), mClosed(isClosed) {}
     ~CmServerClient() override { Close(); }
     CmServerClient(const CmServerClient&) = delete;
     CmServerClient& operator=(const CmServerClient&) = delete;
@@ -146,26 +147,6 @@ public:
     void PutNextChunkOfTableDump(CmDumpId dump, const CmChunk& chunk) override;
 
 private:
-    using CmTablePtr = std::shared_ptr<CmTable>;
-
-    // Exactly one of reader and writer is set. The table owns both.
-    struct SmCursorEntry {
-        CmTableId tableId = 0;
-        CmTablePtr table{};
-        NmInterface::ImTableReadCursor* reader = nullptr;
-        CmTableWriteCursor* writer = nullptr;
-        // The rest is for write cursors.
-        SmWriteCheckState writeState{};
-        CmNameMap<CmColumnId> columnIds{};
-        std::vector<std::string> columnNames{};   // Indexed by id.
-        std::vector<std::string> batchColumns{};  // Kept between calls, so that adding records does not allocate.
-    };
-    // Exactly one of reader and writer is set.
-    struct SmDumpEntry {
-        std::string tableName;
-        std::shared_ptr<CmDumpReader> reader{};
-        std::shared_ptr<CmDumpWriter> writer{};
-    };
     class CmCallScope;
 
     // Returns what `work` returns. The work takes the SmCall or nothing.
@@ -175,26 +156,14 @@ private:
     [[noreturn]] void Fail(const SmCallSite& site, const SmCall& call, const NmError::CmError& cause);
     void PostFailureEvent(const SmCallSite& site, const SmCall& call, const NmError::CmError& cause);
 
-    // These look up the call's identifier, and note its table in the call when they succeed.
-    CmTable& FindTable(SmCall& call);
-    SmCursorEntry& FindCursor(SmCall& call);
-    NmInterface::ImTableReadCursor& FindTableReadCursor(SmCall& call);
-    // Like FindTableReadCursor, but also notes the table of a write cursor, which it then refuses.
-    NmInterface::ImTableReadCursor& FindTableReadCursorForQuery(SmCall& call);
-    SmCursorEntry& FindTableWriteCursor(SmCall& call, const char* refusal);
-    CmDumpReader& FindDumpReader(CmDumpId dump, const char* refusal);
-    void CloseCursorEntry(const SmCursorEntry& cursor);
+    void CloseCursorEntry(const SmOpenCursor& cursor);
 
     const SmSessionServices mServices;
     CmDatabase& mDatabase;
     CmEventHandler mEventHandler;
-    // Guards everything below. The thread safety analysis cannot follow it into the functions that Run calls.
     mutable NmThread::CmCriticalSection mLock;
-    bool mClosed = false;
-    CmIdentifierMap<CmTablePtr> mTables{"table"};
-    CmIdentifierMap<SmCursorEntry> mCursors{"cursor"};
-    CmIdentifierMap<SmDumpEntry> mDumps{"dump"};
-    CmNameSet mImports;  // The tables of the open dump writers.
+    bool mClosed NM_GUARDED_BY(mLock);
+    SmOpenObjects mOpen NM_GUARDED_BY(mLock);  // Operations reach it through their SmCall.
 };
 
 }  // namespace NmDatabase

@@ -22,18 +22,15 @@ constexpr SmFailureEvent OpenDumpWriterFailure{SmEventId::OpenDumpWriterFailed,
 
 constexpr char InvalidAccessMode[] = "Request error: access mode invalid!";
 
-}  // namespace
-
-// --- Opening and closing cursors ---
-
-CmServerClient::SmCursorEntry& CmServerClient::FindCursor(SmCall& call) {
-    SmCursorEntry& cursor = mCursors.Find(call.id);
+// These look up the call's identifier. Those for cursors also note the table in the call if they succeed.
+SmOpenCursor& FindCursor(SmCall& call) {
+    SmOpenCursor& cursor = call.open->cursors.Find(call.id);
     call.table = cursor.table.get();
     return cursor;
 }
 
-NmInterface::ImTableReadCursor& CmServerClient::FindTableReadCursor(SmCall& call) {
-    const SmCursorEntry& cursor = mCursors.Find(call.id);
+NmInterface::ImTableReadCursor& FindTableReadCursor(SmCall& call) {
+    const SmOpenCursor& cursor = call.open->cursors.Find(call.id);
     if (cursor.reader == nullptr)
         NM_THROW(CmIntegrityError, "Request error: cursor is neither a read cursor or a table read cursor!",
                  CmIntegrityErrorCode::InvalidState);
@@ -41,22 +38,33 @@ NmInterface::ImTableReadCursor& CmServerClient::FindTableReadCursor(SmCall& call
     return *cursor.reader;
 }
 
-NmInterface::ImTableReadCursor& CmServerClient::FindTableReadCursorForQuery(SmCall& call) {
+// Like FindTableReadCursor, but also notes the table of a write cursor, which it then refuses.
+NmInterface::ImTableReadCursor& FindTableReadCursorForQuery(SmCall& call) {
     FindCursor(call);
     return FindTableReadCursor(call);
 }
 
-CmServerClient::SmCursorEntry& CmServerClient::FindTableWriteCursor(SmCall& call, const char* refusal) {
-    SmCursorEntry& cursor = mCursors.Find(call.id);
+SmOpenCursor& FindTableWriteCursor(SmCall& call, const char* refusal) {
+    SmOpenCursor& cursor = call.open->cursors.Find(call.id);
     if (cursor.writer == nullptr) NM_THROW(CmIntegrityError, refusal, CmIntegrityErrorCode::InvalidState);
     call.table = cursor.table.get();
     return cursor;
 }
 
+CmDumpReader& FindDumpReader(SmCall& call, const char* refusal) {
+    const SmOpenDump& entry = call.open->dumps.Find(call.id);
+    if (!entry.reader) NM_THROW(CmIntegrityError, refusal, CmIntegrityErrorCode::InvalidState);
+    return *entry.reader;
+}
+
+}  // namespace
+
+// --- Opening and closing cursors ---
+
 CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table) {
     return Run(THIS_OPERATION, {.tableId = table}, [&](SmCall& call) {
-        call.id = mCursors.GetNextIdentifier();
-        SmCursorEntry cursor{.tableId = table};
+        call.id = call.open->cursors.GetNextIdentifier();
+        SmOpenCursor cursor{.tableId = table};
         switch (kind) {
             case SmCursorKind::TableRead:
                 call.event = &OpenReadCursorFailure;
@@ -76,12 +84,12 @@ CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table) {
             default:
                 NM_THROW(CmIntegrityError, InvalidAccessMode, CmIntegrityErrorCode::Unexpected);
         }
-        cursor.table = mTables.Find(table);
-        return mCursors.Add(std::move(cursor));
+        cursor.table = call.open->tables.Find(table);
+        return call.open->cursors.Add(std::move(cursor));
     });
 }
 
-void CmServerClient::CloseCursorEntry(const SmCursorEntry& cursor) {
+void CmServerClient::CloseCursorEntry(const SmOpenCursor& cursor) {
     if (cursor.reader != nullptr) return mDatabase.Public_CloseTableReadCursor(*cursor.table, cursor.reader);
     try {
         mDatabase.Public_CloseTableWriteCursor(*cursor.table, cursor.writer);
@@ -94,7 +102,7 @@ void CmServerClient::CloseCursorEntry(const SmCursorEntry& cursor) {
 void CmServerClient::CloseCursor(CmCursorId cursor) {
     Run(THIS_OPERATION, {.id = cursor}, [&](SmCall& call) {
         FindCursor(call);
-        CloseCursorEntry(mCursors.Take(cursor));
+        CloseCursorEntry(call.open->cursors.Take(cursor));
     });
 }
 
@@ -174,7 +182,7 @@ void CmServerClient::GetRecords(CmCursorId cursor, std::span<const CmColumnId> c
 CmColumnId CmServerClient::GetColumnIdOfTableWriteCursor(CmCursorId cursor, const std::string& column) {
     return Run(THIS_OPERATION, {.id = cursor, .name = &column}, [&](SmCall& call) {
         FindCursor(call);
-        SmCursorEntry& entry = FindTableWriteCursor(call, "Request error: mismatched cursor id specified!");
+        SmOpenCursor& entry = FindTableWriteCursor(call, "Request error: mismatched cursor id specified!");
         auto found = entry.columnIds.find(column);
         if (found == entry.columnIds.end()) {
             entry.columnNames.push_back(
@@ -187,7 +195,7 @@ CmColumnId CmServerClient::GetColumnIdOfTableWriteCursor(CmCursorId cursor, cons
 
 void CmServerClient::AddRecords(CmCursorId cursor, CmRecordsToWrite records, std::span<const CmColumnId> columns) {
     Run(THIS_OPERATION, {.id = cursor}, [&](SmCall& call) {
-        SmCursorEntry& entry =
+        SmOpenCursor& entry =
             FindTableWriteCursor(call, "Request error: did not get a table write cursor as expected!");
         entry.batchColumns.resize(columns.size());
         for (std::size_t i = 0; i < columns.size(); ++i) {
@@ -202,34 +210,28 @@ void CmServerClient::AddRecords(CmCursorId cursor, CmRecordsToWrite records, std
 
 // --- Dumps ---
 
-CmDumpReader& CmServerClient::FindDumpReader(CmDumpId dump, const char* refusal) {
-    const SmDumpEntry& entry = mDumps.Find(dump);
-    if (!entry.reader) NM_THROW(CmIntegrityError, refusal, CmIntegrityErrorCode::InvalidState);
-    return *entry.reader;
-}
-
 CmDumpId CmServerClient::OpenTableDump(SmDumpAccess access, const std::string& name) {
     return Run(THIS_OPERATION, {.name = &name}, [&](SmCall& call) {
-        SmDumpEntry dump{.tableName = name};
+        SmOpenDump dump{.tableName = name};
         if (access == SmDumpAccess::Read) {
             call.event = &OpenDumpReaderFailure;
             dump.reader = mDatabase.Public_OpenTableDumpReader(name);
         } else if (access == SmDumpAccess::Write) {
             call.event = &OpenDumpWriterFailure;
             dump.writer = mDatabase.Public_OpenTableDumpWriter(name);
-            mImports.insert(name);
+            call.open->imports.insert(name);
         } else {
             NM_THROW(CmIntegrityError, InvalidAccessMode, CmIntegrityErrorCode::Unexpected);
         }
-        return call.id = mDumps.Add(std::move(dump));
+        return call.id = call.open->dumps.Add(std::move(dump));
     });
 }
 
 void CmServerClient::CloseTableDump(CmDumpId dump, const std::string& option) {
-    Run(THIS_OPERATION, {.id = dump}, [&] {
-        const SmDumpEntry entry = mDumps.Take(dump);
+    Run(THIS_OPERATION, {.id = dump}, [&](SmCall& call) {
+        const SmOpenDump entry = call.open->dumps.Take(dump);
         if (entry.reader) return mDatabase.Public_CloseTableDumpReader(entry.tableName, entry.reader.get());
-        mImports.erase(entry.tableName);
+        call.open->imports.erase(entry.tableName);
         if (NmCommon::EqualsNoCase(option, DiscardDumpOption))
             return mDatabase.Public_CloseTableDumpWriter(entry.tableName, entry.writer.get(), SmImport::Discard, {});
         try {
@@ -242,16 +244,16 @@ void CmServerClient::CloseTableDump(CmDumpId dump, const std::string& option) {
 }
 
 std::uint64_t CmServerClient::GetNumberOfChunksInTableDump(CmDumpId dump) {
-    return Run(THIS_OPERATION, {.id = dump}, [&] {
+    return Run(THIS_OPERATION, {.id = dump}, [&](SmCall& call) {
         return mDatabase.Public_GetNumberOfChunksInTableDump(
-            FindDumpReader(dump, "Request error: getting number of chunks is only possible for table dump readers!"));
+            FindDumpReader(call, "Request error: getting number of chunks is only possible for table dump readers!"));
     });
 }
 
 std::unique_ptr<CmChunk> CmServerClient::GetNextChunkOfTableDump(CmDumpId dump) {
-    return Run(THIS_OPERATION, {.id = dump}, [&] {
+    return Run(THIS_OPERATION, {.id = dump}, [&](SmCall& call) {
         CmDumpReader& reader =
-            FindDumpReader(dump, "Request error: getting next chunk is only possible for table dump readers!");
+            FindDumpReader(call, "Request error: getting next chunk is only possible for table dump readers!");
         auto chunk = std::make_unique<CmChunk>();
         if (!mDatabase.Public_GetNextChunkOfTableDump(reader, *chunk)) chunk.reset();
         return chunk;
@@ -259,8 +261,8 @@ std::unique_ptr<CmChunk> CmServerClient::GetNextChunkOfTableDump(CmDumpId dump) 
 }
 
 void CmServerClient::PutNextChunkOfTableDump(CmDumpId dump, const CmChunk& chunk) {
-    Run(THIS_OPERATION, {.id = dump}, [&] {
-        const SmDumpEntry& entry = mDumps.Find(dump);
+    Run(THIS_OPERATION, {.id = dump}, [&](SmCall& call) {
+        const SmOpenDump& entry = call.open->dumps.Find(dump);
         if (!entry.writer)
             NM_THROW(CmIntegrityError, "Request error: putting next chunk is only possible for table dump writers!",
                      CmIntegrityErrorCode::InvalidState);

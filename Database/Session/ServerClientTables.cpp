@@ -114,8 +114,8 @@ std::int64_t CmServerClient::GetStickerSize(const std::string& name, const std::
 
 // --- Open tables ---
 
-CmTable& CmServerClient::FindTable(SmCall& call) {
-    CmTable& table = *mTables.Find(call.tableId);
+CmTable& FindTable(SmCall& call) {
+    CmTable& table = *call.open->tables.Find(call.tableId);
     call.table = &table;
     return table;
 }
@@ -128,13 +128,13 @@ CmTableId CmServerClient::OpenTable(SmCreateMode mode, const SmCreateTable& tabl
         NM_THROW(CmIntegrityError, "Request error: create mode invalid!", CmIntegrityErrorCode::Unexpected);
     };
     return Run(THIS_OPERATION, {.name = &table.name, .path = &table.bankDirectory},
-               [&](SmCall& call) { return call.tableId = mTables.Add(open()); });
+               [&](SmCall& call) { return call.tableId = call.open->tables.Add(open()); });
 }
 
 void CmServerClient::CloseTable(CmTableId table) {
     CmTablePtr closing;  // The failure event still needs the table.
     Run(THIS_OPERATION, {.tableId = table}, [&](SmCall& call) {
-        closing = mTables.Take(table);
+        closing = call.open->tables.Take(table);
         call.table = closing.get();
         // Everything is closed whatever fails. Lost records matter more than any other failure.
         std::exception_ptr failure;
@@ -147,7 +147,8 @@ void CmServerClient::CloseTable(CmTableId table) {
                 if (!failure) failure = std::current_exception();
             }
         };
-        for (const auto& each : mCursors.TakeIf([&](const SmCursorEntry& cursor) { return cursor.tableId == table; }))
+        for (const auto& each :
+             call.open->cursors.TakeIf([&](const SmOpenCursor& cursor) { return cursor.tableId == table; }))
             attempt([&] { CloseCursorEntry(each.second); });
         attempt([&] { mDatabase.Public_CloseTable(closing); });
         if (failure) std::rethrow_exception(failure);

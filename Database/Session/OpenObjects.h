@@ -1,0 +1,40 @@
+// Everything that one client has open. The lock of its session guards it.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "Database/Operations/DirectRequestHandler.h"
+#include "Database/Session/IdentifierMap.h"
+
+namespace NmDatabase {
+
+// Exactly one of reader and writer is set. The table owns both.
+struct SmOpenCursor {
+    CmTableId tableId = 0;
+    std::shared_ptr<CmTable> table{};
+    NmInterface::ImTableReadCursor* reader = nullptr;
+    CmTableWriteCursor* writer = nullptr;
+    // The rest is for write cursors.
+    SmWriteCheckState writeState{};
+    CmNameMap<CmColumnId> columnIds{};
+    std::vector<std::string> columnNames{};   // Indexed by id.
+    std::vector<std::string> batchColumns{};  // Kept between calls, so that adding records does not allocate.
+};
+
+// Exactly one of reader and writer is set.
+struct SmOpenDump {
+    std::string tableName;
+    std::shared_ptr<CmDumpReader> reader{};
+    std::shared_ptr<CmDumpWriter> writer{};
+};
+
+struct SmOpenObjects {
+    CmIdentifierMap<std::shared_ptr<CmTable>> tables{"table"};
+    CmIdentifierMap<SmOpenCursor> cursors{"cursor"};
+    CmIdentifierMap<SmOpenDump> dumps{"dump"};
+    CmNameSet imports;  // The tables of the open dump writers.
+};
+
+}  // namespace NmDatabase
