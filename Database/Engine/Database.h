@@ -248,8 +248,10 @@ public:
                            CmRecordsToWrite records) {
         mWriter.AddRecords(state, table, cursor, columns, records);
     }
+    // These two and Public_ClearBufferOfTable are for recording on events, which Table/README.md explains.
     void Public_BeginBufferingRecordsOfTable(CmTable& table) { table.BeginBufferingRecords(); }
     bool Public_CommitRecordsOfTable(CmTable& table, CmTimeStamp from) { return mArchives.CommitRecords2(table, from); }
+    // The next record begins a new sequence.
     bool Public_BreakSequenceOfTable(CmTable& table, CmTimeStamp from) {
         return mArchives.BeginBufferingAndCommitRecords(table, from);
     }

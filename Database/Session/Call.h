@@ -33,7 +33,8 @@ struct SmCallSite {
 #define THIS_OPERATION \
     SmCallSite { std::integral_constant<std::size_t, FindSessionOperation(__func__)>::value, __FILE__, __LINE__ }
 
-// The arguments that traces and failure texts mention. The pointers are borrowed. Never put a password here.
+// What is known about a call. The operation first sets those arguments that traces and failure texts mention, but never
+// a password. The pointers are borrowed.
 struct SmCall {
     static constexpr std::int32_t None = -1;
 

@@ -23,7 +23,7 @@ struct SmCallSite;
 
 class CmServerClient final : public ImDirectRequestHandler {
 public:
-    // Clone passes on whether its session is closed.
+    // The clone of a closed session is closed too.
     explicit CmServerClient(const SmSessionServices& services, bool isClosed = false)
         : mServices(services), mDatabase(services.database), mEventHandler(services.events), mClosed(isClosed) {}
     ~CmServerClient() override { Close(); }
