@@ -22,7 +22,7 @@ CmReadCursor::~CmReadCursor() = default;
 
 void CmReadCursor::Open() {
     static constexpr SmRead Operation{CmReadCursorError::Open, "Error opening read cursor!"};
-    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         mPosition = std::make_unique<TableColumnData>(mData.files);
         MoveToRecord(mData.slices.GetLastTimeSlice(mVisibility));
     });
@@ -143,7 +143,7 @@ bool CmReadCursor::Step(SmDirection direction) {
 bool CmReadCursor::MoveFirst() {
     static constexpr SmRead Operation{CmReadCursorError::MoveFirst,
                                       "Error moving read cursor to first record of table column!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return MoveToRecord(mData.slices.GetFirstTimeSlice(mVisibility));
     });
@@ -152,7 +152,7 @@ bool CmReadCursor::MoveFirst() {
 bool CmReadCursor::MoveLast() {
     static constexpr SmRead Operation{CmReadCursorError::MoveLast,
                                       "Error moving read cursor to last record of table column!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return MoveToRecord(mData.slices.GetLastTimeSlice(mVisibility));
     });
@@ -161,7 +161,7 @@ bool CmReadCursor::MoveLast() {
 bool CmReadCursor::MoveNext() {
     static constexpr SmRead Operation{CmReadCursorError::MoveNext,
                                       "Error moving read cursor to next record of table column!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursorForMove, CmReadCursorError::NoRecord);
         return Step(SmDirection::Forward);
     });
@@ -170,7 +170,7 @@ bool CmReadCursor::MoveNext() {
 bool CmReadCursor::MovePrevious() {
     static constexpr SmRead Operation{CmReadCursorError::MovePrevious,
                                       "Error moving read cursor to previous record of table column!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursorForMove, CmReadCursorError::NoRecord);
         return Step(SmDirection::Backward);
     });
@@ -178,7 +178,7 @@ bool CmReadCursor::MovePrevious() {
 
 bool CmReadCursor::MoveTo(CmTimeStamp time, SmMoveMode mode) {
     static constexpr SmRead Operation{CmReadCursorError::MoveTo, "Error moving read cursor to time stamp of record!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         if (!MoveToNearest(time)) return false;
         // The nearest record is at most one step away from the one that the mode asks for.
@@ -226,7 +226,7 @@ std::uint32_t CmReadCursor::GetFileSize() const {
 void CmReadCursor::GetRecord(CmRecord& record) {
     static constexpr SmRead Operation{CmReadCursorError::GetRecord, "Error getting record!"};
     std::optional<CmTimeStamp> begin;
-    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         const CmTimeStamp current = mPosition->GetTimeSlice().GetBegin();
         if (begin.value_or(current) != current)
@@ -256,7 +256,7 @@ void CmReadCursor::GetRecordAllocating(std::unique_ptr<CmRecord>& record) {
 
 CmTimeSlice CmReadCursor::GetNextTimeSlice() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of next record!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         const CmTimeSlice next = Peek(SmDirection::Forward);
         return mVisibility == SmVisibility::Committed ? mData.AdjustTimeSlice(next, mVisibility) : next;
@@ -265,7 +265,7 @@ CmTimeSlice CmReadCursor::GetNextTimeSlice() const {
 
 CmTimeSlice CmReadCursor::GetPreviousTimeSlice() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of previous record!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckValid(InvalidCursor, CmReadCursorError::NoRecord);
         return Peek(SmDirection::Backward);
     });
@@ -285,7 +285,7 @@ bool CmReadCursor::IsLastRecord() const {
 
 CmTimeSlice CmReadCursor::GetTimeSliceOfFirstRecord() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of first record!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return mData.GetTimeSlice(SmColumnEnd::First, mVisibility);
     });
@@ -293,7 +293,7 @@ CmTimeSlice CmReadCursor::GetTimeSliceOfFirstRecord() const {
 
 CmTimeSlice CmReadCursor::GetTimeSliceOfLastRecord() const {
     static constexpr SmRead Operation{CmReadCursorError::GetTimeSlice, "Error getting time slice of last record!"};
-    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    return mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return mData.GetTimeSlice(SmColumnEnd::Last, mVisibility);
     });

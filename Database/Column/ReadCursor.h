@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 
+#include "Database/Column/ColumnLock.h"
 #include "Database/Column/TableColumnSlices.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Record/Record.h"
@@ -83,29 +84,28 @@ private:
     friend class CmTableColumn;
     enum class SmDirection { Backward, Forward };
 
-    // Everything below expects the column's lock.
     CmReadCursor(CmColumnData& data, SmVisibility visibility);
-    void Open();
+    void Open() NM_REQUIRES(ColumnLock);
     // Suspend releases all files. Reopen takes them again and returns to the same record. If that is gone, the cursor
     // becomes invalid or, after a repair, moves to the record before it, so that a caller can go on.
     enum class SmIfGone { Invalidate, MoveBack };
-    void Suspend();
-    void Reopen(SmIfGone ifGone);
-    void Deactivate();
+    void Suspend() NM_REQUIRES(ColumnLock);
+    void Reopen(SmIfGone ifGone) NM_REQUIRES(ColumnLock);
+    void Deactivate() NM_REQUIRES(ColumnLock);
 
-    void CheckState() const;
-    void CheckValid(const char* message, CmReadCursorError::SmCode code) const;
-    bool MoveToRecord(const CmTimeSlice& record);
-    bool MoveToNearest(CmTimeStamp time);
-    bool Step(SmDirection direction);
-    CmTimeSlice Peek(SmDirection direction) const;
+    void CheckState() const NM_REQUIRES(ColumnLock);
+    void CheckValid(const char* message, CmReadCursorError::SmCode code) const NM_REQUIRES(ColumnLock);
+    bool MoveToRecord(const CmTimeSlice& record) NM_REQUIRES(ColumnLock);
+    bool MoveToNearest(CmTimeStamp time) NM_REQUIRES(ColumnLock);
+    bool Step(SmDirection direction) NM_REQUIRES(ColumnLock);
+    CmTimeSlice Peek(SmDirection direction) const NM_REQUIRES(ColumnLock);
 
     CmColumnData& mData;
     const SmVisibility mVisibility;
-    bool mActive = true;
-    std::unique_ptr<TableColumnData> mPosition;  // Null while suspended and after Deactivate.
-    std::optional<CmTimeStamp> mSuspendedAt;     // The begin of the record to return to.
-    std::optional<CmRecord> mDecryptionBuffer;
+    bool mActive NM_GUARDED_BY(ColumnLock) = true;
+    std::unique_ptr<TableColumnData> mPosition NM_GUARDED_BY(ColumnLock);  // Null while suspended and after Deactivate.
+    std::optional<CmTimeStamp> mSuspendedAt NM_GUARDED_BY(ColumnLock);     // The begin of the record to return to.
+    std::optional<CmRecord> mDecryptionBuffer NM_GUARDED_BY(ColumnLock);
 };
 
 }  // namespace NmDatabase

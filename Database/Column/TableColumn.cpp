@@ -14,7 +14,7 @@ namespace {
 using SmColumnOperation = SmOperation<CmTableColumnError>;
 
 template <class Error>
-void CheckNoFatalError(const CmColumnData& data) {
+void CheckNoFatalError(const CmColumnData& data) NM_REQUIRES(ColumnLock) {
     if (data.fatalError)
         NM_THROW(Error,
                  "Previously occurred fatal error must be dealt with before continuing work on given table column!",
@@ -63,7 +63,7 @@ void CmTableColumn::Open() {
 void CmTableColumn::Open(SmRepairInfo& repairInfo) {
     static constexpr SmColumnOperation Operation{CmTableColumnError::Open, "Error opening table column!",
                                                  "Fatal error occurred while opening a table column!"};
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         if (!IsInUse()) RepairAndLoadRuns(repairInfo);
         ++mOpenCount;
@@ -230,7 +230,7 @@ std::uint64_t CmTableColumn::GetNumberOfRecords(SmVisibility visibility) const {
     static constexpr SmColumnOperation Operation{
         CmTableColumnError::GetNumberOfRecords, "Error getting number of records in table column!",
         "Fatal error occurred while getting number of records in table column!"};
-    return mData->Run(NM_LOCATION, Operation, [&]() -> std::uint64_t {
+    return mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) -> std::uint64_t {
         CheckState();
         const CmTableColumnSlices& slices = mData->slices;
         if (IsInUse())
@@ -243,7 +243,7 @@ std::uint64_t CmTableColumn::GetNumberOfRecords(SmVisibility visibility) const {
 CmTimeSlice CmTableColumn::GetFirstTimeSlice() const {
     static constexpr SmColumnOperation Operation{CmTableColumnError::GetCommittedTimeSlice,
                                                  "Error getting time slice of first committed record in table column!"};
-    return mData->Run(NM_LOCATION, Operation, [&] {
+    return mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return mData->GetTimeSlice(SmColumnEnd::First, SmVisibility::Committed);
     });
@@ -252,7 +252,7 @@ CmTimeSlice CmTableColumn::GetFirstTimeSlice() const {
 CmTimeSlice CmTableColumn::GetLastTimeSlice() const {
     static constexpr SmColumnOperation Operation{CmTableColumnError::GetCommittedTimeSlice,
                                                  "Error getting time slice of last committed record in table column!"};
-    return mData->Run(NM_LOCATION, Operation, [&] {
+    return mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         return mData->GetTimeSlice(SmColumnEnd::Last, SmVisibility::Committed);
     });
@@ -286,7 +286,7 @@ CmTimeSlice CmTableColumn::GetLatestRawTimeSlice() const {
 void CmTableColumn::GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const {
     static constexpr SmColumnOperation Operation{CmTableColumnError::GetDataFiles,
                                                  "Error getting data files of time slice in table column!"};
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckActive();
         const CmIndexReader reader(mData->files);
         const std::string path = mData->bank.GetPath();

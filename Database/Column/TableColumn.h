@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "Database/Bank/RepairInfo.h"
+#include "Database/Column/ColumnLock.h"
 #include "Database/Column/ColumnOwner.h"
 #include "Database/Column/ReadCursor.h"
 #include "Database/Column/RepairDepth.h"
@@ -192,35 +193,33 @@ public:
     void Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth);
 
 private:
-    // The functions below expect the lock.
-    void CheckActive() const;
-    void CheckState() const;
-    void CheckStateForChange();
+    void CheckActive() const NM_REQUIRES(ColumnLock);
+    void CheckState() const NM_REQUIRES(ColumnLock);
+    void CheckStateForChange() NM_REQUIRES(ColumnLock);
     void CheckWritable(CmTableColumnError::SmCode code) const;
-    bool IsInUse() const { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
-    void RepairAndLoadRuns(SmRepairInfo& repairInfo);
+    bool IsInUse() const NM_REQUIRES(ColumnLock) { return mOpenCount != 0 || mWriteCursor || !mReadCursors.empty(); }
+    void RepairAndLoadRuns(SmRepairInfo& repairInfo) NM_REQUIRES(ColumnLock);
     void HandleFatalError(SmRepairDepth depth);
     void Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved);
-    void ReportUnsavedIndexes() const;
+    void ReportUnsavedIndexes() const NM_REQUIRES(ColumnLock);
     // If the disk refused the repaired indexes, it may have space again.
-    void SaveRepairedIndexes();
+    void SaveRepairedIndexes() NM_REQUIRES(ColumnLock);
     void ReopenCursors(CmReadCursor::SmIfGone ifGone);
-    void LoadRunsUnlessInUse();
+    void LoadRunsUnlessInUse() NM_REQUIRES(ColumnLock);
     CmWriteCursor* OpenWriteCursor_Internal(SmColumnKind kind);
-    void DropBufferedRecords();
-    void RequestRepairIfFailed();
-    SmFirstAndLastRecord StoreOuterRecords(SmVisibility visibility);
+    void DropBufferedRecords() NM_REQUIRES(ColumnLock);
+    void RequestRepairIfFailed() NM_REQUIRES(ColumnLock);
+    SmFirstAndLastRecord StoreOuterRecords(SmVisibility visibility) NM_REQUIRES(ColumnLock);
     // The slices are in time order.
     void RemoveRecords(const std::vector<CmTimeSlice>& slices, const SmRemoval& removal);
-    void DeleteColumnFiles();
+    void DeleteColumnFiles() NM_REQUIRES(ColumnLock);
 
     const std::unique_ptr<CmColumnData> mData;
-    // The lock in mData guards these.
-    bool mActive = true;
-    std::uint64_t mOpenCount = 0;
-    std::vector<std::unique_ptr<CmReadCursor>> mReadCursors;
-    std::unique_ptr<CmWriteCursor> mWriteCursor;
-    std::string mSignatureHash;
+    bool mActive NM_GUARDED_BY(ColumnLock) = true;
+    std::uint64_t mOpenCount NM_GUARDED_BY(ColumnLock) = 0;
+    std::vector<std::unique_ptr<CmReadCursor>> mReadCursors NM_GUARDED_BY(ColumnLock);
+    std::unique_ptr<CmWriteCursor> mWriteCursor NM_GUARDED_BY(ColumnLock);
+    std::string mSignatureHash NM_GUARDED_BY(ColumnLock);
 };
 
 // These keep a cursor open for a scope.

@@ -44,7 +44,7 @@ bool IsWorthRewriting(const CmTimeSlice& block, const std::vector<SmColumnSlice>
 }
 
 // Returns the time slices in which buffered records are outdated.
-std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cutoff) {
+std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cutoff) NM_REQUIRES(ColumnLock) {
     const CmIndexReader reader(data.files);
     const CmCompoundTable& compound = data.files.GetCompound();
     if (compound.IsEmpty()) return {};
@@ -70,7 +70,7 @@ std::vector<CmTimeSlice> FindOutdatedSlices(CmColumnData& data, CmTimeStamp cuto
 void CmTableColumn::BeginBufferingRecords() {
     static constexpr SmColumnOperation Operation{CmTableColumnError::BufferRecords,
                                                  "Error buffering records of table column!"};
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         mData->slices.BeginBuffering();
     });
@@ -79,7 +79,7 @@ void CmTableColumn::BeginBufferingRecords() {
 CmTimeSlice CmTableColumn::CommitRecords(CmTimeStamp time) {
     static constexpr SmColumnOperation Operation{CmTableColumnError::CommitRecords,
                                                  "Error committing records of table column!"};
-    return mData->Run(NM_LOCATION, Operation, [&] {
+    return mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         if (IsStateColumn()) RemoveOutdatedBufferedRecords(time);
         return mData->slices.CommitRecords(time);
@@ -89,7 +89,7 @@ CmTimeSlice CmTableColumn::CommitRecords(CmTimeStamp time) {
 void CmTableColumn::ClearBuffer(CmTimeSpan keep, SmClearBuffer mode) {
     static constexpr SmColumnOperation Operation{CmTableColumnError::ClearBuffer,
                                                  "Error clearing buffer of table column!"};
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckActive();
         CmTimeSlice slice = mData->slices.GetBufferedTimeSlice();
         if (!slice.IsValid()) return;
@@ -128,7 +128,7 @@ void CmTableColumn::RemoveOutdatedBufferedRecords(CmTimeStamp cutoff) {
 }
 
 CmTimeStamp CmTableColumn::RemoveOutdatedBufferedRecordsOnMaster(CmTimeStamp cutoff) {
-    return mData->Run(NM_LOCATION, Trimming, [&] {
+    return mData->Run(NM_LOCATION, Trimming, [&]() NM_REQUIRES(ColumnLock) {
         if (mData->slices.IsEmpty()) return cutoff;
         RemoveOutdatedBufferedRecords(cutoff);
         // The other columns keep their records for as long as the block at the cutoff keeps its own.
@@ -141,7 +141,7 @@ CmTimeStamp CmTableColumn::RemoveOutdatedBufferedRecordsOnMaster(CmTimeStamp cut
 }
 
 void CmTableColumn::RemoveOutdatedBufferedRecordsOnNonMaster(CmTimeStamp cutoff) {
-    mData->Run(NM_LOCATION, Trimming, [&] {
+    mData->Run(NM_LOCATION, Trimming, [&]() NM_REQUIRES(ColumnLock) {
         if (mOpenCount != 0 && !mData->slices.IsEmpty()) RemoveOutdatedBufferedRecords(cutoff);
     });
 }

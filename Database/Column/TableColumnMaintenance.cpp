@@ -36,7 +36,7 @@ void CmTableColumn::RemoveRecordsInTimeSlice(const CmTimeSlice& slice, const SmR
 
 void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const SmRemoval& removal) {
     SmIndexTrust trust = SmIndexTrust::Unknown;
-    mData->RunAndRepair(NM_LOCATION, Removing, SmRepairDepth::Full, [&] {
+    mData->RunAndRepair(NM_LOCATION, Removing, SmRepairDepth::Full, [&]() NM_REQUIRES(ColumnLock) {
         CheckStateForChange();
         LoadRunsUnlessInUse();
         CmRecordRemover remover(*mData, slices, removal, std::exchange(trust, SmIndexTrust::Repaired));
@@ -57,7 +57,7 @@ void CmTableColumn::RemoveRecords(const std::vector<CmTimeSlice>& slices, const 
 }
 
 void CmTableColumn::RemoveAllRecords() {
-    mData->Run(NM_LOCATION, Removing, [&] {
+    mData->Run(NM_LOCATION, Removing, [&]() NM_REQUIRES(ColumnLock) {
         CheckStateForChange();
         CheckWritable(Removing.code);
         CloseCursorsTemporarily();
@@ -87,7 +87,7 @@ void CmTableColumn::ExpandTimeSlice(const CmTimeSlice& slice) {
                                                  "Error expanding time slice of table column!",
                                                  "Fatal error occurred while expanding time slice of table column!"};
     if (!slice.IsValid()) NM_THROW(CmTableColumnError, "Expansion timeslice is not valid!", Operation.code);
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         CheckStateForChange();
         LoadRunsUnlessInUse();
         const CmTimeSlice first = GetFirstRecordTimeSlice(), last = GetLastRecordTimeSlice();
@@ -127,7 +127,7 @@ void CmTableColumn::HandleFatalError() { HandleFatalError(SmRepairDepth::Full); 
 void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
     static constexpr SmColumnOperation Operation{CmTableColumnError::HandleFatalError,
                                                  "Error handling fatal error of table column!"};
-    mData->Run(NM_LOCATION, Operation, [&] {
+    mData->Run(NM_LOCATION, Operation, [&]() NM_REQUIRES(ColumnLock) {
         if (mActive && !mData->fatalError) return;
         const std::string subject =
             "Handling fatal error of column '" + GetName() + "' of table '" + GetTableName() + "'";
@@ -140,8 +140,9 @@ void CmTableColumn::HandleFatalError(SmRepairDepth depth) {
             CloseCursorsTemporarily();
             handled = std::move(mData->fatalError);
             SmRepairInfo repairInfo;
-            mData->Run(NM_LOCATION, Repairing,
-                       [&] { DoRepair(*mData, repairInfo, depth, SmUnsavedIndexes::KeepInMemory); });
+            mData->Run(NM_LOCATION, Repairing, [&]() NM_REQUIRES(ColumnLock) {
+                DoRepair(*mData, repairInfo, depth, SmUnsavedIndexes::KeepInMemory);
+            });
             CmTableColumnSlices before = std::exchange(mData->slices, CmTableColumnSlices(GetType()));
             if (IsInUse()) mData->LoadRuns();
             mData->slices.Restore(std::move(before));
@@ -191,7 +192,7 @@ void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepair
 }
 
 void CmTableColumn::Repair(SmRepairInfo& repairInfo, SmRepairWhen when, SmRepairDepth depth, SmUnsavedIndexes unsaved) {
-    mData->Run(NM_LOCATION, Repairing, [&] {
+    mData->Run(NM_LOCATION, Repairing, [&]() NM_REQUIRES(ColumnLock) {
         CheckState();
         if (IsInUse())
             mData->files.ThrowInconsistency(NM_LOCATION, "Table column must be closed before it can be repaired!");

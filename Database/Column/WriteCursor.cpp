@@ -63,7 +63,7 @@ void CmWriteCursor::TakeFiles() {
 }
 
 void CmWriteCursor::Open() {
-    mData.RunAndRepair(NM_LOCATION, Opening, SmRepairDepth::Normal, [&] {
+    mData.RunAndRepair(NM_LOCATION, Opening, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         TakeFiles();
         if (mOpenCount == 0) EndRunningSequence();
         ++mOpenCount;
@@ -107,7 +107,7 @@ void CmWriteCursor::Suspend() {
 
 void CmWriteCursor::Reopen() {
     try {
-        mData.Run(NM_LOCATION, Opening, [&] { TakeFiles(); });
+        mData.Run(NM_LOCATION, Opening, [&]() NM_REQUIRES(ColumnLock) { TakeFiles(); });
     } catch (const CmError&) {
         // The cursor stays suspended, and its next operation reports why.
     }
@@ -122,7 +122,7 @@ void CmWriteCursor::EndRunningSequence() {
 void CmWriteCursor::AddRecord(CmRecord& record, const SmAddOptions& options) {
     static constexpr SmWrite Operation{CmWriteCursorError::AddRecord, "Error adding record to write cursor!",
                                        "Fatal error occurred while adding record to write cursor!"};
-    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
         CheckOpen("adding a record");
         const CmTimeSlice slice = record.GetTimeSlice();
         if (!slice.IsValid())
@@ -199,7 +199,7 @@ void CmWriteCursor::ExtendRecord(CmTimeStamp end) {
     static constexpr SmWrite Operation{CmWriteCursorError::ExtendRecord, "Error extending record of write cursor!",
                                        "Fatal error occurred while extending record of write cursor!"};
     try {
-        mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] {
+        mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&]() NM_REQUIRES(ColumnLock) {
             CheckOpen("extending a record");
             const CmTimeSlice last = mData.slices.GetLastAddedTimeSlice();
             if (!last.IsValid() || end <= last.GetEnd()) return;
@@ -218,7 +218,8 @@ void CmWriteCursor::ExtendRecord(CmTimeStamp end) {
 
 void CmWriteCursor::Flush() {
     static constexpr SmWrite Operation{CmWriteCursorError::Flush, "Error flushing cached records!"};
-    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal, [&] { CheckOpen("adding a record"); });
+    mData.RunAndRepair(NM_LOCATION, Operation, SmRepairDepth::Normal,
+                       [&]() NM_REQUIRES(ColumnLock) { CheckOpen("adding a record"); });
 }
 
 }  // namespace NmDatabase

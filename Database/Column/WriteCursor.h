@@ -14,6 +14,7 @@
 #include <memory>
 #include <optional>
 
+#include "Database/Column/ColumnLock.h"
 #include "Database/Column/TableColumnSlices.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Record/Record.h"
@@ -50,33 +51,32 @@ public:
 private:
     friend class CmTableColumn;
 
-    // Everything below expects the column's lock.
     CmWriteCursor(CmColumnData& data, SmColumnKind kind);
-    void Open();
+    void Open() NM_REQUIRES(ColumnLock);
     // These throw nothing. A failure becomes the column's fatal error.
-    void Close();
-    void Suspend();
-    void Reopen();
-    void Deactivate();
-    bool IsOpen() const { return mOpenCount != 0; }
+    void Close() NM_REQUIRES(ColumnLock);
+    void Suspend() NM_REQUIRES(ColumnLock);
+    void Reopen() NM_REQUIRES(ColumnLock);
+    void Deactivate() NM_REQUIRES(ColumnLock);
+    bool IsOpen() const NM_REQUIRES(ColumnLock) { return mOpenCount != 0; }
 
-    void CheckUsable(const char* action) const;
-    void CheckOpen(const char* action) const;
-    void TakeFiles();
-    void EndSequenceAndSuspend();
-    void EndRunningSequence();
-    bool DropIfLate(const NmTimeStamp::CmTimeSlice& slice);
-    void Write(const CmRecord& record, const SmAddOptions& options);
-    void ReportCommittedRangeOnce();
+    void CheckUsable(const char* action) const NM_REQUIRES(ColumnLock);
+    void CheckOpen(const char* action) const NM_REQUIRES(ColumnLock);
+    void TakeFiles() NM_REQUIRES(ColumnLock);
+    void EndSequenceAndSuspend() NM_REQUIRES(ColumnLock);
+    void EndRunningSequence() NM_REQUIRES(ColumnLock);
+    bool DropIfLate(const NmTimeStamp::CmTimeSlice& slice) NM_REQUIRES(ColumnLock);
+    void Write(const CmRecord& record, const SmAddOptions& options) NM_REQUIRES(ColumnLock);
+    void ReportCommittedRangeOnce() NM_REQUIRES(ColumnLock);
 
     CmColumnData& mData;
     const SmColumnKind mKind;
-    bool mActive = true;
-    bool mState = false;
-    bool mCommittedRangeReported = false;
-    std::uint64_t mOpenCount = 0;
-    std::unique_ptr<CmRecordAppender> mAppender;  // Null while closed or suspended.
-    std::optional<CmRecord> mEncryptionBuffer;
+    bool mActive NM_GUARDED_BY(ColumnLock) = true;
+    bool mState NM_GUARDED_BY(ColumnLock) = false;
+    bool mCommittedRangeReported NM_GUARDED_BY(ColumnLock) = false;
+    std::uint64_t mOpenCount NM_GUARDED_BY(ColumnLock) = 0;
+    std::unique_ptr<CmRecordAppender> mAppender NM_GUARDED_BY(ColumnLock);  // Null while closed or suspended.
+    std::optional<CmRecord> mEncryptionBuffer NM_GUARDED_BY(ColumnLock);
 };
 
 }  // namespace NmDatabase

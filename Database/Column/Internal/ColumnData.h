@@ -1,6 +1,4 @@
 // The state that a column shares with its cursors, and the steps that several of their operations have in common.
-//
-// `lock` guards every member that is not constant. Run takes it; the other functions expect it.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +8,7 @@
 #include <string>
 #include <utility>
 
+#include "Database/Column/ColumnLock.h"
 #include "Database/Column/ColumnOwner.h"
 #include "Database/Column/Internal/ColumnFiles.h"
 #include "Database/Column/RepairDepth.h"
@@ -17,8 +16,6 @@
 #include "Primitives/Lock/CriticalSection.h"
 
 namespace NmDatabase {
-
-using CmColumnLock = NmThread::CmScopedCriticalSectionLock;
 
 // How an operation reports a failure.
 template <class Error>
@@ -61,7 +58,7 @@ public:
     template <class Error, class Body>
     auto RunAndRepair(const std::string& location, const SmOperation<Error>& operation, SmRepairDepth depth,
                       const Body& body) {
-        return Run(location, operation, [&] {
+        return Run(location, operation, [&]() NM_REQUIRES(ColumnLock) {
             try {
                 return body();
             } catch (const NmError::CmError& cause) {
@@ -71,30 +68,31 @@ public:
         });
     }
     // Returns false if the error says nothing about the indexes, or if they could not be repaired.
-    bool RepairIndexes(const NmError::CmError& cause, SmRepairDepth depth);
+    bool RepairIndexes(const NmError::CmError& cause, SmRepairDepth depth) NM_REQUIRES(ColumnLock);
     // Keeps an error that is already pending.
-    void SetFatalError(const std::string& location, const char* message, const NmError::CmError& cause);
+    void SetFatalError(const std::string& location, const char* message, const NmError::CmError& cause)
+        NM_REQUIRES(ColumnLock);
     void PostEvent(SmEventId id, SmSeverity severity, const std::string& message) const {
         owner.PostColumnEvent(bank.GetName(), id, severity, message);
     }
 
     // Names the table, the file and the offset. Each damage is reported once while the column is open.
-    void ReportUnreadableRecord(const SmSecondaryEntry& record, const NmError::CmError& cause);
+    void ReportUnreadableRecord(const SmSecondaryEntry& record, const NmError::CmError& cause) NM_REQUIRES(ColumnLock);
 
     // These let a running sequence last until the table's reference time.
-    CmTimeSlice AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const;
-    CmTimeSlice GetTimeSlice(SmColumnEnd end, SmVisibility visibility) const;
+    CmTimeSlice AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const NM_REQUIRES(ColumnLock);
+    CmTimeSlice GetTimeSlice(SmColumnEnd end, SmVisibility visibility) const NM_REQUIRES(ColumnLock);
     // The time at which a running sequence is ended if nobody names one. It gives the sequence a length.
-    NmTimeStamp::CmTimeStamp GetEndOfRunningSequence() const;
+    NmTimeStamp::CmTimeStamp GetEndOfRunningSequence() const NM_REQUIRES(ColumnLock);
 
     // Reads the first and the last record from the indexes. All records count as committed.
-    void LoadRuns();
+    void LoadRuns() NM_REQUIRES(ColumnLock);
     // These two need the indexes open for writing.
     // Changes a record's slice in its header, the three indexes and the runs. The first record may only get a new
     // begin.
-    void Restamp(SmColumnEnd end, const CmTimeSlice& slice);
+    void Restamp(SmColumnEnd end, const CmTimeSlice& slice) NM_REQUIRES(ColumnLock);
     // Sets the bank's time range to that of the primary table.
-    void UpdateTimeRange();
+    void UpdateTimeRange() NM_REQUIRES(ColumnLock);
 
     ImColumnOwner& owner;
     CmColumnBank& bank;
@@ -102,14 +100,17 @@ public:
     const SmBlockFileSettings settings;
 
     NmThread::CmCriticalSection lock{"ZodidUr::TableColumn"};
-    std::unique_ptr<NmError::CmError> fatalError;
+    std::unique_ptr<NmError::CmError> fatalError NM_GUARDED_BY(ColumnLock);
     // After a failed write, readers can go on if the indexes could be repaired in memory.
-    bool StopsReaders() const { return fatalError && !files.AreRemembered(); }
-    std::function<void(SmRepairDepth)> handleFatalError;  // Provided by the column, which knows the cursors.
-    std::set<std::pair<std::uint32_t, std::uint32_t>> reportedDamages;  // Block numbers and offsets.
-    CmColumnFiles files;
-    CmTableColumnSlices slices;
-    SmTableEncryptionRequest encryption;  // Reused, so that asking the bank allocates nothing.
+    bool StopsReaders() const NM_REQUIRES(ColumnLock) { return fatalError && !files.AreRemembered(); }
+    // Provided by the column, which knows the cursors.
+    std::function<void(SmRepairDepth)> handleFatalError NM_GUARDED_BY(ColumnLock);
+    // Block numbers and offsets.
+    std::set<std::pair<std::uint32_t, std::uint32_t>> reportedDamages NM_GUARDED_BY(ColumnLock);
+    CmColumnFiles files NM_GUARDED_BY(ColumnLock);
+    CmTableColumnSlices slices NM_GUARDED_BY(ColumnLock);
+    // Reused, so that asking the bank allocates nothing.
+    SmTableEncryptionRequest encryption NM_GUARDED_BY(ColumnLock);
 };
 
 }  // namespace NmDatabase

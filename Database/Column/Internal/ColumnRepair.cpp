@@ -36,7 +36,7 @@ public:
     CmRepairPass(CmColumnData& data, SmRepairInfo& info, SmRepairDepth depth, SmUnsavedIndexes unsaved)
         : mData(data), mBank(data.bank), mFiles(data.files), mInfo(info), mDepth(depth), mUnsaved(unsaved) {}
 
-    SmPassResult Run();
+    SmPassResult Run() NM_REQUIRES(ColumnLock);
 
 private:
     struct SmBlock {
@@ -77,8 +77,8 @@ private:
     bool ArrangeTables();
     bool ArrangeBlocks();
     void CutBlocks();
-    void WriteIndexes();
-    void RememberIndexes();
+    void WriteIndexes() NM_REQUIRES(ColumnLock);
+    void RememberIndexes() NM_REQUIRES(ColumnLock);
     void ReportDamages();
 
     CmColumnData& mData;

@@ -18,6 +18,6 @@ namespace NmDatabase {
 // Expects the column's lock, and no open file. Afterwards the bank has the folder's size and the records' time range.
 // Throws NmError::CmError, also if the repair is cancelled.
 void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth,
-              SmUnsavedIndexes unsaved = SmUnsavedIndexes::Fail);
+              SmUnsavedIndexes unsaved = SmUnsavedIndexes::Fail) NM_REQUIRES(ColumnLock);
 
 }  // namespace NmDatabase

@@ -31,9 +31,9 @@ public:
                     SmIndexTrust trust);
 
     bool RemovesRecords() const { return mRemovedRecords != 0; }
-    bool ChangesAnything() const { return RemovesRecords() || FindRestamp().has_value(); }
+    bool ChangesAnything() const NM_REQUIRES(ColumnLock) { return RemovesRecords() || FindRestamp().has_value(); }
     // Needs the indexes open for writing, and no other open file.
-    void Execute();
+    void Execute() NM_REQUIRES(ColumnLock);
 
 private:
     // Removed records that are neighbours in their block file.
@@ -62,17 +62,17 @@ private:
 
     bool IsSelected(const SmColumnSlice& run) const { return run.committed ? mRemoval.committed : mRemoval.buffered; }
     bool Goes(const CmTimeSlice& record, const SmColumnSlice& run) const;
-    void VisitTables(const CmTimeSlice& span);
-    void VisitRestOfBlock(SmColumnEnd end, std::uint32_t block);
-    void Visit(const SmSecondaryEntry& record);
-    void CheckPlans();
+    void VisitTables(const CmTimeSlice& span) NM_REQUIRES(ColumnLock);
+    void VisitRestOfBlock(SmColumnEnd end, std::uint32_t block) NM_REQUIRES(ColumnLock);
+    void Visit(const SmSecondaryEntry& record) NM_REQUIRES(ColumnLock);
+    void CheckPlans() NM_REQUIRES(ColumnLock);
     bool HidesRecords(std::uint32_t number, const SmBlockPlan& block) const;
-    std::optional<SmRestamp> FindRestamp() const;
+    std::optional<SmRestamp> FindRestamp() const NM_REQUIRES(ColumnLock);
 
     void CutBlocks();
     // Returns the number of records removed.
     std::uint32_t RewriteTable(std::size_t primaryIndex);
-    void UpdateRuns();
+    void UpdateRuns() NM_REQUIRES(ColumnLock);
 
     CmColumnData& mData;
     CmColumnFiles& mFiles;
