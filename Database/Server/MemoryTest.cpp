@@ -1,50 +1,24 @@
 // A session that ends while memory is short. Each allocation of its clean-up fails once.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <new>
-#include <utility>
-
 #include "Database/ColumnBank/ColumnNames.h"
 #include "Database/Operations/DirectRequestHandler.h"
 #include "Database/Server/Server.h"
 #include "Database/Server/SocketClientForTests.h"
+#include "Testing/FailingMemory.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/TemporaryFolder.h"
 
+namespace NmDatabase {
 namespace {
 
 // The number of the current thread's next allocation that fails. 0 stands for none.
 constinit thread_local int failAt = 0;
 
-void* Allocate(std::size_t size) noexcept {
-    if (failAt > 0 && --failAt == 0) return nullptr;
-    return std::malloc(size > 0 ? size : 1);
-}
-
-}  // namespace
-
-// These are weak, because the sanitizers keep their own.
-[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size) {
-    void* const memory = Allocate(size);
-    if (memory == nullptr) throw std::bad_alloc();
-    return memory;
-}
-[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-    return Allocate(size);
-}
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
-
-namespace NmDatabase {
-namespace {
-
 TEST(SessionWithoutMemory, EndsWhicheverAllocationFails) {
-    failAt = 2;
-    ::operator delete(::operator new(1));
-    if (std::exchange(failAt, 0) != 1) GTEST_SKIP() << "A sanitizer allocates the memory.";
+    if (!NmTesting::CanAllocationsFail()) GTEST_SKIP() << "A sanitizer allocates the memory.";
+    NmTesting::allocationFails = [] { return failAt > 0 && --failAt == 0; };
     const NmTesting::CmSkippedSyncs skippedSyncs;
     const NmTesting::CmManualClock clock(NmTesting::SmSleeps::AdvanceTheClock);
     const NmTesting::CmTemporaryFolder folder;

@@ -3,17 +3,14 @@
 #include <Ostrakit/Ostrakit.h>
 #include <gtest/gtest.h>
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
-#include <new>
 #include <random>
 #include <thread>
 
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Testing/Errors.h"
+#include "Testing/FailingMemory.h"
 #include "Testing/ImageServer/Recordings.h"
 #include "Testing/ManualClock.h"
 #include "Testing/RecordedSource.h"
@@ -35,31 +32,6 @@ ImToolkit* CreateInstance(const char* description) {
     return CreateScriptedSource(description);
 }
 void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
-
-namespace {
-
-std::atomic<pid_t> starvingThread{0};  // This thread cannot allocate anything.
-std::atomic<int> failedAllocations{0};
-
-void* Allocate(std::size_t size) noexcept {
-    if (starvingThread != 0 && starvingThread == gettid()) return ++failedAllocations, nullptr;
-    return std::malloc(std::max<std::size_t>(size, 1));
-}
-
-}  // namespace
-
-// These are weak, because the sanitizers keep their own.
-[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size) {
-    void* const memory = Allocate(size);
-    if (memory == nullptr) throw std::bad_alloc();
-    return memory;
-}
-[[gnu::weak, gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-    return Allocate(size);
-}
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
-[[gnu::weak, gnu::noinline]] void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }
 
 namespace {
 
@@ -390,18 +362,17 @@ TEST_F(AudioToolkit, ReconnectsAfterEveryKindOfStreamFailure) {
     EXPECT_EQ(listener->TakeStates(3), "0 1 2");
 }
 
-TEST(AudioToolkitWithoutMemory, ReconnectsOnceThereIsSome) {
-    starvingThread = gettid();
-    void* const memory = ::operator new(1, std::nothrow);
-    starvingThread = 0;
-    ::operator delete(memory, std::nothrow);
-    if (memory != nullptr) GTEST_SKIP() << "The sanitizers have their own operator new";
+constinit thread_local bool isStarving = false;
+std::atomic<int> failedAllocations{0};
 
+TEST(AudioToolkitWithoutMemory, ReconnectsOnceThereIsSome) {
+    if (!CanAllocationsFail()) GTEST_SKIP() << "The sanitizers have their own operator new";
     struct CmStarvingHandler : ImAudioStateHandler {
         void OnStateChanged(AudioState state, AudioStateReason) override {
-            if (state == AudioState::StreamFailed) starvingThread = gettid();
+            if (state == AudioState::StreamFailed) isStarving = true;
         }
     };
+    allocationFails = [] { return isStarving && ++failedAllocations > 0; };
     CmManualClock clock(SmSleeps::AdvanceTheClock);
     CmSourceScript script;
     const auto listener = std::make_shared<CmListener>();
@@ -413,7 +384,7 @@ TEST(AudioToolkitWithoutMemory, ReconnectsOnceThereIsSome) {
     toolkit.DoLive();
     while (failedAllocations < 5) std::this_thread::yield();
     toolkit.SetStateHandler(listener);
-    starvingThread = 0;
+    allocationFails = nullptr;
     EXPECT_EQ(clock.AdvanceToNextDeadline().GetMilliseconds(), 5000);
     EXPECT_EQ(listener->TakeStates(2), "1 2");
 }
