@@ -225,6 +225,28 @@ TEST_P(Interrupted, ByAFailedWriteCanBeRepeated) {
     }
 }
 
+// After the first change that fails, all others fail too, and so do reads if the disk is gone altogether.
+class CmDeadDisk : public CmFaultyFiles {
+public:
+    explicit CmDeadDisk(bool isGone) : CmFaultyFiles(Never, SmFault::AllAfter, EIO), mIsGone(isGone) {}
+    int Open(int folder, const char* path, int flags, mode_t mode) override {
+        return IsGone() ? -1 : CmFaultyFiles::Open(folder, path, flags, mode);
+    }
+    ssize_t Read(int file, void* buffer, std::size_t count) override {
+        return IsGone() ? -1 : CmFaultyFiles::Read(file, buffer, count);
+    }
+    ssize_t ReadAt(int file, void* buffer, std::size_t count, std::uint64_t offset) override {
+        return IsGone() ? -1 : CmFaultyFiles::ReadAt(file, buffer, count, offset);
+    }
+
+private:
+    bool IsGone() const {
+        errno = EIO;
+        return mIsGone && HasStruck();
+    }
+    const bool mIsGone;
+};
+
 TEST_P(Interrupted, ByADeadDiskLosesNothing) {
     bool struck = true;
     for (int change = 1; struck && !HasFailure(); ++change) {
@@ -241,7 +263,7 @@ TEST_P(Interrupted, ByADeadDiskLosesNothing) {
         } else {
             // The power cut cannot follow SQLite's writes, so here the banks' disk fails while the catalogue's disk
             // keeps working.
-            CmFaultyFiles files(CmFaultyFiles::Never, CmFaultyFiles::SmFault::AllAfter, EIO);
+            CmDeadDisk files(/*isGone=*/change % 2 == 0);
             Attempt([&] { Run([&] { files.FailAt(change); }); });
             struck = files.HasStruck();
             mDatabase.Stop();

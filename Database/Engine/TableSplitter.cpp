@@ -28,6 +28,7 @@ public:
             return false;
         }
     }
+    bool HasError() const { return mError != nullptr; }
     void Throw() const {
         if (mError) std::rethrow_exception(mError);
     }
@@ -172,7 +173,8 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     if (!error.Try([&] { mContext.archiveMap.AddArchiveTableOfSource(archive); }))
         mContext.archiveMap.AddArchiveTableFromColumnBanks(live.GetName(), archive);
     open.reset();
-    error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
+    // After a failure, the object may not know what its files hold, so the next opening of the bank examines them.
+    if (!error.HasError()) error.Try([&] { mLifeCycle.UpdateTableDatabase(*archive, RecoveryAction::None); });
     error.Try([&] { mContext.catalogue.UpdateTableDatabaseData(live); });
     error.Throw();
 }
