@@ -36,7 +36,7 @@ void CmAudioToolkit::ReadConfiguration(const std::string& description) {
     const auto document = LoadDescription(description);
     if (!document || !document->GetDocumentElement()) throw CmInvalidConfiguration();
     const auto config = document->SelectSingleNode("/toolkit/config");
-    if (!config) return;
+    if (!config) return ReportUnreadSettings(*document);
     for (const auto& child : config->GetChildNodes()) {
         if (child->GetName() == "toolkit") {
             mSource = std::make_unique<CmSourceToolkitWrapper>(child->ToString("UTF-8"));

@@ -19,11 +19,12 @@ std::unique_ptr<ImToolkit> CmQTDGenericToolkit::Lookup() const {
     try {
         const auto document = LoadDescription(mDescription);
         const auto configuration = document->SelectSingleNode("/toolkit/config");
-        if (!configuration) throw CmInvalidConfiguration();
+        if (!configuration)
+            throw CmInvalidConfiguration("A dictionary needs the element <config>, even if it is empty.");
         const auto lookup = configuration->SelectSingleNode("lookup");
         if (!lookup) return nullptr;
         if (configuration->GetChildNodes().size() != 1 || !lookup->GetAttributeValue("name", name))
-            throw CmInvalidConfiguration();
+            throw CmInvalidConfiguration("<lookup> needs the attribute 'name', and must be alone in <config>.");
         ReportUnreadSettings(*document);
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidConfiguration();

@@ -41,7 +41,7 @@ CmToolkitRegistry& CmToolkitRegistry::Get() {
 void CmToolkitRegistry::Add(const std::string& name, const std::string& description) {
     {
         const CmLock lock(mSection);
-        if (!mEntries.try_emplace(name).second) throw CmInvalidName("name", name);
+        if (!mEntries.try_emplace(name).second) throw CmInvalidName("name", name, "This name is registered already.");
     }
     ImToolkit* toolkit = nullptr;
     try {
@@ -63,8 +63,10 @@ bool CmToolkitRegistry::Remove(const std::string& name) {
     {
         const CmLock lock(mSection);
         const auto found = mEntries.find(name);
-        if (found == mEntries.end()) throw CmInvalidName("name", name);
-        if (!found->second.IsRemovable()) throw CmInvalidOperationError<ImInvalidOperationError::WrongState>("Remove");
+        if (found == mEntries.end()) throw CmInvalidName("name", name, "No toolkit is registered under this name.");
+        if (!found->second.IsRemovable())
+            throw CmInvalidOperationError<ImInvalidOperationError::WrongState>(
+                "Remove", "'" + name + "' still has references. Delete the toolkits that use it first.");
         toolkit = found->second.toolkit;
         mEntries.erase(found);
     }

@@ -98,7 +98,8 @@ TEST(Fork, RefusesDescriptionsThatLeadNowhere) {
         {branch(pipe + pipe), "Did not find /toolkit/config/get_branch/toolkit node in xml."},
         {branch(source), "Did not find configuration for composite toolkit."},
         {branch(DescribeLookup("plain")), "Composite toolkit does not contain an input source toolkit."},
-        {branch(pipe + "<forward_configuration_update key='a' urgent='yes'/>"), ""}};
+        {branch(pipe + "<forward_configuration_update key='a' urgent='yes'/>"),
+         "Error converting attribute value 'yes' to type bool/NmCommon::bool_t!"}};
     for (const auto& each : cases)
         EXPECT_EQ(DetailsOf<ImConfigurationError>([&] { CreateZFORKToolkit(DescribeFork(each.first)); }), each.second);
     for (const std::string& target : {std::string(), pipe + pipe, source, DescribeFork(source)}) {

@@ -12,7 +12,9 @@ CmZFORKInputSinkToolkit::CmZFORKInputSinkToolkit(const NmXerces::CmXmlNodeWrappe
 }
 
 void CmZFORKInputSinkToolkit::Connect(std::int64_t) {
-    if (!mFork || !mFork->IsPipe()) throw CmConfigurationError<ImConfigurationError::Invalid>();
+    if (!mFork || !mFork->IsPipe())
+        throw CmConfigurationError<ImConfigurationError::Invalid>(
+            "<get_sink> needs a reference to a fork with <pipe/>.");
     mIsConnected = true;
 }
 

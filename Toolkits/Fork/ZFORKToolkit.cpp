@@ -26,8 +26,8 @@ ImToolkit* CreateZFORKToolkit(const std::string& description) {
             toolkit = std::make_unique<CmZFORKInputSourceToolkit>(*configuration);
         ReportUnreadSettings(*document);
         return toolkit.release();
-    } catch (const NmXerces::CmXmlError&) {
-        throw CmInvalidConfiguration();
+    } catch (const NmXerces::CmXmlError& error) {
+        throw CmInvalidConfiguration(error.GetMessage());
     }
 }
 

@@ -263,7 +263,11 @@ std::uint32_t CmImageFolderSourceToolkit::GetLiveData(ImData*& data, std::int64_
             if (!mError.empty()) NM_THROW(NmError::CmError, mError);
             if (mStops != stops) return StatusNone;
             if (mLoaded.empty()) {
-                if (!inTime) return StatusNone;
+                if (!inTime) {
+                    if (mStopThread)
+                        ReportMistake("Image folder: GetLiveData delivers nothing before StartLiveStream.");
+                    return StatusNone;
+                }
                 inTime = mChanged.WaitUntil(mMutex, deadline);
             } else if (!mLoaded.front().due.IsOver()) {
                 const NmThread::CmDeadline due =

@@ -82,7 +82,7 @@ private:
     NmThread::CmConditionVariable mSpaceAvailable;  // Wakes the thread when a frame is taken or it must end.
     std::deque<SmLoadedFrame> mLoaded NM_GUARDED_BY(mMutex);
     std::string mError NM_GUARDED_BY(mMutex);  // Why the thread ended, if it failed.
-    bool mStopThread NM_GUARDED_BY(mMutex) = false;
+    bool mStopThread NM_GUARDED_BY(mMutex) = true;
     bool mBreak NM_GUARDED_BY(mMutex) = false;
     std::uint64_t mStops NM_GUARDED_BY(mMutex) = 0;  // Each stop ends the waits that began before it.
 };

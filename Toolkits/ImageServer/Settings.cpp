@@ -56,8 +56,12 @@ void ReadCompressionRate(Document& document, SmImageServerSettings& settings) {
 void ReadMediaType(Document& document, SmImageServerSettings& settings) {
     std::string text;
     ReadOptional(document, "media_type", text, "Media type node when present must have a value!");
-    if (NmCommon::EqualsNoCase(text, "AUDIO")) settings.mediaType = SmImageServerMediaType::Audio;
-    if (NmCommon::EqualsNoCase(text, "METADATA")) settings.mediaType = SmImageServerMediaType::MetaData;
+    if (NmCommon::EqualsNoCase(text, "AUDIO"))
+        settings.mediaType = SmImageServerMediaType::Audio;
+    else if (NmCommon::EqualsNoCase(text, "METADATA"))
+        settings.mediaType = SmImageServerMediaType::MetaData;
+    else if (!text.empty() && !NmCommon::EqualsNoCase(text, "VIDEO"))
+        ReportUnknownValue(GetSettingPath("media_type"), text);
 }
 
 void ReadTimeRestriction(Document& document, SmImageServerSettings& settings) {
@@ -155,6 +159,8 @@ SmImageServerSettings ReadImageServerSettings(const std::string& description) {
     } catch (const NmError::CmError&) {
         settings.error = std::make_shared<MissingValue>("/toolkit");
     }
+    // The connect may succeed with the defaults of what comes after the bad setting.
+    if (settings.error) ReportMistake("Image server: " + settings.error->GetDescription());
     return settings;
 }
 

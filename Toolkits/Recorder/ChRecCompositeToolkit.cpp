@@ -82,9 +82,13 @@ CmChRecCompositeToolkit::CmChRecCompositeToolkit(const CmNode& configuration)
         // Only the queue comes after the source and the sink, and it is optional.
         cause = std::make_unique<CmInvalidConfiguration>(error.GetDescription());
     }
+    if (!cause && (!mSource || !mSink))
+        cause = std::make_unique<CmInvalidConfiguration>(mSource ? "The toolkit in <sink> is not a sink."
+                                                                 : "The toolkit in <source> is not a live source.");
     if (!mSource || !mSink)
         throw CmInvalidConfiguration("Error reading configuration for <source> and/or <sink> toolkit.",
                                      std::move(cause));
+    if (cause) ReportMistake("Channel recorder: " + cause->GetDescription());
     mBuffer.emplace(mRules);
     Run(nullptr);
 }

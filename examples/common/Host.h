@@ -19,6 +19,7 @@ namespace NmExamples {
 using DataPtr = std::unique_ptr<NmToolkit::ImData>;
 
 inline constexpr std::int64_t Timeout = 60000;  // For connecting, in milliseconds.
+inline const std::string Advice = "Set OSTRAKIT_DEBUG=/dev/stderr to see why.";
 
 // Owns a toolkit and gives access to one of its interfaces.
 template <class Interface = NmToolkit::ImToolkit>
@@ -28,7 +29,8 @@ public:
         : mToolkit(CreateInstance(description.c_str()), DeleteInstance),
           mInterface(dynamic_cast<Interface*>(mToolkit.get())) {
         // The description is not quoted, because it may hold a password.
-        if (mInterface == nullptr) throw std::runtime_error("A description did not make the expected toolkit");
+        if (mInterface == nullptr)
+            throw std::runtime_error("A description did not make the expected toolkit. " + Advice);
     }
 
     Interface* operator->() const { return mInterface; }
@@ -139,7 +141,7 @@ inline std::string Export(const std::string& provider, const std::string& config
     NmToolkit::ImData* result = nullptr;
     const std::uint32_t status = exporter->Export(result, &text);
     delete result;
-    if (status != NmToolkit::StatusSuccess) throw std::runtime_error("There was nothing to export");
+    if (status != NmToolkit::StatusSuccess) throw std::runtime_error("There was nothing to export. " + Advice);
     return text;
 }
 

@@ -45,6 +45,22 @@ CmHost Receive(const std::string& description) {
     };
 }
 
+CmHost Create(const std::string& description) {
+    return [=](const std::string&) { const CmToolkit<> toolkit(description); };
+}
+
+void ReceiveBeforeStarting(const std::string&) {
+    const CmToolkit<ImLiveSourceToolkit> source(Camera);
+    source->ConnectSimple(Timeout);
+    GetLiveData(source, /*timeout=*/1);
+}
+
+CmHost ExportCamera(const std::string& provider, const std::string& settings) {
+    return [=](const std::string& folder) {
+        Export(provider, "<file>" + folder + "/film.mkv</file>" + settings + "<track>" + Camera + "</track>");
+    };
+}
+
 // The recorder runs until the test has seen what it expects.
 CmHost Record(const std::string& source, const std::string& rules = "") {
     return [=](const std::string&) {
@@ -122,6 +138,7 @@ bool IsNamedInTime(const SmMistake& mistake) {
         mistake.host(folder.GetPath());
     } catch (const ImToolkitError& error) {
         caught = error.GetDescription();
+    } catch (const std::runtime_error&) {  // An example has only seen that there is no result.
     }
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
     while ((NmTesting::ReadText(output) + caught).find(mistake.line) == std::string::npos) {
@@ -147,6 +164,8 @@ INSTANTIATE_TEST_SUITE_P(
                   "Setting without effect: /toolkit/config/image_resize/@widht"},
         SmMistake{"ValueOfAStage", Connect(DescribeDecodedChain("image_resize", "width='wide'")),
                   "Unknown value 'wide' of the setting image_resize/@width"},
+        SmMistake{"WordOfAStage", Connect(DescribeChain("stream_motion_detection", "detection_scope='all_pictures'")),
+                  "Unknown value 'all_pictures'"},
         SmMistake{"SettingOfANestedToolkit",
                   Connect(DescribeChain("video_decoder", "",
                                         Describe("source", "imagefolder",
@@ -160,6 +179,17 @@ INSTANTIATE_TEST_SUITE_P(
         SmMistake{"SizeOfADewarpedPicture", Connect(DescribeDecodedChain("ptz_immer_vision", "width='0'")), "width"},
         SmMistake{"Column", Connect(Describe("source", "qvks", "<table column='Motion'><name>gate</name></table>")),
                   "Unknown value 'Motion'"},
+        SmMistake{"SettingAfterWhichAServerCanStillBeReached",
+                  Create(Describe("source", "is",
+                                  "<server_uri>http://127.0.0.1</server_uri><device_id>1</device_id><authorization "
+                                  "method='token'><token update_key='token'>TOKEN</token></authorization>"
+                                  "<sendinitialimage>maybe</sendinitialimage>")),
+                  "'maybe'"},
+        SmMistake{"Server", Create(Describe("source", "qvks", "<databsae_server/>")), "<database_server>"},
+        SmMistake{"Reference", Create(Describe("generic", "qtd", "<lookup nmae='gate'/>")), "'name'"},
+        SmMistake{"LiveStreamIsNotStarted", ReceiveBeforeStarting, "StartLiveStream"},
+        SmMistake{"FilmOfALiveSource", ExportCamera("mkv", DescribeSpan(0, 1)), "has no recordings"},
+        SmMistake{"FilmThatEndsBeforeItBegins", ExportCamera("mkv", DescribeSpan(1, 0)), "ends before it begins"},
         SmMistake{"Table", Connect(Describe("source", "qvks", "<table><name>gaet</name></table>")), "'gaet'"},
         SmMistake{"RecordedStage", Record(DescribeChain("vidoe_decoder")), "vidoe_decoder"},
         SmMistake{"RecordedCameraIsUnreachable",

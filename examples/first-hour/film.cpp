@@ -17,7 +17,7 @@ int main(int argc, char** argv) try {
                  "<table><name>" + Escape(argv[2]) + "</name><bank><path>" + Escape(bank) + "</path></bank></table>");
     const CmToolkit<ImPlaybackSourceToolkit> source(recording);
     source->ConnectSimple(Timeout);
-    if (source->MoveFirst() != StatusSuccess) throw std::runtime_error("There is no recording");
+    if (source->MoveFirst() != StatusSuccess) throw std::runtime_error("There is no recording. " + Advice);
     const std::int64_t begin = GetData(source)->GetBeginTimeStamp();
     source->MoveLast();
     const std::int64_t end = GetData(source)->GetEndTimeStamp();

@@ -39,7 +39,7 @@ void Record(const std::string& source, CmTableRecorder& table, std::int64_t mill
     std::size_t pictures = 0;
     while (end - begin < milliseconds) {
         const DataPtr data = groups.Read(Timeout);
-        if (!data) throw std::runtime_error("The source delivers nothing. Set OSTRAKIT_DEBUG=/dev/stderr to see why.");
+        if (!data) throw std::runtime_error("The source delivers nothing. " + Advice);
         const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get());
         if (group == nullptr) continue;  // An event, for example.
         table.Add(group->GetMediaDataVector());
@@ -56,6 +56,7 @@ void Record(const std::string& source, CmTableRecorder& table, std::int64_t mill
 int main(int argc, char** argv) try {
     if (argc != 5) throw std::invalid_argument("Usage: record SOURCE.xml BANK TABLE SECONDS");
     std::ifstream file(argv[1]);
+    if (!file) throw std::runtime_error("Cannot read " + std::string(argv[1]));
     const std::string source(std::istreambuf_iterator<char>(file), {}), bank = std::filesystem::absolute(argv[2]);
     const std::uint16_t port = FindFreePort();
     const CmToolkit<> server(DescribeServer(bank, port));

@@ -20,13 +20,17 @@ int main(int argumentCount, char** arguments) {
         return 1;
     }
     std::ifstream file(arguments[1]);
+    if (!file) {
+        std::cerr << "cannot read " << arguments[1] << '\n';
+        return 1;
+    }
     const std::string description(std::istreambuf_iterator<char>(file), {});
     const int count = std::atoi(arguments[2]);
 
     const std::unique_ptr<ImToolkit, void (*)(ImToolkit*)> toolkit(CreateInstance(description.c_str()), DeleteInstance);
     auto* live = dynamic_cast<ImLiveSourceToolkit*>(toolkit.get());
     if (live == nullptr) {
-        std::cerr << "no live source\n";
+        std::cerr << "no live source; set OSTRAKIT_DEBUG=/dev/stderr to see why\n";
         return 1;
     }
     try {

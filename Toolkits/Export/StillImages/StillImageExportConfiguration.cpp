@@ -1,5 +1,6 @@
 #include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
 
+#include "Primitives/TimeStamp/TimeZone.h"
 #include "Primitives/Xerces/Xerces.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Configuration/Description.h"
@@ -45,9 +46,12 @@ SmStillImageExportConfiguration Read(const CmToolkitDescription& description) {
     result.source = source->ToString("UTF-8");
     result.directory = ReadDirectory(description);
     const std::string zonePath = "/toolkit/config/time_zone";
-    if (const auto zone = description->SelectSingleNode(zonePath))
+    if (const auto zone = description->SelectSingleNode(zonePath)) {
         result.timeZone =
             RequireText<CmInvalidType>(*zone, zonePath, "If time_zone node is present it must have a value!");
+        if (result.timeZone != "local" && !NmTimeStamp::CmTimeStampOS::IsKnownTimeZone(result.timeZone))
+            ReportUnknownValue(zonePath, result.timeZone);
+    }
     result.removableMasksLifted = ReadRemovableMasksLifted(description);
     return result;
 }

@@ -107,8 +107,9 @@ NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description)
     if (!span)
         throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
             path, "span node must be present in an export toolkit configuration!");
-    const auto begin = ReadSpanTime(*span, "begin");
-    return {begin, ReadSpanTime(*span, "end")};
+    const auto begin = ReadSpanTime(*span, "begin"), end = ReadSpanTime(*span, "end");
+    if (end < begin) ReportMistake("The span ends before it begins, so there is nothing to export.");
+    return {begin, end};
 }
 
 bool ReadRemovableMasksLifted(const CmToolkitDescription& description) {

@@ -43,4 +43,8 @@ void ReportUnknownValue(const std::string& path, const std::string& value) {
     if (NmThread::AreDebugLinesWritten()) ReportOnce("Unknown value '" + value + "' of the setting " + path);
 }
 
+void ReportMistake(const std::string& sentence) {
+    if (NmThread::AreDebugLinesWritten()) ReportOnce(sentence);
+}
+
 }  // namespace NmToolkit

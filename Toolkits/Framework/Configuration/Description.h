@@ -23,8 +23,9 @@ namespace NmToolkit {
 boost::shared_ptr<NmXerces::CmXmlDocumentWrapper> LoadDescription(const std::string& text);
 void ReportUnreadSettings(NmXerces::CmXmlDocumentWrapper& description);
 // Reports a value that is none of those that the setting accepts. It then counts as the default, or as "off". The path
-// is for example
-// "/toolkit/config/table/@column".
+// is for example "/toolkit/config/table/@column".
 void ReportUnknownValue(const std::string& path, const std::string& value);
+// Reports another mistake of the host that raises no error, in a whole sentence.
+void ReportMistake(const std::string& sentence);
 
 }  // namespace NmToolkit

@@ -34,6 +34,7 @@ CmCommit CmSetProperty::ReadSettings() {
         throw std::invalid_argument("The name of a mask is '" + std::string(PropertyKeys::PrivacyMask) + "'");
     else
         property = std::make_shared<CmStringProperty>(value);
+    if (type != "string" && type != "boolean") Settings().ReportUnknown("type", type);
     return [=, this] {
         mEnabled = enabled;
         mName = name;

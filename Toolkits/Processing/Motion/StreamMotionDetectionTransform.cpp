@@ -22,19 +22,23 @@ namespace {
 using namespace NmMediaProcessing;
 using namespace PropertyKeys;
 
-SmDetectionResolution FindResolution(const std::string& name) {
+SmDetectionResolution ReadResolution(CmStageSettings& settings) {
+    const std::string name = settings.GetStringValue("detection_resolution", "");
     if (name == "res_1_1") return SmDetectionResolution::Full;
     if (name == "res_1_2") return SmDetectionResolution::Half;
     if (name == "res_1_4") return SmDetectionResolution::Quarter;
     if (name == "res_1_8") return SmDetectionResolution::Eighth;
+    if (name != "auto_select_from_input") settings.ReportUnknown("detection_resolution", name);
     return SmDetectionResolution::Automatic;
 }
 
-SmDetectionScope FindScope(const std::string& name) {
+SmDetectionScope ReadScope(CmStageSettings& settings) {
+    const std::string name = settings.GetStringValue("detection_scope", "");
     if (name == "all_frames") return SmDetectionScope::AllFrames;
     if (name == "reference_frames_only") return SmDetectionScope::ReferenceFramesOnly;
     if (name == "key_frames_only") return SmDetectionScope::KeyFramesOnly;
     if (name == "low_delay") return SmDetectionScope::LowDelay;
+    if (name != "auto_select_from_interval") settings.ReportUnknown("detection_scope", name);
     return SmDetectionScope::Automatic;
 }
 
@@ -68,18 +72,20 @@ CmPropertyNames CmStreamMotionDetectionTransform::PrepareConnect(const CmPropert
 SmStreamMotionDetectionParameters CmStreamMotionDetectionTransform::ReadParameters() {
     SmStreamMotionDetectionParameters parameters;
     parameters.forceLowDelayDecoding = Settings().IsExactlyTrue("force_low_delay_decoding", true);
-    parameters.detectionResolution = FindResolution(Settings().GetStringValue("detection_resolution", ""));
-    parameters.detectionScope = FindScope(Settings().GetStringValue("detection_scope", ""));
+    parameters.detectionResolution = ReadResolution(Settings());
+    parameters.detectionScope = ReadScope(Settings());
     parameters.minimumInterval =
         NmTimeStamp::CmTimeSpan::FromMilliseconds(Settings().GetMilliseconds("span_minimum_interval", 250));
     parameters.automaticRegionSensitivity = Settings().GetBoolValue("automatic_sensitivity", false);
     if (mMode == SmMode::Overlay) {
         parameters.provideFullColorImage = Settings().IsExactlyTrue("provide_full_color_image", true);
     } else {
-        std::istringstream size(Settings().GetStringValue("motion_level_grid", ""));
+        const std::string grid = Settings().GetStringValue("motion_level_grid", "");
+        std::istringstream size(grid);
         size.imbue(std::locale::classic());
         char separator;
-        size >> parameters.levelGridWidth >> separator >> parameters.levelGridHeight;
+        if (!(size >> parameters.levelGridWidth >> separator >> parameters.levelGridHeight))
+            Settings().ReportUnknown("motion_level_grid", grid);
         // A grid is allocated for every comparison. A negative number is read as a huge one.
         constexpr std::uint64_t largestGridSide = 4096;
         if (parameters.levelGridWidth > largestGridSide || parameters.levelGridHeight > largestGridSide)

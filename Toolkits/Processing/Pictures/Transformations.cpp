@@ -13,8 +13,9 @@ namespace {
 
 using namespace NmMediaProcessing;
 
-SmColorFormat FindColorFormat(const std::string& name) {
+SmColorFormat ReadColorFormat(CmStageSettings& settings) {
     using enum SmColorFormat;
+    const std::string name = settings.GetStringValue("format", "Gray");
     constexpr std::pair<const char*, SmColorFormat> formats[] = {{"RGB24", RGB24},
                                                                  {"BGR24", BGR24},
                                                                  {"RGB32", RGB32},
@@ -26,6 +27,7 @@ SmColorFormat FindColorFormat(const std::string& name) {
                                                                  {"BGRA", BGRA}};
     for (const auto& [known, format] : formats)
         if (name == known) return format;
+    if (name != "Gray") settings.ReportUnknown("format", name);
     return Gray;
 }
 
@@ -61,8 +63,8 @@ CmTransformationPtr MakeTextOverlay(CmStageSettings& settings) {
 }
 
 CmTransformationPtr MakeColorFormatConvert(CmStageSettings& settings) {
-    return std::make_unique<CmImageColorFormatConvert>(FindColorFormat(settings.GetStringValue("format", "Gray")),
-                                                       settings.GetCount("row_alignment", 0));
+    const SmColorFormat format = ReadColorFormat(settings);
+    return std::make_unique<CmImageColorFormatConvert>(format, settings.GetCount("row_alignment", 0));
 }
 
 CmTransformationPtr MakeMedianFilter(CmStageSettings&) { return std::make_unique<CmMedianFilter>(); }

@@ -47,14 +47,14 @@ std::string CmStageSettings::GetStringValue(const std::string& name, const std::
     return GetConfigurationValue(name).value_or(defaultValue);
 }
 
-void CmStageSettings::ReportUnreadable(const std::string& name, const std::string& value) const {
+void CmStageSettings::ReportUnknown(const std::string& name, const std::string& value) const {
     if (!value.empty()) ReportUnknownValue(GetElementName() + "/@" + name, value);
 }
 
 double CmStageSettings::GetDoubleValue(const std::string& name, double defaultValue) {
     const std::string text = GetStringValue(name, "");
     if (double value; NmCommon::FromString(value, text)) return value;
-    ReportUnreadable(name, text);
+    ReportUnknown(name, text);
     return defaultValue;
 }
 
@@ -75,7 +75,7 @@ std::int64_t CmStageSettings::GetMilliseconds(const std::string& name, std::int6
 std::int64_t CmStageSettings::GetTimeValue(const std::string& name, std::int64_t defaultValue) {
     const std::string text = GetStringValue(name, "");
     if (NmTimeStamp::CmTimeStamp time; NmTimeStamp::FromString(time, text)) return time.GetAsMilliseconds();
-    ReportUnreadable(name, text);
+    ReportUnknown(name, text);
     return defaultValue;
 }
 
@@ -83,13 +83,13 @@ bool CmStageSettings::GetBoolValue(const std::string& name, bool defaultValue) {
     const std::string text = GetStringValue(name, "");
     const bool isTrue = NmCommon::EqualsNoCase(text, "true");
     if (isTrue || NmCommon::EqualsNoCase(text, "false")) return isTrue;
-    ReportUnreadable(name, text);
+    ReportUnknown(name, text);
     return defaultValue;
 }
 
 bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) {
     const auto text = GetConfigurationValue(name);
-    if (text && *text != "true" && *text != "false") ReportUnreadable(name, *text);
+    if (text && *text != "true" && *text != "false") ReportUnknown(name, *text);
     return text ? *text == "true" : defaultValue;
 }
 

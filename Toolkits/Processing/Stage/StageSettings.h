@@ -55,6 +55,8 @@ public:
     bool IsExactlyTrue(const std::string& name, bool defaultValue);
     // The same for a switch on which masks depend. It throws for a value that is neither "true" nor "false".
     bool IsOn(const std::string& name, bool defaultValue);
+    // Names a value that the setting does not know in the debug file, because the host gets a default without an error.
+    void ReportUnknown(const std::string& name, const std::string& value) const;
     // Throws if the element has an attribute that no lookup has asked for. Without this, a misspelt mask is no mask.
     void RefuseMisspelling() const;
 
@@ -67,9 +69,6 @@ public:
     void RestoreUpdates(CmUpdates updates) { mUpdates = std::move(updates); }
 
 private:
-    // Unreadable values give a default, so this is how a host learns of them.
-    void ReportUnreadable(const std::string& name, const std::string& value) const;
-
     const CmStageElement mElement;
     CmUpdates mUpdates;
     std::set<std::string> mNames;                        // Those that a lookup has asked for.

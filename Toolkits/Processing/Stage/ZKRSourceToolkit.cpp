@@ -337,7 +337,9 @@ void CmZKRSourceToolkit::RequirePlayback(const char* operation) const {
 
 std::uint32_t CmZKRSourceToolkit::CheckAndMove(const char* operation, const SmMove& move) {
     RequirePlayback(operation);
-    return mPlayback != nullptr ? ClearingBreak([&] { return Move(move); }) : StatusNone;
+    if (mPlayback != nullptr) return ClearingBreak([&] { return Move(move); });
+    ReportMistake("The source of a processing chain has no recordings, so the chain cannot play any.");
+    return StatusNone;
 }
 
 std::uint32_t CmZKRSourceToolkit::GetData(ImData*& data) {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <initializer_list>
+#include <string_view>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
@@ -64,6 +66,15 @@ CmPassConditions::CmPassConditions()
     : mProbeDecoder({.lowDelay = true, .luminanceOnly = true, .surfaceOutput = false}) {}
 
 SmPassConditions::SmPassConditions(CmStageSettings& settings) {
+    const auto reportUnless = [&](const char* name, std::initializer_list<std::string_view> known) {
+        const std::string value = settings.GetStringValue(name, Anything);
+        if (value != Anything && std::find(known.begin(), known.end(), value) == known.end())
+            settings.ReportUnknown(name, value);
+    };
+    reportUnless("pass_privacy_mask", {"none"});
+    reportUnless("pass_orientation", {"upright"});
+    reportUnless("pass_format", {"jpeg", "mpeg2", "mpeg4", "mpeg4_no_short_header", "h264", "h265", "none"});
+
     const auto ifSet = [&](const char* name, auto read, auto defaultValue) {
         const bool isSet = settings.GetStringValue(name, Anything) != Anything;
         return isSet ? std::optional((settings.*read)(name, defaultValue)) : std::nullopt;

@@ -32,7 +32,7 @@ SmStorageColumn ToColumn(const std::string& name, const std::string& path) {
 SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,
                                                   const std::string& tablePath) {
     const auto table = description.SelectSingleNode(tablePath);
-    if (!table) throw CmMissingValue("/toolkit/config/table");
+    if (!table) throw CmMissingValue("/toolkit/config/table", "The source needs " + tablePath + ".");
 
     SmStorageSourceSettings settings;
     const std::string archives = GetAttribute(*table, "include_archives");

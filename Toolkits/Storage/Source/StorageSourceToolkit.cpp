@@ -55,7 +55,8 @@ private:
             if (!mConnection->TableExists(name, SmArchives::Include)) missing.push_back(name);
         if (missing.empty()) return;
         if (!mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
-        for (const std::string& name : missing) ReportUnknownValue("table/name", name);  // It plays as an empty one.
+        for (const std::string& name : missing)
+            ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
 
         // Archives are attached to their live table when their bank is added, so the placeholder has to come first.
         mConnection.RemoveBanks();
@@ -87,14 +88,15 @@ void CmQVKStorageSourceToolkit::CreateSharedServer(const std::string& descriptio
     ImToolkit* toolkit = nullptr;
     try {
         toolkit = mFactory.CreateToolkit(description);
-    } catch (const ImFileError&) {
-        throw CmConfigurationError<ImConfigurationError::Invalid>();
+    } catch (const ImFileError& error) {
+        throw CmConfigurationError<ImConfigurationError::Invalid>("The server in <get_source> cannot be created.",
+                                                                  error);
     }
     if (auto* const composite = dynamic_cast<ImCompositeToolkit*>(toolkit))
         mSharedServer = dynamic_cast<CmQVKStorageServerToolkit*>(composite->GetInnerToolkit());
     if (mSharedServer != nullptr) return;
     mFactory.DeleteToolkit(toolkit);
-    throw CmConfigurationError<ImConfigurationError::Invalid>();
+    throw CmConfigurationError<ImConfigurationError::Invalid>("The toolkit in <get_source> is not a database server.");
 }
 
 SmStorageSourceSettings CmQVKStorageSourceToolkit::ReadConfiguration() {
@@ -216,6 +218,10 @@ ImToolkit* CreateQVKStorageToolkit(const std::string& description) {
         if (document->SelectSingleNode("/toolkit/config/database_server") ||
             document->SelectSingleNode("/toolkit/config/remote_database_server"))
             return new CmQVKStorageServerToolkit(description);
+        // A host that only wants a server would never connect this source, and so never learn of a misspelt element.
+        if (!document->SelectSingleNode("/toolkit/config/table") &&
+            !document->SelectSingleNode("/toolkit/config/get_source"))
+            ReportMistake("The provider 'qvks' needs <database_server> for a server, or <table> for a source.");
         return new CmQVKStorageSourceToolkit(description);
     } catch (const NmXerces::CmXmlError&) {
         throw CmConfigurationError<ImConfigurationError::Invalid>();
