@@ -43,8 +43,9 @@ CmFile FindBankConfigurationFile(const NmFile::CmDirectory& bankDirectory) {
     const CmFile finished(bankDirectory.GetPath(), ConfigFileName);
     if (finished.IsRegular() && IsLoadableXmlFile(bankDirectory, ConfigFileName)) return finished;
     const CmFile temporary(bankDirectory.GetPath(), TemporaryConfigFileName);
-    if (!temporary.IsRegular()) NM_THROW(CmDatabaseError, "Unable to find bank config file");
-    return temporary;
+    if (temporary.IsRegular()) return temporary;
+    if (!finished.IsRegular()) NM_THROW(CmDatabaseError, "Unable to find bank config file");
+    return finished;  // Reading it fails with the reason, which may be missing rights.
 }
 
 SmLoadedBankConfiguration LoadBankConfiguration(const CmFile& file, const std::string& masterPassword) {

@@ -40,11 +40,11 @@ std::uint64_t SmFrameBytes::GetSize() const {
 void CmMatroskaEmitter::SetPosition(std::uint64_t position) {
     Flush();
     mPosition = position;
-    if (mOutput == nullptr || mFailed) return;
+    if (mOutput == nullptr || HasFailed()) return;
     try {
         mOutput->Seek(static_cast<std::int64_t>(position), NmFile::SmSeekOrigin::Begin);
-    } catch (const NmError::CmError&) {
-        mFailed = true;
+    } catch (const NmError::CmError& error) {
+        mFailure = error.GetDescription();
     }
 }
 
@@ -169,11 +169,11 @@ void CmMatroskaEmitter::Put(CmByteSpan bytes) {
 }
 
 void CmMatroskaEmitter::WriteToStream(CmByteSpan bytes) {
-    if (bytes.empty() || mFailed) return;
+    if (bytes.empty() || HasFailed()) return;
     try {
         mOutput->Write(bytes.data(), bytes.size());
-    } catch (const NmError::CmError&) {
-        mFailed = true;
+    } catch (const NmError::CmError& error) {
+        mFailure = error.GetDescription();
     }
 }
 

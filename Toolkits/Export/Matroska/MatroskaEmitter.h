@@ -3,11 +3,13 @@
 // Bytes are collected in a buffer, and large frames are written from the caller's memory. Each Begin method opens an
 // element that EndElement must close, innermost first. Without a stream the emitter only counts bytes.
 //
-// Not thread-safe. A failed write or seek does not throw: HasFailed then returns true, and nothing more is written.
+// Not thread-safe. A failed write or seek does not throw: HasFailed then returns true, GetFailure returns the cause,
+// and nothing more is written.
 #pragma once
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -41,7 +43,8 @@ public:
     void SetPosition(std::uint64_t position);
     // Passes the buffer to the stream. The destructor does not.
     void Flush();
-    bool HasFailed() const { return mFailed; }
+    bool HasFailed() const { return !mFailure.empty(); }
+    const std::string& GetFailure() const { return mFailure; }
 
     void EndElement();
     void WriteEBMLHeader();
@@ -124,7 +127,7 @@ private:
     std::uint64_t mPosition = 0;
     std::vector<std::uint64_t> mOpenElements;  // The positions of their size fields.
     std::vector<std::uint8_t> mBuffer;         // The bytes just before mPosition.
-    bool mFailed = false;
+    std::string mFailure;
 };
 
 }  // namespace NmToolkit

@@ -44,11 +44,17 @@ std::uint32_t CmMKVExportToolkit::Export(ImData*& result, std::string* text) {
         throw;
     }
     emitter.Flush();
-    if (!file.Close() || emitter.HasFailed()) throw CmStreamError<ImStreamError::Write>();
+    std::string failure = emitter.GetFailure();
+    try {
+        file.Close();
+    } catch (const NmError::CmError& error) {
+        if (failure.empty()) failure = error.GetDescription();
+    }
+    if (!failure.empty()) throw CmStreamError<ImStreamError::Write>(failure);
     if (mStopRequested && !mKeepOnStop)
         file.Delete();
     else if (!file.Exists())
-        throw CmStreamError<ImStreamError::Write>();
+        throw CmStreamError<ImStreamError::Write>("The file was deleted while it was written.");
     return hasData ? StatusSuccess : StatusNone;
 }
 

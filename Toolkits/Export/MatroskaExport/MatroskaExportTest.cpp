@@ -805,7 +805,13 @@ TEST_F(MatroskaExport, ReportsWhicheverChangeOfTheDiskFails) {
             EXPECT_EQ(RunExport(*toolkit), StatusSuccess);
             EXPECT_TRUE(ReadText(file) == whole);
         } else {
-            EXPECT_EQ(CodeOf<ImStreamError>([&] { RunExport(*toolkit); }), ImStreamError::Write);
+            try {
+                RunExport(*toolkit);
+                ADD_FAILURE();
+            } catch (const ImStreamError& error) {
+                EXPECT_EQ(error.GetErrorCode(), ImStreamError::Write);
+                EXPECT_NE(error.GetDetails(), "");  // Why it failed, such as a full disk.
+            }
             EXPECT_TRUE(FileExists());
         }
     }

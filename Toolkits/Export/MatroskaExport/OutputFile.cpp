@@ -16,30 +16,26 @@ CmOutputFile::CmOutputFile(const std::string& path) : mFile(path) {
     const std::string directory = mFile.GetDirectoryPath();
     try {
         if (!directory.empty()) NmFile::CmFileHelpersOS::EnsureFolder(directory);
-    } catch (const NmError::CmError&) {
-        throw CmFileError<ImFileError::MakeDirectory>(directory);
+    } catch (const NmError::CmError& error) {
+        throw CmFileError<ImFileError::MakeDirectory>(directory, error.GetDescription());
     }
     for (int retries = 0; !mStream; ++retries) {
         try {
             mStream = mFile.OpenOutputFileStream(NmFile::SmOpenMode::CreateOrReplace);
-        } catch (const NmError::CmError&) {
-            if (retries == OpenRetries) throw CmFileError<ImFileError::OpenFile>(path);
+        } catch (const NmError::CmError& error) {
+            if (retries == OpenRetries) throw CmFileError<ImFileError::OpenFile>(path, error.GetDescription());
             NmThread::CmThread::Sleep(RetryMilliseconds);
         }
     }
 }
 
-bool CmOutputFile::Close() {
-    try {
-        mStream->Close();
-        return true;
-    } catch (const NmError::CmError&) {
-        return false;
-    }
-}
+void CmOutputFile::Close() { mStream->Close(); }
 
 void CmOutputFile::Delete() {
-    (void)Close();
+    try {
+        Close();
+    } catch (const NmError::CmError&) {  // What could not be written is deleted anyway.
+    }
     mFile.Delete();
 }
 

@@ -14,8 +14,8 @@ public:
     explicit CmOutputFile(const std::string& path);
 
     NmFile::ImOutputFileStream* GetStream() const { return mStream.Get(); }
-    // Returns false if the system reports a failure.
-    [[nodiscard]] bool Close();
+    // Throws NmFile::CmFileError if the system reports a failure.
+    void Close();
     // Returns false if somebody has deleted the file, which Linux allows while it is written.
     bool Exists() const { return mFile.GetState() != NmFile::SmFileState::Missing; }
     // Closes and deletes the file. Throws NmFile::CmFileError if it cannot be deleted.

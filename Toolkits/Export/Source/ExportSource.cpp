@@ -157,7 +157,11 @@ std::uint32_t GetVideoCodec(const ImData& packet) {
 
 void ThrowUndecodable(std::uint32_t codec) {
     const std::string name = NmMediaProcessing::GetVideoCodecName(codec);
-    if (!NmMediaProcessing::IsVideoCodecSupported(codec)) throw CmNotSupportedError<ImNotSupportedError::Codec>(name);
+    if (!NmMediaProcessing::IsVideoCodecSupported(codec))
+        throw CmNotSupportedError<ImNotSupportedError::Codec>(
+            name, codec == NmMediaProcessing::SmVideoCodec::None
+                      ? "The track must deliver coded video, so its chain must not end with a decoder or a mask."
+                      : "");
     throw CmStreamError<ImStreamError::Read>("None of the " + name + " pictures in the span can be decoded.");
 }
 

@@ -8,6 +8,7 @@
 #include "Toolkits/Export/StillImages/CodecHelper.h"
 #include "Toolkits/Export/StillImages/StillImageExportConfiguration.h"
 #include "Toolkits/Export/StillImages/ToolkitPrefetchThread.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/RecordSearch.h"
 
@@ -64,6 +65,9 @@ void CmQVStillImageExportToolkit::WithProgress(const std::function<void()>& work
     } catch (const ImToolkitError&) {
         mProgress = 100;
         throw;
+    } catch (const NmFile::CmFileError& error) {
+        // A host sees the message alone, and the system's reason is in the causes.
+        NM_THROW(NmFile::CmFileError, error.GetDescription(), error.GetErrorCode());
     }
     mProgress = 100;
 }
@@ -119,6 +123,9 @@ void CmQVStillImageExportToolkit::RequireNoVideo(const SmJob& job, const std::fu
         const std::unique_ptr<ImData> record = source->GetNextData();
         if (!record) continue;
         if (record->GetBeginTimeStamp() > job.end) return;
+        if (dynamic_cast<const ImImage*>(record.get()) != nullptr)
+            return ReportMistake(
+                "The track must deliver coded video, so its chain must not end with a decoder or a mask.");
         if (!IsVideoRecord(*record)) continue;
         const auto* const group = dynamic_cast<const ImMediaDataVector*>(record.get());
         for (const ImMediaData* packet : group != nullptr ? group->GetMediaDataVector() : std::vector<ImMediaData*>())
