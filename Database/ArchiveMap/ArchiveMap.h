@@ -25,7 +25,7 @@
 #include "Database/Catalogue/ITableDatabase.h"
 #include "Database/Events/EventSink.h"
 #include "Database/Table/NameOrder.h"
-#include "Database/Table/TableArchives.h"
+#include "Database/Table/Table.h"
 #include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/Thread/ReadWriteLock.h"

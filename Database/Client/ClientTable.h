@@ -24,7 +24,7 @@ struct SmTimeRangeExt {
 
     NmTimeStamp::CmTimeSlice slice;
     bool isLive = false;
-    NmTimeStamp::CmTimeSlice innerSlice;  // See CmTable::GetTimeRangesOfColumnExt.
+    NmTimeStamp::CmTimeSlice innerSlice;  // See CmTableArchives::GetTimeRangesOfColumnExt.
 };
 
 class CmClientTable {

@@ -329,6 +329,35 @@ TEST_P(Engine, RangesAndDataFilesIncludeTheArchives) {
     db->Public_CloseTable(table);
 }
 
+TEST_P(Engine, RangesAroundATimeIncludeTheLiveTableIfItIsNearest) {
+    using CmSlice = NmTimeStamp::CmTimeSlice;
+    const auto slice = [](int begin, int end) { return CmSlice(TimeOfRecord(begin), TimeOfRecord(end)); };
+    db.Record("Gate", "a", 0, 5);
+    db.Record("Gate", "a", 10, 20);
+    const CmSlice archived = slice(0, 5), own = slice(10, 20);
+    const struct {
+        const char* name;
+        const char* column;
+        CmSlice range;
+        std::vector<CmSlice> expected;
+    } cases[] = {
+        {"InsideTheArchive", MediaColumnName, slice(1, 2), {archived}},
+        {"InTheGap", MediaColumnName, slice(6, 7), {archived, own}},
+        {"MissingColumn", MotionLevelGridColumnName, slice(0, 30), {}},
+        {"OverlappingTheTable", "", slice(4, 15), {archived, own}},
+        {"AfterTheTable", "", slice(30, 40), {own}},
+    };
+    const CmTablePtr table = db->Public_OpenTable("Gate");
+    for (const auto& c : cases) {
+        std::vector<CmSlice> ranges;
+        const bool found =
+            db->Public_GetTimeRangesOfColumnInTimeRange(*table, c.column, SmRangeSource::Columns, c.range, ranges);
+        EXPECT_EQ(ranges, c.expected) << c.name;
+        EXPECT_EQ(found, !ranges.empty() && ranges.back() == own) << c.name;
+    }
+    db->Public_CloseTable(table);
+}
+
 // --- Creating, changing and deleting tables ---
 
 TEST_P(Engine, RefusesANewTableBeforeItWritesAnything) {

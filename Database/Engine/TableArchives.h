@@ -1,64 +1,48 @@
-// A live table together with its archives, which the archive map knows. Thread-safe.
+// A live table together with its archives, which the archive map knows.
+//
+// A split turns records of the live table into an archive at any time, so each operation has to reach both. It takes
+// the lock of the map and that of the table one after the other. Thread-safe. Failures throw NmError::CmError.
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "Database/ArchiveMap/ArchiveMap.h"
 #include "Database/Table/Table.h"
-#include "Database/Table/TableArchives.h"
 
 namespace NmDatabase {
 
-class CmTableArchives final : public ImTableArchives {
+class CmTableArchives {
 public:
+    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
+    using CmTimeSlices = std::vector<CmTimeSlice>;
+    using CmTimeStamp = NmTimeStamp::CmTimeStamp;
+
     CmTableArchives(CmArchiveMap& map, ImArchiveMapDatabase& database) : mMap(map), mDatabase(database) {}
 
-    // See the functions of CmTable with the same names.
-    bool CommitRecords2(CmTable& table, NmTimeStamp::CmTimeStamp from) { return table.CommitRecords2(*this, from); }
-    bool BeginBufferingAndCommitRecords(CmTable& table, NmTimeStamp::CmTimeStamp from) {
-        return table.BeginBufferingAndCommitRecords(*this, from);
+    // Keeps the buffered records from `from` on, and ends buffering. Returns true if the live table had such records.
+    bool CommitRecords2(CmTable& table, CmTimeStamp from) { return Commit(table, from, SmSequence::Keep); }
+    // Breaks the running sequence: the next one begins with the next record.
+    bool BeginBufferingAndCommitRecords(CmTable& table, CmTimeStamp from) {
+        return Commit(table, from, SmSequence::Break);
     }
-    void ClearBuffer2(CmTable& table, SmClearBuffer clear) { table.ClearBuffer2(*this, clear); }
-    bool GetTimeRangesOfColumn(CmTable& table, const std::string& column, SmRangeSource source, CmTimeSlices& ranges) {
-        return table.GetTimeRangesOfColumn(*this, column, source, ranges);
-    }
-    bool GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
-                                          const NmTimeStamp::CmTimeSlice& range, CmTimeSlices& ranges) {
-        return table.GetTimeRangesOfColumnInTimeRange(*this, column, source, range, ranges);
-    }
-    bool GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
-                                  CmTimeSlices& innerRanges) {
-        return table.GetTimeRangesOfColumnExt(*this, column, ranges, innerRanges);
-    }
+    // Drops buffered records. Buffering continues.
+    void ClearBuffer2(CmTable& table, SmClearBuffer clear);
 
-    void CommitBufferedArchivesOfTable(const std::string& table, NmTimeStamp::CmTimeStamp from,
-                                       NmTimeStamp::CmTimeSpan keepTime) override {
-        mMap.CommitBufferedArchives(table, from, keepTime, mDatabase);
-    }
-    void ClearBufferedArchivesOfTable(const std::string& table, SmClearBuffer clear) override {
-        mMap.ClearBufferedArchives(table, clear, mDatabase);
-    }
-    void GetArchiveTimeSlicesOfTable(const std::string& table, SmRangeSource source, CmTimeSlices& ranges) override {
-        mMap.GetArchiveTimeSlicesOfTable(table, source, ranges);
-    }
-    void GetArchiveTimeSlicesInTimeRange(const std::string& table, SmRangeSource source,
-                                         const NmTimeStamp::CmTimeSlice& range, CmTimeSlices& ranges) override {
-        mMap.GetArchiveTimeSlicesInTimeRange(table, source, range, ranges);
-    }
-    void GetArchiveTimeRangesOfColumn(const std::string& table, const std::string& column,
-                                      CmTimeSlices& ranges) override {
-        mMap.GetArchiveTimeRangesOfColumn(table, column, ranges);
-    }
-    void GetArchiveTimeRangesOfColumnInTimeRange(const std::string& table, const std::string& column,
-                                                 const NmTimeStamp::CmTimeSlice& range, CmTimeSlices& ranges) override {
-        mMap.GetArchiveTimeRangesOfColumnInTimeRange(table, column, range, ranges);
-    }
-    void GetArchiveTimeRangesOfColumnExt(const std::string& table, const std::string& column, CmTimeSlices& ranges,
-                                         CmTimeSlices& innerRanges) override {
-        mMap.GetArchiveTimeRangesOfColumnExt(table, column, ranges, innerRanges);
-    }
+    // These replace `ranges` by those of the archives and then the live table's own, and return true if the latter was
+    // added. An empty column name stands for the whole table. A column that is missing or fails is left out.
+    bool GetTimeRangesOfColumn(CmTable& table, const std::string& column, SmRangeSource source, CmTimeSlices& ranges);
+    // The result includes the nearest range on each side of `range`.
+    bool GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
+                                          const CmTimeSlice& range, CmTimeSlices& ranges);
+    // An inner range runs from the end of the first record to the begin of the last.
+    bool GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
+                                  CmTimeSlices& innerRanges);
 
 private:
+    bool Commit(CmTable& table, CmTimeStamp from, SmSequence sequence);
+    void CommitArchives(CmTable& table, CmTimeStamp from);
+
     CmArchiveMap& mMap;
     ImArchiveMapDatabase& mDatabase;
 };

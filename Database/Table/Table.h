@@ -5,8 +5,8 @@
 // demand. The table closes when its opens are given back, its cursors are closed and KeepOpen no longer holds it.
 //
 // Thread-safe. One recursive lock guards the table and its cursors. It comes after the database's main lock and before
-// the locks of columns, banks and dumps. The table never holds it while it calls ImTableArchives or opens or closes an
-// archive cursor, since those take the main lock. Functions that only forward to the bank take no table lock.
+// the locks of columns, banks and dumps. The table never holds it while it opens or closes an archive cursor, since
+// that takes the main lock. Functions that only forward to the bank take no table lock.
 //
 // Failures throw CmTableError, CmTableColumnError or a cursor's error, unless a function says otherwise.
 #pragma once
@@ -28,7 +28,6 @@
 #include "Database/Storage/DatabaseStorage.h"
 #include "Database/Table/NameOrder.h"
 #include "Database/Table/RecordBatch.h"
-#include "Database/Table/TableArchives.h"
 #include "Database/Table/TableDump.h"
 #include "Database/Table/TableReadCursor.h"
 #include "Database/Table/TableWriteCursor.h"
@@ -50,6 +49,15 @@ enum class SmCommitKind {
     // The memory pre-buffer has just written its records, or had none.
     RecordsWritten,
     NothingWritten,
+};
+
+// Whether a commit continues the running sequence, or the next one begins with the next record.
+enum class SmSequence { Keep, Break };
+
+// Where the time range of a whole table comes from.
+enum class SmRangeSource {
+    Columns,  // The committed records of the columns; for an archive, the range under which it was registered.
+    Stored,   // The table bank's current range, which includes buffered records.
 };
 
 struct SmTableEncryption {
@@ -192,15 +200,12 @@ public:
     // Ends the running sequences, and holds new records back until the next commit.
     void BeginBufferingRecords();
     bool IsBuffering() const;
-    // Keeps the buffered records from `from` on, here and in the archives, and ends buffering. Returns true if this
-    // table had such records.
-    bool CommitRecords2(ImTableArchives& archives, CmTimeStamp from);
-    // Breaks the running sequence: the next one begins with the next record.
-    bool BeginBufferingAndCommitRecords(ImTableArchives& archives, CmTimeStamp from);
-    // Drops buffered records, here and in the archives. Buffering continues.
-    void ClearBuffer2(ImTableArchives& archives, SmClearBuffer clear);
+    // Keeps the buffered records from `from` on, and ends buffering. Returns true if there were any.
+    bool CommitPreBuffer(CmTimeStamp from, SmSequence sequence = SmSequence::Keep);
+    // Drops the buffered records. Buffering continues. Returns true if archives may have buffered records too.
+    bool ClearPreBuffer(SmClearBuffer clear);
 
-    // These work on the buffered records in this table's columns only. The pre-buffers and the archive map use them.
+    // These work on the buffered records in the columns only. The pre-buffers and the archive map use them.
     void BeginBufferingOfOpenColumns();
     bool HasBufferedRecords() const;
     bool CommitRecords(CmTimeStamp from, SmCommitKind kind = SmCommitKind::LimitToKeepTime);
@@ -238,14 +243,11 @@ public:
     bool RemoveRecordsBefore(CmTimeStamp time);
     void RemoveAllRecords();
 
-    // These replace `ranges` by those of the archives and then the table's own, and return true if the latter was
-    // added. An empty column name stands for the whole table. A column that is missing or fails is left out.
-    bool GetTimeRangesOfColumn(ImTableArchives& archives, const std::string& column, SmRangeSource source,
-                               CmTimeSlices& ranges);
-    bool GetTimeRangesOfColumnInTimeRange(ImTableArchives& archives, const std::string& column, SmRangeSource source,
-                                          const CmTimeSlice& range, CmTimeSlices& ranges);
-    bool GetTimeRangesOfColumnExt(ImTableArchives& archives, const std::string& column, CmTimeSlices& ranges,
-                                  CmTimeSlices& innerRanges);
+    // The slices are invalid if the column is empty, missing or broken.
+    SmFirstAndLastRecord FindOuterRecords(const std::string& column);
+    // An empty column name stands for the whole table. Returns std::nullopt if there are no records, and for a column
+    // that is missing or fails.
+    std::optional<CmTimeSlice> FindRange(const std::string& column, SmRangeSource source);
 
     // If the table is open and has a master column, these four look at that column alone.
     CmTimeSlice GetTimeSlice() const;
@@ -429,12 +431,7 @@ private:
     CmTableWriteCursor& HandleToInternal(const CmTableWriteCursor* handle) const NM_REQUIRES(mLock);
     CmTimeSlice GetWriteStartSlice() const NM_REQUIRES(mLock);
 
-    enum class SmSequence { Keep, Break };
-    bool CommitEverywhere(ImTableArchives& archives, CmTimeStamp from, SmSequence sequence);
     CmTimeStamp LimitToKeepTime(CmTimeStamp from) const NM_REQUIRES(mLock);
-
-    SmFirstAndLastRecord FindOuterRecords(const std::string& name);
-    std::optional<CmTimeSlice> FindOwnRange(const std::string& column, SmRangeSource source);
 
     void OpenForRewrite() NM_REQUIRES(mLock);
     void FinishRewrite(password_selection_t selector, const std::string& encryptedPassword, const std::string& password)

@@ -129,41 +129,11 @@ bool CmTable::CommitRecords(CmTimeStamp from, SmCommitKind kind) {
     }
 }
 
-bool CmTable::CommitRecords2(ImTableArchives& archives, CmTimeStamp from) {
-    return CommitEverywhere(archives, from, SmSequence::Keep);
-}
-
-bool CmTable::BeginBufferingAndCommitRecords(ImTableArchives& archives, CmTimeStamp from) {
-    return CommitEverywhere(archives, from, SmSequence::Break);
-}
-
-bool CmTable::CommitEverywhere(ImTableArchives& archives, CmTimeStamp from, SmSequence sequence) {
-    const auto commitArchives = [&] {
-        if (GetPrebufferMode() == pre_buffer_mode_t::Disk)
-            archives.CommitBufferedArchivesOfTable(GetName(), from, GetBufferKeepTime());
-    };
-    try {
-        // The older records appear first. Otherwise a reader could meanwhile pass over them, or end before them.
-        commitArchives();
-    } catch (const CmError&) {
-        // This must not keep the table from committing its own records. The second attempt reports the error.
-    }
-    try {
-        bool committed = false;
-        {
-            const CmScopedCriticalSectionLock lock(mLock);
-            // A record that arrived between beginning and committing could be dropped, so the lock spans both.
-            if (sequence == SmSequence::Break) BeginBufferingRecords();
-            committed = mPrebuffer->CommitRecords(from);
-        }
-        // The table may have been split since the archives were committed.
-        commitArchives();
-        return committed;
-    } catch (const CmTableWriteCursorError&) {
-        throw;
-    } catch (const CmError& error) {
-        NM_THROW(CmTableError, CommitFailed, CmTableError::CommitRecords, error);
-    }
+bool CmTable::CommitPreBuffer(CmTimeStamp from, SmSequence sequence) {
+    // A record that arrived between beginning and committing could be dropped, so the lock spans both.
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (sequence == SmSequence::Break) BeginBufferingRecords();
+    return mPrebuffer->CommitRecords(from);
 }
 
 // --- Dropping buffered records ---
@@ -178,18 +148,11 @@ void CmTable::ClearBuffer(SmClearBuffer clear) {
     ReleaseKeptOpenIfIdle();
 }
 
-void CmTable::ClearBuffer2(ImTableArchives& archives, SmClearBuffer clear) {
-    try {
-        {
-            const CmScopedCriticalSectionLock lock(mLock);
-            mPrebuffer->ClearBuffer(clear);
-            ReleaseKeptOpenIfIdle();
-            if (mPrebufferMode != pre_buffer_mode_t::Disk) return;
-        }
-        archives.ClearBufferedArchivesOfTable(GetName(), clear);
-    } catch (const CmError& error) {
-        NM_THROW(CmTableError, ClearFailed, CmTableError::ClearBuffer, error);
-    }
+bool CmTable::ClearPreBuffer(SmClearBuffer clear) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mPrebuffer->ClearBuffer(clear);
+    ReleaseKeptOpenIfIdle();
+    return mPrebufferMode == pre_buffer_mode_t::Disk;
 }
 
 void CmTable::RemoveOutdatedBufferedRecords() {

@@ -140,29 +140,6 @@ public:
     std::shared_ptr<SmDump> latest;
 };
 
-// The archives of a table that has the given ranges in them and no buffered records.
-class CmFixedArchives : public NmDatabase::ImTableArchives {
-public:
-    using CmTimeSlice = NmTimeStamp::CmTimeSlice;
-    using Name = const std::string&;
-
-    void CommitBufferedArchivesOfTable(Name, NmTimeStamp::CmTimeStamp, NmTimeStamp::CmTimeSpan) override { ++commits; }
-    void ClearBufferedArchivesOfTable(Name, NmDatabase::SmClearBuffer) override { ++clears; }
-    void GetArchiveTimeSlicesOfTable(Name, NmDatabase::SmRangeSource, CmSlices& out) override { out = ranges; }
-    void GetArchiveTimeSlicesInTimeRange(Name, NmDatabase::SmRangeSource, const CmTimeSlice&, CmSlices& out) override {
-        out = ranges;
-    }
-    void GetArchiveTimeRangesOfColumn(Name, Name, CmSlices& out) override { out = ranges; }
-    void GetArchiveTimeRangesOfColumnInTimeRange(Name, Name, const CmTimeSlice&, CmSlices& out) override {
-        out = ranges;
-    }
-    void GetArchiveTimeRangesOfColumnExt(Name, Name, CmSlices& out, CmSlices& inner) override { out = inner = ranges; }
-
-    CmSlices ranges;
-    int commits = 0;
-    int clears = 0;
-};
-
 // A bank and everything else that a table needs. It must outlive its tables.
 class CmTestTables {
 public:

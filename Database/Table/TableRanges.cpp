@@ -77,9 +77,8 @@ void CmTable::RemoveAllRecords() {
     KeepOpen(false);
 }
 
-// --- Ranges of the table and its archives ---
+// --- Ranges ---
 
-// The slices are invalid if the column is empty, missing or broken.
 SmFirstAndLastRecord CmTable::FindOuterRecords(const std::string& name) {
     const CmScopedCriticalSectionLock lock(mLock);
     try {
@@ -90,8 +89,7 @@ SmFirstAndLastRecord CmTable::FindOuterRecords(const std::string& name) {
     }
 }
 
-// Returns std::nullopt if the table has no range to add to those of its archives.
-std::optional<CmTimeSlice> CmTable::FindOwnRange(const std::string& column, SmRangeSource source) {
+std::optional<CmTimeSlice> CmTable::FindRange(const std::string& column, SmRangeSource source) {
     const CmScopedCriticalSectionLock lock(mLock);
     CmTimeSlice range;
     if (!column.empty()) {
@@ -102,50 +100,6 @@ std::optional<CmTimeSlice> CmTable::FindOwnRange(const std::string& column, SmRa
         for (const auto& [name, each] : mColumns) range = range.Unite(GetRange(FindOuterRecords(name)));
     }
     return range.IsValid() ? std::optional(range) : std::nullopt;
-}
-
-bool CmTable::GetTimeRangesOfColumn(ImTableArchives& archives, const std::string& column, SmRangeSource source,
-                                    CmTimeSlices& ranges) {
-    ranges.clear();
-    if (column.empty())
-        archives.GetArchiveTimeSlicesOfTable(GetName(), source, ranges);
-    else
-        archives.GetArchiveTimeRangesOfColumn(GetName(), column, ranges);
-    const std::optional<CmTimeSlice> own = FindOwnRange(column, source);
-    if (own) ranges.push_back(*own);
-    return own.has_value();
-}
-
-bool CmTable::GetTimeRangesOfColumnInTimeRange(ImTableArchives& archives, const std::string& column,
-                                               SmRangeSource source, const CmTimeSlice& range, CmTimeSlices& ranges) {
-    ranges.clear();
-    if (column.empty())
-        archives.GetArchiveTimeSlicesInTimeRange(GetName(), source, range, ranges);
-    else
-        archives.GetArchiveTimeRangesOfColumnInTimeRange(GetName(), column, range, ranges);
-    const std::optional<CmTimeSlice> own = FindOwnRange(column, source);
-    if (!own) return false;
-
-    // The result includes the nearest time range on each side of `range`. Before `range`, this table's own time range
-    // is nearer than that of any archive.
-    if (column.empty() && !ranges.empty() && range.GetBegin() > std::max(ranges.back().GetEnd(), own->GetEnd()))
-        ranges.pop_back();
-    const bool wanted = ranges.empty() || range.Overlaps(*own) || range.GetEnd() > ranges.back().GetEnd();
-    if (wanted) ranges.push_back(*own);
-    return wanted;
-}
-
-bool CmTable::GetTimeRangesOfColumnExt(ImTableArchives& archives, const std::string& column, CmTimeSlices& ranges,
-                                       CmTimeSlices& innerRanges) {
-    ranges.clear();
-    innerRanges.clear();
-    if (column.empty()) return false;
-    archives.GetArchiveTimeRangesOfColumnExt(GetName(), column, ranges, innerRanges);
-    const SmFirstAndLastRecord outer = FindOuterRecords(column);
-    if (!GetRange(outer).IsValid()) return false;
-    ranges.push_back(GetRange(outer));
-    innerRanges.emplace_back(outer.firstRecord.GetEnd(), outer.lastRecord.GetBegin());
-    return true;
 }
 
 // --- The table's own records. Deactivated columns have forgotten theirs, and may have lost their banks. ---

@@ -51,7 +51,6 @@ protected:
 
     CmManualClock clock{SmSleeps::AdvanceTheClock};
     CmSkippedSyncs skippedSyncs;
-    CmFixedArchives archives;
     std::unique_ptr<CmTable> table = CreateCamera("Camera");
 };
 
@@ -297,7 +296,7 @@ protected:
                         now % 10 == 0 ? SmTrim::Yes : SmTrim::No);
         }
     }
-    bool CommitFrom(std::int64_t second) { return table->CommitRecords2(archives, At(second * Second)); }
+    bool CommitFrom(std::int64_t second) { return table->CommitPreBuffer(At(second * Second)); }
 
     std::optional<CmTestWriter> writer;
     std::int64_t now = 0;
@@ -317,7 +316,6 @@ TEST_P(PreBuffer, KeepsTheSecondsBeforeEachEvent) {
     table->BeginBufferingRecords();
     RecordUntil(230);
     writer->Close();
-    EXPECT_EQ(archives.commits, GetParam() == pre_buffer_mode_t::Disk ? 4 : 0) << "Before and after the table.";
 
     const CmSlices sequences = Walk(CommitSequenceColumnName);
     ASSERT_EQ(sequences.size(), 2u);
@@ -367,7 +365,7 @@ TEST_P(PreBuffer, StaysLevelForHours) {
 
 TEST_P(PreBuffer, ClearingDropsTheRecordsAndGoesOnBuffering) {
     RecordUntil(4);
-    table->ClearBuffer2(archives, SmClearBuffer::Everything);
+    table->ClearPreBuffer(SmClearBuffer::Everything);
     RecordUntil(6);
     table->AddRecords(writer->GetHandle(), {}, {});
     EXPECT_THROW(writer->Add(Slice(6000, 7000), "other"), CmTableWriteCursorError);
@@ -401,11 +399,11 @@ INSTANTIATE_TEST_SUITE_P(, PreBuffer, testing::Values(pre_buffer_mode_t::Disk, p
 TEST_F(Table, WithoutAPreBufferDropsRecordsWhileBuffering) {
     CmTestWriter writer(*table);
     writer.Add(Slice(0, 10));
-    table->BeginBufferingAndCommitRecords(archives, At(10));
+    table->CommitPreBuffer(At(10), SmSequence::Break);
     writer.Add(Slice(10, 20));
     table->BeginBufferingRecords();
     writer.Add(Slice(20, 30));
-    EXPECT_FALSE(table->CommitRecords2(archives, At(0)));
+    EXPECT_FALSE(table->CommitPreBuffer(At(0)));
     writer.Add(Slice(30, 40));
     const CmSlices kept{Slice(0, 10), Slice(10, 20), Slice(30, 40)};
     EXPECT_EQ(Walk(), kept);
@@ -425,7 +423,7 @@ TEST_P(SignedTable, VerifiesAlongOneChainAlsoWhenEncrypted) {
     for (std::int64_t second = 0; second < 170; ++second) {
         clock.SetWallTime(At(second * 1000));
         if (second == 50) table->BeginBufferingRecords();
-        if (second == 90) table->CommitRecords2(archives, At(0));
+        if (second == 90) table->CommitPreBuffer(At(0));
         writer.Add(Slice(second * 1000, second * 1000 + 1000), MediaColumnName, false, SmTrim::Yes);
     }
     EXPECT_THAT(ReadText(bank / "Camera/" + MediaColumnName + "/block0.blk"), testing::Not(HasSubstr("picture")));
@@ -477,34 +475,8 @@ TEST_F(Table, RemovalSparesTheMasterRecordsAtItsEnds) {
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
 }
 
-TEST_F(Table, AddsItsRangeToThoseOfItsArchives) {
-    CmSlices ranges, inner;
-    EXPECT_FALSE(table->GetTimeRangesOfColumn(archives, "", SmRangeSource::Columns, ranges));
+TEST_F(Table, HasOldDataOnceItsNewestRecordIsOlderThanAllowed) {
     Write(Frames(100, 200, 10));
-    const CmTimeSlice archived = Slice(0, 50), own = Slice(100, 200);
-    archives.ranges = {archived};
-
-    const struct {
-        const char* name;
-        const char* column;
-        CmTimeSlice range;
-        CmSlices expected;
-    } cases[] = {
-        {"InsideTheArchive", MediaColumnName, Slice(10, 20), {archived}},
-        {"InTheGap", MediaColumnName, Slice(60, 70), {archived, own}},
-        {"MissingColumn", MotionLevelGridColumnName, Slice(0, 300), {archived}},
-        {"OverlappingTheTable", "", Slice(40, 150), {archived, own}},
-        {"AfterTheTable", "", Slice(300, 400), {own}},
-    };
-    for (const auto& c : cases) {
-        const bool found =
-            table->GetTimeRangesOfColumnInTimeRange(archives, c.column, SmRangeSource::Columns, c.range, ranges);
-        EXPECT_EQ(ranges, c.expected) << c.name;
-        EXPECT_EQ(found, c.expected.back() == own) << c.name;
-    }
-    EXPECT_TRUE(table->GetTimeRangesOfColumnExt(archives, MediaColumnName, ranges, inner));
-    EXPECT_THAT(inner, ElementsAre(archived, Slice(110, 190)));
-
     SmTableConfigurationUpdate update;
     update.monitorLiveTableForOldData = true;
     clock.SetWallTime(At(1000));

@@ -141,7 +141,6 @@ protected:
     NmThread::CmCriticalSection mainLock;
     CmTableManager manager{mainLock};
     CmObservedArchives archives{bank.events};
-    CmFixedArchives noBufferedArchives;
     int splits = 0;
     int copies = 0;
     const std::shared_ptr<CmTable> live = manager.AddTable("Camera", CreateCamera("Camera"));
@@ -217,7 +216,7 @@ TEST_F(TimeLine, ReadsLikeOneTableHoweverItIsSplit) {
         SCOPED_TRACE(round);
         for (unsigned i = 0, frames = 1 + random() % 6; i < frames; ++i) {
             if (random() % 8 == 0) {
-                live->BeginBufferingAndCommitRecords(noBufferedArchives, At(now));
+                live->CommitPreBuffer(At(now), SmSequence::Break);
                 // Motion that has just gone on after a split is ended with the minimum length.
                 if (moving && i == 0) motion.back().SetEnd(motion.back().GetEnd() + CmTimeSpan::FromMilliseconds(1));
                 moving = recording = false;
@@ -288,7 +287,7 @@ TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {
         }
     };
     const auto split = [&] {
-        live->BeginBufferingAndCommitRecords(noBufferedArchives, At(1000));  // Ends the sequence, as a new cursor does.
+        live->CommitPreBuffer(At(1000), SmSequence::Break);  // Ends the sequence, as a new cursor does.
         Split();
     };
     record({first.begin(), first.begin() + 7}, "first");
@@ -345,7 +344,7 @@ TEST_F(TimeLine, BufferedRecordsCanBeCommittedInTheArchive) {
     EXPECT_THAT(Read().Walk(), IsEmpty());
     ASSERT_TRUE(archive->IsKeptOpen());
 
-    EXPECT_TRUE(live->CommitRecords2(noBufferedArchives, At(0)));
+    EXPECT_TRUE(live->CommitPreBuffer(At(0)));
     EXPECT_TRUE(archive->CommitRecords(At(0)));
     EXPECT_FALSE(archive->IsOpen());
     archives.map.AddArchiveTableOfSource(CmTableLease(manager, archive->GetName()).Get());

@@ -1,0 +1,92 @@
+#include "Database/Engine/TableArchives.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Database/Errors/CodedErrors.h"
+
+using NmError::CmError;
+
+namespace NmDatabase {
+
+// --- Buffered records ---
+
+void CmTableArchives::CommitArchives(CmTable& table, CmTimeStamp from) {
+    if (table.GetPrebufferMode() == pre_buffer_mode_t::Disk)
+        mMap.CommitBufferedArchives(table.GetName(), from, table.GetBufferKeepTime(), mDatabase);
+}
+
+bool CmTableArchives::Commit(CmTable& table, CmTimeStamp from, SmSequence sequence) {
+    try {
+        // The older records appear first. Otherwise a reader could meanwhile pass over them, or end before them.
+        CommitArchives(table, from);
+    } catch (const CmError&) {
+        // This must not keep the table from committing its own records. The second attempt reports the error.
+    }
+    try {
+        const bool committed = table.CommitPreBuffer(from, sequence);
+        // The table may have been split since the archives were committed.
+        CommitArchives(table, from);
+        return committed;
+    } catch (const CmTableWriteCursorError&) {
+        throw;
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, "Error committing records of table!", CmTableError::CommitRecords, error);
+    }
+}
+
+void CmTableArchives::ClearBuffer2(CmTable& table, SmClearBuffer clear) {
+    try {
+        if (table.ClearPreBuffer(clear)) mMap.ClearBufferedArchives(table.GetName(), clear, mDatabase);
+    } catch (const CmError& error) {
+        NM_THROW(CmTableError, "Error clearing buffer of table!", CmTableError::ClearBuffer, error);
+    }
+}
+
+// --- Time ranges ---
+
+bool CmTableArchives::GetTimeRangesOfColumn(CmTable& table, const std::string& column, SmRangeSource source,
+                                            CmTimeSlices& ranges) {
+    ranges.clear();
+    if (column.empty())
+        mMap.GetArchiveTimeSlicesOfTable(table.GetName(), source, ranges);
+    else
+        mMap.GetArchiveTimeRangesOfColumn(table.GetName(), column, ranges);
+    const std::optional<CmTimeSlice> own = table.FindRange(column, source);
+    if (own) ranges.push_back(*own);
+    return own.has_value();
+}
+
+bool CmTableArchives::GetTimeRangesOfColumnInTimeRange(CmTable& table, const std::string& column, SmRangeSource source,
+                                                       const CmTimeSlice& range, CmTimeSlices& ranges) {
+    ranges.clear();
+    if (column.empty())
+        mMap.GetArchiveTimeSlicesInTimeRange(table.GetName(), source, range, ranges);
+    else
+        mMap.GetArchiveTimeRangesOfColumnInTimeRange(table.GetName(), column, range, ranges);
+    const std::optional<CmTimeSlice> own = table.FindRange(column, source);
+    if (!own) return false;
+
+    // Before `range`, the live table's own time range is nearer than that of any archive.
+    if (column.empty() && !ranges.empty() && range.GetBegin() > std::max(ranges.back().GetEnd(), own->GetEnd()))
+        ranges.pop_back();
+    const bool wanted = ranges.empty() || range.Overlaps(*own) || range.GetEnd() > ranges.back().GetEnd();
+    if (wanted) ranges.push_back(*own);
+    return wanted;
+}
+
+bool CmTableArchives::GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
+                                               CmTimeSlices& innerRanges) {
+    ranges.clear();
+    innerRanges.clear();
+    if (column.empty()) return false;
+    mMap.GetArchiveTimeRangesOfColumnExt(table.GetName(), column, ranges, innerRanges);
+    const SmFirstAndLastRecord outer = table.FindOuterRecords(column);
+    const CmTimeSlice own(outer.firstRecord.GetBegin(), outer.lastRecord.GetEnd());
+    if (!own.IsValid()) return false;
+    ranges.push_back(own);
+    innerRanges.emplace_back(outer.firstRecord.GetEnd(), outer.lastRecord.GetBegin());
+    return true;
+}
+
+}  // namespace NmDatabase
