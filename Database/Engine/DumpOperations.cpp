@@ -37,8 +37,8 @@ std::shared_ptr<CmDumpReader> CmDumpOperations::OpenTableDumpReader(const std::s
             RemoveBufferedRecords(lease.Get());
             return lease.Get();
         });
-    return std::static_pointer_cast<CmDumpReader>(
-        table->OpenDumpReader(PasswordProperty, CmEncryptionHelper::EncryptConfiguredPassword(table->GetPassword())));
+    return std::static_pointer_cast<CmDumpReader>(table->OpenDumpReader(
+        PasswordProperty, CmEncryptionHelper::EncryptConfiguredPassword(table->GetTableBank()->GetPassword())));
 }
 
 void CmDumpOperations::RemoveBufferedRecords(const CmTablePtr& table) {

@@ -342,7 +342,7 @@ TEST_P(Engine, RangesAroundATimeIncludeTheLiveTableIfItIsNearest) {
         std::vector<CmSlice> expected;
     } cases[] = {
         {"InsideTheArchive", MediaColumnName, slice(1, 2), {archived}},
-        {"InTheGap", MediaColumnName, slice(6, 7), {archived, own}},
+        {"InTheGap", "", slice(6, 7), {archived, own}},
         {"MissingColumn", MotionLevelGridColumnName, slice(0, 30), {}},
         {"OverlappingTheTable", "", slice(4, 15), {archived, own}},
         {"AfterTheTable", "", slice(30, 40), {own}},

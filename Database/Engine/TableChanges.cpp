@@ -124,7 +124,7 @@ void CmTableChanges::SetMetaDataOfTable(CmTable& table, const std::string& key, 
     TableReservationsScope scope(mContext.reservations);
     mContext.WaitAndReserve(scope, table.GetName());
     table.ThrowIfNotActive();
-    if (key.empty() ? table.GetMetaData().empty() : table.GetMetaDataValue(key) == value) return;
+    if (key.empty() ? table.GetTableBank()->GetMetaData().empty() : table.GetMetaDataValue(key) == value) return;
     ChangeSettings(table, SmRowUpdate::Yes, [&] { table.SetMetaDataValue(key, value); });
 }
 
@@ -166,11 +166,11 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
 
 void CmTableChanges::CreateMovedTable(CmTable& table, ImStorageBank& target,
                                       const std::optional<SmMoveSettings>& settings, std::unique_ptr<CmTable>& moved) {
-    const bool sign = settings ? settings->signing == SmSignTable::Yes : table.IsSigned();
+    const bool sign = settings ? settings->signing == SmSignTable::Yes : table.GetTableBank()->IsSigned();
     SmTableEncryption encryption = settings ? MakeEncryption(settings->encryption) : table.GetEncryption();
     if (encryption.algorithm == encryption_algorithm_t::Disabled) encryption = {};
 
-    SmTableBankCacheInformation information = table.GetInformation();
+    SmTableBankCacheInformation information = table.GetTableBank()->GetCacheInformation();
     SmTableConfiguration& configuration = information.configuration;
     configuration.passwordSelection = GetPasswordSelection(target, encryption.password);
     configuration.encryptedPassword.clear();

@@ -87,7 +87,7 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     table->SetRecordingTime(storeTime && !knowsTime ? *storeTime : table->GetRecordingTime());
     tableBank->SetArchiveSource(formerName);
     table->SaveStatus();
-    table->RemoveRepairMarker();
+    table->GetTableBank()->UnmarkRepair();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
 
     {

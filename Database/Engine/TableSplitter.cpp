@@ -59,7 +59,7 @@ std::string CmTableSplitter::Split(const std::string& name, std::string archiveN
             NM_THROW(CmError, "Cannot create a local archive of a table that is already an archive!");
         {
             const CmScopedCriticalSectionLock lock(live->GetLock());
-            if (live->IsEmptyOfRecords(emptyTest) || live->IsTemporary()) {
+            if (live->IsEmptyOfRecords(emptyTest) || live->GetTableBank()->IsTemporary()) {
                 if (change) change();
                 return {};
             }

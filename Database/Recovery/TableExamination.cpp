@@ -114,7 +114,7 @@ bool TableRecoveryActionHandler::QueueIfMovedAside(const CmTable& table) {
 void TableRecoveryActionHandler::MoveTableAsideForRepair(std::unique_ptr<CmTable> table) {
     const std::string name = table->GetName();
     const std::string repairName = TakeFreeName(MakeRepairName(name, CmTimeStamp(SmStampKind::Now)));
-    table->WriteRepairMarker();
+    table->GetTableBank()->MarkForRepair();
     PutRow(repairName, RecoveryAction::RepairInBackground, {});
     if (table->IsLiveTable()) PutRow(name, RecoveryAction::Recreate, TableDatabaseWrapper::GetTableData(*table));
     MoveDirectoryWithRetry(GetFolder(name), GetFolder(repairName));

@@ -317,7 +317,7 @@ public:
     std::string GetName() const override { return mBank->GetName(); }
     NmCommon::cistring_t GetStorageId() const override { return mBank->GetStorageId(); }
     void GetCacheInformation(SmTableBankCacheInformation& information) const override {
-        information = GetInformation();
+        information = mBank->GetCacheInformation();
     }
     std::string GetPath() const { return mBank->GetPath(); }
     NmFile::CmDirectory GetDirectory() const { return mBank->GetDirectory(); }
@@ -325,34 +325,21 @@ public:
     ImStorageBank* GetStorageBank() const { return mBank->GetStorageBank(); }
     std::string GetStorageBankName() const { return mBank->GetStorageId(); }
 
-    SmTableBankCacheInformation GetInformation() const { return mBank->GetCacheInformation(); }
     SmTableConfiguration GetConfiguration() const { return mBank->GetConfiguration(); }
     std::string GetDescription() const { return mBank->GetDescription(); }
-    std::string GetGroup() const { return mBank->GetGroup(); }
-    CmTableBank::CmMetaData GetMetaData() const { return mBank->GetMetaData(); }
     std::string GetMetaDataValue(const std::string& key) const { return mBank->GetMetaDataValue(key); }
     bool SetMetaDataValue(const std::string& key, const std::string& value) {
         return mBank->SetMetaDataValue(key, value);
     }
     std::string GetArchiveSource() const { return mBank->GetArchiveSource(); }
     bool IsLiveTable() const override { return mBank->HasNoArchiveSource(); }
-    pre_buffer_mode_t GetStoredPrebufferMode() const { return mBank->GetPrebufferMode(); }
-    CmTimeSpan GetStoredBufferKeepTime() const { return mBank->GetBufferedTimeToKeep(); }
     signing_algorithm_t GetSigningAlgorithm() const { return mBank->GetSigningAlgorithm(); }
-    bool IsSigned() const { return mBank->IsSigned(); }
 
-    std::string GetPassword() const { return mBank->GetPassword(); }
-    void SetPassword(const std::string& password) { mBank->SetPassword(password); }
-    std::string GetEncryptedPassword() const { return mBank->GetEncryptedPassword(); }
-    password_selection_t GetPasswordSelection() const { return mBank->GetPasswordSelector(); }
-    encryption_algorithm_t GetEncryptionAlgorithm() const { return mBank->GetEncryptionAlgorithm(); }
-    std::uint64_t GetSizeToEncrypt() const { return mBank->GetSizeToEncrypt(); }
     void SetEncryption(password_selection_t selector, const std::string& encryptedPassword,
                        const SmTableEncryption& encryption) {
         mBank->SetEncryption(selector, encryptedPassword, encryption.password, encryption.algorithm,
                              encryption.sizeToEncrypt);
     }
-    void ClearEncryption() { mBank->ClearEncryption(); }
 
     // These include buffered records. GetSize waits for a running operation of the table.
     std::uint64_t GetSize() const;
@@ -384,11 +371,6 @@ public:
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }
     void SaveStatus() { mBank->SaveConfigurationWithCache(); }
-    void SetTemporaryMarker() { mBank->MarkTemporary(); }
-    void RemoveTemporaryMarker() { mBank->UnmarkTemporary(); }
-    bool IsTemporary() const { return mBank->IsTemporary(); }
-    void WriteRepairMarker() { mBank->MarkForRepair(); }
-    void RemoveRepairMarker() { mBank->UnmarkRepair(); }
     void RecreateFolders() { mBank->ResetToEmpty(mSettings); }
 
 private:

@@ -97,13 +97,13 @@ void CmTable::ArchiveFrom(CmTable& source, ImProgressSink& progress, password_se
     const auto goOn = [&] { return IsActive() && source.IsActive(); };
     if (!CmDatabaseStorage::CopyDirectory(source.GetDirectory(), GetDirectory(), progress, goOn) || !goOn())
         NM_THROW(CmError, "Archiving cancelled");
-    const std::string password = source.GetPassword();
+    const std::string password = source.mBank->GetPassword();
     {
         const CmScopedCriticalSectionLock lock(mLock);
         FinishRewrite(selector, encryptedPassword, password);
     }
     // This syncs the whole copy. Queries of the table should not have to wait for that.
-    RemoveTemporaryMarker();
+    mBank->UnmarkTemporary();
 }
 
 void CmTable::ExchangeStorageWith(CmTable& other) {
@@ -166,7 +166,7 @@ bool CmTable::CloseDumpWriter(password_selection_t selector, const std::string& 
         // The marker is removed last. If the imported files cannot be opened, the folder is still temporary and will be
         // deleted.
         FinishRewrite(selector, encryptedPassword, password);
-        RemoveTemporaryMarker();
+        mBank->UnmarkTemporary();
     }
     return true;
 }

@@ -52,12 +52,12 @@ void CmTable::SetArchiveSource(const std::string& name) {
 }
 
 SmTableEncryption CmTable::GetEncryption() const {
-    return {GetEncryptionAlgorithm(), GetSizeToEncrypt(), GetPassword()};
+    return {mBank->GetEncryptionAlgorithm(), mBank->GetSizeToEncrypt(), mBank->GetPassword()};
 }
 
 bool CmTable::EncryptionDiffers(const SmTableEncryption& encryption) const {
-    return encryption.password != GetPassword() || encryption.algorithm != GetEncryptionAlgorithm() ||
-           encryption.sizeToEncrypt != GetSizeToEncrypt();
+    return encryption.password != mBank->GetPassword() || encryption.algorithm != mBank->GetEncryptionAlgorithm() ||
+           encryption.sizeToEncrypt != mBank->GetSizeToEncrypt();
 }
 
 }  // namespace NmDatabase

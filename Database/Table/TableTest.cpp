@@ -507,7 +507,7 @@ TEST_F(Table, IsCopiedIntoAnother) {
     };
     copy->ArchiveFrom(*table, progress, {}, {});
     EXPECT_EQ(progress.last, 100);
-    EXPECT_FALSE(copy->IsTemporary());
+    EXPECT_FALSE(copy->GetTableBank()->IsTemporary());
     EXPECT_EQ(copy->GetStoredTimeSlice(), Slice(0, 100));
     EXPECT_EQ(bank->GetUsedSpace(), bank.MeasureUsedSpace());
     const CmScopedTableOpen open(*copy);
@@ -527,7 +527,7 @@ TEST_F(Table, ACancelledCopyStaysTemporary) {
         };
         EXPECT_THAT([&] { copy->ArchiveFrom(*table, progress, {}, {}); },
                     ThrowsMessage<CmError>("Archiving cancelled"));
-        EXPECT_TRUE(copy->IsTemporary());
+        EXPECT_TRUE(copy->GetTableBank()->IsTemporary());
         EXPECT_EQ(copy->GetArchivingState(), SmArchivingState::None);
     }
 }
@@ -558,7 +558,7 @@ TEST_F(Table, FinishesAnImportOnlyIfItOpens) {
             EXPECT_TRUE(finish());
             EXPECT_EQ(import->GetStoredTimeSlice(), Slice(0, 100));
         }
-        EXPECT_EQ(import->IsTemporary(), damaged);
+        EXPECT_EQ(import->GetTableBank()->IsTemporary(), damaged);
         EXPECT_FALSE(dumps.latest->open);
         import->EnsureNoDumpWriter();
     }

@@ -113,7 +113,7 @@ void CmTableArchiver::CopyAndHandOver(const SmArchivePreparation& preparation, T
             CmProgressAdapter adapter(progress);
             ImStorageBank& bank = CmTableLifeCycle::GetBankOfTable(*archive);
             archive->ArchiveFrom(*preparation.source, adapter,
-                                 GetPasswordSelection(bank, preparation.source->GetPassword()), {});
+                                 GetPasswordSelection(bank, preparation.source->GetTableBank()->GetPassword()), {});
         }
         RegisterArchive(preparation, archive->GetName(), copy);
     } catch (...) {
@@ -133,8 +133,8 @@ CmTablePtr CmTableArchiver::CreateArchiveTable(const SmArchivePreparation& prepa
                 return mContext.tables.HasTable(each) || CmDatabaseStorage::DirectoryExists(directory + each) ||
                        !scope.TryReserveTable(each);
             });
-            return mLifeCycle.CreateTableInBank(
-                {name, directory, preparation.source->GetDescription(), preparation.source->GetGroup()});
+            return mLifeCycle.CreateTableInBank({name, directory, preparation.source->GetDescription(),
+                                                 preparation.source->GetTableBank()->GetGroup()});
         });
 }
 
@@ -142,8 +142,8 @@ CmTableArchiver::SmCopy CmTableArchiver::ChooseCopy(const SmArchivePreparation& 
                                                     const SmArchiveLink& link) const {
     const CmTable& source = *preparation.source;
     const bool thins = link.onlyFirstSubRecord || link.minimumTimeBetweenRecords != NmTimeStamp::CmTimeSpan();
-    const bool canDecrypt =
-        source.GetEncryptionAlgorithm() != encryption_algorithm_t::Des || !NmCommon::IsFipsModeEnabled();
+    const bool canDecrypt = source.GetTableBank()->GetEncryptionAlgorithm() != encryption_algorithm_t::Des ||
+                            !NmCommon::IsFipsModeEnabled();
     return thins && canDecrypt && !source.IsLocked() &&
                    mContext.tables.FindExistingTable(preparation.liveTableName)->GetPruneDataDuringArchiving()
                ? SmCopy::RecordByRecord
@@ -152,7 +152,7 @@ CmTableArchiver::SmCopy CmTableArchiver::ChooseCopy(const SmArchivePreparation& 
 
 void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation, CmTable& archive,
                                          const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
-    archive.SetTemporaryMarker();
+    archive.GetTableBank()->MarkTemporary();
     const SmTableEncryption encryption = preparation.source->GetEncryption();
     mChanges.EncryptTableInternal(
         archive.GetName(), {encryption.password, encryption.algorithm, encryption.sizeToEncrypt}, SmRowUpdate::No);
@@ -163,11 +163,11 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
         // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
     }
-    archive.GetTableBank()->SetMetaData(preparation.source->GetMetaData());
+    archive.GetTableBank()->SetMetaData(preparation.source->GetTableBank()->GetMetaData());
     archive.GetTableBank()->SetArchiveSource(preparation.liveTableName);
     archive.SaveStatus();
     archive.ThrowIfNotActive();
-    archive.RemoveTemporaryMarker();
+    archive.GetTableBank()->UnmarkTemporary();
 }
 
 void CmTableArchiver::RegisterArchive(const SmArchivePreparation& preparation, const std::string& archiveName,
