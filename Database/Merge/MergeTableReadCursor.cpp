@@ -33,6 +33,7 @@ auto CmMergeTableReadCursor::Run(const std::string& location, std::uint32_t code
 
 CmColumnId CmMergeTableReadCursor::GetColumnId(const std::string& name) const {
     return Run(NM_LOCATION, CmCursorError::GetColumnId, "Failed to get column id of merge table read cursor!", [&] {
+        mLock.AssertHeld();
         CmColumnId id = 0;
         while (id < mColumns.size() && !NmCommon::EqualsNoCase(mColumns[id].name, name)) ++id;
         if (id < mColumns.size()) return id;
