@@ -30,6 +30,7 @@ constexpr std::string_view ReservedNames[] = {".",
                                               StickerFileName,
                                               TemporaryStickerFileName,
                                               CorruptStickerFileName,
+                                              StickerCopyFileName,
                                               "bankchk.txt",
                                               "__testing_writable__"};
 

@@ -26,6 +26,7 @@ inline constexpr char OwnerFileName[] = "bank_owner.txt";
 inline constexpr char StickerFileName[] = "stickers.xml";
 inline constexpr char TemporaryStickerFileName[] = "stickers.xml.tmp";
 inline constexpr char CorruptStickerFileName[] = "stickers.xml,corrupt";
+inline constexpr char StickerCopyFileName[] = "stickers_copy.xml";
 inline constexpr char LostAndFoundName[] = "lost+found";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
                                                     "config.backup.xml"};

@@ -646,8 +646,30 @@ TEST_P(Engine, StickersOfABankFromAnotherServerAreAdded) {
         EXPECT_THROW(db->Public_DeleteTable(name, Everything), CmDatabaseError) << name;
 }
 
+TEST_P(Engine, AChangedBitInTheStickersUnlocksNothing) {
+    db.Start({"a"});
+    db->Public_SetStickers({});
+    db.Record("Gate", "a", 0, 2);
+    db->Public_CreateSticker("Gate", {"evidence", TimeOfRecord(0), TimeOfRecord(0)});
+    const std::string file = db.GetPath("a") + "/" + StickerFileName;
+    const std::string intact = ReadText(file);
+    for (std::size_t i = 0; i < intact.size(); i += 7) {
+        SCOPED_TRACE(i);
+        db.Stop();
+        std::string text = intact;
+        text[i] ^= 1;
+        WriteText(file, text);
+        for (int start = 0; start < 2; ++start) {
+            db.Start({"a"});
+            db->Public_SetStickers({});
+            ASSERT_THROW(db->Public_DeleteTable("Gate", Everything), CmDatabaseError);
+        }
+    }
+}
+
 TEST_P(Engine, DamagedStickersKeepEverythingUntilAClientHasSentThem) {
-    WriteText(db.GetPath("a") + "/" + StickerFileName, "<stickers");
+    for (const char* const name : {StickerFileName, StickerCopyFileName})
+        WriteText(db.GetPath("a") + "/" + name, "<stickers");
     db.Start({"a"});
     EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::ReadingStickersFailed));
     EXPECT_THROW(db->Public_SetStickers({}), CmDatabaseError);
@@ -1037,8 +1059,7 @@ TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
         fs::copy(db.GetPath("a"), copy, fs::copy_options::recursive);
         for (const auto& entry : fs::recursive_directory_iterator(copy)) {
             const fs::path file = fs::relative(entry.path(), copy);
-            // Damaged stickers have a test of their own.
-            if (!entry.is_regular_file() || file == StickerFileName) continue;
+            if (!entry.is_regular_file()) continue;
             const bool isInColumn = std::distance(file.begin(), file.end()) == 3;
             for (const auto& damage : damages) {
                 SCOPED_TRACE(testing::Message()

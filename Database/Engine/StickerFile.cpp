@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "Database/Bank/BankFiles.h"
+#include "Database/Formats/CacheFileChecksum.h"
 #include "Database/Formats/Xml/DomElement.h"
 #include "Database/Formats/Xml/ElementReader.h"
 #include "Database/Formats/Xml/XmlText.h"
@@ -73,9 +74,10 @@ SmSticker ReadSticker(const CmDomElement& element) {
 
 }  // namespace
 
-std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank) {
-    const CmFile file(bank.GetPath(), StickerFileName);
+std::optional<SmStickerSet> ReadStickerFile(const CmDirectory& bank, const char* name) {
+    const CmFile file(bank.GetPath(), name);
     if (!file.IsRegular()) return std::nullopt;
+    VerifyChecksum(file);
     const CmDomDocument document = CmDomDocument::FromFile(file);
     SmStickerSet set;
     ReadInContext("stickers", [&] {
@@ -105,12 +107,15 @@ void WriteStickerFile(const CmDirectory& bank, const SmStickerSet& set) {
     for (const SmInheritedSticker& each : set.inherited)
         text += "  <inherited" + attribute("table", each.liveName) + attribute("from", each.owner) +
                 attribute("id", each.id) + "/>\n";
-    text += "</stickers>\n";
+    text += "</stickers>";
 
-    const CmFile temporary(bank.GetPath(), TemporaryStickerFileName);
-    RemoveSpecialFile(temporary);
-    CmDatabaseStorage::WriteFile(temporary, text);
-    CmDatabaseStorage::ReplaceWithSyncedFile(bank, TemporaryStickerFileName, StickerFileName);
+    for (const char* const name : {StickerCopyFileName, StickerFileName}) {
+        const CmFile temporary(bank.GetPath(), TemporaryStickerFileName);
+        RemoveSpecialFile(temporary);
+        CmDatabaseStorage::WriteFile(temporary, text);
+        AppendChecksum(temporary);
+        CmDatabaseStorage::ReplaceWithSyncedFile(bank, TemporaryStickerFileName, name);
+    }
 }
 
 }  // namespace NmDatabase

@@ -1,4 +1,4 @@
-// Reads and writes a bank's stickers.xml, which doc/database-files.md describes.
+// Reads and writes a bank's stickers.xml and its copy, which doc/database-files.md describes.
 //
 // Thread-safe; the caller serializes access to the same bank. Failures throw NmError::CmError.
 #pragma once
@@ -10,9 +10,9 @@
 
 namespace NmDatabase {
 
-// Returns nothing if the bank has no such file.
-std::optional<SmStickerSet> ReadStickerFile(const NmFile::CmDirectory& bank);
-// Durable. Whatever fails, the file is either the old or the new one.
+// Returns nothing if the bank has no file of this name. Throws if a single bit of it has changed.
+std::optional<SmStickerSet> ReadStickerFile(const NmFile::CmDirectory& bank, const char* name);
+// Durable. Whatever fails, the file is either the old or the new one. The copy is never older than the file.
 void WriteStickerFile(const NmFile::CmDirectory& bank, const SmStickerSet& stickers);
 
 }  // namespace NmDatabase

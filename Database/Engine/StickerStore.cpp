@@ -18,14 +18,26 @@ constexpr std::chrono::seconds Patience(5);
 
 }  // namespace
 
+bool CmStickerStore::RestoreCopy(const ImStorageBank& bank) {
+    try {
+        const std::optional<SmStickerSet> stored = ReadStickerFile(bank.GetDirectory(), StickerCopyFileName);
+        if (stored) mArchiveMap.RestoreStickers(*stored);
+        return stored.has_value();
+    } catch (const CmError&) {
+        return false;
+    }
+}
+
 void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
     try {
-        const std::optional<SmStickerSet> stored = ReadStickerFile(bank.GetDirectory());
-        if (!stored) return;
+        const std::optional<SmStickerSet> stored = ReadStickerFile(bank.GetDirectory(), StickerFileName);
+        if (!stored && !CmDatabaseStorage::FileExists(bank.GetDirectory(), StickerCopyFileName)) return;
+        if (!stored) NM_THROW(CmError, "The file '" + std::string(StickerFileName) + "' is missing.");
         mArchiveMap.RestoreStickers(*stored);
         Note(bank, {stored->version}, SmEventId::ReadingStickersFailed, {});
     } catch (const CmError& error) {
-        mArchiveMap.RequireStickers();
+        const bool restored = RestoreCopy(bank);
+        if (!restored) mArchiveMap.RequireStickers();
         // The next copy must not replace what a person may still be able to read.
         if (bank.IsWritable()) {
             try {
@@ -35,9 +47,9 @@ void CmStickerStore::LoadStickers(const ImStorageBank& bank) {
             }
         }
         Note(bank, {{}, true}, SmEventId::ReadingStickersFailed,
-             "The stickers that the bank '" + bank.GetPath() +
-                 "' has stored cannot be read! Nothing is deleted until a client has sent its stickers.\n\n" +
-                 error.GetDescription());
+             "The stickers that the bank '" + bank.GetPath() + "' has stored cannot be read! " +
+                 (restored ? "Their copy is in force." : "Nothing is deleted until a client has sent its stickers.") +
+                 "\n\n" + error.GetDescription());
     }
 }
 

@@ -39,6 +39,8 @@ private:
         bool failed = false;
     };
 
+    // Returns false if the copy is missing or damaged too.
+    bool RestoreCopy(const ImStorageBank& bank);
     std::vector<const ImStorageBank*> FindOutdatedBanks() const;
     void Save(const ImStorageBank& bank);
     // Keeps the outcome, and posts an event if the bank has failed now and not before.
