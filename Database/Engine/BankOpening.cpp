@@ -74,6 +74,11 @@ CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& i
         // A bank with many damaged tables can take an hour.
         const std::uint64_t before = std::exchange(signsOfLife, opening->repairInfo.GetSignsOfLife());
         if (signsOfLife != before) continue;
+        {
+            // The disk may be unmounted next. Its bank must not be made anew in the mount point.
+            const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
+            mOpenedBanks.insert(info.path);
+        }
         const NmThread::CmScopedPlainLock lock(opening->lock);
         if (opening->hasEnded) break;
         opening->isLate = true;

@@ -549,6 +549,18 @@ TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
         EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
         db.Stop();  // The thread that has opened the bank may still use the disk.
     }
+
+    // If the disk is unmounted, no bank is made in its mount point.
+    db.Start({});
+    CmSilentDisk disk(paths.front());
+    {
+        const CmSilentDisk::CmScopedSilence silence(disk);
+        db->AddConfiguredBanks(paths, std::chrono::milliseconds(50));
+        fs::rename(paths.front(), db.GetPath("unmounted"));
+        fs::create_directory(paths.front());
+    }
+    db.Stop();
+    EXPECT_TRUE(fs::is_empty(paths.front()));
 }
 
 // All records are years old, so every archive moves on at once. "Gate" passes from a through b to c, and stays there.
