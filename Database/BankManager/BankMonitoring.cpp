@@ -7,6 +7,7 @@
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Errors/DatabaseError.h"
+#include "Primitives/Thread/Signals.h"
 
 using NmError::CmError;
 using NmFile::CmDirectory;
@@ -146,6 +147,7 @@ std::vector<std::pair<CmBankManager::BankEntry, Answer>> CmBankManager::AskBanks
     for (BankEntry& entry : CopyBanks()) {
         if (IsSilent(*entry.bank)) continue;
         auto answer = std::make_shared<std::optional<Answer>>();
+        const NmThread::CmBlockedSignals blocked;
         std::future<void> done =
             std::async(std::launch::async, [question, answer, bank = entry.bank] { *answer = question(*bank); });
         asked.push_back({std::move(entry), std::move(answer), std::move(done)});

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Database/Workers/WorkerSupport.h"
+#include "Primitives/Thread/Signals.h"
 
 namespace NmDatabase {
 namespace {
@@ -21,6 +22,7 @@ bool CmBankThreads::Start(const NmFile::CmDirectory& bank, std::function<void()>
     SmWork& entry = mWork[bank];
     if (!HasEnded(entry.end)) return false;
     try {
+        const NmThread::CmBlockedSignals blocked;
         auto end =
             std::async(std::launch::async, [this, work = std::move(work)] { RunAndLogFailure(mLogger, mName, work); });
         entry = {std::move(end), std::chrono::steady_clock::now()};

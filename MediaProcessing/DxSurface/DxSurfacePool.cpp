@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Primitives/Error/Error.h"
+#include "Primitives/Thread/Signals.h"
 
 namespace NmMediaProcessing {
 
@@ -63,6 +64,7 @@ void CmDxSurfacePool::Trim() {
     mFree.pop_back();
     if (!idle->CanReleaseAsynchronously()) return;
     try {
+        const NmThread::CmBlockedSignals blocked;
         mPendingRelease = std::async(std::launch::async, [surface = std::move(idle)]() mutable { surface.reset(); });
     } catch (const std::system_error&) {
         // No thread could be started, so the surface was destroyed on this one.

@@ -16,6 +16,7 @@
 
 #include "Platform/Video/SliceResults.h"
 #include "Primitives/Lock/CriticalSection.h"
+#include "Primitives/Thread/Signals.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -287,7 +288,10 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
         context->execute = DecodeSlice;
         context->execute2 = DecodeSliceRows;
     }
-    if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    {
+        const NmThread::CmBlockedSignals blocked;  // The decoder starts its threads here.
+        if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    }
     if (mCodec == SmCodec::H265 && context->execute != DecodeSlice) {
         mExecute = std::exchange(context->execute, DecodeSlice);
         mExecute2 = std::exchange(context->execute2, DecodeSliceRows);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Primitives/Thread/MultiWait.h"
+#include "Primitives/Thread/Signals.h"
 
 namespace NmSocket {
 namespace {
@@ -26,6 +27,7 @@ struct SmLookup {
 
 std::thread StartThread(const std::shared_ptr<SmLookup>& lookup) {
     try {
+        const NmThread::CmBlockedSignals blocked;
         return std::thread([lookup] {
             lookup->Run(0);
             lookup->isDone.Set();

@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <functional>
 #include <iostream>
 #include <list>
 #include <thread>
@@ -22,35 +23,51 @@
 using namespace NmTesting;
 using namespace NmToolkit;
 
+// What the hosts have at their end is not deleted, as in many hosts. The sanitizers ask here whether to report that.
+extern "C" int __lsan_is_turned_off() { return 1; }
+extern "C" const char* __tsan_default_options() { return "report_thread_leaks=0"; }
+
 namespace {
 
 constexpr unsigned MostSeconds = 200;  // For a host, on a busy machine.
 
-// What the process has at its end is not deleted, as in many hosts.
 template <class T>
 T& Keep(T object) {
     return *new T(std::move(object));
 }
 
+sigset_t BlockTermination() {
+    sigset_t termination;
+    sigemptyset(&termination);
+    sigaddset(&termination, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &termination, nullptr);
+    return termination;
+}
+
+// The thread leaves the signal to the main thread, as those of the library do.
+void RunForEver(const std::function<void()>& work) {
+    const sigset_t termination = BlockTermination();
+    std::thread([work] {
+        for (;;) work();
+    }).detach();
+    pthread_sigmask(SIG_UNBLOCK, &termination, nullptr);
+}
+
 void ReadForEver(const std::string& description) {
     auto& source = *Keep(StartSource(description));
     Read(source);
-    std::thread([&source] {
-        for (;;) TryRead(source, Patience);
-    }).detach();
+    RunForEver([&source] { TryRead(source, Patience); });
 }
 
 void ExportForEver(const std::string& provider, const std::string& settings) {
     auto& toolkit = *Keep(Create<ImExportToolkit>(Describe("export", provider, settings)));
-    std::thread([&toolkit] {
-        for (;;) {
-            try {
-                RunExport(toolkit);
-            } catch (const std::exception&) {
-                // The process is ending.
-            }
+    RunForEver([&toolkit] {
+        try {
+            RunExport(toolkit);
+        } catch (const std::exception&) {
+            // The process is ending.
         }
-    }).detach();
+    });
 }
 
 void StartEverything(const std::string& camera, const std::string& microphone, const std::string& mobileCamera,
@@ -101,6 +118,14 @@ void StartEverything(const std::string& camera, const std::string& microphone, c
         "qvsi", "<codec_name>JPEG</codec_name><directory>" + folder + "</directory><time_zone>UTC</time_zone>" + track);
 }
 
+// Only threads of the host may take a signal, and here they all wait for it or block it.
+void EndAtAnAwaitedSignal() {
+    const sigset_t termination = BlockTermination();
+    kill(getpid(), SIGTERM);
+    int received = 0;
+    sigwait(&termination, &received);
+}
+
 // A child process that could not start its program exits as a copy of the host.
 void EndInAChild() {
     const pid_t child = fork();
@@ -124,6 +149,7 @@ const SmWay ways[] = {
     {"exit", [] { std::exit(0); }},
     {"quick_exit", [] { std::quick_exit(0); }},
     {"signal", [] { std::raise(SIGTERM); }, 128 + SIGTERM},
+    {"awaited signal", EndAtAnAwaitedSignal},
     {"fork", EndInAChild},
 };
 

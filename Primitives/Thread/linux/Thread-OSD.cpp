@@ -7,6 +7,7 @@
 
 #include "Primitives/Clock/Clock.h"
 #include "Primitives/Error/Print.h"
+#include "Primitives/Thread/Signals.h"
 #include "Primitives/Thread/Thread.h"
 
 namespace NmThread {
@@ -33,6 +34,7 @@ void CmThread::Run(void* argument) {
     mArgument = argument;
     mFinished.Reset();
     mStarted = true;
+    const CmBlockedSignals blocked;
     if (pthread_create(&mHandle, nullptr, ThreadProcedure, this) != 0) {
         mStarted = false;
         NM_THROW(CmThreadError, "Error running thread!", CmThreadError::Run);

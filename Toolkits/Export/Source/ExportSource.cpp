@@ -7,6 +7,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
+#include "Primitives/Thread/Signals.h"
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -55,10 +56,13 @@ CmExportSource::~CmExportSource() {
 bool CmExportSource::Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled) {
     while (!isCancelled()) {
         // A source discards a Break that arrives just before its Connect, so this thread stays free to repeat it.
-        std::future<void> attempt = std::async(std::launch::async, [&] {
-            std::set<std::string> provided;
-            mSource->Connect(requested, provided, NoTimeLimit);
-        });
+        std::future<void> attempt = [&] {
+            const NmThread::CmBlockedSignals blocked;
+            return std::async(std::launch::async, [&] {
+                std::set<std::string> provided;
+                mSource->Connect(requested, provided, NoTimeLimit);
+            });
+        }();
         const auto endsWithin = [&](std::chrono::milliseconds time) {
             return attempt.wait_for(time) == std::future_status::ready;
         };
