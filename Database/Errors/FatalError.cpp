@@ -1,9 +1,10 @@
 #include "Database/Errors/FatalError.h"
 
 #include <atomic>
-#include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
+
+#include "Primitives/Error/Print.h"
 
 namespace NmDatabase {
 
@@ -12,8 +13,7 @@ constinit std::atomic<SmFatalErrorAction> fatalErrorAction{SmFatalErrorAction::A
 }
 
 void RaiseFatalError(const std::string& text) {
-    std::fprintf(stderr, "%s\n", text.c_str());
-    std::fflush(stderr);
+    NmError::PrintToError(text);
     if (fatalErrorAction == SmFatalErrorAction::Throw) throw std::runtime_error(text);
     std::abort();
 }

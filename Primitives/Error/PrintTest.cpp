@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -57,5 +58,14 @@ TEST(PrintDeathTest, NeitherBlocksNorKillsAHostThatNobodyReads) {
         PrintToOutput("no reader");
         close(STDOUT_FILENO);
         PrintToOutput("no descriptor");
+    });
+}
+
+TEST(PrintDeathTest, LeavesAFileAloneThatHasTheNumberOfAClosedStream) {
+    NmTesting::InOwnProcess([] {
+        close(STDOUT_FILENO);
+        EXPECT_EQ(memfd_create("recording", MFD_CLOEXEC), STDOUT_FILENO);
+        PrintToOutput("line");
+        EXPECT_EQ(lseek(STDOUT_FILENO, 0, SEEK_END), 0);
     });
 }

@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
 #include <unistd.h>
@@ -41,8 +42,15 @@ private:
     bool mWasPending;
 };
 
+// In a host that has closed its standard streams, their numbers go to the next files that are opened, which may be
+// recordings. This library opens all files with O_CLOEXEC, and standard streams are there to be inherited.
+bool IsStandardStream(int descriptor) {
+    const int flags = fcntl(descriptor, F_GETFD);
+    return flags >= 0 && (flags & FD_CLOEXEC) == 0;
+}
+
 void Print(const std::ostream& stream, int descriptor, std::string_view line) {
-    if (stream.rdbuf() == nullptr) return;
+    if (stream.rdbuf() == nullptr || !IsStandardStream(descriptor)) return;
     const CmWithoutPipeSignal withoutPipeSignal;
     std::string text(line);
     text += '\n';
