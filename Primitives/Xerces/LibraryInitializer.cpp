@@ -20,9 +20,7 @@ public:
     xercesc::MemoryManager* getExceptionMemoryManager() override { return this; }
 };
 
-}  // namespace
-
-CmLibraryInitializer::CmLibraryInitializer() {
+bool Initialize() {
     // Xerces initializes libcurl, and that initializes OpenSSL, whose exit handler would free what the TLS connections
     // of running toolkits still use. Only the first call of the process decides whether there is such a handler.
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
@@ -30,6 +28,13 @@ CmLibraryInitializer::CmLibraryInitializer() {
         new CmMemoryManager;  // Never freed, because the XML libraries are never terminated.
     xercesc::XMLPlatformUtils::Initialize(xercesc::XMLUni::fgXercescDefaultLocale, nullptr, nullptr, memory);
     xalanc::XPathEvaluator::initialize();
+    return true;
 }
+
+[[maybe_unused]] const bool initializedWhileLoading = (CmLibraryInitializer::Request(), true);
+
+}  // namespace
+
+void CmLibraryInitializer::Request() { [[maybe_unused]] static const bool initialized = Initialize(); }
 
 }  // namespace NmXerces

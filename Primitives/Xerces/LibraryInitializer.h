@@ -6,19 +6,12 @@
 // Thread-safe.
 #pragma once
 
-#include <boost/serialization/singleton.hpp>
-
 namespace NmXerces {
 
 class CmLibraryInitializer {
 public:
-    CmLibraryInitializer();
-
     // Call this before using the XML libraries directly. CmXmlWrapper and ReadFileOrString call it themselves.
-    static void Request() {
-        using CmSingleton = boost::serialization::singleton<CmLibraryInitializer>;
-        if (!CmSingleton::is_destroyed()) CmSingleton::get_const_instance();
-    }
+    static void Request();
 };
 
 }  // namespace NmXerces
