@@ -13,9 +13,9 @@ namespace {
 using Document = NmXerces::CmXmlDocumentWrapper;
 using CmMissingValue = CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>;
 
-[[noreturn]] void ThrowUnreadable() {
-    throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>("/toolkit",
-                                                                      "Failure in parsing toolkit configuration xml!");
+[[noreturn]] void ThrowUnreadable(const std::string& reason = {}) {
+    throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(
+        "/toolkit", "Failure in parsing toolkit configuration xml!" + (reason.empty() ? "" : " " + reason));
 }
 
 std::optional<std::string> FindText(Document& document, const std::string& expression) {
@@ -51,7 +51,10 @@ std::string ReadRequestUri(Document& document, const std::string& kind) {
 void ReadUseExisting(Document& document, SmConfiguration& configuration) {
     configuration.useExisting = true;
     configuration.connectionId = ReadAnywhere(document, "use_existing", "id", "");
-    configuration.keepAlive = NmCommon::EqualsNoCase(FindText(document, "//keep_alive").value_or(""), "Yes");
+    const std::string keepAlive = FindText(document, "//keep_alive").value_or("No");
+    configuration.keepAlive = NmCommon::EqualsNoCase(keepAlive, "Yes");
+    if (!configuration.keepAlive && !NmCommon::EqualsNoCase(keepAlive, "No"))
+        ReportUnknownValue("connection/use_existing/keep_alive", keepAlive);
     if (configuration.keepAlive) {
         const std::string rule =
             "When connection is to be kept alive the timeout node must be present and contain a valid unsigned "
@@ -97,7 +100,8 @@ SmConfiguration Read(Document& document) {
         throw CmMissingValue(connection, "Either create or use_existing node must be present in configuration!");
 
     const auto queueSize = FindText(document, GetSettingPath("max_queue_size"));
-    if (queueSize && !ParseUnsigned(*queueSize, configuration.maxQueueSize)) ThrowUnreadable();
+    if (queueSize && !ParseUnsigned(*queueSize, configuration.maxQueueSize))
+        ThrowUnreadable("max_queue_size must be a whole number.");
     return configuration;
 }
 

@@ -96,6 +96,7 @@ CmHost Watch(const std::string& source) {
         renderer->Start();
         const std::vector<int> ids = renderer->AddSources({{source, window}});
         renderer->ConnectSources({ids.begin(), ids.end()});
+        renderer->DoLive(ids.front(), ImRendererToolkit::UnlimitedFrameRate);
     };
 }
 CmHost Hear(const std::string& source) {
@@ -202,6 +203,7 @@ INSTANTIATE_TEST_SUITE_P(
                   "Channel recorder: What the source delivers cannot be recorded"},
         SmMistake{"PipeIsReadTooLate", ReadTooLate, "<max_queue_length>"},
         SmMistake{"WatchedStage", Watch(DescribeChain("vidoe_decoder")), "Renderer, source 1: "},
+        SmMistake{"WatchedPicturesAreDecoded", Watch(DescribeChain("video_decoder")), "must deliver coded video"},
         SmMistake{"HeardStage", Hear(DescribeChain("audoi_decoder")), "audoi_decoder"},
         SmMistake{"RecordingOnMotionWithoutDetection",
                   Record(Camera, "<conditional_recording><on_has_motion/></conditional_recording>"), "Has_Motion"},

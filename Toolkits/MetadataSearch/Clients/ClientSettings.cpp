@@ -96,7 +96,11 @@ bool ReadObjectsTracked(const CmSetting& setting) {
 
 std::string ReadSearchEngine(const CmSetting& setting) {
     if (setting.GetNodes().empty()) return std::string(XmlDeclaration) + "<search_engine/>";
-    return ToXmlDocument(*setting.GetNodes().front());
+    const auto& engine = setting.GetNodes().front();
+    for (const auto& child : engine->GetChildNodes())
+        if (child->GetName() != "plugin_configuration")
+            ReportMistake("Setting without effect: " + setting.GetPath() + "/" + child->GetName());
+    return ToXmlDocument(*engine);
 }
 
 std::map<std::string, std::string> ReadDeclarations(const CmSetting& declarations) {

@@ -109,7 +109,9 @@ auto CmSearchEngineCollection::CreateObject(const std::string& deviceId, bool ob
     std::string id;
     if (!request->GetAttributeValue("id", id))
         throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
-            "/search_engine", "Node <search_engine> must have an 'id' attribute!");
+            "/search_engine",
+            "Node <search_engine> must have an 'id' attribute! The server has none for the property '" + propertyName +
+                "' of the device '" + deviceId + "'.");
     SmObjectSettings settings(*request);
 
     const CmScopedCriticalSectionLock lock(mSection);

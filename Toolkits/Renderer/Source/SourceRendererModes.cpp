@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 
 namespace NmToolkit {
@@ -165,7 +166,11 @@ void CmSourceRendererLiveMode::Deliver(std::unique_ptr<ImData> data) {
 void CmSourceRendererLiveMode::CountLostFrames(const ImData& data) {
     using namespace NmMediaProcessing;
     const CmGenericVideoStreamDataPacket packet(data.GetDataPointer(), data.GetDataSize(), SmAttach::OneThread);
-    if (!packet.IsVideoPacket()) return mLastSequenceNumber.reset();
+    if (!packet.IsVideoPacket()) {
+        if (dynamic_cast<const ImImage*>(&data) != nullptr)
+            ReportMistake("Renderer: A source must deliver coded video, so its chain must not end with a decoder.");
+        return mLastSequenceNumber.reset();
+    }
     const std::uint16_t number = packet.GetSequenceNumber();
     const std::optional<std::uint16_t> last = std::exchange(mLastSequenceNumber, number);
     // A stream without sequence numbers has 0 in every packet.
