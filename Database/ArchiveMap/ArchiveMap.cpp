@@ -1,6 +1,7 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "Database/Table/Table.h"
 #include "Primitives/Lock/GiveWay.h"
@@ -24,6 +25,7 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     archive.storageId = table->GetStorageBankName();
     archive.size = table->GetSizeUnlocked();
     archive.buffering = table->IsKeptOpen();
+    archive.columns.reserve(summaries.size());
     for (const auto& [name, summary] : summaries)
         if (summary.hasRecords && summary.firstRecord.IsValid() && summary.lastRecord.IsValid())
             archive.AddColumn(
@@ -32,13 +34,17 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     return archive;
 }
 
+// See SmArchiveTableInfo.
+CmTimeStamp GetDataBegin(const SmArchiveTable& archive) {
+    return std::min(archive.slice.GetBegin(), archive.recordingTime);
+}
+CmTimeStamp GetDataEnd(const SmArchiveTable& archive) {
+    return std::min(archive.slice.GetEnd(), archive.recordingTime);
+}
+
 SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
-    return {archive.name,
-            archive.archiveSource,
-            std::min(archive.slice.GetBegin(), archive.recordingTime),
-            std::min(archive.slice.GetEnd(), archive.recordingTime),
-            archive.size,
-            archive.locked};
+    return {archive.name,        archive.archiveSource, GetDataBegin(archive),
+            GetDataEnd(archive), archive.size,          archive.locked};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -51,20 +57,15 @@ std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
 
 // --- Registration ---
 
-void CmArchiveMap::CmBankArchives::Add(const SmArchiveTable& archive) {
-    const SmArchiveTableInfo info = GetInfo(archive);
-    byRecordingTime.emplace(std::pair(archive.recordingTime, info.dataBegin), &archive);
-    byDataBegin.emplace(std::pair(info.dataBegin, info.dataEnd), &archive);
+CmArchiveMap::CmBankArchives::SmPlaces CmArchiveMap::CmBankArchives::Add(const SmArchiveTable& archive) {
+    const CmTimeStamp begin = GetDataBegin(archive);
+    return {byRecordingTime.emplace(std::pair(archive.recordingTime, begin), &archive),
+            byDataBegin.emplace(std::pair(begin, GetDataEnd(archive)), &archive)};
 }
 
-void CmArchiveMap::CmBankArchives::Remove(const SmArchiveTable& archive) {
-    const SmArchiveTableInfo info = GetInfo(archive);
-    const auto removeFrom = [&archive](CmIndex& index, const CmIndex::key_type& key) {
-        const auto same = index.equal_range(key);
-        index.erase(std::find_if(same.first, same.second, [&](const auto& each) { return each.second == &archive; }));
-    };
-    removeFrom(byRecordingTime, {archive.recordingTime, info.dataBegin});
-    removeFrom(byDataBegin, {info.dataBegin, info.dataEnd});
+void CmArchiveMap::CmBankArchives::Remove(const SmPlaces& places) {
+    byRecordingTime.erase(places.byRecordingTime);
+    byDataBegin.erase(places.byDataBegin);
 }
 
 bool CmArchiveMap::AddArchiveTable(const std::string& liveName, const CmTablePtr& table) {
@@ -114,10 +115,10 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     CmTableArchiveMap& live = mLiveTables[archive.archiveSource];
     if (archive.buffering) live.buffering.emplace(archive.name, archive.bank);
     if (!archive.slice.IsValid()) return replaced;
-    SmArchiveTable& stored = live.archives[archive.name];
-    stored = std::move(archive);
+    SmMappedArchive& stored = live.archives[archive.name];
+    static_cast<SmArchiveTable&>(stored) = std::move(archive);
     live.timeline.Add(stored);
-    mBanks[stored.bank].Add(stored);
+    stored.placesInBank = mBanks[stored.bank].Add(stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -129,15 +130,18 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
     if (live.buffering.erase(name) != 0) mChangedLiveTables.insert(entry->first);
     const auto found = live.archives.find(name);
     if (found == live.archives.end()) return nullptr;
+    mChangedLiveTables.insert(entry->first);
+    return Unregister(live, found);
+}
 
-    SmArchiveTable& archive = found->second;
+CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator found) {
+    SmMappedArchive& archive = found->second;
     CmBankArchives& bank = mBanks[archive.bank];
-    bank.Remove(archive);
+    bank.Remove(archive.placesInBank);
     if (bank.byDataBegin.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
-    mChangedLiveTables.insert(entry->first);
     return table;
 }
 
@@ -150,7 +154,7 @@ void CmArchiveMap::RemoveArchiveTable(const std::string& liveName, const std::st
 bool CmArchiveMap::RemoveArchiveTableUnlessLocked(const std::string& liveName, const std::string& name) {
     CmTablePtr removed;
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmNameMap<SmArchiveTable>& archives = FindLiveTable(liveName).archives;
+    const CmNameMap<SmMappedArchive>& archives = FindLiveTable(liveName).archives;
     if (const auto found = archives.find(name); found != archives.end() && found->second.locked) return false;
     removed = Unregister(liveName, name);
     return true;
@@ -166,11 +170,19 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
     for (bool done = false; !done; NmThread::GiveWay()) {
         std::vector<CmTablePtr> removed;
         const CmScopedCriticalSectionLock lock(mLock);
-        // Removing the newest first moves the fewest entries of each timeline.
         for (done = FindBank(bank).byDataBegin.empty(); !done && removed.size() < ArchivesInPortion;
              done = FindBank(bank).byDataBegin.empty()) {
-            const SmArchiveTable& newest = *FindBank(bank).byDataBegin.rbegin()->second;
-            removed.push_back(Unregister(std::string(newest.archiveSource), std::string(newest.name)));
+            // Stay with one live table, because its archives lie close together in memory. Removing the newest first
+            // moves the fewest entries of its timeline.
+            const SmArchiveTable* next = FindBank(bank).byDataBegin.rbegin()->second;
+            const auto entry = mLiveTables.find(next->archiveSource);
+            CmTableArchiveMap& live = entry->second;
+            mChangedLiveTables.insert(entry->first);
+            while (next != nullptr && next->bank == bank && removed.size() < ArchivesInPortion) {
+                const auto archive = live.archives.find(next->name);
+                next = live.timeline.GetPrevious(*next);
+                removed.push_back(Unregister(live, archive));
+            }
         }
     }
     const CmScopedCriticalSectionLock lock(mLock);
@@ -324,47 +336,51 @@ std::optional<ImDatabaseArchives::SmEarliest> CmArchiveMap::GetEarliestOfBank(co
     return SmEarliest{archives.byRecordingTime.begin()->first.first, archives.byDataBegin.begin()->first.first};
 }
 
-template <class Visitor>
-void CmArchiveMap::VisitInPortions(const ImStorageBank* bank, CmBankArchives::CmIndex CmBankArchives::*index,
-                                   const Visitor& visitor) const {
-    std::optional<CmBankArchives::CmIndex::key_type> done;
-    for (;; NmThread::GiveWay()) {
-        const CmScopedCriticalSectionLock lock(mLock);
-        const CmBankArchives::CmIndex& archives = FindBank(bank).*index;
-        auto next = done ? archives.upper_bound(*done) : archives.begin();
-        // Archives with the same key are in one portion, because the next portion begins with another key.
-        for (std::size_t count = 0; next != archives.end() && (count < ArchivesInPortion || next->first == *done);
-             ++count, ++next) {
-            if (!visitor(next->first.first, *next->second)) return;
-            done = next->first;
-        }
-        if (next == archives.end()) return;
+std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,
+                                                         CmBankArchives::CmIndex CmBankArchives::*index,
+                                                         std::size_t count, CmTimeStamp before,
+                                                         std::optional<CmBankArchives::CmIndex::key_type>& last) const {
+    if (last) NmThread::GiveWay();
+    std::vector<SmArchiveTableInfo> portion;
+    const CmScopedCriticalSectionLock lock(mLock);
+    const CmBankArchives::CmIndex& archives = FindBank(bank).*index;
+    for (auto next = last ? archives.upper_bound(*last) : archives.begin();
+         next != archives.end() && next->first.first < before && (portion.size() < count || next->first == *last);
+         ++next) {
+        portion.push_back(GetInfo(*next->second));
+        last = next->first;
     }
+    return portion;
 }
 
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                                    CmTimeStamp olderThan,
                                                                    const CmArchiveFilter* filter) const {
     std::list<SmArchiveTableInfo> result;
-    std::set<std::string> taken;
-    const auto take = [&](const SmArchiveTable& archive) {
+    std::unordered_set<std::string> judged;  // Those that the second search would find again.
+    std::vector<SmArchiveTableInfo> portion;
+    const auto accept = [&](SmArchiveTableInfo& archive) {
         if (filter != nullptr && !filter->Accept(archive)) return false;
-        if (!taken.contains(archive.name)) result.push_back(GetInfo(archive));
+        result.push_back(std::move(archive));
         return true;
     };
-    std::uint64_t total = 0;
-    if (bytes != 0)
-        VisitInPortions(bank, &CmBankArchives::byRecordingTime, [&](CmTimeStamp, const SmArchiveTable& archive) {
-            if (!take(archive)) return true;
-            taken.insert(archive.name);
-            total += archive.size;
-            return total < bytes;
-        });
-    VisitInPortions(bank, &CmBankArchives::byDataBegin, [&](CmTimeStamp begin, const SmArchiveTable& archive) {
-        if (begin >= olderThan) return false;
-        take(archive);
-        return true;
-    });
+
+    std::optional<CmBankArchives::CmIndex::key_type> last;
+    const CmTimeStamp ever(NmTimeStamp::SmStampKind::Maximum);
+    // Mostly, a few archives are enough.
+    for (std::size_t count = 8; bytes != 0; count = std::min(2 * count, ArchivesInPortion)) {
+        portion = GetPortion(bank, &CmBankArchives::byRecordingTime, count, ever, last);
+        if (portion.empty()) break;
+        for (auto next = portion.begin(); next != portion.end() && bytes != 0; ++next) {
+            if (next->dataBegin < olderThan) judged.insert(next->name);
+            const std::uint64_t size = next->size;
+            if (accept(*next)) bytes -= std::min(bytes, size);
+        }
+    }
+    last.reset();
+    while (!(portion = GetPortion(bank, &CmBankArchives::byDataBegin, ArchivesInPortion, olderThan, last)).empty())
+        for (SmArchiveTableInfo& each : portion)
+            if (!judged.contains(each.name)) accept(each);
     return result;
 }
 

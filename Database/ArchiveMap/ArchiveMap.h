@@ -185,8 +185,23 @@ public:
 private:
     // The name of a live table, and the id of one of its stickers.
     using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
+    struct CmBankArchives {
+        using CmIndex = std::multimap<std::pair<CmTimeStamp, CmTimeStamp>, const SmArchiveTable*>;
+        struct SmPlaces {
+            CmIndex::iterator byRecordingTime, byDataBegin;
+        };
+
+        SmPlaces Add(const SmArchiveTable& archive);
+        void Remove(const SmPlaces& places);
+
+        CmIndex byRecordingTime;  // The second time is the begin of the data.
+        CmIndex byDataBegin;      // The second time is its end.
+    };
+    struct SmMappedArchive : SmArchiveTable {
+        CmBankArchives::SmPlaces placesInBank;
+    };
     struct CmTableArchiveMap {
-        CmNameMap<SmArchiveTable> archives;  // Those with data.
+        CmNameMap<SmMappedArchive> archives;  // Those with data.
         CmArchiveTimeline timeline;
         CmNameMap<const ImStorageBank*> buffering;
         TableStickerHandler stickers;
@@ -194,29 +209,22 @@ private:
         CmSlices lockedSlices;                     // All these stickers, merged and sorted.
         NmThread::CmReadWriteLock browseLock;
     };
-    struct CmBankArchives {
-        using CmIndex = std::multimap<std::pair<CmTimeStamp, CmTimeStamp>, const SmArchiveTable*>;
-
-        void Add(const SmArchiveTable& archive);
-        void Remove(const SmArchiveTable& archive);
-
-        CmIndex byRecordingTime;  // The second time is the begin of the data.
-        CmIndex byDataBegin;      // The second time is its end.
-    };
 
     bool Register(SmArchiveTable archive);
     // Returns the table that it replaces, for which the same holds as for Unregister.
     CmTablePtr RegisterQuietly(SmArchiveTable archive) NM_REQUIRES(mLock);
     // Returns the table, which the caller must release outside the lock because that may destroy it.
     CmTablePtr Unregister(const std::string& liveName, const std::string& name) NM_REQUIRES(mLock);
+    CmTablePtr Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator archive) NM_REQUIRES(mLock);
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
     const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
-    // Calls the visitor with the first time of the key and the archive, in the order of the index, until it returns
-    // false. Other threads get the lock in between.
-    template <class Visitor>
-    void VisitInPortions(const ImStorageBank* bank, CmBankArchives::CmIndex CmBankArchives::*index,
-                         const Visitor& visitor) const;
+    // Returns the next archives of the index that come before the time, and none at its end. They are those after the
+    // key `last`, which is updated. There can be more than `count`, because archives with the same key stay together.
+    std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank,
+                                               CmBankArchives::CmIndex CmBankArchives::*index, std::size_t count,
+                                               CmTimeStamp before,
+                                               std::optional<CmBankArchives::CmIndex::key_type>& last) const;
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     void NoteStickerChange() NM_REQUIRES(mLock);

@@ -90,16 +90,16 @@ struct SmSelectTables {
     enum : std::uint16_t { Table = 1, ArchivesInSameBank = 2, ArchivesInOtherBanks = 4, IgnoreStickers = 16 };
 };
 
-// Accept runs under the map's lock, so it must not call the map or lock a table, a bank or the database.
+// Accept is called without the map's lock, once for each archive.
 class CmArchiveFilter {
 public:
     virtual ~CmArchiveFilter() = default;
-    virtual bool Accept(const SmArchiveTable& archive) const = 0;
+    virtual bool Accept(const SmArchiveTableInfo& archive) const = 0;
 };
 
 class CmCanDeleteArchiveFilter final : public CmArchiveFilter {
 public:
-    bool Accept(const SmArchiveTable& archive) const override { return !archive.locked; }
+    bool Accept(const SmArchiveTableInfo& archive) const override { return !archive.locked; }
 };
 
 }  // namespace NmDatabase

@@ -43,6 +43,11 @@ void CmArchiveTimeline::Remove(const SmArchiveTable& archive) {
     OnChange(index);
 }
 
+const SmArchiveTable* CmArchiveTimeline::GetPrevious(const SmArchiveTable& archive) const {
+    const std::size_t index = FindPosition(archive);
+    return index == 0 ? nullptr : mArchives[index - 1];
+}
+
 // Call this after an archive has been added or removed at the index.
 void CmArchiveTimeline::OnChange(std::size_t from) {
     mPlayingOrder.clear();

@@ -32,6 +32,8 @@ public:
     void Add(SmArchiveTable& archive);
     void Remove(const SmArchiveTable& archive);
     const CmArchives& GetAll() const { return mArchives; }
+    // Returns null for the first one.
+    const SmArchiveTable* GetPrevious(const SmArchiveTable& archive) const;
     CmArchives GetOverlapping(const CmTimeSlice& slice) const;
 
     // --- Searches among the archives in which the column holds data ---

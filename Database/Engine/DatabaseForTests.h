@@ -254,6 +254,7 @@ private:
         mDeletions.push_back(request);
     }
     bool IsArchiveTaskQueued(const std::string&) const override { return false; }
+    bool IsDeleteTaskQueued(const std::string&) const override { return false; }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     std::mutex mLock;

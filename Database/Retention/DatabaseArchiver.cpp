@@ -1,8 +1,8 @@
 #include "Database/Retention/DatabaseArchiver.h"
 
 #include <algorithm>
-#include <limits>
 #include <map>
+#include <unordered_map>
 
 #include "Database/Retention/RetentionEvents.h"
 #include "Primitives/Common/TextEncoding.h"
@@ -15,17 +15,6 @@ using NmTimeStamp::CmTimeStamp;
 
 const CmTimeStamp Never(NmTimeStamp::SmStampKind::Minimum);
 
-// The filter runs under the archive map's lock and cannot look tables up, so it is told which live tables are missing.
-struct SmCandidateFilter final : CmArchiveFilter {
-    bool Accept(const SmArchiveTable& archive) const override {
-        return (acceptLocked || canDelete.Accept(archive)) && !missingSources.contains(archive.archiveSource);
-    }
-
-    CmCanDeleteArchiveFilter canDelete;
-    bool acceptLocked = false;
-    CmNameSet missingSources;
-};
-
 SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
     if (tooOld && tooLarge)
         return archive ? SmEventId::ArchivingForTimeAndSizeLimit : SmEventId::DeletingForTimeAndSizeLimit;
@@ -35,6 +24,14 @@ SmEventId GetBankLimitEvent(bool archive, bool tooOld, bool tooLarge) {
 
 }  // namespace
 
+// Why an archive leaves its bank, for the events.
+struct CmDatabaseArchiver::SmReason {
+    SmEventId begun;
+    std::uint64_t limitBytes = 0;
+    const char* spaceLimitName = "";
+    const char* text = "";
+};
+
 // A bank with a snapshot of its settings.
 struct CmDatabaseArchiver::SmBank {
     explicit SmBank(const ImStorageBank& bank, CmTimeStamp earliestArchive = {}, std::uint64_t unused = 0)
@@ -43,10 +40,10 @@ struct CmDatabaseArchiver::SmBank {
     }
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
     bool HasMaxAge() const { return settings.maxTime > CmTimeSpan(); }
-    SmArchiveTableWork Describe(SmEventId begun, const SmArchiveTableInfo& archive, std::uint64_t bytes = 0,
-                                const char* spaceLimitName = "", const char* reason = "") const {
-        return DescribeWork(begun, {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
-                                    settings.maxTime, bytes, spaceLimitName, reason});
+    SmArchiveTableWork Describe(const SmArchiveTableInfo& archive, const SmReason& reason) const {
+        return DescribeWork(reason.begun,
+                            {storage->GetDirectory(), storage->GetName(), archive.name, archive.archiveSource,
+                             settings.maxTime, reason.limitBytes, reason.spaceLimitName, reason.text});
     }
 
     const ImStorageBank* storage;
@@ -127,16 +124,15 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
          Select(bank, deficit, Never, archive ? SmLocked::Include : SmLocked::Spare)) {
         if (IsStopRequested()) break;
         if (archive) {
-            underWay |=
-                ArchiveUrgently(bank, bank.Describe(SmEventId::ArchivingForDiskSpace, candidate, limitBytes, limitName),
-                                SmDropBuffered::All);
+            underWay |= ArchiveUrgently(bank, candidate, {SmEventId::ArchivingForDiskSpace, limitBytes, limitName},
+                                        SmDropBuffered::All);
         } else {
             const bool early = bank.HasMaxAge() && candidate.dataBegin > ageLimit;
             const SmEventId id =
                 early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
             const char* const reason =
                 belowDeleteLimit ? "" : " It is deleted because the bank has no destination to archive to.";
-            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, limitBytes, limitName, reason));
+            Delete(bank, candidate, {id, limitBytes, limitName, reason});
             underWay = true;
         }
     }
@@ -159,38 +155,41 @@ void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
         if (IsStopRequested()) break;
         // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
         if (archive)
-            ArchiveUrgently(bank, bank.Describe(id, candidate, maxSize), SmDropBuffered::Outdated);
+            ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
         else if (excess != 0 || candidate.dataEnd < endLimit)
-            mServices.tasks.AddDeleteTask(bank.Describe(id, candidate, maxSize));
+            Delete(bank, candidate, {id, maxSize});
         excess -= std::min(excess, candidate.size);
     }
 }
 
-// Archives whose live table is missing are reported and left alone, so they must not count toward the amount. Each time
-// some are found, the next query looks twice as far for more of them, so that it takes few queries to know them all.
+// Archives whose live table is missing are reported and left alone, so they must not count toward the amount.
+class CmDatabaseArchiver::CmCandidateFilter final : public CmArchiveFilter {
+public:
+    CmCandidateFilter(const CmDatabaseArchiver& archiver, SmLocked locked) : mArchiver(archiver), mLocked(locked) {}
+
+    bool Accept(const SmArchiveTableInfo& archive) const override {
+        if (mLocked == SmLocked::Spare && !mCanDelete.Accept(archive)) return false;
+        const auto [source, isNew] = mIsMissing.try_emplace(archive.archiveSource);
+        if (isNew) source->second = mArchiver.IsOrphan(archive.archiveSource);
+        if (source->second) ++mSkipped;
+        return !source->second;
+    }
+    std::size_t CountSkipped() const { return mSkipped; }
+
+private:
+    const CmDatabaseArchiver& mArchiver;
+    const SmLocked mLocked;
+    const CmCanDeleteArchiveFilter mCanDelete;
+    mutable std::unordered_map<std::string, bool> mIsMissing;  // The live tables that have been looked up.
+    mutable std::size_t mSkipped = 0;
+};
+
 std::list<SmArchiveTableInfo> CmDatabaseArchiver::Select(const SmBank& bank, std::uint64_t bytes, CmTimeStamp olderThan,
                                                          SmLocked locked) {
-    SmCandidateFilter filter;
-    filter.acceptLocked = locked == SmLocked::Include;
-    std::size_t skipped = 0;
-    for (std::uint64_t reach = bytes;;) {
-        auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, reach, olderThan, &filter);
-        const std::size_t skippedBefore = skipped;
-        for (const SmArchiveTableInfo& candidate : candidates) {
-            if (!filter.missingSources.contains(candidate.archiveSource) && !IsOrphan(candidate.archiveSource))
-                continue;
-            filter.missingSources.insert(candidate.archiveSource);
-            ++skipped;
-        }
-        if (skipped != skippedBefore) {
-            reach += std::min(reach, std::numeric_limits<std::uint64_t>::max() - reach);
-        } else if (reach != bytes) {
-            reach = bytes;
-        } else {
-            ReportSkipped(skipped);
-            return candidates;
-        }
-    }
+    const CmCandidateFilter filter(*this, locked);
+    auto candidates = mServices.archives.GetArchivesToFreeSpace(bank.storage, bytes, olderThan, &filter);
+    ReportSkipped(filter.CountSkipped());
+    return candidates;
 }
 
 bool CmDatabaseArchiver::IsOrphan(const std::string& archiveSource) const {
@@ -204,20 +203,30 @@ void CmDatabaseArchiver::ReportSkipped(std::size_t count) {
                                     " local archive operations have been skipped due to missing live table."});
 }
 
+// Describing work takes longer than selecting it, and what is queued can be selected again by each tick for hours. So
+// the next three only describe what is new.
+
+void CmDatabaseArchiver::Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason) {
+    if (!mServices.tasks.IsDeleteTaskQueued(archive.name))
+        mServices.tasks.AddDeleteTask(bank.Describe(archive, reason));
+}
+
 // Returns true if the table is queued afterwards, by this call or an earlier one.
-bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered) {
+bool CmDatabaseArchiver::ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
+                                         SmDropBuffered dropBuffered) {
     const SmArchiveLink& link = bank.settings.archiveLink;
     if (!mServices.hasBank(link.destination)) return false;
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    return mServices.tasks.IsArchiveTaskQueued(work.name) ||
-           mServices.tasks.AddHighPriorityArchiveTask({std::move(work), link, dropBuffered});
+    return mServices.tasks.IsArchiveTaskQueued(archive.name) ||
+           mServices.tasks.AddHighPriorityArchiveTask({bank.Describe(archive, reason), link, dropBuffered});
 }
 
 // Returns false if the table was queued already, or refused.
-bool CmDatabaseArchiver::ArchiveInTurn(const SmBank& bank, SmArchiveTableWork work) {
+bool CmDatabaseArchiver::ArchiveInTurn(const SmBank& bank, const SmArchiveTableInfo& archive) {
     const NmThread::CmScopedCriticalSectionLock lock(mQueueing);
-    return !mServices.tasks.IsArchiveTaskQueued(work.name) &&
-           mServices.tasks.AddLowPriorityArchiveTask({std::move(work), bank.settings.archiveLink});
+    return !mServices.tasks.IsArchiveTaskQueued(archive.name) &&
+           mServices.tasks.AddLowPriorityArchiveTask(
+               {bank.Describe(archive, {SmEventId::ArchivingTableBegun}), bank.settings.archiveLink});
 }
 
 bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan minimumAge) {
@@ -228,7 +237,7 @@ bool CmDatabaseArchiver::ArchiveBank(const ImStorageBank& storage, CmTimeSpan mi
     for (const SmArchiveTableInfo& candidate : mServices.archives.GetArchivesOlderThan(&storage, minimumAge)) {
         if (IsOrphan(candidate.archiveSource))
             ++skipped;
-        else if (!ArchiveInTurn(bank, bank.Describe(SmEventId::ArchivingTableBegun, candidate)))
+        else if (!ArchiveInTurn(bank, candidate))
             allQueued = false;
     }
     ReportSkipped(skipped);

@@ -59,6 +59,8 @@ public:
 
 private:
     struct SmBank;
+    struct SmReason;
+    class CmCandidateFilter;
     enum class SmSpaceLimit { Delete, Archive };
     enum class SmLocked { Spare, Include };
 
@@ -72,8 +74,10 @@ private:
                                          SmLocked locked);
     bool IsOrphan(const std::string& archiveSource) const;
     void ReportSkipped(std::size_t count);
-    bool ArchiveUrgently(const SmBank& bank, SmArchiveTableWork work, SmDropBuffered dropBuffered);
-    bool ArchiveInTurn(const SmBank& bank, SmArchiveTableWork work);
+    void Delete(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason);
+    bool ArchiveUrgently(const SmBank& bank, const SmArchiveTableInfo& archive, const SmReason& reason,
+                         SmDropBuffered dropBuffered);
+    bool ArchiveInTurn(const SmBank& bank, const SmArchiveTableInfo& archive);
     bool IsStopRequested() const { return mServices.repairInfo.IsStopRequested(); }
 
     const SmArchiverServices mServices;

@@ -42,10 +42,13 @@ public:
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override {
         std::list<SmArchiveTableInfo> found;
-        for (const SmArchiveTable& each : mArchives)
-            if (each.bank == bank && (filter == nullptr || filter->Accept(each)) &&
-                (found.size() * Megabyte < bytes || each.slice.GetBegin() < olderThan))
-                found.push_back({each.name, each.archiveSource, each.slice.GetBegin(), each.slice.GetEnd(), Megabyte});
+        for (const SmArchiveTable& each : mArchives) {
+            const SmArchiveTableInfo info{each.name,           each.archiveSource, each.slice.GetBegin(),
+                                          each.slice.GetEnd(), Megabyte,           each.locked};
+            if (each.bank == bank && (found.size() * Megabyte < bytes || info.dataBegin < olderThan) &&
+                (filter == nullptr || filter->Accept(info)))
+                found.push_back(info);
+        }
         return found;
     }
     std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank, CmTimeSpan age) const override {
@@ -59,6 +62,7 @@ public:
     bool AddLowPriorityArchiveTask(const SmArchiveRequest& request) override { return Note(request); }
     void AddDeleteTask(const SmArchiveTableDeletion& request) override { Note(request); }
     bool IsArchiveTaskQueued(const std::string& name) const override { return name[0] == 'q'; }
+    bool IsDeleteTaskQueued(const std::string& name) const override { return IsArchiveTaskQueued(name); }
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     Strings queued;
@@ -144,7 +148,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
         SmTickCase{
             "AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
-        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}}),
+        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}},
+        SmTickCase{"QueuedDeletionsKeepTheirTurn", 9, 60, 0, "", {{"q", 200, 190}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {

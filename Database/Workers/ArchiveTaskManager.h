@@ -23,6 +23,7 @@ public:
     virtual bool AddLowPriorityArchiveTask(const SmArchiveRequest& request) = 0;
     virtual void AddDeleteTask(const SmArchiveTableDeletion& request) = 0;
     virtual bool IsArchiveTaskQueued(const std::string& name) const = 0;
+    virtual bool IsDeleteTaskQueued(const std::string& name) const = 0;
     // Returns the document "archive_info" in UTF-16, low byte first. Throws CmDatabaseError.
     virtual std::string GetArchiveInfo(const CmAlternateIdOfBank& alternateIdOf) const = 0;
 };
@@ -43,6 +44,7 @@ public:
     bool IsArchiveTaskQueued(const std::string& name) const override {
         return mLowPriority.IsQueued(name) || mHighPriority.IsQueued(name);
     }
+    bool IsDeleteTaskQueued(const std::string& name) const override { return mDeletions.IsQueued(name); }
     std::string GetArchiveInfo(const CmAlternateIdOfBank& alternateIdOf) const override;
 
 private:

@@ -50,4 +50,9 @@ void CmDeleteThreadPool::AddDeleteTask(const SmArchiveTableDeletion& request) {
     task.release();
 }
 
+bool CmDeleteThreadPool::IsQueued(const std::string& name) const {
+    const CmLock lock(mLock);
+    return mQueuedNames.contains(name);
+}
+
 }  // namespace NmDatabase

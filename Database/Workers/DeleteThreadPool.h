@@ -19,6 +19,7 @@ public:
     virtual ~ImDeleteThreadPool() = default;
     // Drops the request if its name is already queued, in any letter case, or if the pool is stopped.
     virtual void AddDeleteTask(const SmArchiveTableDeletion& request) = 0;
+    virtual bool IsQueued(const std::string& name) const = 0;
 };
 
 class CmDeleteThreadPool final : public ImDeleteThreadPool {
@@ -30,12 +31,13 @@ public:
     // Waits for the running deletions and discards the others without an event.
     void Stop();
     void AddDeleteTask(const SmArchiveTableDeletion& request) override;
+    bool IsQueued(const std::string& name) const override;
 
 private:
     class CmDeleteTask;
 
     ILogger& mLogger;
-    NmThread::CmCriticalSection mLock;
+    mutable NmThread::CmCriticalSection mLock;
     ImDatabase* mDatabase NM_GUARDED_BY(mLock) = nullptr;  // Null while stopped.
     CmQueuedNames mQueuedNames NM_GUARDED_BY(mLock);
     // The pools of the banks. They are destroyed first, and finish their tasks then. New ones are only added with the
