@@ -64,7 +64,7 @@ void CheckTableName(std::string_view name) {
     if (!IsValidTableName(name)) NM_THROW(CmDatabaseError, "'" + std::string(name) + "' is not a valid table name!");
 }
 
-std::size_t SmTableNameHash::operator()(std::string_view name) const noexcept {
+std::size_t SmTableNameHash::operator()(std::string_view name) const {
     // FNV-1a. Setting bit 5 makes both cases of a letter equal.
     std::uint64_t hash = 0xCBF29CE484222325;
     for (const unsigned char c : name) hash = (hash ^ (c | 0x20u)) * 0x100000001B3;

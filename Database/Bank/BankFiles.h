@@ -39,7 +39,8 @@ void CheckTableName(std::string_view name);
 
 // For hash containers of table names, which compare without regard to the case of ASCII letters.
 struct SmTableNameHash {
-    std::size_t operator()(std::string_view name) const noexcept;
+    // Not noexcept, because the standard library would then not store the hashes, and read other names at each look-up.
+    std::size_t operator()(std::string_view name) const;
 };
 struct SmTableNameEqual {
     bool operator()(std::string_view a, std::string_view b) const { return NmCommon::EqualsNoCase(a, b); }

@@ -77,8 +77,8 @@ std::shared_ptr<CmTable> CmTableManager::RemoveTable(const std::string& name) {
     return node ? node.mapped() : nullptr;
 }
 
-CmTableList CmTableManager::RemoveTablesOfBank(const ImStorageBank* bank) {
-    CmTableList removed;
+std::vector<std::shared_ptr<CmTable>> CmTableManager::RemoveTablesOfBank(const ImStorageBank* bank) {
+    std::vector<std::shared_ptr<CmTable>> removed;
     std::string name;
     for (;; NmThread::GiveWay()) {
         const CmScopedCriticalSectionLock lock(mLock);
@@ -123,8 +123,11 @@ bool CmTableManager::HasTablesInDirectory(const CmDirectory& directory) const {
 
 CmTableList CmTableManager::GetTablesInDirectory(const CmDirectory& directory, SmArchives archives) const {
     CmTableList tables = FindTables([archives](const CmTable& table) { return Matches(table, archives); });
-    // Comparing paths takes longer, so it is done without the lock.
-    tables.remove_if([&](const auto& table) { return CmDirectory(table->GetParentPath()) != directory; });
+    // Comparing paths takes longer, so it is done without the lock. Most are written in the same way.
+    tables.remove_if([&](const auto& table) {
+        const std::string path = table->GetParentPath();
+        return path != directory.GetPath() && CmDirectory(path) != directory;
+    });
     return tables;
 }
 

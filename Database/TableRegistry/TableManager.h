@@ -10,6 +10,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "Database/Table/NameOrder.h"
 #include "Primitives/Error/CleanUp.h"
@@ -68,7 +69,7 @@ public:
                                             std::shared_ptr<CmTableBank> tableBank, ImStorageBank& storageBank);
     // Returns null if there is no such table.
     std::shared_ptr<CmTable> RemoveTable(const std::string& name);
-    CmTableList RemoveTablesOfBank(const ImStorageBank* bank);
+    std::vector<std::shared_ptr<CmTable>> RemoveTablesOfBank(const ImStorageBank* bank);
     void Clear();
 
     CmTableList GetAllTables() const;
