@@ -9,8 +9,13 @@
 namespace NmDatabase {
 
 // Warnings that a sound server causes too, for example when it creates a bank, are only for the log.
-static bool IsProblem(const CmDatabaseEvent& event) {
+bool CmEventLogger::IsProblem(const CmDatabaseEvent& event) {
     switch (event.GetId()) {
+        case SmEventId::RecordIgnored: {
+            // Two recorders that write to one table by mistake lose a record each time they overtake each other.
+            const NmThread::CmScopedCriticalSectionLock lock(mSection);
+            return mTablesWithIgnoredRecords.insert(event.GetTableName()).second;
+        }
         case SmEventId::SettingIgnored:
         case SmEventId::SettingsWaitForBank:
         case SmEventId::LimitsWithoutSplit:

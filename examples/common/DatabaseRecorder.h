@@ -51,7 +51,8 @@ private:
 
 enum class SmSigning { Off, On };
 
-// Writes one table, which is created if necessary. The connection must outlive this object.
+// Writes one table, which is created if necessary. The connection must outlive this object. Give each camera a table of
+// its own: if two recorders write to one table, the database ignores what the other has overtaken.
 //
 // A record of video holds consecutive pictures of one group of pictures. It begins with the group's key frame, or
 // continues the record of video before it. doc/packets.md has the details, and the recorder toolkit delivers its

@@ -106,15 +106,33 @@ CmHost Hear(const std::string& source) {
     };
 }
 
-// Starts a server whose bank is FOLDER/bank, and sends it a database document.
+// The bank is FOLDER/bank.
+std::string DescribeServer(const std::string& folder, std::uint16_t port, const std::string& bankSettings = "") {
+    return Describe("source", "qvks",
+                    "<database_server><banks><bank><path>" + folder + "/bank</path>" + bankSettings +
+                        "</bank></banks><socket_communication><port_number>" + std::to_string(port) +
+                        "</port_number></socket_communication></database_server>");
+}
+
+void RecordTwiceIntoOneTable(const std::string& folder) {
+    const auto port = FindFreePort();
+    const CmToolkit<> server(DescribeServer(folder, port));
+    CmDatabaseConnection connections[] = {CmDatabaseConnection(port), CmDatabaseConnection(port)};
+    CmTableRecorder first(connections[0], folder + "/bank", "gate", SmSigning::Off),
+        second(connections[1], folder + "/bank", "gate", SmSigning::Off);
+    const CmToolkit<ImLiveSourceToolkit> camera(Camera);
+    camera->ConnectSimple(Timeout);
+    camera->StartLiveStream({});
+    const DataPtr early = GetLiveData(camera, Timeout), late = GetLiveData(camera, Timeout);
+    first.Add({dynamic_cast<ImMediaData*>(late.get())});
+    second.Add({dynamic_cast<ImMediaData*>(early.get())});
+}
+
+// Starts a server and sends it a database document.
 CmHost Configure(const std::string& bankSettings, const std::string& document = "") {
     return [=](const std::string& folder) {
         const auto port = FindFreePort();
-        const CmToolkit<> server(Describe("source", "qvks",
-                                          "<database_server><banks><bank><path>" + folder + "/bank</path>" +
-                                              bankSettings + "</bank></banks><socket_communication><port_number>" +
-                                              std::to_string(port) +
-                                              "</port_number></socket_communication></database_server>"));
+        const CmToolkit<> server(DescribeServer(folder, port, bankSettings));
         if (document.empty()) return;
         CmDatabaseConnection connection(port);
         connection.ApplyConfiguration("<database><bank><path>" + folder + document + "</bank></database>");
@@ -207,6 +225,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmMistake{"HeardStage", Hear(DescribeChain("audoi_decoder")), "audoi_decoder"},
         SmMistake{"RecordingOnMotionWithoutDetection",
                   Record(Camera, "<conditional_recording><on_has_motion/></conditional_recording>"), "Has_Motion"},
+        SmMistake{"TwoRecordersForOneTable", RecordTwiceIntoOneTable, "Ignoring record!"},
         SmMistake{"LimitInTheServersDocument", Configure("<max_minutes>60</max_minutes>"), "'banks/bank/max_minutes'"},
         SmMistake{"LimitWithoutSplit", Configure("", "/bank</path><max_minutes>60</max_minutes>"), "'table_split'"},
         SmMistake{"PathOfABank", Configure("", "/bnak</path><max_minutes>60</max_minutes>"), "/bnak'"}),
