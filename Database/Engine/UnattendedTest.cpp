@@ -524,8 +524,11 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
 
 TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
     const std::vector<std::string> paths = {db.GetPath("silent"), db.GetPath("alive")};
-    const auto hasBanks = [&](std::size_t count) {
-        return [&, count] { return db->Public_ListBanks().size() == count; };
+    const auto hasBanks = [&](std::ptrdiff_t count) {
+        return [&, count] {  // On a busy machine, the other bank can be late too.
+            const auto banks = db->Public_ListBankStatus();
+            return std::count_if(banks.begin(), banks.end(), [](const auto& bank) { return bank.available; }) == count;
+        };
     };
     db.Start({"silent", "alive"});
     db.Record("Gate", "silent", 0, 5);
