@@ -185,6 +185,7 @@ INSTANTIATE_TEST_SUITE_P(
                   "Unknown value 'wide' of the setting image_resize/@width"},
         SmMistake{"WordOfAStage", Connect(DescribeChain("stream_motion_detection", "detection_scope='all_pictures'")),
                   "Unknown value 'all_pictures'"},
+        SmMistake{"MotionLevelInPercent", Connect(DescribeChain("stream_motion_detection", "on_level='5'")), "'5'"},
         SmMistake{"SettingOfANestedToolkit",
                   Connect(DescribeChain("video_decoder", "",
                                         Describe("source", "imagefolder",

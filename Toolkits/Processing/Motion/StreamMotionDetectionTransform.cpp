@@ -117,6 +117,9 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
         const double onLevel = Settings().GetDoubleValue("on_level", 0.1);
         check.SetOnAndOffLevel(onLevel, std::min(onLevel, Settings().GetDoubleValue("off_level", 0.1)));
     } catch (const NmError::CmError&) {  // The check keeps the levels that it has, if any.
+        for (const char* name : {"on_level", "off_level"})
+            if (const double level = Settings().GetDoubleValue(name, 0.1); !(level >= 0 && level <= 1))
+                Settings().ReportUnknown(name, Settings().GetStringValue(name, ""));
     }
     CmRegionMotionDetection regions =
         MakeRegions(PrivacyMaskFromString(Settings().GetStringValue("region_grid", "1x1;1")),
