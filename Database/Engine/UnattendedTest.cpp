@@ -663,7 +663,7 @@ TEST_P(RealWorkers, AndClientsRunAtRandomWithoutLosingARecord) {
     // The stop finds work queued and running.
     gate->Write(written, written + 100);
     gate.reset();
-    db->CheckDiskUsage();
+    for (const char* const bank : {"b", "c"}) db->Public_TriggerArchivingOfBank(db.GetPath(bank));
     workers->Stop();
     for (const char* const bank : banks) ExpectNoLeftovers(db, bank);
     for (const std::string& name : db->Public_ListTableNames({}, SmArchives::Include))
