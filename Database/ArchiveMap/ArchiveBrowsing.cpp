@@ -79,6 +79,8 @@ std::optional<SmPlayedTable> CmArchiveMap::GetNeighbourInPlayingOrder(const std:
                                                                       const SmLivePlace& live) {
     const CmScopedCriticalSectionLock lock(mLock);
     const auto entry = mLiveTables.find(live.table.name);
+    if (table.empty() && entry != mLiveTables.end())
+        return entry->second.timeline.FindEndOfPlayingOrder(column, direction, live);
     const bool isLive = NmCommon::EqualsNoCase(table, live.table.name);
     if (entry == mLiveTables.end()) return isLive ? std::optional(SmPlayedTable()) : std::nullopt;
     const auto archive = entry->second.archives.find(table);

@@ -1,11 +1,16 @@
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 
 #include <algorithm>
+#include <iterator>
+#include <list>
+#include <map>
+#include <numeric>
 #include <utility>
 
 #include "Database/ColumnBank/ColumnNames.h"
 
 using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
@@ -19,14 +24,25 @@ bool AnyColumn(const SmArchiveColumnRange&) { return true; }
 // them.
 constexpr std::size_t ArchivesWithoutIndex = 8;
 
-}  // namespace
+// Cameras and recorders repeat up to a whole group of pictures.
+constexpr CmTimeSpan LongestGroup = CmTimeSpan::FromMinutes(1);
+// Between two records that follow each other without a gap.
+constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromSeconds(1);
 
-// After a split, the next table begins with the sequence that was running.
-bool CmArchiveTimeline::IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence,
-                                    std::uint64_t metaData) {
-    return firstSequence.IsValid() && archive.sequenceEnd == firstSequence.GetBegin() &&
-           archive.sequenceMetaData == metaData;
+// Returns true if a host has only opened a new write cursor at the time, maybe within a group of pictures.
+bool IsContinued(const CmTimeSlice& recording, CmTimeStamp time) {
+    return recording.GetBegin() <= time && recording.GetEnd() <= time + LongestGroup &&
+           time <= recording.GetEnd() + LongestInterval;
 }
+
+// Costs little if the elements are in order already, as they nearly always are.
+template <class Elements, class Less>
+void SortIfNeeded(Elements& elements, const Less& less) {
+    if (!std::is_sorted(elements.begin(), elements.end(), less))
+        std::stable_sort(elements.begin(), elements.end(), less);
+}
+
+}  // namespace
 
 void CmArchiveTimeline::Add(SmArchiveTable& archive) {
     const std::size_t index = CountBegunBy(archive.slice.GetBegin());
@@ -226,89 +242,152 @@ bool CmArchiveTimeline::AreCopies(const SmArchiveTable& a, const SmArchiveTable&
            first->last == second->last && first->lastMetaData == second->lastMetaData;
 }
 
-CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindPlayed(std::size_t position) const {
-    return position == mArchives.size()
-               ? mPlayingOrder.cend()
-               : mPlayingOrder.cbegin() + static_cast<std::ptrdiff_t>(mPlayingPlaces[position]);
-}
-
-void CmArchiveTimeline::UpdatePlayingOrder() const {
+// Call this before any use of mPlayingOrder.
+void CmArchiveTimeline::RequirePlayingOrder(const SmLivePlace& live) const {
+    const CmSequencePoint liveBegin(live.firstSequence.GetBegin(), live.firstSequenceMetaData);
+    if (!mPlayingOrder.empty() && mLiveBegin == liveBegin && mLiveEnd == live.end) return;
+    mLiveBegin = liveBegin;
+    mLiveEnd = live.end;
+    mPlayingOrder.clear();
+    mPlayingPlaces.clear();
     std::vector<std::size_t> numbers;  // For each archive, its number or that of its copy.
-    std::vector<std::size_t> latest;   // The last archive of each recording that a later one may continue.
     for (const SmArchiveTable* const archive : mArchives) {
         const CmTimeStamp begin = archive->slice.GetBegin();
         const auto isOther = [&](const SmPlayedArchive& each) { return each.archive->slice.GetBegin() != begin; };
         const auto sameBegin = std::find_if(mPlayingOrder.rbegin(), mPlayingOrder.rend(), isOther);
         const auto copy = std::find_if(mPlayingOrder.rbegin(), sameBegin,
                                        [&](const SmPlayedArchive& each) { return AreCopies(*each.archive, *archive); });
-        numbers.push_back(copy != sameBegin ? copy->number : mPlayingOrder.size());
-        if (copy != sameBegin) {
-            if (copy->archive->size < archive->size) copy->archive = archive;  // The other one has been thinned.
-            continue;
-        }
-        SmPlayedArchive played{archive, mPlayingOrder.size(), begin, archive->slice.GetEnd(), 0};
-        std::erase_if(latest, [&](std::size_t each) { return mPlayingOrder[each].sequenceEnd < begin; });
-        auto continued = latest.end();
-        if (const SmArchiveColumnRange* const sequences = archive->FindColumn(CommitSequenceColumnName)) {
-            played.sequenceEnd = sequences->last.GetEnd();
-            played.sequenceMetaData = sequences->lastMetaData;
-            continued = std::find_if(latest.begin(), latest.end(), [&](std::size_t each) {
-                return IsContinued(mPlayingOrder[each], sequences->first, sequences->firstMetaData);
-            });
-        }
-        if (continued != latest.end()) {
-            played.recordingBegin = mPlayingOrder[*continued].recordingBegin;
-            *continued = mPlayingOrder.size();
+        if (copy == sameBegin) {
+            numbers.push_back(mPlayingOrder.size());
+            mPlayingOrder.push_back({archive, mPlayingOrder.size()});
         } else {
-            latest.push_back(mPlayingOrder.size());
+            numbers.push_back(copy->number);
+            if (copy->archive->size < archive->size) copy->archive = archive;  // The other one has been thinned.
         }
-        mPlayingOrder.push_back(played);
     }
-    std::stable_sort(mPlayingOrder.begin(), mPlayingOrder.end(),
-                     [](const auto& a, const auto& b) { return a.recordingBegin < b.recordingBegin; });
+    SortIfNeeded(mPlayingOrder, [](const SmPlayedArchive& a, const SmPlayedArchive& b) {
+        return a.archive->recordingTime < b.archive->recordingTime;
+    });
+
+    std::size_t liveRecording = 0;
+    const std::vector<SmRecording> recordings = FindRecordings(live, liveRecording);
+    const std::vector<std::size_t> ranks = RankRecordings(recordings);
+    SortIfNeeded(mPlayingOrder, [&](const SmPlayedArchive& a, const SmPlayedArchive& b) {
+        return ranks[a.recording] < ranks[b.recording];
+    });
+
     std::vector<std::size_t> places(mPlayingOrder.size());
-    for (std::size_t place = 0; place < places.size(); ++place) places[mPlayingOrder[place].number] = place;
+    mAfterLive = 0;
+    for (std::size_t place = 0; place < places.size(); ++place) {
+        places[mPlayingOrder[place].number] = place;
+        if (ranks[mPlayingOrder[place].recording] <= ranks[liveRecording]) mAfterLive = place + 1;
+    }
     for (const std::size_t number : numbers) mPlayingPlaces.push_back(places[number]);
 }
 
-// Returns the archive that is played after the live table.
-CmArchiveTimeline::CmPlayingOrder::const_iterator CmArchiveTimeline::FindAfterLiveTable(const SmLivePlace& live) const {
-    if (!live.table.first.IsValid()) return mPlayingOrder.end();
-    const CmTimeStamp time = live.firstSequence.GetBegin();
-    for (std::size_t i = CountBegunBy(time), first = FindFirstReaching(time); i-- > first;)
-        if (const auto played = FindPlayed(i); IsContinued(*played, live.firstSequence, live.firstSequenceMetaData))
-            return played + 1;
-    // The live table is a recording of its own, and comes after those that began before it.
-    return std::partition_point(mPlayingOrder.begin(), mPlayingOrder.end(), [&](const SmPlayedArchive& each) {
-        return each.recordingBegin <= live.table.first.GetBegin();
-    });
+// Tells each archive in mPlayingOrder its recording. Both are in the order in which they were recorded.
+std::vector<CmArchiveTimeline::SmRecording> CmArchiveTimeline::FindRecordings(const SmLivePlace& place,
+                                                                              std::size_t& live) const {
+    std::vector<SmRecording> recordings;
+    std::map<CmSequencePoint, std::size_t> earlierEnds;  // Of recordings that other archives have followed.
+    CmSequencePoint latestEnd;
+    std::size_t latest = 0;
+    // Returns the recording to which the table belongs.
+    const auto add = [&](const CmTimeSlice& slice, CmTimeStamp recordingTime, std::uint64_t firstMetaData) {
+        std::size_t number = recordings.size();
+        const CmSequencePoint begin(slice.GetBegin(), firstMetaData);
+        if (number > 0 && begin == latestEnd)
+            number = latest;
+        else if (const auto end = earlierEnds.find(begin); end != earlierEnds.end())
+            number = end->second;
+        if (number == recordings.size()) recordings.push_back({slice, recordingTime});
+        recordings[number].slice.SetEnd(slice.GetEnd());
+        return number;
+    };
+    for (SmPlayedArchive& played : mPlayingOrder) {
+        const SmArchiveTable& archive = *played.archive;
+        const SmArchiveColumnRange* const sequences = archive.FindColumn(CommitSequenceColumnName);
+        const CmTimeSlice slice = sequences != nullptr ? sequences->GetRange() : archive.slice;
+        played.recording = add(slice, archive.recordingTime, sequences != nullptr ? sequences->firstMetaData : 0);
+        if (played.recording != latest) earlierEnds.insert_or_assign(latestEnd, latest);
+        latest = played.recording;
+        latestEnd = {slice.GetEnd(), sequences != nullptr ? sequences->lastMetaData : 0};
+    }
+    const CmTimeStamp begin = place.firstSequence.IsValid() ? place.firstSequence.GetBegin() : place.end;
+    live = add({begin, place.end}, place.end, place.firstSequenceMetaData);
+    return recordings;
+}
+
+// Returns the place of each recording in playing order. They are played as they were recorded, except that what was
+// added later goes to the gap that it fills. A film of that time would otherwise end at the first picture after the
+// gap.
+std::vector<std::size_t> CmArchiveTimeline::RankRecordings(const std::vector<SmRecording>& recordings) {
+    std::vector<std::size_t> ranks(recordings.size());
+    std::iota(ranks.begin(), ranks.end(), std::size_t{0});
+    const auto beginsEarlier = [](const SmRecording& a, const SmRecording& b) {
+        return a.slice.GetBegin() < b.slice.GetBegin();
+    };
+    if (std::is_sorted(recordings.begin(), recordings.end(), beginsEarlier)) return ranks;
+
+    struct SmGroup {  // Recordings of which each goes on where the one before it ended.
+        std::size_t first, end;
+        CmTimeSlice slice;
+    };
+    std::list<SmGroup> order;
+    std::multimap<CmTimeStamp, std::list<SmGroup>::iterator> begins;
+    for (std::size_t first = 0, i = 0; first < recordings.size(); first = i) {
+        CmTimeSlice slice;
+        do {
+            slice = slice.Unite(recordings[i].slice);
+        } while (++i < recordings.size() && IsContinued(recordings[i - 1].slice, recordings[i].slice.GetBegin()));
+
+        const CmTimeSpan overlap = std::min(LongestGroup, (slice.GetEnd() - slice.GetBegin()) / 4);
+        const auto later = begins.lower_bound(slice.GetEnd() - overlap);
+        auto place = order.end();
+        if (later != begins.end()) {
+            const auto next = later->second;
+            const bool isGap = next == order.begin() || std::prev(next)->slice.GetEnd() <= slice.GetBegin() + overlap;
+            if (isGap) place = next;
+        }
+        // If the camera's clock was ahead, what was recorded next does not come before it.
+        begins.emplace(std::min(slice.GetBegin(), recordings[first].recordingTime),
+                       order.insert(place, {first, i, slice}));
+    }
+    std::size_t rank = 0;
+    for (const SmGroup& group : order)
+        for (std::size_t i = group.first; i < group.end; ++i) ranks[i] = rank++;
+    return ranks;
+}
+
+SmPlayedTable CmArchiveTimeline::FindEndOfPlayingOrder(std::string_view column, SmPlayDirection direction,
+                                                       const SmLivePlace& live) const {
+    RequirePlayingOrder(live);
+    if (direction == SmPlayDirection::Forward) return FindPlayed(column, 0, direction, live.table);
+    // What is being recorded is the latest, even if another recorder's archives come after it.
+    const bool isRecording = live.end == SmLivePlace::NotYet;
+    return FindPlayed(column, isRecording ? mAfterLive : mPlayingOrder.size(), direction, live.table);
 }
 
 SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
                                                              SmPlayDirection direction, const SmLivePlace& live) const {
-    if (mPlayingOrder.empty()) UpdatePlayingOrder();
-    const auto begin = mPlayingOrder.cbegin(), end = mPlayingOrder.cend(), afterLive = FindAfterLiveTable(live);
-    const auto describe = [&](const SmPlayedArchive& each) {
-        const SmArchiveColumnRange* const range = each.archive->FindColumn(column);
-        return range != nullptr ? SmPlayedTable{each.archive->name, range->first, range->last} : SmPlayedTable();
-    };
-    const auto isLiveNext = [&](CmPlayingOrder::const_iterator position) {
-        return position == afterLive && archive != nullptr && live.table.first.IsValid();
-    };
+    RequirePlayingOrder(live);
+    if (archive == nullptr) return FindPlayed(column, mAfterLive, direction, {});
+    const std::size_t place = mPlayingPlaces[FindPosition(*archive)];
+    return FindPlayed(column, direction == SmPlayDirection::Forward ? place + 1 : place, direction, live.table);
+}
 
+// The position is always between two archives: the one before it and the one to which it points. The live table is
+// passed over if it is invalid.
+SmPlayedTable CmArchiveTimeline::FindPlayed(std::string_view column, std::size_t position, SmPlayDirection direction,
+                                            const SmPlayedTable& live) const {
     const bool forward = direction == SmPlayDirection::Forward;
-    auto position = afterLive;
-    if (archive != nullptr) {
-        position = FindPlayed(FindPosition(*archive));
-        if (forward && position != end) ++position;
+    for (;;) {
+        if (live.first.IsValid() && position == mAfterLive) return live;
+        if (position == (forward ? mPlayingOrder.size() : 0)) return {};
+        const SmArchiveTable& archive = *mPlayingOrder[forward ? position++ : --position].archive;
+        if (const SmArchiveColumnRange* const range = archive.FindColumn(column))
+            return {archive.name, range->first, range->last};
     }
-    // The position is always between two archives: the one before it and the one to which it points.
-    while (!isLiveNext(position)) {
-        if (position == (forward ? end : begin)) return {};
-        const SmPlayedTable neighbour = describe(forward ? *position++ : *--position);
-        if (neighbour.first.IsValid()) return neighbour;
-    }
-    return live.table;
 }
 
 CmArchiveTimeline::CmArchives CmArchiveTimeline::GetAroundOverlap(const CmTimeSlice& range) const {

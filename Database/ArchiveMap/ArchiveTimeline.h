@@ -14,6 +14,7 @@
 #include <list>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "Database/ArchiveMap/ArchiveColumnIndex.h"
@@ -61,6 +62,8 @@ public:
     static bool AreCopies(const SmArchiveTable& a, const SmArchiveTable& b);
 
     // See ImArchiveTableBrowseSupport. A null `archive` stands for the live table.
+    SmPlayedTable FindEndOfPlayingOrder(std::string_view column, SmPlayDirection direction,
+                                        const SmLivePlace& live) const;
     SmPlayedTable FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
                                               SmPlayDirection direction, const SmLivePlace& live) const;
 
@@ -97,28 +100,35 @@ private:
     void OnChange(std::size_t from);
     const CmArchiveColumnIndex& GetIndex(std::string_view column) const;
 
-    // An archive in playing order. A recording is a run of archives of which each continues the sequence of the one
-    // before it.
+    // Where a sequence begins or ends, with its meta data. Both are the same on either side of a split.
+    using CmSequencePoint = std::pair<CmTimeStamp, std::uint64_t>;
+    // What one write cursor has recorded: a run of archives of which each continues the sequence of the one before it.
+    struct SmRecording {
+        CmTimeSlice slice;
+        CmTimeStamp recordingTime;  // Of the first archive.
+    };
     struct SmPlayedArchive {
         const SmArchiveTable* archive = nullptr;
-        std::size_t number = 0;  // In the order of begin, without the copies.
-        CmTimeStamp recordingBegin;
-        CmTimeStamp sequenceEnd;
-        std::uint64_t sequenceMetaData = 0;
+        std::size_t number = 0;     // In the order of begin, without the copies.
+        std::size_t recording = 0;  // The number of its recording.
     };
-    using CmPlayingOrder = std::vector<SmPlayedArchive>;
 
-    static bool IsContinued(const SmPlayedArchive& archive, const CmTimeSlice& firstSequence, std::uint64_t metaData);
-    // Returns the archive's place in playing order, or that of its copy.
-    CmPlayingOrder::const_iterator FindPlayed(std::size_t position) const;
-    void UpdatePlayingOrder() const;
-    CmPlayingOrder::const_iterator FindAfterLiveTable(const SmLivePlace& live) const;
+    void RequirePlayingOrder(const SmLivePlace& live) const;
+    // The live table is treated as an archive that was recorded last. `live` receives the number of its recording.
+    std::vector<SmRecording> FindRecordings(const SmLivePlace& place, std::size_t& live) const;
+    static std::vector<std::size_t> RankRecordings(const std::vector<SmRecording>& recordings);
+    SmPlayedTable FindPlayed(std::string_view column, std::size_t position, SmPlayDirection direction,
+                             const SmPlayedTable& live) const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;
     // These are empty until they are needed after a change.
-    mutable CmPlayingOrder mPlayingOrder;             // Of copies, it has only the fullest one.
-    mutable std::vector<std::size_t> mPlayingPlaces;  // For each archive, the place in mPlayingOrder.
+    mutable std::vector<SmPlayedArchive> mPlayingOrder;  // Of copies, it has only the fullest one.
+    mutable std::vector<std::size_t> mPlayingPlaces;     // For each archive, the place in mPlayingOrder.
+    mutable std::size_t mAfterLive = 0;  // The place of the archive that is played after the live table.
+    // For which the order was made.
+    mutable CmSequencePoint mLiveBegin;
+    mutable CmTimeStamp mLiveEnd;
     mutable std::list<CmArchiveColumnIndex> mIndexes;
 };
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <map>
 #include <random>
 
 #include "Database/ArchiveMap/DatabaseArchives.h"
@@ -136,6 +137,77 @@ TEST_F(ArchiveTimeline, PlaysOnlyOneOfTwoCopies) {
     copy.recordingTime = At(1);
     mTimeline.Add(copy);
     EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "copy of b") << "The clock was set back to the same time.";
+}
+
+TEST(PlayingOrder, FollowsTheRecordingExceptInGaps) {
+    struct SmRecorded {
+        std::string name;
+        int begin, end, recorded;  // In minutes.
+        std::uint64_t sequence;
+    };
+    const struct {
+        const char* name;
+        std::vector<SmRecorded> archives;
+        int liveBegin;
+        std::uint64_t liveSequence;
+        std::string expected;
+    } cases[] = {
+        {"ClockWasSetBackTwice", {{"a", 0, 60, 60, 1}, {"b", 20, 80, 120, 2}}, 10, 3, "ab*"},
+        {"ClockWasSetBackBeforeAllOthers", {{"a", 50, 90, 90, 1}, {"b", 10, 70, 150, 2}}, 70, 2, "ab*"},
+        {"CameraBeginsInThePastAfterAPowerCut", {{"a", 0, 10, 10, 1}, {"b", -9999, 20, 20, 2}}, 21, 3, "ab*"},
+        {"ClockWasAheadForAWhile",
+         {{"a", 0, 10, 10, 1}, {"b", 9990, 9999, 20, 2}, {"c", 20, 30, 30, 3}},
+         30,
+         3,
+         "abc*"},
+        {"GapWasFilledLater",
+         {{"a", 0, 20, 20, 1}, {"b", 60, 80, 80, 2}, {"c", 19, 40, 90, 3}, {"d", 40, 61, 95, 3}},
+         95,
+         4,
+         "acdb*"},
+        {"GapIsBeingFilled", {{"a", 0, 20, 20, 1}, {"b", 60, 80, 80, 2}, {"c", 20, 40, 90, 3}}, 40, 3, "abc*"},
+        {"ServersClockWasSetBackToo",
+         {{"a", -60, 0, 0, 1}, {"b", 0, 30, 30, 1}, {"c", 30, 60, 60, 1}, {"d", 1, 25, 25, 2}, {"e", 25, 50, 50, 2}},
+         50,
+         2,
+         "abcde*"},
+        {"AnotherRecorderWasRunning",
+         {{"a", 0, 10, 10, 1}, {"b", 3, 13, 13, 2}, {"c", 10, 20, 20, 1}, {"d", 13, 23, 23, 2}},
+         20,
+         1,
+         "ac*bd"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const char* const column = CommitSequenceColumnName;
+        CmArchiveTimeline timeline;
+        std::map<std::string, SmArchiveTable> archives;
+        const auto at = [](int minutes) { return At(std::int64_t{minutes} * 60'000); };
+        for (const SmRecorded& each : c.archives) {
+            SmArchiveTable& archive = archives[each.name];
+            archive.name = each.name;
+            archive.recordingTime = at(each.recorded);
+            archive.AddColumn(
+                {column, {at(each.begin), at(each.begin)}, each.sequence, {at(each.end), at(each.end)}, each.sequence});
+            timeline.Add(archive);
+        }
+        const CmTimeSlice liveRecord(at(c.liveBegin), at(c.liveBegin));
+        const SmLivePlace live{{"*", liveRecord, liveRecord}, liveRecord, c.liveSequence};
+        const auto walk = [&](std::string table, SmPlayDirection direction) {
+            std::string order;
+            while (!table.empty() && order.size() <= c.expected.size()) {
+                order += table;
+                const SmArchiveTable* const archive = table == "*" ? nullptr : &archives.at(table);
+                table = timeline.FindNeighbourInPlayingOrder(column, archive, direction, live).name;
+            }
+            return order;
+        };
+        const std::string forward =
+            walk(timeline.FindEndOfPlayingOrder(column, SmPlayDirection::Forward, live).name, SmPlayDirection::Forward);
+        EXPECT_EQ(forward, c.expected);
+        EXPECT_EQ(walk(c.expected.substr(c.expected.size() - 1), SmPlayDirection::Backward),
+                  std::string(forward.rbegin(), forward.rend()));
+    }
 }
 
 TEST_F(ArchiveTimeline, AddsTheNeighboursOfARange) {

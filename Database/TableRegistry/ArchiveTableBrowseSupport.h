@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,9 +30,13 @@ struct SmPlayedTable {
 
 // The live table's place among its archives. After a split, its first sequence continues the last one of an archive.
 struct SmLivePlace {
+    // The end of a table that is being recorded.
+    static constexpr auto NotYet = NmTimeStamp::CmTimeStamp::FromTicks(std::numeric_limits<std::int64_t>::max());
+
     SmPlayedTable table;
     NmTimeStamp::CmTimeSlice firstSequence;
     std::uint64_t firstSequenceMetaData = 0;
+    NmTimeStamp::CmTimeStamp end = NotYet;
 };
 
 class ImArchiveTableBrowseSupport {
@@ -68,10 +73,11 @@ public:
                                                   const std::vector<std::string>& except) = 0;
 
     // Recordings overlap in time if a clock was set back or a camera repeated pictures. They are played one after
-    // another, in the order of their begin, and so are the tables into which splits have divided each of them.
-    // Of an archive and its copy in another bank, only one is played.
+    // another, in the order in which they were recorded, and so are the tables into which each of them is divided. What
+    // was recorded later to fill a gap is played there. Of an archive and its copy in another bank, only one is played.
     // Returns the next table that holds records of the column, or one without a name if there is none. Returns nothing
-    // if `table` is not known.
+    // if `table` is not known. If `table` is empty, the result is the first table of all, or the last one if the
+    // direction is Backward.
     virtual std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
                                                                     SmPlayDirection direction,
                                                                     const SmLivePlace& live) = 0;

@@ -71,7 +71,7 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        SmTimeLine timeLine{mLiveName, *mInner, mArchives, mCache, {}};
+        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, {}};
         for (const auto& [name, column] : columns)
             if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
         try {

@@ -94,6 +94,7 @@ protected:
         manager.AddTable(name, Create(name, {}));
         const CmTableLease archive(manager, name);
         std::vector<std::string> emptyColumns;
+        const CmTimeStamp recordingTime = live->GetRecordingTime();
         {
             CmTableSplit split(*live, *archive);
             std::filesystem::rename(live->GetPath(), bank / "Camera_TEMP");
@@ -102,6 +103,7 @@ protected:
             split.ExchangeStorage();
             archive->CopyConfigurationFrom(*live, live->GetName());
             live->SaveConfiguration();
+            archive->SetRecordingTime(recordingTime);
             split.Resume(SmContinuity::ContinueSequences);
             archives.map.AddArchiveTableOfSource(archive.Get());
             emptyColumns = split.GetEmptyColumns();
@@ -131,6 +133,8 @@ protected:
         Unregister(archive);
         return copy.Get();
     }
+    // Does what closing a write cursor does.
+    void EndSequence() { live->BeginBufferingAndCommitRecords(noBufferedArchives, At(1000)); }
     CmTestReader Read() {
         return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetTestCertificate(), archives, manager,
                                                                               *live, live->CreateTableReadCursor()));
@@ -271,6 +275,44 @@ TEST_F(TimeLine, PlaysEachTableToItsEndAfterTheClockWasSetBack) {
             ASSERT_EQ(reader->MoveNext(media), i + 1 < all.size());
             ASSERT_EQ(reader->GetTimeSlice(media), all[std::min(i + 1, all.size() - 1)]);
         }
+    }
+}
+
+// Each recording goes on over splits and new write cursors, until the camera's clock is set to another time.
+TEST_F(TimeLine, PlaysWholeRecordingsForwardAndBackward) {
+    std::mt19937 random(35);
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
+    std::vector<CmSlices> recordings;
+    CmSlices forward;
+    std::size_t recorded = 0;
+    std::int64_t time = 0;
+    for (int table = 0; table < 20; ++table) {
+        SCOPED_TRACE(table);
+        if (table > 0 && random() % 2 == 0) EndSequence();
+        if (table > 0) Split();
+        if (table == 0 || random() % 2 == 0) {
+            time = 1000 * (random() % 100) + table;  // No two recordings have the same times.
+            recordings.emplace_back();
+        }
+        const CmSlices slices = Frames(time, time + 1000 * (1 + random() % 15), 1000);
+        time += 1000 * slices.size() + 40 * (random() % 2);
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        writer.AddAll(slices);
+        recordings.back().insert(recordings.back().end(), slices.begin(), slices.end());
+        recorded += slices.size();
+
+        forward = reader.Walk();
+        ASSERT_EQ(forward.size(), recorded);
+        CmSlices backward;
+        for (bool more = reader->MoveLast(media); more && backward.size() < recorded;
+             more = reader->MovePrevious(media))
+            backward.insert(backward.begin(), reader->GetTimeSlice(media));
+        ASSERT_EQ(backward, forward);
+        ASSERT_EQ(backward.back(), slices.back());
+        for (const CmSlices& each : recordings)
+            ASSERT_NE(std::search(forward.begin(), forward.end(), each.begin(), each.end()), forward.end());
     }
 }
 

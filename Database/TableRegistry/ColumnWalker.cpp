@@ -232,7 +232,9 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
-    if (!IsStateColumn(mKind)) return MoveTo(CmTimeStamp(NmTimeStamp::SmStampKind::Minimum), SmMoveMode::AtOrAfter);
+    if (!IsStateColumn(mKind))
+        return EnterTable(GetNeighbour({}, SmPlayDirection::Forward), CmTimeStamp(NmTimeStamp::SmStampKind::Minimum),
+                          SmPlayDirection::Forward);
     mPositioned = false;
     const std::string archive = mTimeLine.archives.GetFirstArchiveOfColumn(mTimeLine.liveName, mName);
     SwitchTable(archive.empty() ? mTimeLine.liveName : archive);
@@ -241,6 +243,9 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
+    if (!IsStateColumn(mKind))
+        return EnterTable(GetNeighbour({}, SmPlayDirection::Backward), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum),
+                          SmPlayDirection::Backward);
     mPositioned = false;
     const std::string table = mTimeLine.live.GetColumnNumberOfRecords(mName) != 0
                                   ? mTimeLine.liveName
@@ -319,27 +324,37 @@ std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(const std::string& tab
     if (const std::string& sequences = mTimeLine.sequenceColumn; !sequences.empty()) {
         place.firstSequence = live.GetColumnFirstTimeSlice(sequences);
         place.firstSequenceMetaData = live.GetColumnMetaData(sequences);
+        if (place.firstSequence.IsValid() && !mTimeLine.liveTable.HasWriteCursor())
+            place.end = live.GetColumnLastTimeSlice(sequences).GetEnd();
     }
     return mTimeLine.archives.GetNeighbourInPlayingOrder(mName, table, direction, place);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDirection direction) {
     const bool forward = direction == SmPlayDirection::Forward;
-    const auto search = [&] { return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before); };
     const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
-    const auto enter = [&](CmReadCursor& cursor) { return forward ? cursor.MoveFirst() : cursor.MoveLast(); };
-
     const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
-    if (!isThere && !(current == mPlace.GetBegin() && ReturnToPlace())) return search();
-    for (bool found = MoveInTable(step);;) {
-        while (found && !IsPlayed(mPiece.slice)) found = MoveInTable(step);
-        if (found) return mPiece.slice.GetBegin();
-        const std::optional<SmPlayedTable> next = GetNeighbour(mHandle.table->GetName(), direction);
-        if (!next) return search();
-        if (next->name.empty()) return std::nullopt;
-        SwitchTable(next->name);
-        found = MoveInTable(enter);
+    if (!isThere && !(current == mPlace.GetBegin() && ReturnToPlace()))
+        return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before);
+    while (MoveInTable(step))
+        if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
+    return EnterTable(GetNeighbour(mHandle.table->GetName(), direction), current, direction);
+}
+
+// Goes to the first record that is played in this table or in those after it. A search from `current` takes over if
+// the walker's table has left the time line.
+CmColumnWalker::CmMoveResult CmColumnWalker::EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current,
+                                                        SmPlayDirection direction) {
+    const bool forward = direction == SmPlayDirection::Forward;
+    const auto enter = [&](CmReadCursor& cursor) { return forward ? cursor.MoveFirst() : cursor.MoveLast(); };
+    const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
+    for (; table; table = GetNeighbour(mHandle.table->GetName(), direction)) {
+        if (table->name.empty()) return std::nullopt;
+        SwitchTable(table->name);
+        for (bool found = MoveInTable(enter); found; found = MoveInTable(step))
+            if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
     }
+    return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before);
 }
 
 // --- Repeated groups of pictures ---

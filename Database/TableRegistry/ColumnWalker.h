@@ -7,7 +7,7 @@
 // If a clock is set back during a recording, the next table covers times of the previous one. A search by time then
 // stays in the current table if that was recording at the time, and otherwise looks for the nearest record in all
 // tables that overlap. A step through an ordinary column stays in its table to the end, and goes on in the next one in
-// playing order. Only MoveLast keeps to the newest table, because its last record is the latest one that was recorded.
+// playing order. MoveFirst goes to the begin of that order, and MoveLast to what was recorded last.
 //
 // Cameras and recorders also repeat the last group of pictures after a reconnection, so that a table begins with a copy
 // of the end of the one before it. Only the longer copy is played.
@@ -30,6 +30,7 @@ namespace NmDatabase {
 // What the walkers of one archive cursor share.
 struct SmTimeLine {
     const std::string& liveName;
+    const CmTable& liveTable;
     CmTableReadCursor& live;
     ImArchiveTableBrowseSupport& archives;
     CmOpenTableCache& cache;
@@ -108,6 +109,7 @@ private:
 
     bool ReturnToPlace();
     CmMoveResult Play(CmTimeStamp current, SmPlayDirection direction);
+    CmMoveResult EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current, SmPlayDirection direction);
     std::optional<SmPlayedTable> GetNeighbour(const std::string& table, SmPlayDirection direction) const;
     bool IsPlayed(const CmTimeSlice& record);
     bool LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode);

@@ -132,6 +132,34 @@ TEST(RecordedTwice, IsInFilmsAndStillImagesTwice) {
     EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), pictures);
 }
 
+// A host has opened a new write cursor within a group of pictures, and then the clock was set back twice.
+TEST(RecordedTwice, GroupsAreNotTornApart) {
+    const CmTestServer server;
+    std::vector<SmPicture> stored;
+    for (const auto& [begin, newCursor] : {std::pair(0, 40), std::pair(1203, 0), std::pair(811, 60)}) {
+        const CmClip clip = MakeVideoClip({.width = 64,
+                                           .height = 48,
+                                           .pictures = Pictures,
+                                           .groupLength = GroupLength,
+                                           .beginTime = ClipBeginTime + begin,
+                                           .source = begin == 0 ? "testsrc2" : "testsrc"});
+        const auto pixels = DecodeWithFfmpeg(clip);
+        for (std::size_t i = 0; i < clip.size(); ++i) stored.push_back({clip[i].time, pixels[i]});
+        if (newCursor != 0) CmTestRecording(server, "gate").Add(CmClip(clip.begin(), clip.begin() + newCursor));
+        CmTestRecording(server, "gate").Add(CmClip(clip.begin() + newCursor, clip.end()));
+    }
+    CmTestPlayer player(NmExamples::Describe(
+        "source", "zkr", "<video_decoder>" + server.DescribeSource("<name>gate</name>") + "</video_decoder>"));
+    std::vector<SmPicture> forward, backward;
+    for (const auto& item : player.Walk()) forward.push_back(Decoded(*item));
+    EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
+    for (auto status = player->MoveLast(); status == StatusSuccess && backward.size() <= stored.size();
+         status = player->MovePrevious())
+        backward.push_back(Decoded(*player.Get()));
+    std::reverse(backward.begin(), backward.end());
+    EXPECT_TRUE(backward == stored) << testing::PrintToString(backward);
+}
+
 // The second table fills the gaps of the first one. It has none here, or one that both recordings cover.
 TEST(RecordedTwice, IsPlayedInTheSameOrderIfTwoTablesAreMerged) {
     const CmTestServer server;
