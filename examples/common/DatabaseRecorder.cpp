@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <functional>
 #include <stdexcept>
 #include <system_error>
@@ -201,7 +202,7 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
     mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
     if (signing == SmSigning::On)
         connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
-    mEndAtStart = FindEnd();
+    mPreviousEnd = FindEnd();
     OpenCursor();
 }
 
@@ -244,13 +245,19 @@ std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& p
 
 bool CmTableRecorder::IsOldSound(const ImMediaData& packet) const {
     const std::int64_t time = packet.GetBeginTimeStamp();
-    return mStored.latest == 0 && !IsVideo(GetView(packet)) && time <= mEndAtStart && time > mEndAtStart - LargestLag;
+    return mStored.latest == 0 && !IsVideo(GetView(packet)) && time <= mPreviousEnd && time > mPreviousEnd - LargestLag;
+}
+
+std::int64_t CmTableRecorder::GetTime(const ImMediaData& packet) const {
+    const std::int64_t time = packet.GetBeginTimeStamp(), latest = mStored.latest;
+    const bool isOld = !IsVideo(GetView(packet)) && latest != 0 && latest - mStored.begin < LargestLag &&
+                       time - latest > std::abs(time - mPreviousEnd);
+    return isOld ? latest : time;
 }
 
 void CmTableRecorder::Prepare(const ImMediaData& packet) {
     const bool isVideo = IsVideo(GetView(packet));
-    const std::int64_t time = packet.GetBeginTimeStamp(),
-                       sameKind = isVideo ? mStored.latestVideo : mStored.latestSound;
+    const std::int64_t time = GetTime(packet), sameKind = isVideo ? mStored.latestVideo : mStored.latestSound;
     const auto* const property = dynamic_cast<const ImInt64Property*>(packet.GetProperty(PropertyKeys::SequenceNumber));
     const std::int64_t lastSequence = std::exchange(mSequence, property != nullptr ? property->GetValue() : 0);
     // The current group of pictures goes on after the change, so sound does not begin the new archive.
@@ -265,6 +272,7 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
             if (!mHasFailed) throw;
         }
         if (wasClockSetBack) {
+            mPreviousEnd = mStored.latest;
             mStored = {};
             mHashes.clear();
         }
@@ -284,7 +292,8 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     std::size_t size = 0;
     std::vector<std::int64_t> times, motionChanges;
     for (const ImMediaData* packet : packets) {
-        const std::int64_t time = std::max(packet->GetBeginTimeStamp(), stored.latest + 1);
+        const std::int64_t time = std::max(GetTime(*packet), stored.latest + 1);
+        if (stored.begin == 0) stored.begin = time;
         stored.interval = time - std::exchange(stored.latest, time);
         times.push_back(time);
         size += SubRecordOverhead + packet->GetDataSize();
@@ -292,7 +301,7 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
         stored.hasMotion = HasMotion(*packet);
     }
     const bool isVideo = IsVideo(GetView(*packets.back()));
-    (isVideo ? stored.latestVideo : stored.latestSound) = packets.back()->GetBeginTimeStamp();
+    (isVideo ? stored.latestVideo : stored.latestSound) = GetTime(*packets.back());
     stored.soundSinceVideo = isVideo ? 0 : stored.soundSinceVideo + 1;
 
     SmPacket request(SmRequest::AddRecords);

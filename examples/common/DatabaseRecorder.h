@@ -84,18 +84,22 @@ private:
     bool IsOldSound(const NmToolkit::ImMediaData& packet) const;
     // Returns how many of the first packets have been stored before.
     std::ptrdiff_t CountRepeated(const std::vector<NmToolkit::ImMediaData*>& packets) const;
+    // Returns the packet's time. After the clock was set back, sound from before that can follow the first pictures. It
+    // is put behind them, because its own time would move the next pictures.
+    std::int64_t GetTime(const NmToolkit::ImMediaData& packet) const;
     // Makes the cursor ready for a record that begins with this packet.
     void Prepare(const NmToolkit::ImMediaData& packet);
 
     CmDatabaseConnection& mConnection;
     std::uint32_t mTable, mCursor, mMediaColumn, mMotionColumn;
-    std::int64_t mEndAtStart = 0;  // Of what the table had when this object was made.
+    // Of what was recorded before the clock was last set back, or before this object was made.
+    std::int64_t mPreviousEnd = 0;
     bool mHasFailed = false;
     std::int64_t mSequence = 0;
 
     // What was stored since the clock was last set back. The times are 0 if there was nothing.
     struct SmStored {
-        std::int64_t latest = 0;
+        std::int64_t begin = 0, latest = 0;
         std::int64_t interval = 0;                      // Between the last two packets.
         std::int64_t latestVideo = 0, latestSound = 0;  // As the camera has stamped them.
         std::int64_t keyFrameShift = 0;                 // By how much its time was changed.

@@ -360,6 +360,16 @@ INSTANTIATE_TEST_SUITE_P(
              std::rotate(begin, begin + static_cast<std::ptrdiff_t>(firstOfNewGroup), camera.recorded.end());
          },
          2},
+        {"SendsOldSoundAfterItsClockWasSetBack", Groups(25),
+         [](CmCamera& camera) {
+             camera.Send(0, 50);
+             for (int i = 50; i < 100; ++i) {
+                 camera.SendAt(TimeOf(i) - 3'600'000, i);
+                 if (i < 54) camera.SendSound(TimeOf(i - 5));
+             }
+             std::rotate(camera.recorded.begin(), camera.recorded.begin() + 50, camera.recorded.end());
+         },
+         2},
         {"HasAForgetfulHost", Groups(25), [](CmCamera& camera) { camera.Send(0, 100); }, 2, 1},
         {"Pauses", Groups(25),
          [](CmCamera& camera) {
