@@ -1,6 +1,8 @@
 // Selects nodes by plain paths or XPath.
 #include <boost/smart_ptr/make_shared.hpp>
 
+#include <algorithm>
+
 #include "Primitives/Xerces/PlainPath.h"
 #include "Primitives/Xerces/XPath.h"
 #include "Primitives/Xerces/Xerces.h"
@@ -8,6 +10,15 @@
 using xercesc::DOMNode;
 
 namespace NmXerces {
+namespace {
+
+bool IsPlainName(std::string_view name) {
+    const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    return !name.empty() && isLetter(name[0]) &&
+           std::ranges::all_of(name, [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_'; });
+}
+
+}  // namespace
 
 CmPlainPath::CmPlainPath(std::string_view expression) {
     std::string_view names = expression;
@@ -20,14 +31,19 @@ CmPlainPath::CmPlainPath(std::string_view expression) {
         mDescendants = names.starts_with("//");
         names.remove_prefix(mDescendants ? 2 : 1);
     }
-    bool atStart = true;
-    for (const char c : names) {
-        const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-        const bool isPart = isLetter || (c >= '0' && c <= '9') || c == '_' || (c == '/' && !mDescendants);
-        if (atStart ? !isLetter : !isPart) return;
-        atStart = c == '/';
+    const std::size_t at = names.find("/@");
+    const std::string_view attribute = at == names.npos ? std::string_view() : names.substr(at + 2);
+    const bool endsWell = at == names.npos || (IsPlainName(attribute) && attribute != "xmlns");
+    names = names.substr(0, at);
+    if (!endsWell || (mDescendants && names.find('/') != names.npos)) return;
+    for (std::string_view rest = names;;) {
+        const std::size_t slash = rest.find('/');
+        if (!IsPlainName(rest.substr(0, slash))) return;
+        if (slash == rest.npos) break;
+        rest.remove_prefix(slash + 1);
     }
-    if (!atStart) mNames = names;
+    mNames = names;
+    mAttribute = attribute;
 }
 
 namespace {

@@ -5,7 +5,9 @@
 #include <xercesc/dom/DOM.hpp>
 
 #include <limits>
+#include <new>
 #include <thread>
+#include <utility>
 
 #include "Primitives/Common/Strings.h"
 #include "Primitives/File/File.h"
@@ -13,6 +15,7 @@
 #include "Primitives/TimeStamp/TimeStamp.h"
 #include "Primitives/Xerces/XPath.h"
 #include "Testing/Errors.h"
+#include "Testing/FailingMemory.h"
 #include "Testing/TemporaryFolder.h"
 
 using namespace NmXerces;
@@ -90,6 +93,7 @@ INSTANTIATE_TEST_SUITE_P(
         SmSelectCase{"Position", "config/bank[2]/x", "two"},
         SmSelectCase{"AttributeIsThere", "//bank[@kept]/path", "/mnt/2"},
         SmSelectCase{"ChildText", "config/bank[path=\"/mnt/2\"]/x", "two"}, SmSelectCase{"Attribute", "config/@a", "1"},
+        SmSelectCase{"AttributeAtAnyDepth", "//config/@a", "1"}, SmSelectCase{"NoAttribute", "/toolkit/config/@b", ""},
         SmSelectCase{"EmptyAttribute", "config/@id", "id"}, SmSelectCase{"CDataIsText", "//x[text()='three']", "three"},
         SmSelectCase{"ReverseAxis", "//deep/ancestor::bank/preceding-sibling::bank/x | //x", "one two three"}),
     [](const auto& info) { return std::string(info.param.name); });
@@ -111,6 +115,22 @@ TEST(Select, SeesFromTheNode) {
     const auto empty = CmXmlWrapper::LoadXml("<a><b/></a>");
     empty->GetDomDocument()->removeChild(empty->GetDocumentElement()->GetDomNode());
     EXPECT_TRUE(empty->SelectNodes("b").empty() && empty->SelectNodes("b[1]").empty());
+}
+
+TEST(Select, EndsNoProcessWithoutMemory) {
+    if (!NmTesting::CanAllocationsFail()) GTEST_SKIP() << "A sanitizer allocates the memory.";
+    const auto document = CmXmlWrapper::LoadXml(toolkitText);
+    static int failAt = 0;  // The number of the next allocation that fails, or 0.
+    NmTesting::allocationFails = [] { return failAt > 0 && --failAt == 0; };
+    for (int nth = 1, done = 0; !done; ++nth) {
+        failAt = nth;
+        try {
+            document->SelectNodes("/toolkit/config/@a");
+        } catch (const std::bad_alloc&) {
+        }
+        done = std::exchange(failAt, 0) > 0;
+    }
+    NmTesting::allocationFails = nullptr;
 }
 
 TEST(Select, ReportsWhatIsNoSelection) {

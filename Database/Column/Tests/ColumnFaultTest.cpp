@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
+#include <utility>
 
 #include "Database/Column/ColumnForTests.h"
 #include "Testing/Errors.h"
+#include "Testing/FailingMemory.h"
 #include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 
@@ -110,6 +112,24 @@ void TryWorkload(CmTestColumn& column, SmProgress& progress) {
     } catch (const CmError&) {
     }
     column.Stop();
+}
+
+TEST_F(ColumnFaults, EndsWhicheverAllocationFails) {
+    if (!CanAllocationsFail()) GTEST_SKIP() << "A sanitizer allocates the memory.";
+    static int failAt = 0;  // The number of the next allocation that fails, or 0.
+    allocationFails = [] { return failAt > 0 && --failAt == 0; };
+    for (int nth = 1, done = 0; !done; ++nth) {
+        SCOPED_TRACE(nth);
+        CmTestColumn column;
+        column->BeginBufferingRecords();
+        CmWriteCursor& writer = *column->OpenWriteCursor();
+        for (const SmTestRecord& record : Numbered(0, 4)) Add(writer, record);
+        column->OpenReadCursor(SmVisibility::IncludeBuffered)->MoveFirst();
+        failAt = nth;
+        column.column.reset();
+        done = std::exchange(failAt, 0) > 0;
+    }
+    allocationFails = nullptr;
 }
 
 TEST_F(ColumnFaults, KeepsEveryAcceptedRecordWhicheverWriteFails) {
