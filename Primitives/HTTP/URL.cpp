@@ -77,10 +77,11 @@ bool ParseURL(const std::string& text, SmURL& url) {
     return true;
 }
 
-std::string RemoveUserInfo(const std::string& url) {
+std::string RemoveSecrets(const std::string& url) {
     const std::size_t at = url.rfind('@'), scheme = url.find("://");
-    if (at == std::string::npos) return url;
-    return url.substr(0, scheme < at ? scheme + 3 : 0) + url.substr(at + 1);
+    const std::string rest =
+        at == std::string::npos ? url : url.substr(0, scheme < at ? scheme + 3 : 0) + url.substr(at + 1);
+    return rest.substr(0, rest.find('?'));
 }
 
 std::string EscapeURLComponent(const std::string& text) { return EscapeText(text, true, false); }

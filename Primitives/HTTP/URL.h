@@ -29,8 +29,9 @@ std::string AddDefaultScheme(const std::string& url);
 // Returns false and leaves url unchanged if the string is not a valid URL.
 [[nodiscard]] bool ParseURL(const std::string& text, SmURL& url);
 
-// Returns the text without the user name and the password, also if it is not a valid URL. Use it in messages.
-std::string RemoveUserInfo(const std::string& url);
+// Returns the text without what may be secret, which is the user name, the password and the query, also if it is not a
+// valid URL. Use it in messages.
+std::string RemoveSecrets(const std::string& url);
 
 // Escaping turns a space into "+", and unescaping reverses that.
 std::string EscapeURLComponent(const std::string& text);

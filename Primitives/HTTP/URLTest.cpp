@@ -67,6 +67,12 @@ TEST(URL, IsRefusedWhole) {
     EXPECT_EQ(url.host, "before");
 }
 
+TEST(URL, LosesItsSecretsEvenIfItIsInvalid) {
+    EXPECT_EQ(RemoveSecrets("http://admin:pa?ss@ho st/a?token=secret"), "http://ho st/a");
+    EXPECT_EQ(RemoveSecrets("admin:p@ss@host"), "host");
+    EXPECT_EQ(RemoveSecrets("http://host/a"), "http://host/a");
+}
+
 TEST(URL, EscapesEveryOctetAndBack) {
     EXPECT_EQ(EscapeURLComponent("a b&c+~"), "a+b%26c%2B~");
     EXPECT_EQ(UnescapeURLComponent("a+b%26c%2B%zz"), "a b&c+%zz");

@@ -40,7 +40,7 @@ void ReadServer(Document& document, SmImageServerSettings& settings) {
     ReadRequired(document, "server_uri", text, "Server uri node must be present in configuration!",
                  "Server uri node must have a value!");
     const NmImageServer::SmServerUri uri = NmImageServer::ParseServerUri(text);
-    if (!uri.valid) throw InvalidValue(GetSettingPath("server_uri"), NmHTTP::RemoveUserInfo(text), uri.error);
+    if (!uri.valid) throw InvalidValue(GetSettingPath("server_uri"), NmHTTP::RemoveSecrets(text), uri.error);
     settings.server = uri;
 }
 

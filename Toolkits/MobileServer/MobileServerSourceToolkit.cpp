@@ -112,7 +112,7 @@ void CmMobileServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     }
     if (!ParseServerAddress(mConfiguration.serverUri, mServer))
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(
-            "/toolkit/config/server_uri", NmHTTP::RemoveUserInfo(mConfiguration.serverUri));
+            "/toolkit/config/server_uri", NmHTTP::RemoveSecrets(mConfiguration.serverUri));
     if (mConfiguration.useExisting)
         OpenConnection([&] { Join(ToSpan(timeout)); });
     else

@@ -63,7 +63,7 @@ private:
 void ReadServerUri(const CmSetting& uri, SmClientKind kind, SmClientSettings& settings) {
     const std::string text = uri.Read();
     const auto invalid = [&](const char* details) {
-        return CmInvalidValue(uri.GetPath(), NmHTTP::RemoveUserInfo(text), details);
+        return CmInvalidValue(uri.GetPath(), NmHTTP::RemoveSecrets(text), details);
     };
     NmHTTP::SmURL url;
     if (!NmHTTP::ParseURL(text, url)) throw invalid("The specified uri is not valid!");
