@@ -56,6 +56,8 @@ public:
     // it is still working.
     bool IsRunning(bool startedOnly);
 
+    // Returns whether the caller runs on a thread that this class has started, as the handlers of a host do.
+    static bool IsCallerOnOne();
     static std::uint32_t GetCurrentThreadId();
     static void Sleep(std::uint32_t milliseconds);
     // Names the calling thread for debuggers, which show the first 15 bytes. Always returns true.

@@ -12,7 +12,9 @@
 #include <thread>
 #include <vector>
 
+#include "Primitives/Thread/Thread.h"
 #include "Testing/Errors.h"
+#include "Testing/ManualClock.h"
 
 using namespace NmToolkit;
 using NmTesting::CodeOf;
@@ -21,6 +23,7 @@ namespace {
 
 std::atomic<int> alive{0};
 std::function<void()> duringCreation;
+std::function<void(const std::string& label)> duringDeletion;
 bool printDeletions = false;
 
 std::unique_ptr<ImToolkit> Create(const std::string& settings) {
@@ -37,6 +40,7 @@ struct CmProbeToolkit : ImToolkit {
     ~CmProbeToolkit() override {
         --alive;
         if (printDeletions) std::fprintf(stderr, "[%s]", label.c_str());
+        if (duringDeletion) duringDeletion(label);
     }
     void Break() override {}
 
@@ -150,4 +154,23 @@ TEST(DictionaryDeathTest, AForkedChildThatExitsDeletesOnlyItsOwnToolkits) {
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), R"(^\|\[child's\]\|\[parent's\]$)");
+}
+
+TEST(DictionaryDeathTest, AHandlerMayExit) {
+    const auto run = [] {
+        CmQTDGenericToolkit dictionary("");
+        dictionary.Add("database", "database");
+        dictionary.Add("caller", "caller");
+        static auto& clock = *new NmTesting::CmManualClock;  // It outlives the exit handler.
+        duringDeletion = [](const std::string& label) {
+            if (label != "caller") return;
+            clock.Advance(NmTimeStamp::CmTimeSpan::FromSeconds(60));
+            for (;;) pause();  // It waits for the handler.
+        };
+        printDeletions = true;
+        NmThread::CmThread([](void*) -> bool { std::exit(0); }).Run(nullptr);
+        for (;;) pause();
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), R"(^\[caller\]\[database\]$)");
 }

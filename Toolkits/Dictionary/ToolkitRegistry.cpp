@@ -3,7 +3,11 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <memory>
+#include <thread>
 
+#include "Primitives/Thread/Condition.h"
+#include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 namespace NmToolkit {
@@ -96,7 +100,22 @@ void CmToolkitRegistry::DeleteAtExit() {
     // In a forked child that has added nothing, the lock may be held by a thread that only its parent has.
     if (registry.mLastProcess != getpid()) return;
     // Deleting a toolkit releases its references, which can make older toolkits removable.
-    while (ImToolkit* const toolkit = registry.TakeNewestRemovable()) registry.mFactory.DeleteToolkit(toolkit);
+    while (ImToolkit* const toolkit = registry.TakeNewestRemovable()) {
+        if (NmThread::CmThread::IsCallerOnOne())
+            registry.DeleteFromHandler(toolkit);
+        else
+            registry.mFactory.DeleteToolkit(toolkit);
+    }
+}
+
+void CmToolkitRegistry::DeleteFromHandler(ImToolkit* toolkit) {
+    const auto deadline = NmThread::CmDeadline::After(NmTimeStamp::CmTimeSpan::FromSeconds(5));
+    const auto isDeleted = std::make_shared<NmThread::CmCondition>(/*initiallySet=*/false, /*autoReset=*/false);
+    std::thread([this, toolkit, isDeleted] {
+        mFactory.DeleteToolkit(toolkit);
+        isDeleted->Set();
+    }).detach();
+    isDeleted->WaitUntil(deadline);
 }
 
 }  // namespace NmToolkit

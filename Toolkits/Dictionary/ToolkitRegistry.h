@@ -50,6 +50,9 @@ private:
     // none.
     ImToolkit* TakeNewestRemovable();
     static void DeleteAtExit();
+    // For a process that exits in a handler. The toolkit that has called the handler waits for it to return, which it
+    // never does, so this gives up after a while.
+    void DeleteFromHandler(ImToolkit* toolkit);
 
     CmToolkitFactory mFactory;
     NmThread::CmCriticalSection mSection{"CmToolkitRegistry"};

@@ -90,6 +90,8 @@ bool CmThread::Join() {
 
 bool CmThread::IsCurrent() const { return currentThread == this; }
 
+bool CmThread::IsCallerOnOne() { return currentThread != nullptr; }
+
 bool CmThread::IsRunning(bool startedOnly) { return mStarted && (startedOnly || !mFinished.IsSet()); }
 
 std::uint32_t CmThread::GetCurrentThreadId() {
