@@ -29,7 +29,7 @@ extern "C" const char* __tsan_default_options() { return "report_thread_leaks=0"
 
 namespace {
 
-constexpr unsigned MostSeconds = 200;  // For a host, on a busy machine.
+constexpr unsigned MostSeconds = 400;  // For a host, on a busy machine.
 
 template <class T>
 T& Keep(T object) {
