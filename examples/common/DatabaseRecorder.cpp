@@ -264,12 +264,13 @@ void CmTableRecorder::Prepare(const ImMediaData& packet) {
     const bool waitsForKeyFrame = !isVideo && mStored.latestVideo != 0 && mStored.soundSinceVideo < MostSoundInGroup;
     const bool wasClockSetBack =
         !waitsForKeyFrame && (time < sameKind - LargestCorrection || time < mStored.latest - LargestLag);
-    if (mHasFailed || wasClockSetBack) {
+    const bool hasFailed = std::exchange(mHasFailed, true);  // Until the record is stored.
+    if (hasFailed || wasClockSetBack) {
         // A cursor accepts nothing after a failure, and nothing that is earlier than its last record.
         try {
             CloseCursor(mCursor);
         } catch (const std::runtime_error&) {
-            if (!mHasFailed) throw;
+            if (!hasFailed) throw;
         }
         if (wasClockSetBack) {
             mPreviousEnd = mStored.latest;
@@ -319,7 +320,6 @@ void CmTableRecorder::Add(const std::vector<ImMediaData*>& group) {
     bool motion = mStored.hasMotion;
     for (const std::int64_t time : motionChanges) request.Record(time, time, 0, 0, motion = !motion);
 
-    mHasFailed = true;
     mConnection.Call(request.bytes);
     mHasFailed = false;
     mStored = stored;

@@ -3,12 +3,15 @@
 // in order, decode, and have a valid signature. A film of the recording must show what the camera sent.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <cerrno>
 #include <functional>
 #include <map>
 #include <thread>
 
 #include "DatabaseRecorder.h"
 #include "Host.h"
+#include "Testing/FaultyFiles.h"
 #include "Testing/ManualClock.h"
 #include "Testing/Network.h"
 #include "Testing/RecordedSource.h"
@@ -412,6 +415,31 @@ TEST(TableRecorder, PutsLateSoundBehindTheVideoAlsoAfterAFailure) {
     const std::string source = server.DescribeSource("<name>gate</name>");
     EXPECT_EQ(Play(source).size(), 51u);
     ExpectExport(source);
+}
+
+TEST(TableRecorder, GoesOnWhenADiskThatWasFullAtAPauseHasRoomAgain) {
+    struct SmFullDisk : CmForwardingFiles {
+        ssize_t WriteAt(int file, std::span<const iovec> pieces, std::uint64_t offset) override {
+            errno = ENOSPC;
+            return isFull ? -1 : CmForwardingFiles::WriteAt(file, pieces, offset);
+        }
+        std::atomic<bool> isFull = false;
+    } disk;
+    const CmReservedPort port;
+    const CmTestServer server(port.Get());
+    NmExamples::CmDatabaseConnection connection(port.Get());
+    NmExamples::CmTableRecorder table(connection, server.GetBank(), "gate", NmExamples::SmSigning::On);
+    const auto addPictures = [&](int first, int end) {
+        for (const SmClipPacket& picture : MakePictures(first, end))
+            table.Add({dynamic_cast<ImMediaData*>(MakeItem(picture).get())});
+    };
+    addPictures(0, 25);
+    disk.isFull = true;
+    EXPECT_THROW(addPictures(500, 501), std::runtime_error);
+    disk.isFull = false;
+    addPictures(500, 525);
+    table.Close();
+    EXPECT_EQ(Play(server.DescribeSource("<name>gate</name>")).size(), 50u);
 }
 
 // After a restart of the host, the first sound can be older than the last picture, or be there already.
