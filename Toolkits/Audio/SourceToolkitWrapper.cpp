@@ -6,6 +6,7 @@
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 
 namespace NmToolkit {
 
@@ -125,7 +126,7 @@ CmSourceToolkitWrapper::LiveResult CmSourceToolkitWrapper::GetLiveData() {
     try {
         CallSynchronized([&] {
             ImData* received = nullptr;
-            if (mStreamState == SmStreamState::Live) status = mLive->GetLiveData(received, LiveTimeout);
+            if (mStreamState == SmStreamState::Live) status = GetSoundLiveData(*mLive, received, LiveTimeout);
             if (received != nullptr) data.reset(received);
         });
     } catch (const ImInvalidArgumentError&) {

@@ -7,6 +7,7 @@
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 
 namespace NmToolkit {
 namespace {
@@ -260,7 +261,7 @@ void CmSharedSource::Read() {
         try {
             ApplyPendingUpdates();
             ImData* data = nullptr;
-            const std::uint32_t status = mSource->GetLiveData(data, ReadTimeout);
+            const std::uint32_t status = GetSoundLiveData(*mSource, data, ReadTimeout);
             std::unique_ptr<ImData> item(data);
             FollowMasks();  // A fork inside the source may have applied an update by itself.
             if (status == StatusSuccess && item) mQueue.Push(std::move(item));

@@ -64,6 +64,7 @@ private:
         std::unique_ptr<MediaResponse> response = {};
         std::unique_ptr<ImData> data = {};
         bool isBuilt = false;
+        NmTimeStamp::CmTimeSlice span = {};  // Set when the data is built.
     };
 
     // A negative timeout has no limit.

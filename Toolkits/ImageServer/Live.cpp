@@ -1,5 +1,6 @@
 // The live operations of the image-server source.
 #include "Toolkits/Framework/Data/LiveStatusData.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 #include "Toolkits/ImageServer/ErrorNames.h"
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
@@ -94,7 +95,7 @@ std::uint32_t CmImageServerSourceToolkit::GetLiveData(ImData*& data, std::int64_
             throw NotConnected("GetLiveData failed: connection to image server was broken while waiting for data!");
     }
     data = BuildLiveData(*response).release();
-    if (data == nullptr) throw ReadFailed("GetLiveData failed: Data received from image server was corrupted!");
+    if (data == nullptr) throw CmDamagedItemError("GetLiveData failed: Data received from image server was corrupted!");
     return StatusSuccess;
 }
 
@@ -108,7 +109,7 @@ std::unique_ptr<ImData> CmImageServerSourceToolkit::BuildLiveData(const NmImageS
             media.packets.front(), NmTimeStamp::CmTimeStamp(media.currentTime),
             std::make_unique<CmImageServerPropertySet>(mLastWantedProperties, media));
     } catch (const NmError::CmError& error) {
-        throw ReadFailed("GetLiveData failed: " + error.GetDescription());
+        throw CmDamagedItemError("GetLiveData failed: " + error.GetDescription());
     }
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/ImageServer/ErrorNames.h"
 #include "Toolkits/ImageServer/ImageServerSourceToolkit.h"
 #include "Toolkits/ImageServer/MoveToRules.h"
@@ -202,13 +203,17 @@ std::uint32_t CmImageServerSourceToolkit::GetData(ImData*& data) {
     CheckPlayback("GetData");
     if (!mPosition.response) throw ReadFailed("GetData failed: there is no data to return!");
     if (!mPosition.isBuilt) BuildMediaData(mPosition, "GetData");
-    data = mPosition.data ? mPosition.data->Clone() : nullptr;
-    return data != nullptr ? StatusSuccess : StatusNone;
+    if (!mPosition.data)
+        throw CmUnreadableRecordError(mPosition.span, "GetData failed: the record does not hold valid media packets!");
+    data = mPosition.data->Clone();
+    return StatusSuccess;
 }
 
 void CmImageServerSourceToolkit::BuildMediaData(SmPosition& position, const std::string& operation) {
     position.isBuilt = true;  // A failed attempt has used up the packets too.
     const MediaResponse& response = *position.response;
+    const std::int64_t end = std::max(response.currentTime, GetResponseEndTime(response, mSettings.mediaType));
+    position.span = {CmTimeStamp(response.currentTime), CmTimeStamp(end)};
     CmMediaDataFactory::SubProperties packetProperties;
     packetProperties.reserve(response.packets.size());
     for (std::size_t index = 0; index < response.packets.size(); ++index)
@@ -224,7 +229,7 @@ void CmImageServerSourceToolkit::BuildMediaData(SmPosition& position, const std:
             mFactory.CreateMediaData(response.packets, CmTimeStamp(response.currentTime), std::move(packetProperties),
                                      std::make_unique<CmImageServerPropertySet>(mLastWantedProperties, response));
     } catch (const NmError::CmError& error) {
-        throw ReadFailed(operation + " failed: " + error.GetDescription());
+        throw CmUnreadableRecordError(position.span, operation + " failed: " + error.GetDescription());
     }
 }
 

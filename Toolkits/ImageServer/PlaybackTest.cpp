@@ -153,13 +153,13 @@ TEST_F(Playback, AnOddAnswerFailsOnlyItsOwnMove) {
     EXPECT_EQ(TimeAfter(source->MoveTo(3000, MoveToMode::Time), *source), 3000);
 }
 
-TEST_F(Playback, ARecordThatCannotBeBuiltFailsOnce) {
+TEST_F(Playback, ARecordThatCannotBeBuiltFails) {
     constexpr std::uint32_t unsupportedBlock = 2;  // MPEG-1, which cannot be split into pictures.
     server.AddRecord(device, {.time = 5000, .packets = {NmMediaProcessing::Block(unsupportedBlock, 0, 5000, 5080, 2)}});
     Connect();
     ASSERT_EQ(source->MoveLast(), StatusSuccess);
-    EXPECT_THAT(ErrorOf([&] { TakeRecord(*source); }), StartsWith("Stream 0: GetData failed: "));
-    EXPECT_EQ(TakeRecord(*source), nullptr);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(ErrorOf([&] { TakeRecord(*source); }), StartsWith("Stream 0: GetData failed: "));
     EXPECT_THAT(ErrorOf([&] { source->MoveTo(6000, MoveToMode::Time); }), StartsWith("Stream 0: MoveTo failed: "));
 }
 

@@ -6,6 +6,8 @@
 #include "Primitives/HTTP/URL.h"
 #include "Primitives/Socket/Socket.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Properties/SourcePropertySet.h"
 #include "Toolkits/MobileServer/LiveInfoStatusPackage.h"
 #include "Toolkits/MobileServerClient/Redirection.h"
@@ -270,7 +272,7 @@ std::unique_ptr<ImData> CmMobileServerSourceToolkit::HandleLiveMediadata(const R
         } catch (const CmError& error) {
             throw CmUnexpected(error.GetDescription());
         }
-        if (!picture) throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Unable to create media data");
+        if (!picture) throw CmDamagedItemError(NM_LOCATION + ": Unable to create media data");
     }
     const SmLiveEventsHeader* events = response.GetLiveEventsHeader();
     if (events == nullptr) return picture;
@@ -375,14 +377,17 @@ std::uint32_t CmMobileServerSourceToolkit::MoveTo(std::int64_t time, MoveToMode 
 std::uint32_t CmMobileServerSourceToolkit::GetData(ImData*& data) {
     data = nullptr;
     CheckPlayback("GetData");
+    std::string damage = "the record does not hold valid media packets!";
     // Building empties the response, so it is dropped even if that fails.
     if (const auto response = std::move(mCurrentResponse)) {
         try {
             mCurrentData = mBuilder.BuildRecord(*response, mRequestedProperties);
         } catch (const CmError& error) {
-            throw CmUnexpected(error.GetDescription());
+            damage = error.GetDescription();
         }
     }
+    if (!mCurrentData && mRecordTime)
+        throw CmUnreadableRecordError({*mRecordTime, *mRecordTime}, "GetData failed: " + damage);
     if (!mCurrentData) return StatusNone;
     data = mCurrentData->Clone();
     return StatusSuccess;

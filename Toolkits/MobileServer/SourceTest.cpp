@@ -121,15 +121,15 @@ TEST_F(MobileSource, UnknownModeSendsNoMove) {
     EXPECT_EQ(server.GetRequests("ChangeStream").size(), 1u);
 }
 
-TEST_F(MobileSource, RecordThatCannotBeBuiltIsDropped) {
+TEST_F(MobileSource, RecordThatCannotBeBuiltFails) {
     source.MoveFirst();
     server.On("GET", [](auto&, auto&, ImMobilePeer& peer) {
         const auto block = NmMediaProcessing::Block(UnsupportedBlock, 0, 1, 3, 2);
         peer.Send(WriteHTTPAnswer({WriteMediaResponse({1, {block.begin(), block.end()}})}));
     });
     ASSERT_EQ(source.MoveNext(), StatusSuccess);
-    EXPECT_THAT(ErrorOf([&] { TakeRecord(source); }), StartsWith("ToolkitIntegrity 0"));
-    EXPECT_EQ(TakeRecord(source), nullptr);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(ErrorOf([&] { TakeRecord(source); }), StartsWith("Stream 0: GetData failed: "));
 }
 
 TEST_F(MobileSource, PlaybackWorksAfterAFailedLiveStart) {

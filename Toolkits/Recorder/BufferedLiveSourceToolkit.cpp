@@ -5,6 +5,7 @@
 
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 
 namespace NmToolkit {
 namespace {
@@ -88,7 +89,7 @@ bool CmBufferedLiveSourceToolkit::ThreadFunction(void*) {
     try {
         for (;;) {
             ImData* data = nullptr;
-            if (mSource.GetLiveData(data, ReadTimeout) != StatusSuccess || data == nullptr)
+            if (GetSoundLiveData(mSource, data, ReadTimeout) != StatusSuccess || data == nullptr)
                 throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Timeout or bad data");
             std::unique_ptr<ImData> item(data);
             if (!mQueue.EnqueueBlocking(item.get())) throw CmBreakError<ImBreakError::Requested>();

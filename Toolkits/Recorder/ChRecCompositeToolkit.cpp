@@ -11,6 +11,7 @@
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Factory/NestedToolkit.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/Recorder/RecorderStatistics.h"
 
 namespace NmToolkit {
@@ -187,7 +188,7 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
 void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLoggedState& logged) {
     while (!mStop.IsSet()) {
         ImData* data = nullptr;
-        if (GetReadSource().GetLiveData(data, ReadTimeout) == StatusSuccess && data != nullptr)
+        if (GetSoundLiveData(GetReadSource(), data, ReadTimeout) == StatusSuccess && data != nullptr)
             HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
         else
             mBuffer->FlushGroup();

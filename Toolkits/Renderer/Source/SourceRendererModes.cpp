@@ -6,6 +6,7 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Toolkits/Framework/Configuration/Description.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
 
 namespace NmToolkit {
@@ -107,7 +108,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
     const std::int64_t readStart = GetSteadyTime();
     ImData* data = nullptr;
     try {
-        if (mSource->GetLiveData(data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
+        if (GetSoundLiveData(*mSource, data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
             if (mIsIdle) return OnEmptyRead(0);
             mIsIdle = true;
             mIsBehind = false;

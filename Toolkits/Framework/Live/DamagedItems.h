@@ -1,0 +1,25 @@
+// Keeps a damaged item from costing a live consumer more than that item. Other read errors can mean that the stream has
+// ended, so whoever meets one connects again or restarts the stream.
+#pragma once
+
+#include <Ostrakit/Toolkit.h>
+
+#include <cstdint>
+#include <string>
+
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+
+namespace NmToolkit {
+
+// A source throws this for a live item that cannot be used. Its stream goes on.
+class CmDamagedItemError final : public CmStreamError<ImStreamError::Read> {
+public:
+    explicit CmDamagedItemError(const std::string& details) : CmNumberedToolkitError(details) {}
+    ImToolkitError* Clone() const override { return new CmDamagedItemError(*this); }
+};
+
+// Calls GetLiveData until it has something else than a damaged item, or the timeout in milliseconds is over. A negative
+// timeout means no limit.
+std::uint32_t GetSoundLiveData(ImLiveSourceToolkit& source, ImData*& data, std::int64_t timeout);
+
+}  // namespace NmToolkit
