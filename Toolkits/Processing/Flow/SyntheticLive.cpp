@@ -10,6 +10,7 @@
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Data/MediaData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/RecordSearch.h"
 
 namespace NmToolkit {
 namespace {
@@ -94,7 +95,12 @@ void CmSyntheticLive::MoveSource() {
 
 void CmSyntheticLive::ReadRecord() {
     CmDataPtr record;
-    if (FetchFromSource(record) != StatusSuccess) {
+    if (!ReadDeliverableRecord(*GetPlaybackSource(), SmSearch::Forward, record)) {
+        mState = SmState::AtEnd;
+        if (mRound) return;  // This round has delivered something, so the next one will.
+        throw CmReadError(NM_LOCATION + ": No record can be read");
+    }
+    if (!record) {
         if (mOptions.repeats) mState = SmState::Restart;
         throw CmReadError(NM_LOCATION + ": Image data is null");
     }
