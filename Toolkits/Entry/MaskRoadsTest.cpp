@@ -8,8 +8,10 @@
 
 #include "Testing/DataItems.h"
 #include "Testing/ImageServer/StandInImageServer.h"
+#include "Testing/MobileServer/StandInMobileServer.h"
 #include "Testing/ToolkitPage.h"
 #include "Toolkits/Audio/ListenerForTests.h"
+#include "Toolkits/Entry/RoadsForTests.h"
 #include "Toolkits/Export/ExportsForTests.h"
 #include "Toolkits/Fork/ForksForTests.h"
 #include "Toolkits/Renderer/Toolkit/HostForTests.h"
@@ -66,18 +68,11 @@ private:
     const std::string mId = mServer.AddDevice({.records = MakeMaskedRecords()});
 };
 
-struct SmRoad {
-    const char* name;
-    std::string toolkit;  // "@" stands for the camera.
-    bool isLiveOnly = false;
-};
-void PrintTo(const SmRoad& road, std::ostream* out) { *out << road.name; }
 class CmMaskRoad : public testing::TestWithParam<SmRoad> {
 protected:
     // Returns what a host gets that asks for masks, or one that does not.
     std::vector<std::unique_ptr<ImData>> Get(const CmMaskedCamera& camera, bool isLive, bool asksForMasks) const {
-        std::string description = GetParam().toolkit;
-        const auto source = Create<ImSourceToolkit>(description.replace(description.find('@'), 1, camera.Describe()));
+        const auto source = Create<ImSourceToolkit>(GetParam().Describe(camera.Describe()));
         std::set<std::string> provided;
         source->Connect(asksForMasks ? std::set<std::string>{PropertyKeys::PrivacyMask} : std::set<std::string>(),
                         provided, Patience);
@@ -114,37 +109,30 @@ TEST_P(CmMaskRoad, KeepsTheMask) {
     }
 }
 
-std::string Chain(const std::string& stages) { return Describe("source", "zkr", stages); }
-std::string Stage(const std::string& name, const std::string& settings = {}, const std::string& source = "@") {
-    return Chain("<" + name + " " + settings + ">" + source + "</" + name + ">");
+INSTANTIATE_TEST_SUITE_P(, CmMaskRoad, testing::ValuesIn(ListRoads()),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(MaskRoads, FromAMobileServer) {
+    auto records = MakeMaskedRecords();
+    for (SmServedRecord& record : records) record.mask = MakeMaskText(8, 0);
+    const CmStandInMobileServer server({.records = records});
+    for (const SmRoad& road : {SmRoad{"Source", "@"}, SmRoad{"Decoder", Stage("video_decoder")}}) {
+        const auto source = Create<ImSourceToolkit>(road.Describe(server.GetDescription()));
+        std::set<std::string> provided;
+        source->Connect({PropertyKeys::PrivacyMask}, provided, Patience);
+        auto& playback = dynamic_cast<ImPlaybackSourceToolkit&>(*source);
+        ASSERT_EQ(playback.MoveFirst(), StatusSuccess);
+        ImData* data = nullptr;
+        ASSERT_EQ(playback.GetData(data), StatusSuccess);
+        EXPECT_TRUE(IsProtected(*std::unique_ptr<ImData>(data))) << road.name;
+
+        auto& live = dynamic_cast<ImLiveSourceToolkit&>(*source);
+        live.StartLiveStream(nullptr);
+        auto item = Read(live);
+        while (dynamic_cast<const ImOutOfBandData*>(item.get()) != nullptr) item = Read(live);
+        EXPECT_TRUE(IsProtected(*item)) << road.name;
+    }
 }
-INSTANTIATE_TEST_SUITE_P(
-    , CmMaskRoad,
-    testing::Values(
-        SmRoad{"Source", "@"}, SmRoad{"VideoDecoder", Stage("video_decoder")},
-        SmRoad{"KeyFrames", Stage("key_frames_only_video_decoder")},
-        SmRoad{"ConditionalDecoder", Stage("conditional_video_decoder")},
-        SmRoad{"Encoder", Stage("jpeg_encoder", "", "<video_decoder>@</video_decoder>")},
-        SmRoad{"EncoderOfUnmaskedPictures",
-               Stage("jpeg_encoder", "", "<video_decoder apply_privacy_mask='false'>@</video_decoder>")},
-        SmRoad{"PictureStage", Stage("image_resize", "width='32' height='24'", "<video_decoder>@</video_decoder>")},
-        SmRoad{"MaskStage",
-               Stage("apply_privacy_mask", "", "<video_decoder apply_privacy_mask='false'>@</video_decoder>")},
-        SmRoad{"MaskStageOverCodedVideo", Stage("apply_privacy_mask", "non_bitmap_pass_through='true'")},
-        SmRoad{"MotionDetection", Stage("stream_motion_detection")},
-        SmRoad{"MotionOverlay", Stage("stream_motion_overlay", "span_minimum_interval='0'"), /*isLiveOnly=*/true},
-        SmRoad{"SwitchedOffOverlay", Stage("stream_motion_overlay", "enable='false'")},
-        SmRoad{"Property", Stage("set_property", "name='label' value='x'")},
-        SmRoad{"OnvifProperties", Stage("set_onvif_properties")}, SmRoad{"CatchUp", Stage("skip_to_catch_up")},
-        SmRoad{"Subsampler", Stage("video_subsampler", "interval='1'"), /*isLiveOnly=*/true},
-        SmRoad{"SyntheticLive", Stage("synthetic_live", "real_time='true'"), /*isLiveOnly=*/true},
-        SmRoad{"Fork", DescribeFork("<get_branch>" + DescribeFork("<buffer_current_gop/>@") + "</get_branch>"),
-               /*isLiveOnly=*/true},
-        SmRoad{"ForkBehindProperty",
-               Stage("set_property", "name='label' value='x'",
-                     DescribeFork("<get_branch>" + DescribeFork("<buffer_current_gop/>@") + "</get_branch>")),
-               /*isLiveOnly=*/true}),
-    [](const auto& info) { return std::string(info.param.name); });
 
 // Branches forward updates to a fork, which keeps the pictures of before and gives them the new mask.
 class CmMaskUpdateInAFork {
@@ -327,7 +315,7 @@ TEST(MaskRoads, ToAnIndexedStream) {
 }
 
 // An audio toolkit over a camera reports packages, but their bytes are only accessible if they are sound.
-TEST(MaskRoads, ToAnAudioHostIsClosed) {
+TEST(MaskRoads, ToAnAudioHost) {
     const CmMaskedCamera camera;
     const auto toolkit = Create<ImAudioToolkit>(Describe("audio", "aud", camera.Describe()));
     const auto listener = std::make_shared<CmListener>();
