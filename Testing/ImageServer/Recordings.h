@@ -36,7 +36,8 @@ enum class SmLiveStart { FirstRecord, NextAddedRecord };
 struct SmLiveFeed {
     std::int64_t interval = 40;
     std::int64_t phase = 0;  // The packets' times are this plus the multiples of the interval.
-    std::function<ServedPacket(std::int64_t time)> makePacket = {};  // Runs on the connection's thread.
+    // Runs on the connection's thread. Nothing is sent for an empty packet.
+    std::function<ServedPacket(std::int64_t time)> makePacket = {};
 };
 
 // The live stream of a device consists of the packets of its records. It continues when records are added.

@@ -346,11 +346,14 @@ private:
         if (live.lastTime == 0) live.lastTime = now - (now - feed.phase) % feed.interval;
         const std::int64_t time = live.lastTime + feed.interval;
         if (time > now) return static_cast<int>(time - now);
+        const std::int64_t previous = std::exchange(live.lastTime, time);
+        const ServedPacket packet = feed.makePacket(time);
+        if (packet.empty()) return 0;
         Send(WriteImageResponse({.requestId = live.requestId,
-                                 .previous = std::exchange(live.lastTime, time),
+                                 .previous = previous,
                                  .current = time,
                                  .next = time,
-                                 .packets = {feed.makePacket(time)}}));
+                                 .packets = {packet}}));
         return 0;
     }
 

@@ -9,12 +9,14 @@
 
 #include "Cameras.h"
 #include "MediaProcessing/VideoCodecCommon/UnitsForTests.h"
+#include "Quirks.h"
 #include "Testing/Clips.h"
 #include "Testing/ImageServer/StandInImageServer.h"
 
 namespace NmLoad {
 namespace {
 
+using namespace NmExamples;
 using namespace NmTesting;
 using NmMediaProcessing::Bytes;
 using NmMediaProcessing::NalUnit;
@@ -90,6 +92,8 @@ Bytes MakeJpegOfManyScans() {
     return {jpeg.begin(), jpeg.end()};
 }
 
+int GetFirstAttacker(const SmSetup& setup) { return GetQuirkyCameras(setup).back() + 1; }
+
 std::vector<SmAttack> MakeAttacks(const CmFootage& footage) {
     constexpr int largest = 724, large = 511;  // 11584 x 11584 and 8176 x 8176 pixels.
     const CmGrayVideo huge(largest), tiny(4), changing(large);
@@ -135,20 +139,29 @@ CmAttackers::CmAttackers(SmSetup setup) {
     int clocks = 0, count = 0;
     if (!(std::istringstream(output) >> clocks >> count))
         throw std::runtime_error("The attackers did not start: " + output);
-    for (int i = 0; i < count; ++i) (i < clocks ? mWrongClocks : mOthers).push_back(setup.cameras + i);
+    for (int i = 0; i < count; ++i) (i < clocks ? mWrongClocks : mOthers).push_back(GetFirstAttacker(setup) + i);
+}
+
+CmAttackedFork::CmAttackedFork(const SmSetup& setup, int camera)
+    : mFork("attacker-" + std::to_string(camera),
+            Describe("source", "zfork",
+                     "<buffer_current_gop/>" +
+                         Describe("source", "zkr",
+                                  "<stream_motion_detection detection_scope='all_frames'>"
+                                  "<set_property name='Privacy_Mask' value='2x2;10;00'>" +
+                                      DescribeCamera(setup, camera) + "</set_property></stream_motion_detection>"))),
+      mLagging(DescribeBranch(mFork)) {
+    mLagging->ConnectSimple(Timeout);
+    mLagging->StartLiveStream({});
 }
 
 void ServeAttackers(const SmSetup& setup) {
     const CmFootage footage(setup);
     CmStandInImageServer server({.port = static_cast<std::uint16_t>(setup.cameraPort)});
-    int camera = setup.cameras;
-    for (const SmAttack& attack : MakeAttacks(footage)) {
-        const std::string id =
-            server.AddDevice({.id = "00112233-4455-6677-8899-aabbccd" + std::to_string(10000 + camera),
-                              .feed = SmLiveFeed{attack.interval, 0, attack.makePacket}});
-        SetCameraDescription(setup, camera++, server.GetDescription(id));
-    }
-    std::cout << WrongClocks << ' ' << camera - setup.cameras << "\nReady" << std::endl;
+    int camera = GetFirstAttacker(setup);
+    for (const SmAttack& attack : MakeAttacks(footage))
+        AddCamera(setup, camera++, server, {attack.interval, 0, attack.makePacket});
+    std::cout << WrongClocks << ' ' << camera - GetFirstAttacker(setup) << "\nReady" << std::endl;
     std::cin.get();
 }
 

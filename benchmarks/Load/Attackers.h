@@ -4,8 +4,10 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <vector>
 
+#include "Host.h"
 #include "Setup.h"
 #include "Testing/Program.h"
 
@@ -16,7 +18,7 @@ class CmAttackers {
 public:
     explicit CmAttackers(SmSetup setup);
 
-    // The numbers of the attackers follow those of the healthy cameras, and DescribeCamera takes them too. Those with a
+    // The numbers of the attackers follow those of the quirky cameras, and DescribeCamera takes them too. Those with a
     // wrong clock send ordinary footage.
     const std::vector<int>& GetWrongClocks() const { return mWrongClocks; }
     const std::vector<int>& GetOthers() const { return mOthers; }
@@ -25,6 +27,18 @@ private:
     const NmTesting::CmReservedPort mPort;
     std::optional<NmTesting::CmProgram> mProcess;
     std::vector<int> mWrongClocks, mOthers;
+};
+
+// An attacker's fork, which keeps its groups of pictures, behind a stage that looks for motion and imposes a mask.
+class CmAttackedFork {
+public:
+    CmAttackedFork(const SmSetup& setup, int camera);
+
+    std::string DescribeLiveSource() const { return DescribeBranch(mFork); }
+
+private:
+    const NmExamples::CmRegistration mFork;
+    const NmExamples::CmToolkit<NmToolkit::ImLiveSourceToolkit> mLagging;  // Nobody reads it.
 };
 
 // Prints the numbers of wrong clocks and of all attackers, and "Ready", and serves them until the standard input ends.

@@ -5,9 +5,10 @@
 #include <atomic>
 #include <iostream>
 #include <stdexcept>
+#include <utility>
 
+#include "Quirks.h"
 #include "Testing/Clips.h"
-#include "Testing/ImageServer/StandInImageServer.h"
 #include "Testing/TemporaryFolder.h"
 
 namespace NmLoad {
@@ -103,25 +104,27 @@ std::uint64_t CmCameraServer::CountSentPictures() const { return CmSentCounter(m
 
 std::string DescribeCamera(const SmSetup& setup, int camera) { return ReadText(GetDescriptionFile(setup, camera)); }
 
-void SetCameraDescription(const SmSetup& setup, int camera, const std::string& description) {
+void AddCamera(const SmSetup& setup, int camera, CmStandInImageServer& server, SmLiveFeed feed) {
+    const std::string id = server.AddDevice(
+        {.id = "00112233-4455-6677-8899-aabbccd" + std::to_string(10000 + camera), .feed = std::move(feed)});
     create_directories(GetDescriptionFile(setup, camera).parent_path());
-    WriteText(GetDescriptionFile(setup, camera), description);
+    WriteText(GetDescriptionFile(setup, camera), server.GetDescription(id));
 }
 
 void ServeCameras(const SmSetup& setup) {
     const CmFootage footage(setup);
     const CmSentCounter sent(setup);
+    const std::vector<SmLiveFeed> quirkyFeeds = MakeQuirkyFeeds(setup);
     CmStandInImageServer server({.port = static_cast<std::uint16_t>(setup.cameraPort)});
     for (int camera = 0; camera < setup.cameras; ++camera) {
         const auto makePacket = [&, camera](std::int64_t time) {
             ++sent.Get();
             return footage.MakePacket(camera, time);
         };
-        const std::string id =
-            server.AddDevice({.id = "00112233-4455-6677-8899-aabbccd" + std::to_string(10000 + camera),
-                              .feed = SmLiveFeed{PictureInterval, CmFootage::GetPhase(camera), makePacket}});
-        SetCameraDescription(setup, camera, server.GetDescription(id));
+        AddCamera(setup, camera, server, {PictureInterval, CmFootage::GetPhase(camera), makePacket});
     }
+    int camera = setup.cameras;
+    for (const SmLiveFeed& feed : quirkyFeeds) AddCamera(setup, camera++, server, feed);
     std::cout << "Ready" << std::endl;
     std::cin.get();
 }

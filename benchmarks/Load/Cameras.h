@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "Setup.h"
+#include "Testing/ImageServer/StandInImageServer.h"
 #include "Testing/Program.h"
 
 namespace NmLoad {
@@ -47,7 +48,8 @@ private:
 
 // The description of a camera's live source. The server must have been started once.
 std::string DescribeCamera(const SmSetup& setup, int camera);
-void SetCameraDescription(const SmSetup& setup, int camera, const std::string& description);
+// Adds the camera to a server in this process, and makes its description.
+void AddCamera(const SmSetup& setup, int camera, NmTesting::CmStandInImageServer& server, NmTesting::SmLiveFeed feed);
 
 // Prints "Ready", and serves the cameras until the standard input ends.
 void ServeCameras(const SmSetup& setup);

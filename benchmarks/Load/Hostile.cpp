@@ -18,7 +18,6 @@
 namespace NmLoad {
 namespace {
 
-using namespace NmExamples;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
@@ -27,29 +26,6 @@ std::int64_t GetWallTime() {
 }
 
 double GetSecondsSince(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
-
-// An attacker's fork, which keeps its groups of pictures, behind a stage that looks for motion and imposes a mask.
-class CmAttackedFork {
-public:
-    CmAttackedFork(const SmSetup& setup, int camera)
-        : mFork("attacker-" + std::to_string(camera),
-                Describe("source", "zfork",
-                         "<buffer_current_gop/>" + Describe("source", "zkr",
-                                                            "<stream_motion_detection detection_scope='all_frames'>"
-                                                            "<set_property name='Privacy_Mask' value='2x2;10;00'>" +
-                                                                DescribeCamera(setup, camera) +
-                                                                "</set_property></stream_motion_detection>"))),
-          mLagging(DescribeBranch(mFork)) {
-        mLagging->ConnectSimple(Timeout);
-        mLagging->StartLiveStream({});
-    }
-
-    std::string DescribeLiveSource() const { return DescribeBranch(mFork); }
-
-private:
-    const CmRegistration mFork;
-    const CmToolkit<NmToolkit::ImLiveSourceToolkit> mLagging;  // Nobody reads it.
-};
 
 }  // namespace
 

@@ -23,6 +23,9 @@ struct SmSetup {
         return std::size_t{StoredArchives / 2} * archiveMebibytes * 1024 * 8 * PicturesPerSecond / kilobits;
     }
 
+    // What the quirky cameras record is below this folder, which SetDiskFault affects.
+    std::filesystem::path GetFaultyDisk() const { return folder / "faulty"; }
+
     std::vector<std::string> GetChildCommand(const std::string& role) const {
         using std::to_string;
         return {"/proc/self/exe", role,

@@ -12,10 +12,12 @@ namespace {
 
 using namespace NmExamples;
 using namespace NmToolkit;
+using namespace std::chrono_literals;
 using std::to_string;
 
 constexpr std::size_t Tiles = 16;
-constexpr int PipeLength = 40;  // Groups of one second each.
+constexpr int PipeLength = 40;      // Groups of one second each.
+constexpr int MostFailures = 3000;  // Of the faulty disk, in five minutes.
 constexpr std::int64_t WriterTimeout = 250;
 
 std::string Tag(const std::string& name, const std::string& content) {
@@ -25,6 +27,7 @@ std::string Tag(const std::string& name, const std::string& content) {
 std::string GetTableName(int camera) { return "camera-" + to_string(camera); }
 std::string GetLiveBank(const SmSetup& setup) { return setup.folder / "live"; }
 std::string GetArchiveBank(const SmSetup& setup) { return setup.folder / "archive"; }
+std::string GetFaultyBank(const SmSetup& setup) { return setup.GetFaultyDisk() / "bank"; }
 
 // Only the banks' sizes make retention act. It deletes one archive at a time, and has too few threads for one of a
 // camera's archives to overtake the next, so what it keeps of each camera is one unbroken stretch. Little is
@@ -33,7 +36,8 @@ std::string DescribeServer(const SmSetup& setup, std::uint16_t port) {
     const int archivers = std::clamp(setup.cameras / 16, 1, 4);
     const std::string settings =
         Tag("banks", Tag("bank", Tag("path", Escape(GetLiveBank(setup)))) +
-                         Tag("bank", Tag("path", Escape(GetArchiveBank(setup))))) +
+                         Tag("bank", Tag("path", Escape(GetArchiveBank(setup)))) +
+                         Tag("bank", Tag("path", Escape(GetFaultyBank(setup))))) +
         Tag("logging", Tag("path", Escape(setup.folder / "log")) + Tag("prefix", "database")) +
         Tag("socket_communication", Tag("port_number", to_string(port))) +
         Tag("table_split",
@@ -74,13 +78,16 @@ void CmDatabase::StartRetention() const {
 std::string CmDatabase::DescribeRecording(int camera) const { return DescribeTable(mServer, GetTableName(camera)); }
 
 CmChannel::CmChannel(const SmSetup& setup, int camera, const CmDatabase& database, SmMotionScope scope)
-    : mLedger(setup, camera),
-      mFork(GetTableName(camera),
-            Describe("source", "zfork",
-                     Tag("max_queue_length", "100") + DescribeDetector(DescribeCamera(setup, camera), scope))),
+    : mQuirk(FindQuirk(setup, camera)),
+      mLedger(setup, camera),
+      mFork(GetTableName(camera), Describe("source", "zfork",
+                                           Tag("max_queue_length", mQuirk != nullptr ? "1000" : "100") +
+                                               DescribeDetector(DescribeCamera(setup, camera), scope))),
       mConnection(database.GetPort()),
-      mTable(mConnection, GetLiveBank(setup), GetTableName(camera), SmSigning::On),
-      mGroups(GetTableName(camera) + " recording", DescribeLiveSource(), PipeLength),
+      mTable(mConnection, mQuirk != nullptr ? GetFaultyBank(setup) : GetLiveBank(setup), GetTableName(camera),
+             SmSigning::On),
+      mGroups(GetTableName(camera) + " recording", DescribeLiveSource(),
+              mQuirk != nullptr ? mQuirk->pipeLength : PipeLength),
       mWriter({}, [this] { StoreNextGroup(WriterTimeout); }) {}
 
 void CmChannel::Finish() {
@@ -96,27 +103,42 @@ bool CmChannel::StoreNextGroup(std::int64_t timeout) {
     const DataPtr data = mGroups.Read(timeout);
     if (const auto* group = dynamic_cast<const ImMediaDataVector*>(data.get())) {
         Times times;
-        for (const ImMediaData* packet : group->GetMediaDataVector()) times.push_back(packet->GetBeginTimeStamp());
-        mTable.Add(group->GetMediaDataVector());
+        for (const ImMediaData* packet : group->GetMediaDataVector())
+            times.push_back(mQuirk != nullptr ? GetSentTime(*packet) : packet->GetBeginTimeStamp());
+        Store(group->GetMediaDataVector());
         mLedger.Append(times);
         mGroupsWithMotion += HasMotion(*group);
     }
     return data != nullptr;
 }
 
-CmSite::CmSite(const SmSetup& setup, SmMotionScope scope) : mDatabase(setup) {
+void CmChannel::Store(const std::vector<ImMediaData*>& packets) {
+    for (int failures = 0;; ++failures) {
+        try {
+            return mTable.Add(packets);
+        } catch (const std::runtime_error&) {
+            if (mQuirk == nullptr || failures == MostFailures) throw;
+        }
+        std::this_thread::sleep_for(100ms);
+    }
+}
+
+CmSite::CmSite(const SmSetup& setup, SmMotionScope scope, const std::vector<int>& quirkyCameras) : mDatabase(setup) {
     mDatabase.StartRetention();
     for (int camera = 0; camera < setup.cameras; ++camera) mChannels.emplace_back(setup, camera, mDatabase, scope);
+    for (const int camera : quirkyCameras) mQuirkyChannels.emplace_back(setup, camera, mDatabase, scope);
 }
 
 void CmSite::ThrowIfFailed() {
-    for (CmChannel& channel : mChannels) channel.ThrowIfFailed();
+    for (std::deque<CmChannel>* const channels : {&mChannels, &mQuirkyChannels})
+        for (CmChannel& channel : *channels) channel.ThrowIfFailed();
 }
 
 void CmSite::Finish() {
     std::vector<std::future<void>> results;
-    for (CmChannel& channel : mChannels)
-        results.push_back(std::async(std::launch::async, &CmChannel::Finish, &channel));
+    for (std::deque<CmChannel>* const channels : {&mChannels, &mQuirkyChannels})
+        for (CmChannel& channel : *channels)
+            results.push_back(std::async(std::launch::async, &CmChannel::Finish, &channel));
     for (std::future<void>& result : results) result.get();
 }
 
@@ -127,10 +149,12 @@ std::uint64_t CmSite::CountStoredPictures() const {
 }
 
 bool CmSite::HaveAllStored(std::int64_t time) const {
-    return std::all_of(mChannels.begin(), mChannels.end(), [&](const CmChannel& channel) {
+    const auto hasStored = [&](const CmChannel& channel) {
         const std::size_t count = channel.GetLedger().GetCount();
         return count != 0 && channel.GetLedger().Read(count - 1, 1).front() >= time;
-    });
+    };
+    return std::all_of(mChannels.begin(), mChannels.end(), hasStored) &&
+           std::all_of(mQuirkyChannels.begin(), mQuirkyChannels.end(), hasStored);
 }
 
 bool CmSite::HasRetentionDeleted() const {
@@ -182,6 +206,8 @@ CmWall::CmWall(const CmSite& site, const std::vector<std::string>& otherSources)
     for (const CmChannel& channel : site.GetChannels())
         if (sources.size() < Tiles) sources.emplace_back(channel.DescribeLiveSource(), parameters);
     const std::size_t counted = sources.size();
+    for (const CmChannel& channel : site.GetQuirkyChannels())
+        sources.emplace_back(channel.DescribeLiveSource(), parameters);
     for (const std::string& source : otherSources) sources.emplace_back(source, parameters);
     mIds = mRenderer->AddSources(sources);
     mRenderer->ConnectSources({mIds.begin(), mIds.end()});

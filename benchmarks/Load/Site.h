@@ -13,12 +13,13 @@
 #include "DatabaseRecorder.h"
 #include "Host.h"
 #include "Ledger.h"
+#include "Quirks.h"
 #include "Setup.h"
 #include "Worker.h"
 
 namespace NmLoad {
 
-// A server with a live bank and an archive bank in the setup's folder.
+// A server with a live bank and an archive bank in the setup's folder, and a bank for the quirky cameras.
 class CmDatabase {
 public:
     explicit CmDatabase(const SmSetup& setup);
@@ -54,7 +55,10 @@ public:
 private:
     // Returns false if nothing has arrived.
     bool StoreNextGroup(std::int64_t timeout);
+    // Quirky cameras record to the faulty disk, so this tries again until they succeed.
+    void Store(const std::vector<NmToolkit::ImMediaData*>& packets);
 
+    const SmQuirk* const mQuirk;  // Null for a steady camera.
     CmLedger mLedger;
     std::atomic<std::uint64_t> mGroupsWithMotion = 0;
     const NmExamples::CmRegistration mFork;
@@ -67,7 +71,7 @@ private:
 class CmSite {
 public:
     // Starts to record all cameras.
-    CmSite(const SmSetup& setup, SmMotionScope scope);
+    CmSite(const SmSetup& setup, SmMotionScope scope, const std::vector<int>& quirkyCameras = {});
 
     // These throw if storing has failed.
     void ThrowIfFailed();
@@ -75,20 +79,21 @@ public:
 
     // These are thread-safe.
     const CmDatabase& GetDatabase() const { return mDatabase; }
-    const std::deque<CmChannel>& GetChannels() const { return mChannels; }
+    const std::deque<CmChannel>& GetChannels() const { return mChannels; }  // Those of the steady cameras.
+    const std::deque<CmChannel>& GetQuirkyChannels() const { return mQuirkyChannels; }
     std::uint64_t CountStoredPictures() const;
-    // Whether every camera has stored a picture of this time or later.
+    // Whether every camera, the quirky ones included, has stored a picture of this time or later.
     bool HaveAllStored(std::int64_t time) const;
     // Whether the first camera's first picture has passed through both banks and is gone.
     bool HasRetentionDeleted() const;
 
 private:
     const CmDatabase mDatabase;
-    std::deque<CmChannel> mChannels;
+    std::deque<CmChannel> mChannels, mQuirkyChannels;
 };
 
-// Shows the first sixteen cameras live, and counts their pictures instead of drawing them. Other sources may be shown
-// beside them, and are not counted.
+// Shows the first sixteen cameras live, and counts their pictures instead of drawing them. The quirky cameras and other
+// sources are shown beside them, and are not counted.
 class CmWall {
 public:
     explicit CmWall(const CmSite& site, const std::vector<std::string>& otherSources = {});

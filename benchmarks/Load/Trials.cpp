@@ -9,7 +9,11 @@
 #include <random>
 #include <stdexcept>
 
+#include "Attackers.h"
 #include "Cameras.h"
+#include "FaultyDisk.h"
+#include "Quirks.h"
+#include "QuirkyRecordings.h"
 #include "Readers.h"
 #include "Site.h"
 #include "Verdict.h"
@@ -109,20 +113,24 @@ void JudgeLevels(const std::vector<SmUsage>& minutes, int cameras, CmVerdict& ve
 
 // All toolkits of the main trial.
 struct SmInstallation {
-    SmInstallation(const SmSetup& setup, const CmFootage& footage)
-        : site(setup, SmMotionScope::AllPictures), wall(site), readers(setup, footage, site) {}
+    SmInstallation(const SmSetup& setup, const CmFootage& footage, const std::vector<int>& quirkyCameras = {},
+                   const std::vector<std::string>& otherSources = {})
+        : site(setup, SmMotionScope::AllPictures, quirkyCameras),
+          wall(site, otherSources),
+          readers(setup, footage, site) {}
 
     void ThrowIfFailed() {
         site.ThrowIfFailed();
         readers.ThrowIfFailed();
     }
     // However slow the machine is, a trial only ends when it has exercised everything.
-    void WaitForAllParts(std::int64_t lastRestart) {
+    void WaitForAllParts(std::int64_t lastFault) {
         const auto wait = [&](const char* what, auto condition) {
             WaitUntil(what, [&] { return ThrowIfFailed(), condition(); });
         };
-        wait("all cameras record again", [&] { return site.HaveAllStored(lastRestart); });
-        wait("all tiles show video again", [&] { return wall.HaveAllShown(lastRestart); });
+        wait("the full disk has room again", [] { return GetDiskFault() == SmDiskFault::None; });
+        wait("all cameras record again", [&] { return site.HaveAllStored(lastFault); });
+        wait("all tiles show video again", [&] { return wall.HaveAllShown(lastFault); });
         wait("a seek and an export are done", [&] { return readers.CountSeeks() > 0 && readers.CountExports() > 0; });
         wait("retention deletes", [&] { return site.HasRetentionDeleted(); });
         for (const CmChannel& channel : site.GetChannels())
@@ -169,11 +177,14 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
     setup.archiveMebibytes = std::max(1, setup.GetRecordedMebibytes() / SplitsInRun);
     const CmFootage footage(setup);
     CmCameraServer server(setup);
-    std::optional<SmInstallation> installation(std::in_place, setup, footage);
+    const CmAttackers attackers(setup);
+    std::optional<CmAttackedFork> attacked(std::in_place, setup, attackers.GetOthers().front());
+    std::optional<SmInstallation> installation(std::in_place, setup, footage, GetQuirkyCameras(setup),
+                                               std::vector{attacked->DescribeLiveSource()});
     WaitUntil("all cameras record", [&] { return installation->site.HaveAllStored(0); });
 
     const int outages = std::max(1, setup.seconds / SecondsBetweenOutages), period = setup.seconds / outages;
-    std::int64_t lastRestart = 0;
+    std::int64_t lastFault = 0;
     std::vector<SmUsage> minutes;
     CmMeter meter;
     const auto start = Clock::now();
@@ -183,7 +194,11 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
         if (second % period == period / 4) server.Kill();
         if (second % period == period / 4 + OutageSeconds) {
             server.Start();
-            lastRestart = GetWallTime();
+            lastFault = GetWallTime();
+        }
+        if (second % period == period * 3 / 4) {
+            SetDiskFault(setup.GetFaultyDisk(), SmDiskFault::Full);
+            lastFault = GetWallTime();
         }
         if (second % SecondsBetweenTrims == 0) malloc_trim(0);  // As doc/host-guide.md advises.
         meter.Sample();
@@ -191,7 +206,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
         minutes.push_back(std::exchange(meter, {}).GetUsage());
         Print("Minute " + std::to_string(minutes.size()), minutes.back());
     }
-    installation->WaitForAllParts(lastRestart);
+    installation->WaitForAllParts(lastFault);
     const double pictureCount = (GetSecondsSince(start) - outages * SecondsLostInOutage) * PicturesPerSecond;
     const auto shown = static_cast<double>(installation->wall.CountPicturesOfSlowestTile());
     std::printf("Restarts of the camera server %d, seeks %" PRIu64 ", exports %" PRIu64 "\n", outages,
@@ -201,6 +216,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
     installation->readers.Stop();
     installation->site.Finish();
     installation.reset();
+    attacked.reset();
     const double deletionSeconds = GetSecondsSince(end);
     server.Kill();
 
@@ -208,6 +224,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
     std::printf("Pictures sent %" PRIu64 "\n", sent);
     const SmReadBack pictures = ReadBack(setup, footage, SmEnding::Orderly);
     Print(pictures);
+    ReadBackQuirkyCameras(setup);
 
     CmVerdict verdict(timing);
     // A connection loses the pictures before its first key frame, and those that are under way when it ends.
@@ -217,7 +234,7 @@ bool RunEverything(SmSetup setup, SmTiming timing) {
     verdict.AtLeast("Share of the time between outages that was stored",
                     static_cast<double>(pictures.stored) / setup.cameras / pictureCount, 1);
     verdict.AtLeast("Share of it that the slowest tile has shown", shown / pictureCount, 0.9);
-    JudgeLevels(minutes, setup.cameras, verdict);
+    JudgeLevels(minutes, setup.cameras + static_cast<int>(GetQuirkyCameras(setup).size()), verdict);
     verdict.AtMost("Seconds to delete all toolkits", deletionSeconds, 5);
     return verdict.HasPassed();
 }
