@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <filesystem>
 
 #include "DatabaseRecorder.h"
@@ -90,23 +91,20 @@ public:
     CmDamagedTable() {
         const CmPackets packets = MakeDamagedPackets();
         Record(packets);
+        // A header for the record, and one for its first packet, stand before that packet.
+        constexpr std::size_t headers = 2 * 32;
         const auto find = [](const std::string& bytes, const ServedPacket& packet) {
-            return std::search(bytes.begin(), bytes.end(), packet.begin(), packet.end(),
-                               [](char a, std::uint8_t b) { return static_cast<std::uint8_t>(a) == b; }) -
-                   bytes.begin();
+            return bytes.find(std::string(packet.begin(), packet.end()));
         };
-        constexpr std::ptrdiff_t recordHeader = 32;  // One of the record, and one of each packet in it.
         for (const auto& file : std::filesystem::recursive_directory_iterator(GetBank())) {
-            if (!file.path().filename().string().starts_with("block")) continue;
+            if (file.path().extension() != ".blk") continue;
             std::string bytes = ReadText(file.path());
-            const std::ptrdiff_t begin = find(bytes, packets[Lost]) - 2 * recordHeader;
-            const std::ptrdiff_t end = find(bytes, packets[Lost + GroupLength]) - 2 * recordHeader;
-            if (end >= std::ssize(bytes) - 2 * recordHeader) continue;
-            std::fill(bytes.begin() + begin, bytes.begin() + end, '\0');
-            WriteText(file.path(), bytes);
-            mIsDamaged = true;
+            const std::size_t begin = find(bytes, packets[Lost]), end = find(bytes, packets[Lost + GroupLength]);
+            if (begin == std::string::npos) continue;
+            WriteText(file.path(), bytes.replace(begin - headers, end - begin, end - begin, '\0'));
+            return;
         }
-        if (!mIsDamaged) throw std::runtime_error("The recording was not found");
+        throw std::runtime_error("The recording was not found");
     }
     std::string Describe() const {
         return NmTesting::Describe("source", "qvks",
@@ -136,7 +134,6 @@ private:
     }
 
     const CmTemporaryFolder mFolder;
-    bool mIsDamaged = false;
 };
 
 const CmDamagedTable& GetDamagedTable() {
@@ -150,6 +147,7 @@ int NumberOf(const ImData& item) {
 
 // Adds the pictures of an item. A decoded one must show its number, unless it is empty.
 void AddNumbers(const ImData& item, CmNumbers& numbers) {
+    if (dynamic_cast<const ImOutOfBandData*>(&item) != nullptr) return;
     if (dynamic_cast<const ImMediaDataVector*>(&item) != nullptr) {
         for (const ImMediaData* element : ElementsOf(item)) numbers.push_back(NumberOf(*element));
         return;
@@ -242,6 +240,7 @@ TEST(DamageRoads, FromAMobileServer) {
     const CmStandInMobileServer server({.records = MakeDamagedRecords()});
     for (const SmRoad& road : {SmRoad{"Source", "@"}, SmRoad{"Decoder", Stage("conditional_video_decoder")}}) {
         ExpectIntact(Play(road.Describe(server.GetDescription())));
+        ExpectIntact(ReadLive(*StartSource(road.Describe(server.GetDescription()))));
     }
 }
 
