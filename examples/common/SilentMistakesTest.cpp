@@ -186,6 +186,8 @@ INSTANTIATE_TEST_SUITE_P(
         SmMistake{"WordOfAStage", Connect(DescribeChain("stream_motion_detection", "detection_scope='all_pictures'")),
                   "Unknown value 'all_pictures'"},
         SmMistake{"MotionLevelInPercent", Connect(DescribeChain("stream_motion_detection", "on_level='5'")), "'5'"},
+        SmMistake{"MountOfACamera", Connect(DescribeDecodedChain("ptz_immer_vision", "camera_position='floor'")),
+                  "Unknown value 'floor'"},
         SmMistake{"SettingOfANestedToolkit",
                   Connect(DescribeChain("video_decoder", "",
                                         Describe("source", "imagefolder",

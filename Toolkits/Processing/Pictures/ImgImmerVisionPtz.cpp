@@ -13,16 +13,19 @@ using namespace NmMediaProcessing;
 
 constexpr double LargestViewValue = 1e6;  // Values beyond 0 to 1 mean the nearest possible view.
 
-SmCameraPosition FindCameraPosition(const std::string& name) {
+SmCameraPosition ReadCameraPosition(CmStageSettings& settings) {
+    const std::string name = settings.GetStringValue("camera_position", "wall");
     if (name == "ceiling") return SmCameraPosition::Ceiling;
-    return name == "ground" ? SmCameraPosition::Ground : SmCameraPosition::Wall;
+    if (name == "ground") return SmCameraPosition::Ground;
+    if (name != "wall") settings.ReportUnknown("camera_position", name);
+    return SmCameraPosition::Wall;
 }
 
 }  // namespace
 
 CmCommit CmImgImmerVisionPtz::ReadSettings() {
-    const SmLens lens{FindCameraPosition(Settings().GetStringValue("camera_position", "wall")),
-                      Settings().GetStringValue("lens_definition", ""), Settings().GetStringValue("lens_rpl", "")};
+    const SmLens lens{ReadCameraPosition(Settings()), Settings().GetStringValue("lens_definition", ""),
+                      Settings().GetStringValue("lens_rpl", "")};
     const SmView view{Settings().GetDoubleValue("pan", 0.5), Settings().GetDoubleValue("tilt", 0.5),
                       Settings().GetDoubleValue("zoom", 1.0)};
     // The dewarper refuses nothing else, so the rest cannot fail.
