@@ -134,7 +134,7 @@ protected:
         return copy.Get();
     }
     // Does what closing a write cursor does.
-    void EndSequence() { live->BeginBufferingAndCommitRecords(noBufferedArchives, At(1000)); }
+    void EndSequence() { live->CommitPreBuffer(At(0), SmSequence::Break); }
     CmTestReader Read() {
         return CmTestReader(*live, std::make_unique<CmArchiveTableReadCursor>(GetTestCertificate(), archives, manager,
                                                                               *live, live->CreateTableReadCursor()));
