@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "Database/Recovery/PostponedRepairs.h"
+#include "Database/Recovery/RepairNames.h"
 #include "Database/Workers/RepairThread.h"
 #include "Primitives/Xerces/Xerces.h"
 
@@ -23,14 +24,23 @@ bool IsLackOfRoom(const CmError& error) {
 
 }  // namespace
 
-void CmTableRepair::RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) {
-    const std::string name = directory.GetName();
+void CmTableRepair::RepairTable(const CmDirectory& queued, SmRepairInfo& repairInfo) {
     TableReservationsScope scope(mContext.reservations);
+    CmDirectory directory = queued;
     std::string formerName;
-    if (scope.TryReserveTable(name)) Attempt([&] { formerName = CmDatabaseStorage::ReadRepairFile(directory); });
+    Attempt([&] {
+        // If a camera's tables in two banks were moved aside in the same second, the other may be under repair.
+        scope.ReserveTable(queued.GetName(), SmWait::Yes,
+                           [&] { return repairInfo.IsStopRequested() || mContext.IsBeingImported(queued.GetName()); });
+        formerName = CmDatabaseStorage::ReadRepairFile(queued);
+        const CmTablePtr other = mContext.tables.FindTable(queued.GetName());
+        if (other && CmDirectory(other->GetParentPath()) != CmDirectory(queued.GetParentPath()))
+            directory = GiveFreeName(queued, scope);
+    });
     repairInfo.ClearProgress();
     if (formerName.empty()) return;
 
+    const std::string name = directory.GetName();
     const CmDirectory parent(directory.GetParentPath());
     const std::string storageId = mContext.banks.GetBankName(parent);
     const auto post = [&](SmEventId id, SmSeverity severity, const std::string& ending) {
@@ -51,6 +61,20 @@ void CmTableRepair::RepairTable(const CmDirectory& directory, SmRepairInfo& repa
         const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
         mContext.postponedTables.emplace(name, parent);
     }
+}
+
+CmTableRepair::CmDirectory CmTableRepair::GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope) {
+    ImStorageBank& bank = mContext.banks.FindExistingBank(folder.GetParentPath());
+    const std::string name = FindFreeName(folder.GetName(), {}, [&](const std::string& candidate) {
+        return mContext.tables.HasTable(candidate) ||
+               (bank.GetDirectory() + candidate).GetState() != NmFile::SmDirectoryState::Missing ||
+               !scope.TryReserveTable(candidate);
+    });
+    bank.BeginChange();
+    mContext.catalogue.Add(bank.GetName(), name, RecoveryAction::RepairInBackground);
+    MoveDirectoryWithRetry(folder, bank.GetDirectory() + name);
+    Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), folder.GetName()); });
+    return bank.GetDirectory() + name;
 }
 
 bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& formerName,

@@ -25,6 +25,8 @@ public:
     std::string GetRepairInfo() const;
 
 private:
+    // Renames a folder whose name a table of another bank has. The new name stays reserved as long as the scope exists.
+    CmDirectory GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope);
     // Returns false if the table had no records and was deleted.
     bool AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& formerName, SmRepairInfo& repairInfo);
 
