@@ -16,7 +16,9 @@
 #include "Primitives/Process/Process.h"
 
 using NmError::CmError;
+using NmFile::CmDirectory;
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
@@ -38,6 +40,33 @@ void EnsureValidAlternateId(SmBankInfo& info) {
     };
     if (!std::all_of(info.alternateId.begin(), info.alternateId.end(), isAllowed))
         NM_THROW(CmError, "Invalid alternate id '" + info.alternateId + "'.");
+}
+
+// Returns when each of the named cameras was last recorded into the bank, whatever their clocks said. After a crash the
+// latest records are in folders that wait for their repair.
+CmNameMap<CmTimeStamp> FindRecordingTimes(const CmDirectory& bank, const CmNameSet& cameras,
+                                          const std::vector<const CmTable*>& tables) {
+    CmNameMap<CmTimeStamp> times;
+    const auto note = [&](const std::string& camera, const auto& getTime) {
+        if (cameras.contains(camera)) times[camera] = std::max(times[camera], getTime());
+    };
+    const auto noteFolder = [&](const std::string& camera, const CmDirectory& folder) {
+        note(camera, [&] { return CmTable::FindStoreTime(folder).value_or(CmTimeStamp()); });
+    };
+    for (const std::string& camera : cameras) noteFolder(camera, bank + camera);
+    for (const CmTable* const table : tables)
+        if (!table->IsLiveTable()) note(table->GetArchiveSource(), [&] { return table->GetRecordingTime(); });
+    for (const CmDirectory& folder : CmDatabaseStorage::ListDirectories(bank))
+        if (IsRepairName(folder.GetName()) && CmDatabaseStorage::RepairFileExists(folder))
+            Attempt([&] { noteFolder(CmDatabaseStorage::ReadRepairFile(folder), folder); });
+    return times;
+}
+
+// The files of a copied bank are newer than the originals, but no recorder is set to the copy.
+bool CanGiveWayTo(const CmTable& successor, const CmTable& live) {
+    const bool hasRecords = live.GetTableBank()->GetDataDuration() != NmTimeStamp::CmTimeSpan();
+    const bool isCopy = hasRecords && live.GetLastTimeStamp() == successor.GetLastTimeStamp();
+    return live.IsLiveTable() && !live.IsPlayedOnly() && !live.HasWriteCursor() && !isCopy;
 }
 
 }  // namespace
@@ -191,6 +220,7 @@ SmAddBankResult CmBankOperations::LoadBank(SmRepairInfo& repairInfo, const SmBan
         mContext.arrivingTables = std::move(liveTables);
         return true;
     };
+    if (IsExpectedBank(info)) RetireOlderTables(*bank, *recovered);
     // A client may create a table with one of the names meanwhile, but not after the commit.
     do
         MakeTableNamesUnique(*bank, *recovered, IsExpectedBank(info) ? SmDuplicates::Archive : SmDuplicates::Refuse,
@@ -238,6 +268,43 @@ void CmBankOperations::UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBan
 bool CmBankOperations::IsExpectedBank(const SmBankInfo& info) const {
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
     return info.fromDocument || mOpenedBanks.contains(info.path);
+}
+
+void CmBankOperations::RetireOlderTables(const ImStorageBank& bank, const SmRecoveredBank& recovered) {
+    if (!bank.IsWritable()) return;
+    std::map<CmDirectory, CmNameSet> duplicates;  // By the other bank.
+    std::vector<const CmTable*> tables;
+    for (const auto& [name, table] : recovered.tables) {
+        tables.push_back(table.get());
+        const CmTablePtr other = table->IsLiveTable() ? mContext.tables.FindTable(name) : nullptr;
+        if (other && CanGiveWayTo(*table, *other)) duplicates[CmDirectory(other->GetParentPath())].insert(name);
+    }
+    for (const auto& [directory, names] : duplicates) {
+        const CmTableList others = mContext.tables.GetTablesInDirectory(directory, SmArchives::Include);
+        std::vector<const CmTable*> otherTables;
+        for (const CmTablePtr& table : others) otherTables.push_back(table.get());
+        Attempt([&, &directory = directory, &names = names] {
+            CmNameMap<CmTimeStamp> here = FindRecordingTimes(bank.GetDirectory(), names, tables);
+            CmNameMap<CmTimeStamp> there = FindRecordingTimes(directory, names, otherTables);
+            for (const std::string& name : names)
+                if (here[name] > there[name]) Attempt([&] { RetireTable(name, bank); });
+        });
+    }
+}
+
+void CmBankOperations::RetireTable(const std::string& name, const ImStorageBank& successor) {
+    const TableReservationsScope scope(mContext.reservations, name);
+    const CmTablePtr table = mContext.tables.FindExistingTable(name);
+    CmTableLifeCycle::CheckDeletable(*table);
+    const std::string archive =
+        mSplitter.SplitAndChange(name, SmContinuity::EndSequences, [&] { table->ReleaseAndDeactivate(); });
+    mContext.tables.RemoveTable(name);
+    mContext.events.PostEvent(successor.CreateEventWithDetails(
+        name, {}, {}, SmEventId::BankLoadingProgress, SmSeverity::Warning,
+        "The table '" + name + "' has recordings in the banks '" + table->GetParentPath() + "' and '" +
+            successor.GetPath() + "'. The camera was last recorded into the second, which keeps the live table. " +
+            (archive.empty() ? "" : "The live recordings in the first are now the archive '" + archive + "'.")));
+    mLifeCycle.DeleteUnregisteredTable(*table);
 }
 
 void CmBankOperations::MakeTableNamesUnique(ImStorageBank& bank, SmRecoveredBank& recovered, SmDuplicates duplicates,

@@ -19,6 +19,7 @@
 
 #include "Database/Engine/ConfiguredBanks.h"
 #include "Database/Engine/TableLifeCycle.h"
+#include "Database/Engine/TableSplitter.h"
 #include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
@@ -35,8 +36,8 @@ class CmBankOperations {
 public:
     using CmDirectory = NmFile::CmDirectory;
 
-    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle)
-        : mContext(context), mLifeCycle(lifeCycle) {}
+    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableSplitter& splitter)
+        : mContext(context), mLifeCycle(lifeCycle), mSplitter(splitter) {}
 
     // --- In BankAdding.cpp ---
 
@@ -91,6 +92,12 @@ private:
                              CmBankManager::AddReservation& reservation);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
     bool IsExpectedBank(const SmBankInfo& info) const;
+    // If a camera was last recorded into the bank that is being added, its live table in another bank gives way to the
+    // one in this bank: its records become an archive there. A table that is being recorded stays, and so does one for
+    // which that fails.
+    void RetireOlderTables(const ImStorageBank& bank, const SmRecoveredBank& recovered)
+        NM_REQUIRES(mContext.newNamesLock);
+    void RetireTable(const std::string& name, const ImStorageBank& successor);
     // Handles the tables whose names other banks have too. Empty live tables are deleted. For any other table, `Refuse`
     // throws, and `Archive` gives the table a new name, which stays reserved as long as `archiveNames` exists.
     void MakeTableNamesUnique(ImStorageBank& bank, SmRecoveredBank& recovered, SmDuplicates duplicates,
@@ -116,6 +123,7 @@ private:
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
+    CmTableSplitter& mSplitter;
     // Where these banks have no files, their disk is missing, so they must not be created again.
     std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
     std::atomic<bool> mFileHandlesScarce{false};

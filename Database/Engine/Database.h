@@ -311,7 +311,7 @@ private:
     CmRecordWriter mWriter{mContext, mLifeCycle, mSplitter};
     CmStickerOperations mStickers{mContext, mSplitter};
     CmDumpOperations mDumps{mContext, mLifeCycle};
-    CmBankOperations mBanks{mContext, mLifeCycle};
+    CmBankOperations mBanks{mContext, mLifeCycle, mSplitter};
     CmTableRepair mRepair{mContext};
     CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
     CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};

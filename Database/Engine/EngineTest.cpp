@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <future>
 #include <thread>
 
@@ -58,6 +59,26 @@ protected:
         db.Stop();
         for (const char* const bank : {"a", "b"}) fs::remove(db.GetPath(bank) + "/" + CacheFileName);
         Restart();
+    }
+    // Adds the banks as a start of the server does.
+    void StartFromDocument(std::initializer_list<const char*> banks, bool lastIsReadOnly = false) {
+        db.Start({});
+        for (const char* const name : banks) {
+            SmBankInfo bank = db.Describe(name);
+            bank.fromDocument = true;
+            bank.readOnly = lastIsReadOnly && name == *(banks.end() - 1);
+            db->Public_AddBank(bank);
+        }
+        db.RunRepairs();
+        db->Public_SetStickers({});
+        WaitForLaterFileTime();
+    }
+    // What is written next gets a later time than all files so far. The system's clock for files has coarse steps.
+    void WaitForLaterFileTime() const {
+        const auto now = fs::file_time_type::clock::now();
+        const fs::path file = db.folder / "time";
+        do std::ofstream(file) << "now";
+        while (fs::last_write_time(file) < now + std::chrono::milliseconds(1));
     }
     std::list<std::string> Archives(const std::string& name = "Gate") { return db.archiveMap.GetArchivesOfTable(name); }
     bool Exists(const std::string& name) { return db->Public_TableExists(name, SmArchives::Include); }
@@ -948,48 +969,89 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
                 reports.push_back(event.GetSeverity());
         return reports;
     };
-    const auto startWith = [&](std::initializer_list<const char*> banks, bool readOnly = false) {
-        db.Start({});
-        for (const char* const name : banks) {
-            SmBankInfo bank = db.Describe(name);
-            bank.fromDocument = true;
-            bank.readOnly = readOnly && name == *(banks.end() - 1);
-            db->Public_AddBank(bank);
-        }
-        db.RunRepairs();
-        db->Public_SetStickers({});
-    };
     db.Record("Gate", "a", 0, 2);
     db.Split("Gate");
     db.Record("Gate", "a", 2, 4);
-    startWith({"b"});
+    StartFromDocument({"b"});
     db.Record("Gate", "b", 4, 6);
 
     // The files of a read-only bank stay as they are.
-    startWith({"a", "b"}, /*readOnly=*/true);
+    StartFromDocument({"a", "b"}, /*lastIsReadOnly=*/true);
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Error));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
 
-    startWith({"a", "b"});
+    StartFromDocument({"a", "b"});
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
-    db.Record("Gate", "a", 6, 8);
+    db.Record("Gate", "b", 6, 8);
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 8));
 
     // Now the disk leaves and returns while the server runs.
-    fs::rename(db.GetPath("a"), db.GetPath("unplugged"));
+    fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
     db->Public_CheckBankAvailability();
-    db.Record("Gate", "b", 8, 10);
-    fs::rename(db.GetPath("unplugged"), db.GetPath("a"));
+    WaitForLaterFileTime();
+    db.Record("Gate", "a", 8, 10);
+    fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
     db->OpenMonitoredBanks(db.repairInfo);
     db.RunRepairs();
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
-    db.Record("Gate", "b", 10, 12);
+    db.Record("Gate", "a", 10, 12);
 
     EXPECT_THAT(takeReports(), ElementsAre(SmSeverity::Warning));
-    startWith({"a", "b"});
+    StartFromDocument({"b", "a"});
     EXPECT_THAT(takeReports(), IsEmpty());
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 12));
+}
+
+// Its recorder is set to the bank that it used last, and can record to no other live table.
+TEST_P(Engine, ACameraInTwoBanksStaysLiveWhereItWasRecordedLast) {
+    struct SmCase {
+        const char* name;
+        std::initializer_list<const char*> order;
+        bool isKilled;  // Then both live tables wait for their repair, and empty ones take their places.
+        bool isSplit;   // Then the last records are in an archive.
+    };
+    for (const SmCase& each :
+         {SmCase{"OldBankFirst", {"a", "b"}, false, false}, SmCase{"NewBankFirst", {"b", "a"}, false, false},
+          SmCase{"OldBankFirstAfterASplit", {"a", "b"}, false, true},
+          SmCase{"OldBankFirstAfterKills", {"a", "b"}, true, false},
+          SmCase{"NewBankFirstAfterKills", {"b", "a"}, true, false}}) {
+        SCOPED_TRACE(each.name);
+        const auto record = [&](const char* bank, int begin, int end) {
+            const auto work = [&] {
+                StartFromDocument({bank});
+                CmTestRecorder recorder(*db, each.name, db.GetPath(bank));
+                recorder.Write(begin, end);
+                if (each.isKilled) ::raise(SIGKILL);
+            };
+            db.Stop();
+            if (each.isKilled) {
+                ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, work));
+                return;
+            }
+            work();
+            if (each.isSplit && bank == std::string("b")) db.Split(each.name);
+        };
+        record("a", 0, 3);
+        record("b", 3, 6);
+        StartFromDocument(each.order);
+        EXPECT_EQ(db.Read(each.name), Numbers(0, 6));
+        EXPECT_EQ(FailureOf([&] { db.Record(each.name, "b", 6, 8); }), "no error");
+        RestartWithoutCache();
+        EXPECT_EQ(db.Read(each.name), Numbers(0, 8));
+    }
+}
+
+TEST_P(Engine, ACopyOfABankTakesOverNoCamera) {
+    StartFromDocument({"a"});
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    WaitForLaterFileTime();
+    fs::remove_all(db.GetPath("b"));
+    fs::copy(db.GetPath("a"), db.GetPath("b"), fs::copy_options::recursive);
+    StartFromDocument({"a", "b"});
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "a", 3, 5); }), "no error");
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
 TEST_P(Engine, MovesADamagedTableAwayUnlessTheBankIsReadOnly) {

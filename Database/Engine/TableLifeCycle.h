@@ -54,6 +54,8 @@ public:
 
     // The caller has reserved the name and has taken an archive out of the archive map.
     void DeleteTable(const std::string& name) override;
+    // Deletes the files of a table that the caller has taken out of the registry.
+    void DeleteUnregisteredTable(CmTable& table);
     // Takes an archive out of the archive map and deletes it. A live table must have no archives. Returns false if a
     // sticker locks its records. The caller has reserved the name.
     [[nodiscard]] bool DeleteTableUnlessLocked(const std::string& name);
@@ -96,7 +98,6 @@ public:
 private:
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
-    void DeleteUnregisteredTable(CmTable& table);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
     CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
     void PostOfflineConfigurationError(const NmError::CmError& error);
