@@ -349,11 +349,8 @@ private:
         const std::int64_t previous = std::exchange(live.lastTime, time);
         const ServedPacket packet = feed.makePacket(time);
         if (packet.empty()) return 0;
-        Send(WriteImageResponse({.requestId = live.requestId,
-                                 .previous = previous,
-                                 .current = time,
-                                 .next = time,
-                                 .packets = {packet}}));
+        Send(WriteImageResponse(
+            {.requestId = live.requestId, .previous = previous, .current = time, .next = time, .packets = {packet}}));
         return 0;
     }
 
