@@ -268,6 +268,7 @@ void CmArchiveTimeline::RequirePlayingOrder(const SmLivePlace& live) const {
     SortIfNeeded(mPlayingOrder, [](const SmPlayedArchive& a, const SmPlayedArchive& b) {
         return a.archive->recordingTime < b.archive->recordingTime;
     });
+    for (std::size_t i = 0; i < mPlayingOrder.size(); ++i) mPlayingOrder[i].recorded = i;
 
     std::size_t liveRecording = 0;
     const std::vector<SmRecording> recordings = FindRecordings(live, liveRecording);
@@ -371,8 +372,10 @@ SmPlayedTable CmArchiveTimeline::FindEndOfPlayingOrder(std::string_view column, 
 SmPlayedTable CmArchiveTimeline::FindNeighbourInPlayingOrder(std::string_view column, const SmArchiveTable* archive,
                                                              SmPlayDirection direction, const SmLivePlace& live) const {
     RequirePlayingOrder(live);
-    if (archive == nullptr) return FindPlayed(column, mAfterLive, direction, {});
+    const bool follows = direction == SmPlayDirection::Following;
+    if (archive == nullptr) return follows ? SmPlayedTable() : FindPlayed(column, mAfterLive, direction, {});
     const std::size_t place = mPlayingPlaces[FindPosition(*archive)];
+    if (follows) return FindRecordedAfter(column, mPlayingOrder[place], live.table);
     return FindPlayed(column, direction == SmPlayDirection::Forward ? place + 1 : place, direction, live.table);
 }
 
@@ -388,6 +391,18 @@ SmPlayedTable CmArchiveTimeline::FindPlayed(std::string_view column, std::size_t
         if (const SmArchiveColumnRange* const range = archive.FindColumn(column))
             return {archive.name, range->first, range->last};
     }
+}
+
+SmPlayedTable CmArchiveTimeline::FindRecordedAfter(std::string_view column, const SmPlayedArchive& played,
+                                                   const SmPlayedTable& live) const {
+    const SmPlayedArchive* next = nullptr;
+    for (const SmPlayedArchive& each : mPlayingOrder)
+        if (each.recorded > played.recorded && (next == nullptr || each.recorded < next->recorded) &&
+            each.archive->FindColumn(column) != nullptr)
+            next = &each;
+    if (next == nullptr) return live.first.IsValid() ? live : SmPlayedTable();
+    const SmArchiveColumnRange& range = *next->archive->FindColumn(column);
+    return {next->archive->name, range.first, range.last};
 }
 
 CmArchiveTimeline::CmArchives CmArchiveTimeline::GetAroundOverlap(const CmTimeSlice& range) const {

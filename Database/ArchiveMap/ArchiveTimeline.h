@@ -110,6 +110,7 @@ private:
     struct SmPlayedArchive {
         const SmArchiveTable* archive = nullptr;
         std::size_t number = 0;     // In the order of begin, without the copies.
+        std::size_t recorded = 0;   // In the order in which they were recorded.
         std::size_t recording = 0;  // The number of its recording.
     };
 
@@ -119,6 +120,8 @@ private:
     static std::vector<std::size_t> RankRecordings(const std::vector<SmRecording>& recordings);
     SmPlayedTable FindPlayed(std::string_view column, std::size_t position, SmPlayDirection direction,
                              const SmPlayedTable& live) const;
+    SmPlayedTable FindRecordedAfter(std::string_view column, const SmPlayedArchive& played,
+                                    const SmPlayedTable& live) const;
 
     CmArchives mArchives;
     std::vector<CmTimeStamp> mGreatestEnds;

@@ -20,7 +20,13 @@ enum class SmContinuations { Include, Skip };
 
 enum class SmSearchFrom { Earliest, Latest };
 
-enum class SmPlayDirection { Backward, Forward };
+enum class SmPlayDirection {
+    Backward,
+    Forward,
+    // Forward, for a player that has seen everything: to what was recorded next. When a recording ends, it can move to
+    // a gap between earlier ones, and the playing order would lead from there to what the player has seen already.
+    Following,
+};
 
 // The records of one column that a table holds. The slices are invalid if there are none.
 struct SmPlayedTable {

@@ -316,6 +316,42 @@ TEST_F(TimeLine, PlaysWholeRecordingsForwardAndBackward) {
     }
 }
 
+// When a recording ends, it can move to a gap between earlier ones. A follower must not see those again.
+TEST_F(TimeLine, AFollowerSeesEachRecordingOnceWhereverTheClockJumps) {
+    std::mt19937 random(35);
+    constexpr int day = 86'400'000;
+    clock.SetWallTime(At(day));
+    const CmTestReader reader = Read();
+    const CmColumnId media = reader.Id();
+    CmSlices recorded, followed;
+    std::int64_t time = 0;
+    for (int table = 0; table < 30; ++table) {
+        SCOPED_TRACE(table);
+        if (table > 0) {
+            const std::int64_t jumps[] = {time, std::int64_t(1000 * (random() % 100)), -day + 1000 * table,
+                                          2 * day + 1000 * table};
+            const std::int64_t next = jumps[random() % 4];
+            if (next != time || random() % 2 == 0) EndSequence();
+            if (followed == recorded) {
+                ASSERT_FALSE(reader->MoveNext(media));
+            }
+            Split();
+            time = next == time ? time : next + table;  // No two recordings have the same times.
+        }
+        const CmSlices slices = Frames(time, time + 1000 * (1 + random() % 15), 1000);
+        time += 1000 * slices.size();
+        clock.Advance(CmTimeSpan::FromMinutes(1));
+        live->NoteArrival();
+        writer.AddAll(slices);
+        recorded.insert(recorded.end(), slices.begin(), slices.end());
+        if (table > 0 && random() % 4 == 0) continue;  // The follower is late.
+        while (followed.size() <= recorded.size() &&
+               (followed.empty() ? reader->MoveFirst(media) : reader->MoveNext(media)))
+            followed.push_back(reader->GetTimeSlice(media));
+        ASSERT_EQ(followed, recorded);
+    }
+}
+
 // Records are the same if their time and payload are, so both copies of the repeated hour begin with other pictures.
 TEST_F(TimeLine, KeepsToOneRecordingIfTheOldTimesComeAgain) {
     live->EnableSigning();

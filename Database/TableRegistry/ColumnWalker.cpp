@@ -232,6 +232,7 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
+    mFollows = false;
     if (!IsStateColumn(mKind))
         return EnterTable(GetNeighbour({}, SmPlayDirection::Forward), CmTimeStamp(NmTimeStamp::SmStampKind::Minimum),
                           SmPlayDirection::Forward);
@@ -243,6 +244,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
+    mFollows = false;
     if (!IsStateColumn(mKind))
         return EnterTable(GetNeighbour({}, SmPlayDirection::Backward), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum),
                           SmPlayDirection::Backward);
@@ -261,6 +263,7 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode
     const bool returns = time == mPlace.GetBegin() && (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore ||
                                                        mode == SmMoveMode::AtOrAfter);
     if (returns && ReturnToPlace()) return mPiece.slice.GetBegin();
+    mFollows = false;
     if (!SeekInCurrentRecording(time, mode) && !Seek(time, mode)) return std::nullopt;
     if (!IsStateColumn(mKind))
         return LeaveShorterCopy(time, mode) ? CmMoveResult(mPiece.slice.GetBegin()) : std::nullopt;
@@ -332,20 +335,28 @@ std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(const std::string& tab
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDirection direction) {
     const bool forward = direction == SmPlayDirection::Forward;
+    mFollows = mFollows && forward;
     const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
     const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
     if (!isThere && !(current == mPlace.GetBegin() && ReturnToPlace()))
         return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before);
     while (MoveInTable(step))
         if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
-    return EnterTable(GetNeighbour(mHandle.table->GetName(), direction), current, direction);
+    const std::string table = mHandle.table->GetName();
+    if (mFollows) direction = SmPlayDirection::Following;
+    const std::optional<SmPlayedTable> next = GetNeighbour(table, direction);
+    if (forward && !mFollows && next && next->name.empty()) {
+        const std::optional<SmPlayedTable> latest = GetNeighbour(table, SmPlayDirection::Following);
+        mFollows = latest && latest->name.empty();
+    }
+    return EnterTable(next, current, direction);
 }
 
 // Goes to the first record that is played in this table or in those after it. A search from `current` takes over if
 // the walker's table has left the time line.
 CmColumnWalker::CmMoveResult CmColumnWalker::EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current,
                                                         SmPlayDirection direction) {
-    const bool forward = direction == SmPlayDirection::Forward;
+    const bool forward = direction != SmPlayDirection::Backward;
     const auto enter = [&](CmReadCursor& cursor) { return forward ? cursor.MoveFirst() : cursor.MoveLast(); };
     const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
     for (; table; table = GetNeighbour(mHandle.table->GetName(), direction)) {
@@ -550,6 +561,7 @@ CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direc
     CmColumnWalker scout(mTimeLine, mName, mKind);
     scout.SwitchTable(mHandle.table->GetName());
     scout.mPlace = mPiece.slice;
+    scout.mFollows = mFollows;
     return scout.Step(begin, direction) ? scout.GetJoinedSlice() : CmTimeSlice();
 }
 

@@ -126,6 +126,7 @@ private:
     SmPiece mPiece;                           // The record that the last successful move reached.
     CmTimeSlice mPlace;                       // The record at which the last complete move ended.
     std::optional<SmPlayedPart> mPlayedPart;  // Of the current table, once it is needed.
+    bool mFollows = false;                    // Steps forward have reached the end of all that was recorded.
 };
 
 }  // namespace NmDatabase
