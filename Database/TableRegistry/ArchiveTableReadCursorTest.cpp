@@ -333,7 +333,8 @@ TEST_F(TimeLine, AFollowerSeesEachRecordingOnceWhereverTheClockJumps) {
             const std::int64_t next = jumps[random() % 4];
             if (next != time || random() % 2 == 0) EndSequence();
             if (followed == recorded) {
-                ASSERT_FALSE(reader->MoveNext(media));
+                const bool seeks = random() % 2 == 0;
+                ASSERT_EQ(seeks ? reader->MoveLast(media) : reader->MoveNext(media), seeks);
             }
             Split();
             time = next == time ? time : next + table;  // No two recordings have the same times.

@@ -244,10 +244,12 @@ CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
-    mFollows = false;
-    if (!IsStateColumn(mKind))
-        return EnterTable(GetNeighbour({}, SmPlayDirection::Backward), CmTimeStamp(NmTimeStamp::SmStampKind::Maximum),
-                          SmPlayDirection::Backward);
+    if (!IsStateColumn(mKind)) {
+        const CmMoveResult last = EnterTable(GetNeighbour({}, SmPlayDirection::Backward),
+                                             CmTimeStamp(NmTimeStamp::SmStampKind::Maximum), SmPlayDirection::Backward);
+        mFollows = last && IsLatest(mHandle.table->GetName());
+        return last;
+    }
     mPositioned = false;
     const std::string table = mTimeLine.live.GetColumnNumberOfRecords(mName) != 0
                                   ? mTimeLine.liveName
@@ -343,13 +345,18 @@ CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDir
     while (MoveInTable(step))
         if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
     const std::string table = mHandle.table->GetName();
+    if (forward && !mFollows) mFollows = IsLatest(table);
     if (mFollows) direction = SmPlayDirection::Following;
-    const std::optional<SmPlayedTable> next = GetNeighbour(table, direction);
-    if (forward && !mFollows && next && next->name.empty()) {
-        const std::optional<SmPlayedTable> latest = GetNeighbour(table, SmPlayDirection::Following);
-        mFollows = latest && latest->name.empty();
-    }
-    return EnterTable(next, current, direction);
+    return EnterTable(GetNeighbour(table, direction), current, direction);
+}
+
+// Returns true if no table comes after this one, neither in playing order nor in that of recording.
+bool CmColumnWalker::IsLatest(const std::string& table) const {
+    const auto isEnd = [&](SmPlayDirection direction) {
+        const std::optional<SmPlayedTable> next = GetNeighbour(table, direction);
+        return next && next->name.empty();
+    };
+    return isEnd(SmPlayDirection::Forward) && isEnd(SmPlayDirection::Following);
 }
 
 // Goes to the first record that is played in this table or in those after it. A search from `current` takes over if

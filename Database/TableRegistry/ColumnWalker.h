@@ -111,6 +111,7 @@ private:
     CmMoveResult Play(CmTimeStamp current, SmPlayDirection direction);
     CmMoveResult EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current, SmPlayDirection direction);
     std::optional<SmPlayedTable> GetNeighbour(const std::string& table, SmPlayDirection direction) const;
+    bool IsLatest(const std::string& table) const;
     bool IsPlayed(const CmTimeSlice& record);
     bool LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode);
     bool IsRecordedTwice() const;
@@ -126,7 +127,7 @@ private:
     SmPiece mPiece;                           // The record that the last successful move reached.
     CmTimeSlice mPlace;                       // The record at which the last complete move ended.
     std::optional<SmPlayedPart> mPlayedPart;  // Of the current table, once it is needed.
-    bool mFollows = false;                    // Steps forward have reached the end of all that was recorded.
+    bool mFollows = false;                    // The walker has reached the end of all that was recorded.
 };
 
 }  // namespace NmDatabase
