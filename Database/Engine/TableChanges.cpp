@@ -137,10 +137,14 @@ void CmTableChanges::MoveTableToOtherBankInternal(const std::string& name, const
         TableReservationsScope scope(mContext.reservations);
         scope.ReserveTable(name, SmWait::Yes,
                            [end = NmThread::CmDeadline::After(LongestSplit)] { return end.IsOver(); });
-        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(target));
         const CmTablePtr table = mContext.tables.FindExistingTable(name);
         table->ThrowIfNotActive();
         if (!table->IsLiveTable()) NM_THROW(CmDatabaseError, "MoveTableToOtherBank: " + name + " is not a live table");
+        // Cameras are often moved because their disk does not answer. Storing the settings once more waits for that
+        // disk before the target bank's lock is taken, so that other requests for the target go on.
+        if (CmTableLifeCycle::GetBankOfTable(*table).IsWritable())
+            Attempt([&] { ChangeSettings(*table, SmRowUpdate::Yes, [] {}); });
+        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(target));
         ImStorageBank& targetBank = mContext.banks.FindExistingBank(target);
         if (&targetBank == &CmTableLifeCycle::GetBankOfTable(*table)) return;
 

@@ -491,17 +491,19 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
     for (const char* const name : {"Gate", "Door"}) db.ConfigureTable(name, monitored);
     std::optional<CmTestRecorder> gate(std::in_place, *db, "Gate", db.GetPath("silent"));
     gate->Write(0, 5);
-    db.Record("Old", "silent", 0, 5);
+    for (const char* const name : {"Old", "Yard"}) db.Record(name, "silent", 0, 5);
 
-    std::future<void> settings, merger, writer, creator;
+    std::future<void> settings, merger, mover, writer, creator;
     {
         const CmSilentDisk::CmScopedSilence silence(disk);
         settings = std::async(std::launch::async, [&] { db.Configure("silent", "<max_minutes>0</max_minutes>"); });
         merger = std::async(std::launch::async, [&] { db->Public_MakeTableArchiveOfOtherTable("Old", "Merged"); });
-        EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 2; }));
+        mover = std::async(std::launch::async,
+                           [&] { db->Public_MoveTableToOtherBank("Yard", db.GetPath("alive"), {}, SmSignTable::No); });
+        EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 3; }));
         writer = std::async(std::launch::async, [&] { gate->Write(5, 10); });
         creator = std::async(std::launch::async, [&] { db.Record("New", "silent", 0, 5); });
-        EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 3; }));
+        EXPECT_TRUE(Eventually([&] { return disk.GetWaiting() >= 4; }));
         const auto countArchives = [&] {
             return db->Public_ListTableNames(db.GetPath("alive"), SmArchives::Include).size() - 1;
         };
@@ -515,11 +517,12 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
             db.Configure("alive", "<max_minutes>0</max_minutes>");
         }
     }
-    for (std::future<void>* const each : {&settings, &merger, &writer, &creator}) each->get();
+    for (std::future<void>* const each : {&settings, &merger, &mover, &writer, &creator}) each->get();
     gate.reset();
     EXPECT_EQ(db->Public_OpenTable("Old")->GetArchiveSource(), "Merged");
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 10));
     EXPECT_EQ(db.Read("New"), Numbers(0, 5));
+    EXPECT_EQ(db.Read("Yard"), Numbers(0, 5));
 }
 
 TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
