@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <tuple>
 
-#include "Primitives/Common/Strings.h"
-
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 

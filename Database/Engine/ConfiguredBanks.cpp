@@ -6,7 +6,6 @@
 #include "Database/Bank/BankFiles.h"
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Database/Encryption/EncryptionHelper.h"
-#include "Database/StorageBank/ConfigurationLoader.h"
 #include "Database/StorageBank/StorageBank.h"
 #include "Primitives/File/FileHelpers.h"
 

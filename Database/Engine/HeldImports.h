@@ -6,7 +6,6 @@
 // that find their tables themselves.
 #pragma once
 
-#include <string>
 #include <utility>
 
 #include "Database/Table/NameOrder.h"

@@ -1,7 +1,6 @@
 #include "Database/Engine/TableChanges.h"
 
 #include <algorithm>
-#include <list>
 
 #include "Database/Bank/ConfigurationSerializer.h"
 #include "Primitives/Thread/Deadline.h"

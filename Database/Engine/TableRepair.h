@@ -1,6 +1,6 @@
 // Repairs the folders that the opening of a bank has moved aside, and makes them archives of their former tables.
 //
-// The repair thread calls this. Until a repair is complete, the folder keeps its marker and its row and is not known
+// The repair threads call this. Until a repair is complete, the folder keeps its marker and its row and is not known
 // to its bank, so the next opening finds it again whatever happens. Thread-safe. Failures become events.
 #pragma once
 

@@ -352,8 +352,8 @@ public:
     CmTimeStamp GetLastTimeStamp() const { return mBank->GetEndTime(); }
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
-    // --- When the records arrived, by this server's clock. Their own times follow the camera's, which can be wrong.
-    // ---
+    // --- When the records arrived, by this server's clock ---
+    // Their own times follow the camera's clock, which can be wrong.
 
     // The caller that writes records calls this now and then.
     void NoteArrival();

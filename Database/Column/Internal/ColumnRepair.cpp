@@ -10,6 +10,7 @@
 
 #include "Database/Blocks/FileNames.h"
 #include "Database/Column/Internal/RecordOrder.h"
+#include "Database/Column/TableColumn.h"
 #include "Database/Storage/DatabaseStorage.h"
 
 using NmError::CmError;

@@ -11,7 +11,6 @@
 
 #include "Database/Bank/RepairInfo.h"
 #include "Database/Column/Internal/ColumnData.h"
-#include "Database/Column/TableColumn.h"
 
 namespace NmDatabase {
 

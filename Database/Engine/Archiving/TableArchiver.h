@@ -18,7 +18,7 @@
 
 #include "Database/Engine/BankOperations.h"
 #include "Database/Engine/TableChanges.h"
-#include "Database/Workers/ArchiveThreadPool.h"
+#include "Database/Workers/ImDatabase.h"
 
 namespace NmDatabase {
 

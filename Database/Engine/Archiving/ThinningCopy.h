@@ -12,7 +12,7 @@
 
 #include "Database/Signing/Signature.h"
 #include "Database/Table/Table.h"
-#include "Database/Workers/ArchiveThreadPool.h"
+#include "Database/Workers/ImDatabase.h"
 
 namespace NmDatabase {
 
