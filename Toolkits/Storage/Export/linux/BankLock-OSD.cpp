@@ -6,10 +6,10 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <chrono>
-#include <thread>
+#include <cstdint>
 
 #include "Primitives/File/Directory.h"
+#include "Primitives/Thread/Thread.h"
 
 using NmError::CmSystemError;
 using NmFile::CmDirectory;
@@ -18,7 +18,7 @@ namespace NmToolkit {
 namespace {
 
 // A blocking flock could not be cancelled.
-constexpr std::chrono::milliseconds PollInterval{20};
+constexpr std::uint32_t PollMilliseconds = 20;
 
 }  // namespace
 
@@ -31,7 +31,7 @@ bool CmBankLock::Acquire(const std::function<bool()>& isCancelled) {
             if (!std::filesystem::is_empty(mPath)) mCreatedFolders.clear();
             return true;
         }
-        std::this_thread::sleep_for(PollInterval);
+        NmThread::CmThread::Sleep(PollMilliseconds);
     }
     return false;
 }
