@@ -32,8 +32,8 @@ CmCommit CmImgImmerVisionPtz::ReadSettings() {
     for (const double value : {view.pan, view.tilt, view.zoom})
         if (!(std::abs(value) <= LargestViewValue)) throw std::invalid_argument("The view is out of range");
     const SmOutputSize size = ReadOutputSize(Settings());
-    CmImageResize(size.width, size.height, /*keepPixelAspectRatio=*/false,
-                  /*allowUpscaling=*/true);  // Checks the size.
+    [[maybe_unused]] const CmImageResize sizeCheck(size.width, size.height, /*keepPixelAspectRatio=*/false,
+                                                   /*allowUpscaling=*/true);
 
     return [=, this, base = CmImageTransform::ReadSettings(),
             dewarper = lens != mLens ? MakeDewarper(lens) : nullptr]() mutable {
