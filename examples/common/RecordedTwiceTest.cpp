@@ -73,14 +73,8 @@ std::vector<SmPicture> Record(const CmTestServer& server, const SmTwiceCase& c) 
     return stored;
 }
 
-TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
-    const SmTwiceCase& c = GetParam();
-    const CmTestServer server;
-    const std::vector<SmPicture> stored = Record(server, c);
-    const std::string source = server.DescribeSource("<name>gate</name>");
-    CmTestPlayer player(NmExamples::Describe(
-        "source", "zkr", c.stage + source + "</" + c.stage.substr(1, c.stage.find_first_of(" >") - 1) + ">"));
-
+// Plays everything forward and then backward.
+void ExpectBothWays(CmTestPlayer& player, const std::vector<SmPicture>& stored) {
     std::vector<SmPicture> forward, backward;
     for (const auto& item : player.Walk()) forward.push_back(Decoded(*item));
     EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
@@ -89,6 +83,16 @@ TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
         backward.push_back(Decoded(*player.Get()));
     std::reverse(backward.begin(), backward.end());
     EXPECT_TRUE(backward == stored) << testing::PrintToString(backward);
+}
+
+TEST_P(CmRecordedTwice, IsDecodedAsItIsStored) {
+    const SmTwiceCase& c = GetParam();
+    const CmTestServer server;
+    const std::vector<SmPicture> stored = Record(server, c);
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    CmTestPlayer player(NmExamples::Describe(
+        "source", "zkr", c.stage + source + "</" + c.stage.substr(1, c.stage.find_first_of(" >") - 1) + ">"));
+    ExpectBothWays(player, stored);
 
     std::mt19937 random(35);
     std::size_t at = 0;
@@ -150,14 +154,7 @@ TEST(RecordedTwice, GroupsAreNotTornApart) {
     }
     CmTestPlayer player(NmExamples::Describe(
         "source", "zkr", "<video_decoder>" + server.DescribeSource("<name>gate</name>") + "</video_decoder>"));
-    std::vector<SmPicture> forward, backward;
-    for (const auto& item : player.Walk()) forward.push_back(Decoded(*item));
-    EXPECT_TRUE(forward == stored) << testing::PrintToString(forward);
-    for (auto status = player->MoveLast(); status == StatusSuccess && backward.size() <= stored.size();
-         status = player->MovePrevious())
-        backward.push_back(Decoded(*player.Get()));
-    std::reverse(backward.begin(), backward.end());
-    EXPECT_TRUE(backward == stored) << testing::PrintToString(backward);
+    ExpectBothWays(player, stored);
 }
 
 // The second table fills the gaps of the first one. It has none here, or one that both recordings cover.
