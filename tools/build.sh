@@ -9,7 +9,7 @@ export CCACHE_MAXSIZE=${CCACHE_MAXSIZE:-20G}
 # install_packages LIST...: installs what is missing of the packages that the lists name.
 install_packages() {
     local wanted missing
-    mapfile -t wanted < <(sed 's/#.*//' "$@" | xargs -n 1 | sort)
+    mapfile -t wanted < <(sed 's/#.*//' "$@" | xargs -n 1 | sort -u)
     mapfile -t missing < <(comm -23 <(printf '%s\n' "${wanted[@]}") \
         <(dpkg-query -W -f '${Package} ${db:Status-Status}\n' "${wanted[@]}" 2>/dev/null | sed -n 's/ installed$//p' | sort))
     [ ${#missing[@]} -gt 0 ] || return 0
