@@ -96,7 +96,7 @@ private:
     bool IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next);
     bool IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset);
     bool BeginsChain(std::uint32_t offset);
-    std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end);
+    std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end, CmTimeStamp after = EarliestTime);
 
     const CmRandomAccessFile& mFile;
     const std::uint32_t mBlock;
@@ -124,8 +124,9 @@ SmBlockScan CmBlockScanner::Run() {
         const auto size = static_cast<std::uint32_t>(header.GetTotalSize());
         const std::uint32_t next = position + size;
         if (!IsFollowedByRecord(header, next) && !IsWholeGroup(header, position)) {
-            // Either the next record is damaged, or this one states a wrong size and hides others.
-            const std::uint32_t hidden = FindRecords(position + 1, next);
+            // Either the next record is damaged, or this one states a wrong size and hides others. Those are later than
+            // this one. The headers of its own sub-records are not, and encryption hides their count.
+            const std::uint32_t hidden = FindRecords(position + 1, next, IsTypical(header) ? header.end : EarliestTime);
             if (hidden != next) {
                 skipTo(hidden);
                 continue;
@@ -186,8 +187,8 @@ bool CmBlockScanner::BeginsChain(std::uint32_t offset) {
     return true;
 }
 
-// Returns the first place in the range at which records begin, or its end.
-std::uint32_t CmBlockScanner::FindRecords(std::uint32_t begin, std::uint32_t end) {
+// Returns the first place in the range at which records begin that end after the given time, or the range's end.
+std::uint32_t CmBlockScanner::FindRecords(std::uint32_t begin, std::uint32_t end, CmTimeStamp after) {
     while (begin < end && HasRoomForHeader(begin)) {
         // A header can begin with zeros.
         if (const std::uint64_t data = mFile.FindData(begin); data > std::uint64_t{begin} + HeaderSize) {
@@ -199,7 +200,8 @@ std::uint32_t CmBlockScanner::FindRecords(std::uint32_t begin, std::uint32_t end
         if (!IsZero(bytes)) {
             for (std::uint32_t place = 0; place != places; ++place) {
                 const SmRecordHeader header = SmRecordHeader::Load(bytes.data() + place);
-                if (IsTypical(header) && header.begin <= header.end && BeginsChain(begin + place)) return begin + place;
+                if (IsTypical(header) && header.begin <= header.end && header.end > after && BeginsChain(begin + place))
+                    return begin + place;
             }
             const auto used = std::find_if(bytes.rbegin(), bytes.rend(), [](std::uint8_t byte) { return byte != 0; });
             mResult.usedEnd = std::max(mResult.usedEnd, begin + static_cast<std::uint32_t>(bytes.rend() - used));

@@ -92,23 +92,30 @@ TEST_F(Blocks, NeitherATornRecordNorOldBytesPassAScan) {
     }
 }
 
-// A kill can interrupt the write of a group of pictures anywhere.
+// A kill can interrupt the write of a group of pictures anywhere. Encryption hides how many pictures a group has, but
+// leaves the headers behind the encrypted bytes readable.
 TEST_F(Blocks, AScanFindsGroupsAndNotTheirPictures) {
-    const auto makeGroup = [](int begin) {
-        CmRecord group(1000, 0);
+    const auto makeGroup = [](int begin, bool encrypted) {
+        CmRecord group(1000, 0), cipherText(1000, 0);
         for (int n = 0; n < 5; ++n) group.AddSubRecord(MakeRecord(begin + 10 * n, begin + 10 * n + 5));
-        return std::string(group.GetSerialized().begin(), group.GetSerialized().end());
+        if (encrypted) group.EncryptRecord("0123456789abcdef", cipherText, encryption_algorithm_t::Aes, 50);
+        const auto& bytes = (encrypted ? cipherText : group).GetSerialized();
+        return std::string(bytes.begin(), bytes.end());
     };
-    const std::string whole = makeGroup(1);
-    std::string unfinished = makeGroup(100);
-    std::fill_n(unfinished.begin(), 2 * sizeof(std::uint64_t), '\0');
-    for (const std::size_t written : {unfinished.size(), unfinished.size() - 4, unfinished.size() - 50, 0ul}) {
-        for (const std::size_t preallocated : {0, 1000}) {
-            WriteText(bank->GetBlockFile(0).GetPath(),
-                      whole + unfinished.substr(0, written) + std::string(preallocated, '\0'));
-            const SmBlockScan scan = block.Scan({0, UINT32_MAX});
-            EXPECT_EQ(scan.records.size(), 1u) << written;
-            EXPECT_TRUE(scan.damages.empty()) << written;
+    for (const bool encrypted : {false, true}) {
+        const std::string whole = makeGroup(1, encrypted);
+        std::string unfinished = makeGroup(100, encrypted);
+        std::fill_n(unfinished.begin(), 2 * sizeof(std::uint64_t), '\0');
+        for (const std::size_t written : {unfinished.size(), unfinished.size() - 4, unfinished.size() - 50, 0ul}) {
+            for (const std::size_t preallocated : {0, 1000}) {
+                SCOPED_TRACE(testing::Message() << written << " written, encrypted " << encrypted);
+                WriteText(bank->GetBlockFile(0).GetPath(),
+                          whole + unfinished.substr(0, written) + std::string(preallocated, '\0'));
+                const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+                ASSERT_EQ(scan.records.size(), 1u);
+                EXPECT_EQ(scan.records[0].endOffset, whole.size());
+                EXPECT_TRUE(scan.damages.empty());
+            }
         }
     }
 }
