@@ -144,8 +144,11 @@ TEST(Responses, HaveTheDocumentedBytes) {
                    Header(16) + FromHex("00000002 00000000") + Header(0) + Header(15) + Header(22) + Number(1, 8) +
                        Number(2, 8) + Number(3, 8) + Header(6) + FromHex("00000002 00000000 'b' 0A"));
 
-    const SmRecordData part{CmTimeStamp(10), CmTimeStamp(11), 9, 1, "a"};
-    const auto record = std::make_shared<CmRecord>(std::span(&part, 1));
+    // The second part goes back in time, so it is not read back.
+    const SmRecordData parts[] = {{CmTimeStamp(10), CmTimeStamp(11), 9, 1, "a"},
+                                  {CmTimeStamp(9), CmTimeStamp(11), 9, 1, "b"}};
+    const auto record = std::make_shared<CmRecord>(parts);
+    record->ParseSubRecords();
     const auto slice = [](int begin, int end) { return Number(begin, 8) + Number(end, 8); };
     ExpectResponse(
         SmRecordsResponse{{{}, {record, Slice(2, 3), Slice(14, 15)}}},

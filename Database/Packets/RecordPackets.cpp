@@ -51,8 +51,17 @@ struct SmResponseFormat {
     }
 };
 
+// The payload of a stored record may end in sub-records that are out of order, which are not sent.
+std::uint32_t GetSentSize(const CmRecord& record) {
+    if (record.GetSubRecords().empty()) return record.GetDataSize();
+    std::uint32_t size = 0;
+    for (const CmRecord& each : record.GetSubRecords())
+        size += static_cast<std::uint32_t>(SmRecordHeader::Size) + each.GetDataSize();
+    return size;
+}
+
 SmRecordBlock GetBlock(const CmRecord& record) {
-    return {record.GetTimeSlice(), record.GetFlags(), record.GetDataSize(), record.GetNumberOfSubRecords()};
+    return {record.GetTimeSlice(), record.GetFlags(), GetSentSize(record), record.GetNumberOfSubRecords()};
 }
 
 template <class Format>
