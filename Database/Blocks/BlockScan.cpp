@@ -162,7 +162,7 @@ bool CmBlockScanner::IsFollowedByRecord(const SmRecordHeader& header, std::uint3
     return IsRecord(following, next) && IsTypical(following) && header.end <= following.begin;
 }
 
-// Returns true if the record's own size and count agree with those of its sub-records.
+// Returns true if the record's own size and count agree with those of its sub-records. Nothing confirms a padding.
 bool CmBlockScanner::IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset) {
     std::uint64_t position = std::uint64_t{offset} + HeaderSize;
     const std::uint64_t end = position + header.dataSize;
@@ -170,7 +170,7 @@ bool CmBlockScanner::IsWholeGroup(const SmRecordHeader& header, std::uint32_t of
         if (position + HeaderSize > end) return false;
         position += Load(static_cast<std::uint32_t>(position)).GetTotalSize();
     }
-    return header.subRecordCount != 0 && position == end;
+    return header.subRecordCount != 0 && header.paddingCount == 0 && position == end;
 }
 
 bool CmBlockScanner::BeginsChain(std::uint32_t offset) {

@@ -25,6 +25,14 @@ CmRecord MakeRecord(std::int64_t begin, std::int64_t end, const std::string& pay
     return CmRecord(SmRecordData{CmTimeStamp(begin), CmTimeStamp(end), 0, payload.size(), payload.data()});
 }
 
+std::string MakeGroup(int begin, bool encrypted = false) {
+    CmRecord group(1000, 0), cipherText(1000, 0);
+    for (int n = 0; n < 5; ++n) group.AddSubRecord(MakeRecord(begin + 10 * n, begin + 10 * n + 5));
+    if (encrypted) group.EncryptRecord("0123456789abcdef", cipherText, encryption_algorithm_t::Aes, 50);
+    const auto& bytes = (encrypted ? cipherText : group).GetSerialized();
+    return std::string(bytes.begin(), bytes.end());
+}
+
 class Blocks : public testing::Test {
 protected:
     Blocks() { settings.precreateSizeRegular = 1000; }
@@ -95,16 +103,9 @@ TEST_F(Blocks, NeitherATornRecordNorOldBytesPassAScan) {
 // A kill can interrupt the write of a group of pictures anywhere. Encryption hides how many pictures a group has, but
 // leaves the headers behind the encrypted bytes readable.
 TEST_F(Blocks, AScanFindsGroupsAndNotTheirPictures) {
-    const auto makeGroup = [](int begin, bool encrypted) {
-        CmRecord group(1000, 0), cipherText(1000, 0);
-        for (int n = 0; n < 5; ++n) group.AddSubRecord(MakeRecord(begin + 10 * n, begin + 10 * n + 5));
-        if (encrypted) group.EncryptRecord("0123456789abcdef", cipherText, encryption_algorithm_t::Aes, 50);
-        const auto& bytes = (encrypted ? cipherText : group).GetSerialized();
-        return std::string(bytes.begin(), bytes.end());
-    };
     for (const bool encrypted : {false, true}) {
-        const std::string whole = makeGroup(1, encrypted);
-        std::string unfinished = makeGroup(100, encrypted);
+        const std::string whole = MakeGroup(1, encrypted);
+        std::string unfinished = MakeGroup(100, encrypted);
         std::fill_n(unfinished.begin(), 2 * sizeof(std::uint64_t), '\0');
         for (const std::size_t written : {unfinished.size(), unfinished.size() - 4, unfinished.size() - 50, 0ul}) {
             for (const std::size_t preallocated : {0, 1000}) {
@@ -118,6 +119,15 @@ TEST_F(Blocks, AScanFindsGroupsAndNotTheirPictures) {
             }
         }
     }
+}
+
+TEST_F(Blocks, AChangedPaddingCountCostsOnlyItsOwnGroup) {
+    std::string damaged = MakeGroup(1);
+    damaged[30] = 16;
+    WriteText(bank->GetBlockFile(0).GetPath(), damaged + MakeGroup(100));
+    const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+    ASSERT_EQ(scan.records.size(), 1u);
+    EXPECT_EQ(scan.records[0].beginOffset, damaged.size());
 }
 
 TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
