@@ -73,9 +73,9 @@ CmExportRun::CmExportRun(CmMatroskaEmitter& emitter, CmVideoTrack& video, std::v
 
 bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
     mVideo = mVideoTrack.Open(options);
+    if (mVideo.item) AcceptItem(mVideo);
     if (!mVideo.item) return false;
     mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
-    AcceptItem(mVideo);
     for (const CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
 
     if (mMixer) mMixer->SetFileBegin(mFile.begin);

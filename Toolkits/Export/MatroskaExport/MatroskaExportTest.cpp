@@ -477,9 +477,10 @@ TEST_F(MatroskaExport, WritesWholeGroupsAndNoEarlierSound) {
 
 TEST_F(MatroskaExport, ReturnsNoneWithoutDataInTheSpan) {
     camera.AddRecords(WithGap(GetClip(), 400, 1600));
+    microphone.AddRecords(GetSound());
     for (const std::int64_t begin : {800, 5000}) {
         std::uint64_t size = 0;
-        EXPECT_EQ(Create(begin, begin + 200).Estimate(size), StatusNone);
+        EXPECT_EQ(Create(begin, begin + 200, Audio(microphone)).Estimate(size), StatusNone);
         EXPECT_EQ(RunExport(*toolkit), StatusNone);
         EXPECT_LT(std::filesystem::file_size(file), 1000u);
     }
