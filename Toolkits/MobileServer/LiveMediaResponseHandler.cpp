@@ -39,9 +39,10 @@ void CmLiveMediaResponseHandler::HandleResponse(Response response) {
     mQueue.Push(NmCountedPtr::CmCountedPtrTSFast<CmMediaResponseAdapter>::Make(std::move(response)));
 }
 
-void CmLiveMediaResponseHandler::HandleChannelClosed() {
+void CmLiveMediaResponseHandler::HandleChannelClosed(std::exception_ptr cause) {
     const Lock lock(mLock);
     mIsClosed = true;
+    mCloseCause = std::move(cause);
     mQueue.Break();
 }
 
@@ -54,6 +55,11 @@ CmLiveMediaResponseHandler::SmWait CmLiveMediaResponseHandler::WaitForResponse(R
     }
     if (IsClosed()) return SmWait::Closed;
     return TakeBreak() ? SmWait::Broken : SmWait::TimedOut;
+}
+
+std::exception_ptr CmLiveMediaResponseHandler::GetCloseCause() {
+    const Lock lock(mLock);
+    return mCloseCause;
 }
 
 void CmLiveMediaResponseHandler::Break() {

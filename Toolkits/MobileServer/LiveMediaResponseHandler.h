@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 
 #include "Primitives/Lock/CriticalSection.h"
@@ -22,9 +23,11 @@ public:
 
     void HandleResponse(Response response) override;
     // Closing is final, and responses that are still queued are not delivered.
-    void HandleChannelClosed() override;
+    void HandleChannelClosed(std::exception_ptr cause) override;
 
     SmWait WaitForResponse(Response& response, const NmThread::CmDeadline& deadline);
+    // Returns why the channel was closed. Call it only after a wait has returned SmWait::Closed.
+    std::exception_ptr GetCloseCause();
     // Ends the current wait, or else the next one.
     void Break();
     // Returns whether a break was pending, and clears it.
@@ -38,6 +41,7 @@ private:
     CmLiveDataQueue mQueue;
     NmThread::CmCriticalSection mLock{"CmLiveMediaResponseHandler"};
     bool mIsClosed NM_GUARDED_BY(mLock) = false;
+    std::exception_ptr mCloseCause NM_GUARDED_BY(mLock);
     bool mIsBreakPending NM_GUARDED_BY(mLock) = false;
 };
 

@@ -33,13 +33,19 @@ CmTimeSpan ToSpan(std::uint64_t milliseconds) {
                                      : NoTimeout;
 }
 
-// Returns why the server refused, or why it could not be reached. Other causes say nothing to a user.
+// Returns why the server refused, or why it could not be reached, or else the innermost cause, which says for example
+// what is wrong with an answer.
 std::string GetReason(const CmError& error, const SmConfiguration& configuration) {
-    if (const auto* refusal = NmError::FindCause<CmRefusedError>(error))
-        return NmCommon::CutOut(refusal->GetReason(), {configuration.password, configuration.userName,
-                                                       configuration.connectionId, configuration.sharedKey});
-    const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error);
-    return socketError != nullptr ? NmSocket::GetSummary(*socketError) : std::string();
+    const auto cutSecrets = [&](const std::string& text) {
+        return NmCommon::CutOut(text, {configuration.password, configuration.userName, configuration.connectionId,
+                                       configuration.sharedKey});
+    };
+    if (const auto* refusal = NmError::FindCause<CmRefusedError>(error)) return cutSecrets(refusal->GetReason());
+    if (const auto* socketError = NmError::FindCause<NmSocket::CmSocketError>(error))
+        return NmSocket::GetSummary(*socketError);
+    const CmError* cause = &error;
+    while (cause->GetNestedError() != nullptr) cause = cause->GetNestedError();
+    return cutSecrets(cause->GetMessage());
 }
 
 // The reason becomes the inner error.
@@ -59,6 +65,16 @@ template <class Error>
     if (NmError::FindCause<CmLoginRefusedError>(error))
         ThrowWithReason<CmAuthorizationError<ImAuthorizationError::InvalidCredentials>>({}, reason);
     ThrowWithReason<CmConnectFailed>({}, reason);
+}
+
+[[noreturn]] void ThrowLiveStreamLost(const std::exception_ptr& cause, const SmConfiguration& configuration) {
+    try {
+        std::rethrow_exception(cause);
+    } catch (const CmError& error) {
+        ThrowWithReason<CmNotConnected>({}, GetReason(error, configuration));
+    } catch (const std::exception& error) {
+        ThrowWithReason<CmNotConnected>({}, error.what());
+    }
 }
 
 // Apart from the reason, only the outermost message is passed on, because the inner ones can quote whatever the server
@@ -255,7 +271,7 @@ std::uint32_t CmMobileServerSourceToolkit::GetLiveData(ImData*& data, std::int64
     while (!result) {
         std::unique_ptr<Response> response;
         const SmWait wait = handler.WaitForResponse(response, deadline);
-        if (wait == SmWait::Closed) throw CmNotConnected();
+        if (wait == SmWait::Closed) ThrowLiveStreamLost(handler.GetCloseCause(), mConfiguration);
         if (wait == SmWait::Broken) throw CmBroken();
         if (wait == SmWait::Received) result = HandleLiveMediadata(*response);
         if (!result && deadline.IsOver()) return StatusNone;

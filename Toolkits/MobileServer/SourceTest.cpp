@@ -200,6 +200,18 @@ TEST_F(MobileSource, PassesOnTheServersReason) {
     EXPECT_EQ(ReasonOf([&] { source.MoveFirst(); }), "HTTP status 503 Busy");
 }
 
+TEST_F(MobileSource, SaysWhatIsWrongWithAnAnswer) {
+    source.ConnectSimple(Patience);
+    server.On("ChangeStream", [](auto&, auto&, ImMobilePeer& peer) {
+        peer.Send(WriteHTTPAnswer({"<Communication><Command SequenceId='1'/></Communication>"}));
+    });
+    EXPECT_EQ(ReasonOf([&] { source.MoveFirst(); }), "No type value in command response!");
+    server.On("GET", [](auto&, auto&, ImMobilePeer& peer) { peer.Send(WriteHTTPAnswer({""}, {.isChunked = true})); });
+    source.StartLiveStream(nullptr);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(ReasonOf([&] { TakeLiveData(source, -1); }), "The server has ended the stream!");
+}
+
 // The clock stands still, so whatever waits for a timeout never ends.
 TEST(Closing, WaitsForNoServer) {
     CmManualClock clock;
@@ -334,7 +346,7 @@ TEST(LiveHandler, DropsOldPicturesAtAKeyFrameAndEndsWhenClosed) {
     Handler::Response response;
     ASSERT_EQ(handler.WaitForResponse(response, NmThread::CmDeadline::Never()), Handler::SmWait::Received);
     EXPECT_EQ(response->GetNativePlayback()->SequenceNumber, 20u);
-    handler.HandleChannelClosed();
+    handler.HandleChannelClosed(nullptr);
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(handler.WaitForResponse(response, NmThread::CmDeadline::Never()), Handler::SmWait::Closed);
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <span>
 #include <string>
@@ -69,8 +70,8 @@ class ImResponseHandler {
 public:
     virtual ~ImResponseHandler() = default;
     virtual void HandleResponse(std::unique_ptr<CmMediaResponse> response) = 0;
-    // Reports that reception has failed and ended. It is not called because of StopPush, and must not throw.
-    virtual void HandleChannelClosed() = 0;
+    // Reports why reception has ended. It is not called because of StopPush, and must not throw.
+    virtual void HandleChannelClosed(std::exception_ptr cause) = 0;
 };
 
 // The deadlines cover the request and the headers of the answer. A body may take any time as long as bytes arrive.

@@ -159,7 +159,7 @@ TEST(LivePush, EndsWhenTheServerHasVanished) {
     if (!IsInNamespace("-rn", "ip link set lo up")) return;
     struct SmHandler : ImResponseHandler {
         void HandleResponse(std::unique_ptr<CmMediaResponse>) override {}
-        void HandleChannelClosed() override { closed.set_value(); }
+        void HandleChannelClosed(std::exception_ptr) override { closed.set_value(); }
         std::promise<void> closed;
     } handler;
     CmStandInMobileServer server;

@@ -32,12 +32,15 @@ public:
 private:
     bool ThreadFunction(void*) override {
         SetThreadName("mobile media");
+        std::exception_ptr cause;
         try {
             while (AwaitResponse()) mHandler.HandleResponse(mParser.ParseMediaResponse(*mAnswer));
+            NM_THROW(NmError::CmError, "The server has ended the stream!");
         } catch (const std::exception&) {
+            cause = std::current_exception();
         }
         mSocket.CloseConnection();
-        if (!mIsStopping) mHandler.HandleChannelClosed();
+        if (!mIsStopping) mHandler.HandleChannelClosed(std::move(cause));
         return true;
     }
 

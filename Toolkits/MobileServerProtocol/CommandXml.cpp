@@ -77,6 +77,7 @@ std::unique_ptr<CmCommandResponse> ParseResponse(CmXmlDocumentWrapper& document)
         ParseField<std::string>(document, "Name", SmPresence::Required, "No command name in command response!");
     ParseParams(document, "/Communication/Command/InputParams/Param", "input");  // Checked, but not needed.
     CmParameterList output = ParseParams(document, "/Communication/Command/OutputParams/Param", "output");
+    if (type == "Processing") return std::make_unique<CmStatusResponse>(std::move(header), CmParameterList());
     header.Result = ParseResult(document);
     header.ErrorCode = ParseField<std::uint32_t>(document, "ErrorCode", SmPresence::Optional,
                                                  "Unable to retrieve error code parameter");
@@ -84,7 +85,6 @@ std::unique_ptr<CmCommandResponse> ParseResponse(CmXmlDocumentWrapper& document)
                                                  "Unable to retrieve error string parameter");
 
     if (type == "Response") return CmResponseFactory::BuildCommandResponse(std::move(header), std::move(output));
-    if (type == "Processing") return std::make_unique<CmStatusResponse>(std::move(header), CmParameterList());
     NM_THROW(CmError, "Wrong response type!");
 }
 

@@ -107,6 +107,8 @@ TEST(CommandAnswer, IsReadOrRefused) {
              "RequestStream error 30 why v 0 4464 a b c|"},
             {"InterimAndLaterChunks", WriteHTTPAnswer({"\r\n\r\nx", interim, good, "junk"}, chunked) + "H",
              "ChangeStream|H"},
+            {"InterimWithoutResult", WriteHTTPAnswer({Replace(interim, "<Result>OK</Result>", ""), good}, chunked),
+             "ChangeStream|"},
             {"OnlyInterim", WriteHTTPAnswer({interim}, chunked), "!Error receiving chunked response!"},
             {"PlainInterim", WriteHTTPAnswer({interim}), "ChangeStream processing|"},
             {"UnknownCommand", plain({"CloseStream"}), "!Unknown response type"},
