@@ -32,12 +32,15 @@ bool CmAudioDataDevectorizer::MoveOnSource(CmTimeStamp time) {
     mElements.clear();
     mVector.reset();
     mIndex = 0;
+    mFailure.clear();
     try {
         if (mSource.MoveTo(time.GetAsMilliseconds(), MoveToMode::TimeOrAfter) != StatusSuccess) return true;
     } catch (const ImStreamError& error) {
         if (error.GetErrorCode() != ImStreamError::Read && error.GetErrorCode() != ImStreamError::Position) throw;
+        mFailure = error.GetDescription();
         return false;
-    } catch (const ImNotConnectedError&) {
+    } catch (const ImNotConnectedError& error) {
+        mFailure = error.GetDescription();
         return false;
     }
     if (!FetchVector()) return false;

@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "Primitives/TimeStamp/TimeStamp.h"
@@ -29,6 +30,8 @@ public:
     // Asks the source again after FetchNext has returned null, in case the recording has grown. No package is skipped
     // or repeated. Returns false like MoveTo.
     [[nodiscard]] bool Resume();
+    // Returns the source's error if the last move has failed with one, or else an empty string.
+    const std::string& GetFailure() const { return mFailure; }
     // Returns null if there is no further package.
     std::shared_ptr<ImData> FetchNext();
 
@@ -45,6 +48,7 @@ private:
     std::size_t mIndex = 0;
     NmTimeStamp::CmTimeStamp mTarget;                    // The time of the last MoveTo.
     std::optional<NmTimeStamp::CmTimeStamp> mLastBegin;  // That of the last package returned since then.
+    std::string mFailure;
 };
 
 }  // namespace NmToolkit

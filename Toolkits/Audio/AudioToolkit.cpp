@@ -204,8 +204,12 @@ void CmAudioToolkit::ProcessStep() {
         ScheduleProcessing(PauseAfterInvalidArgument);
     } catch (const ImNotConnectedError&) {
         if (!mConnectRequested) return;
+        mFailures.ReportCurrentException();
         DoDisconnect();
-        ConnectAgain({});
+        // The source may connect and then fail each time, so only the first attempt is made at once.
+        const CmTimeSpan delay = mNextReconnection.GetRemaining();
+        mNextReconnection = NmThread::CmDeadline::ExactlyAfter(delay + RetryDelay);
+        ConnectAgain(delay);
     }
 }
 

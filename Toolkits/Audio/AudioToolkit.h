@@ -16,6 +16,7 @@
 #include <memory>
 #include <string>
 
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/MessagePump.h"
 #include "Toolkits/Audio/Modes.h"
 #include "Toolkits/Audio/SourceToolkitWrapper.h"
@@ -83,6 +84,8 @@ private:
     bool mConnected = false;
     AudioState mState = AudioState::Disconnected;
     CmFaultLine mFailures{"Audio toolkit"};
+    // The earliest time for the next attempt after a lost connection.
+    NmThread::CmDeadline mNextReconnection = NmThread::CmDeadline::ExactlyAfter({});
     std::shared_ptr<ImAudioHandler> mAudioHandler;
     std::shared_ptr<ImAudioOutOfBandHandler> mOutOfBandHandler;
     std::shared_ptr<ImAudioStateHandler> mStateHandler;

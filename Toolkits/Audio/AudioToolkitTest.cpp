@@ -358,8 +358,17 @@ TEST_F(AudioToolkit, ReconnectsAfterEveryKindOfStreamFailure) {
         ExpectRetry("1 2");
     }
     listener->Attach(*toolkit);
-    failLive(SmCall::GetLiveData, std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::NotConnected>()));
+    const auto loseConnection = [&] {
+        failLive(SmCall::GetLiveData,
+                 std::make_exception_ptr(CmNotConnectedError<ImNotConnectedError::NotConnected>()));
+    };
+    loseConnection();
     EXPECT_EQ(listener->TakeStates(3), "0 1 2");
+    for (int i = 0; i < 2; ++i) {
+        loseConnection();
+        EXPECT_EQ(listener->TakeStates(1), "0");
+        ExpectRetry("1 2");
+    }
 }
 
 constinit thread_local bool isStarving = false;

@@ -109,7 +109,8 @@ CmDeadline CmAudioToolkitPlaybackMode::Process() {
     mNextPackage = mDevectorizer.FetchNext();
     if (!mNextPackage) {
         mSoundEnd.reset();
-        if (!mDevectorizer.Resume()) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
+        if (!mDevectorizer.Resume())
+            throw CmNotConnectedError<ImNotConnectedError::NotConnected>(mDevectorizer.GetFailure());
         mNextPackage = mDevectorizer.FetchNext();
     }
     const bool wasAtEnd = std::exchange(mIsAtEnd, !mNextPackage);
