@@ -164,6 +164,7 @@ INSTANTIATE_TEST_SUITE_P(
     , CmForkQueueRules,
     testing::Values(SmQueueCase{"ThreeMediaItemsByDefault", "", "", "K|ddddd", "4 5 6"},
                     SmQueueCase{"TheLimitCanBeSet", "<max_queue_length>4</max_queue_length>", "", "|Kdddd", "2 3 4 5"},
+                    SmQueueCase{"TheNewestItemAlwaysStays", "<max_queue_length>0</max_queue_length>", "", "|Kd", "2"},
                     SmQueueCase{"TenOtherItemsBeyondTheLimit", "", "", "|Kddeeeeeeeeeee",
                                 "1 2 3 5 6 7 8 9 10 11 12 13 14"},
                     SmQueueCase{"AnOldEventIsNotDeliveredAgain", "", "", "|e<Kddddd", "1 5 6 7"},

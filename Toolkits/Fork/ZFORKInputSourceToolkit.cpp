@@ -19,6 +19,7 @@ CmForkQueue::SmSettings ReadQueueSettings(const NmXerces::CmXmlNodeWrapper& conf
     try {
         if (const auto length = configuration.SelectSingleNode("max_queue_length"))
             length->GetValue(settings.maximumLength);
+        settings.maximumLength = std::max<std::uint64_t>(settings.maximumLength, 1);  // Or no item ever arrived.
     } catch (const NmXerces::CmXmlError&) {
         throw CmInvalidConfiguration("The value of <max_queue_length> is not a whole number.");
     }
