@@ -11,13 +11,15 @@ using xercesc::DOMNode;
 namespace NmXerces {
 namespace {
 
+bool IsText(const DOMNode& node) {
+    return node.getNodeType() == DOMNode::TEXT_NODE || node.getNodeType() == DOMNode::CDATA_SECTION_NODE;
+}
+
 // Returns the node that has the value: the first text or CDATA child of an element, or the attribute itself.
 DOMNode* FindText(DOMNode* node) {
     if (node->getNodeType() == DOMNode::ATTRIBUTE_NODE) return node;
-    for (DOMNode* child = node->getFirstChild(); child != nullptr; child = child->getNextSibling()) {
-        const DOMNode::NodeType type = child->getNodeType();
-        if (type == DOMNode::TEXT_NODE || type == DOMNode::CDATA_SECTION_NODE) return child;
-    }
+    for (DOMNode* child = node->getFirstChild(); child != nullptr; child = child->getNextSibling())
+        if (IsText(*child)) return child;
     return nullptr;
 }
 
@@ -40,7 +42,7 @@ bool CmXmlNodeWrapper::GetValue(std::string& value) const {
         NM_THROW(NmError::CmIntegrityError, "Error getting node value. Invalid DOM tree node given!",
                  NmError::CmIntegrityErrorCode::InvalidState);
     mOwner->MarkRead(mNode);
-    const DOMNode* const text = FindText(mNode);
+    const DOMNode* const text = IsText(*mNode) ? mNode : FindText(mNode);
     if (text == nullptr) return false;
     value = ToUtf8(text->getNodeValue());
     if (value.find_first_not_of(" \t\n\v\f\r") == std::string::npos) value.clear();

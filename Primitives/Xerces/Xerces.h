@@ -89,8 +89,8 @@ public:
 
     std::string GetName() const;
 
-    // Gets an attribute's value, or an element's first text or CDATA child. The text is not trimmed, but if it is all
-    // whitespace the result is empty. Returns false if there is no value.
+    // Gets an attribute's or text node's value, or an element's first text or CDATA child. The text is not trimmed, but
+    // if it is all whitespace the result is empty. Returns false if there is no value.
     bool GetValue(std::string& value) const;
     // The whole string must convert, so whitespace around a number is an error.
     template <IsXmlReadable T>

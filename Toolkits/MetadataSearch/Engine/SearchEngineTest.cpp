@@ -191,6 +191,7 @@ TEST(SearchServices, ReadXml) {
     };
     EXPECT_EQ(value({0, "<a><b>x</b></a>"}, "/a/b"), "x");
     EXPECT_EQ(value({8, "<a>y</a>junk"}, "/a"), "y");
+    EXPECT_EQ(value({0, "<a>x<b/>y</a>"}, "/a/text()[2]"), "y");
     EXPECT_EQ(value({0, "<a> </a>"}, "/a", "d"), "");
     EXPECT_EQ(value({0, "<a/>"}, "/a/c", "d"), "d");
     EXPECT_EQ(value({0, "<a/>"}, "/a/c"), "false");
