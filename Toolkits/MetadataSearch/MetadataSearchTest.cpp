@@ -175,7 +175,7 @@ TEST_P(CmEitherWay, AFailingIndexEndsTheLiveStream) {
                         GetLiveTime(*index);
                     }
                 }),
-                IsError("ImStreamError 0", "Scheduling data for indexing failed!"));
+                IsError("ImStreamError 0", isDirect ? "'Index'" : "Scheduling data for indexing failed!"));
 }
 
 TEST_P(CmEitherWay, TheAssistantSurvivesFaultyRequests) {

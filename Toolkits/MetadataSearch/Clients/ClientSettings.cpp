@@ -67,13 +67,14 @@ void ReadServerUri(const CmSetting& uri, SmClientKind kind, SmClientSettings& se
     };
     NmHTTP::SmURL url;
     if (!NmHTTP::ParseURL(text, url)) throw invalid("The specified uri is not valid!");
-    if (url.scheme == "direct" && url.port != 0)
+    const bool isDirect = NmCommon::EqualsNoCase(url.scheme, "direct");
+    if (isDirect && url.port != 0)
         throw invalid("When connecting using 'direct' a port number should not be specified!");
-    if (url.scheme == "http" && url.port == 0)
+    if (NmCommon::EqualsNoCase(url.scheme, "https")) throw invalid("The search server does not support 'https'!");
+    if (!isDirect && url.port == 0)
         throw invalid(kind == SmClientKind::Index ? "No connecting using 'http' a port number must be specified!"
                                                   : "When connecting using 'http' a port number must be specified!");
-    if (NmCommon::EqualsNoCase(url.scheme, "https")) throw invalid("The search server does not support 'https'!");
-    settings.server = {.isDirect = url.scheme == "direct", .host = url.host, .port = url.port};
+    settings.server = {.isDirect = isDirect, .host = url.host, .port = url.port};
 
     if (kind == SmClientKind::Assistant) {
         uri.ReadPositiveAttribute(

@@ -59,6 +59,7 @@ TEST(SearchClientSettings, AreCheckedAtConnect) {
         {withUri("direct://s:1"), "a port number should not be specified!"},
         {withUri("http://s"), "When connecting using 'http' a port number must be specified!"},
         {withUri("HttpS://s:1"), "does not support 'https'"},
+        {withUri("Direct://s"), "server 's' does not exist"},
         {withSize("0"), "between 1 and 16"},
         {withSize("17"), "between 1 and 16"},
         {withSize("16"), "server 's' does not exist"},
@@ -240,6 +241,13 @@ TEST_F(CmPlayedServer, AFrozenServerHoldsNoCallForLongerThanTheTimeoutOfConnect)
         std::async(std::launch::async, [&] { return ErrorOf([&] { search.UpdateConfiguration("a", ""); }); });
     EXPECT_EQ(clock.AdvanceToNextDeadline().GetSeconds(), 10);
     EXPECT_NE(outcome.get(), "none");
+
+    CmIndexSourceToolkit index(DoorIndex(listener.GetPort(), camera.GetDescription()), registry);
+    Connect(index, 3000);
+    Accept();
+    outcome = std::async(std::launch::async, [&] { return ErrorOf([&] { index.StartLiveStream({}); }); });
+    EXPECT_EQ(clock.AdvanceToNextDeadline().GetSeconds(), 3);
+    EXPECT_THAT(outcome.get(), IsError("ImStreamError 2", "timed out"));
 }
 
 TEST_F(CmPlayedServer, AKeyCannotInjectHeaders) {

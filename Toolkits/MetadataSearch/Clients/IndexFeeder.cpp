@@ -2,8 +2,10 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <new>
 #include <utility>
 
+#include "Toolkits/MetadataSearch/Results/QueryError.h"
 #include "Toolkits/MetadataSearch/Wire/Messages.h"
 
 namespace NmToolkit {
@@ -71,6 +73,10 @@ bool CmIndexFeeder::DataQueueThreadFunction(void* argument) {
         feeder.mTarget->Consume(*feeder.mQueue, feeder.mStopping);
         return true;
     } catch (...) {
+        try {
+            feeder.mFailure = DescribeCurrentError();
+        } catch (const std::bad_alloc&) {
+        }
         feeder.mQueue->Cancel();
         return false;
     }

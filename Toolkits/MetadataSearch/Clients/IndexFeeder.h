@@ -1,6 +1,6 @@
 // The thread that takes the items of one live stream from a queue and passes them to a server's indexes.
 //
-// Threads: the queue and HasFailed are thread-safe. Failures: the constructors throw those of the collection, the
+// Threads: the queue and GetFailure are thread-safe. Failures: the constructors throw those of the collection, the
 // connection and the thread. Any later failure ends the thread and cancels the queue.
 #pragma once
 
@@ -52,13 +52,15 @@ public:
     // Drops the items that are still queued, and joins the thread.
     ~CmIndexFeeder();
 
-    bool HasFailed() const { return !mQueue->IsOpen(); }
+    // Returns why the thread has ended, or null if it has not.
+    const std::string* GetFailure() const { return mQueue->IsOpen() ? nullptr : &mFailure; }
 
 private:
     static bool DataQueueThreadFunction(void* feeder);
 
     const std::unique_ptr<ImIndexTarget> mTarget;
     const std::shared_ptr<CmDataQueue> mQueue;
+    std::string mFailure;  // Written before the queue is cancelled, and read after that.
     NmThread::CmCondition mStopping{/*initiallySet=*/false, /*autoReset=*/false};
     NmThread::CmThread mThread{DataQueueThreadFunction};  // Last, so that it is joined first.
 };

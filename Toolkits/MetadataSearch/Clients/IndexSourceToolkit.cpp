@@ -167,6 +167,7 @@ std::unique_ptr<ImIndexTarget> CmIndexSourceToolkit::InitializeConnectionConfigu
             mConnection = std::make_unique<CmClientConnection>(mSettings.server, mConnectTimeout, mBreak,
                                                                NmSocket::SmPeerMust::Answer);
         }
+        if (mConnectTimeout > 0) mConnection->SetDeadline(NmThread::CmDeadline::After(ToTimeout(mConnectTimeout)));
         return std::make_unique<CmRemoteIndexTarget>(*mConnection, mSettings.declarations);
     } catch (const NmError::CmError& error) {
         throw CmStreamError<ImStreamError::StartLive>(error.GetDescription());
@@ -202,7 +203,8 @@ std::uint32_t CmIndexSourceToolkit::GetLiveData(ImData*& data, std::int64_t time
     if (!mInner) throw CmNotConnected("Cannot get live data when there is no connection!");
     if (!mFeeder) throw CmReadError("Cannot get live data when the live stream has not been started!");
     if (!mHeldItem) {
-        if (mFeeder->HasFailed()) throw CmReadError("Scheduling data for indexing failed!");
+        if (const std::string* const cause = mFeeder->GetFailure())
+            throw CmReadError("Scheduling data for indexing failed! " + *cause);
         if (const std::uint32_t status = GetInnerData(mHeldItem, timeout); status != StatusSuccess) {
             data = mHeldItem.release();
             return status;

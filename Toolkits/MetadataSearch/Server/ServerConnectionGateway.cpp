@@ -6,6 +6,7 @@
 
 #include "Primitives/Error/Print.h"
 #include "Primitives/Socket/SocketConnection.h"
+#include "Primitives/Thread/DebugLine.h"
 #include "Primitives/Thread/MultiWait.h"
 #include "Toolkits/MetadataSearch/Results/QueryError.h"
 #include "Toolkits/MetadataSearch/Wire/Protocol.h"
@@ -29,8 +30,11 @@ bool CmServerConnectionGateway::Serve() {
     try {
         return CmThreadSocketConnection::Serve();
     } catch (...) {
+        // A client that is still there learns no reason.
+        const std::string cause = DescribeCurrentError();
+        if (!HasPeerClosed()) NmThread::WriteDebugLine("Search server: a connection was closed: " + cause);
         // The base class survives only a std::exception.
-        NM_THROW(CmError, DescribeCurrentError());
+        NM_THROW(CmError, cause);
     }
 }
 
@@ -61,7 +65,7 @@ void CmServerConnectionGateway::WaitForActivity(bool& read, bool& write, bool& e
     if (interest.read) sources.emplace_back(mSocket->GetDescriptor(), POLLIN);
     if (interest.write) sources.emplace_back(mSocket->GetDescriptor(), POLLOUT);
     if (interest.event) sources.emplace_back(*interest.event);
-    if (sources.empty()) NM_THROW(CmError, "No activity specified to wait for!");
+    if (sources.empty()) return Stop();
     if (const auto ready = CmMultiWaitOS::WaitAny(sources, NmThread::CmDeadline::After(timeout))) {
         read = interest.read && *ready == 0;
         write = !read;

@@ -38,8 +38,8 @@ void CmServerConnectionIndex::ReadyForRead() {
     }
     try {
         mIndexes.Process(*DecodeRecord(mChunk));
-    } catch (const ImToolkitError&) {
-        NM_THROW(CmError, "Error occurred during indexing!");
+    } catch (const ImToolkitError& error) {
+        NM_THROW(CmError, "Error occurred during indexing! " + error.GetDescription());
     }
 }
 

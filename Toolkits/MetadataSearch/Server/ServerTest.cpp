@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <optional>
 #include <sstream>
 
@@ -204,6 +205,24 @@ TEST_F(CmListeningServer, ExplainsAFaultyConfigurationBeforeItCloses) {
         Send(socket, sent);
         EXPECT_THAT(Receive(socket), IsError("HTTP/1.1 501", text));
     }
+}
+
+class CmDebuggedServerDeathTest : public CmListeningServer {
+protected:
+    void SetUp() override {}  // The test's own process starts the server.
+};
+
+TEST_F(CmDebuggedServerDeathTest, SaysWhyItClosedAConnection) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto breakProtocol = [this] {
+        setenv("OSTRAKIT_DEBUG", "/dev/stderr", 1);
+        CmListeningServer::SetUp();
+        const CmDescriptor socket = ConnectTo(port);
+        Send(socket, "GET / HTTP/1.1\r\n\r\n");
+        Receive(socket);
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(breakProtocol(), testing::ExitedWithCode(0), "Search server: .*non 'POST' request");
 }
 
 TEST_F(CmListeningServer, AnswersAStopBehindTheLastChunk) {
