@@ -6,6 +6,7 @@
 
 #include "Primitives/Common/ValueText.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/ToolkitCreators.h"
 
 namespace NmToolkit {
@@ -145,8 +146,12 @@ std::uint32_t CmDeviceDriverSourceToolkit::GetLiveData(ImData*& data, std::int64
         ThrowIfBroken();
         throw CmReadError(NM_LOCATION + ": Break not requested");
     }
-    data = TakeBlock(block, size).release();
-    if (data == nullptr) throw CmReadError(NM_LOCATION + ": Data is null");
+    try {
+        data = TakeBlock(block, size).release();
+    } catch (const NmError::CmError& error) {
+        throw CmDamagedItemError(NM_LOCATION + ": " + error.GetMessage());
+    }
+    if (data == nullptr) throw CmDamagedItemError(NM_LOCATION + ": Data is null");
     return StatusSuccess;
 }
 

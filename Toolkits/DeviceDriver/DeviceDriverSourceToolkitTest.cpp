@@ -10,6 +10,7 @@
 #include "MediaProcessing/GenericByteData/PacketsForTests.h"
 #include "Primitives/Thread/Condition.h"
 #include "Testing/Errors.h"
+#include "Toolkits/Framework/Live/DamagedItems.h"
 
 namespace {
 
@@ -36,8 +37,6 @@ std::string Fetch(ImLiveSourceToolkit& source) {
         return error.GetDetails().substr(error.GetDetails().rfind(": ") + 2);
     } catch (const ImToolkitError& error) {
         return error.GetTypeName();
-    } catch (const NmError::CmIntegrityError&) {
-        return "integrity error";
     }
 }
 
@@ -144,9 +143,27 @@ INSTANTIATE_TEST_SUITE_P(
                     SmBadBlockCase{"NotAPacket", rubbish, sizeof rubbish, None, "Data is null", "Data is null", 2},
                     SmBadBlockCase{"BareJpegIsAccepted", bareJpeg, sizeof bareJpeg, None, "data", "data", 2},
                     SmBadBlockCase{"FactoryThrows", mpeg2.data(), static_cast<std::int32_t>(mpeg2.size()), None,
-                                   "integrity error", "integrity error", 2},
-                    SmBadBlockCase{"SizeWithoutBlock", nullptr, 64, None, "integrity error", "integrity error", 0}),
+                                   "Codec type not supported", "Codec type not supported", 2},
+                    SmBadBlockCase{"SizeWithoutBlock", nullptr, 64, None, "Invalid media data given!",
+                                   "Invalid media data given!", 0}),
     [](const auto& info) { return std::string(info.param.name); });
+
+TEST(DeviceDriverSource, ABadBlockCostsALiveConsumerOnlyThatBlock) {
+    CmScriptedDriver script;
+    std::vector<std::uint8_t*> blocks{rubbish, mpeg2.data(), nullptr, bareJpeg};
+    script.On("GetMediaDataBlock2", [&](SmDriverCall& call) {
+        *call.GetPointer<std::uint8_t**>(4) = blocks.front();
+        call.result = blocks.front() == mpeg2.data() ? static_cast<std::int32_t>(mpeg2.size()) : sizeof rubbish;
+        blocks.erase(blocks.begin());
+    });
+    CmDeviceDriverSourceToolkit source(Describe("waiting"));
+    source.ConnectSimple(0);
+    source.StartLiveStream({});
+    ImData* data = nullptr;
+    EXPECT_EQ(GetSoundLiveData(source, data, -1), StatusSuccess);
+    delete data;
+    EXPECT_TRUE(blocks.empty());
+}
 
 TEST(DeviceDriverSource, RefusesCallsOutOfOrderAndPrintsWhyItCannotConnect) {
     CmScriptedDriver script;
