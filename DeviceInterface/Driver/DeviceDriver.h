@@ -34,6 +34,8 @@ public:
     virtual void Unload() = 0;
     // Returns whether the last Load found the export, also after Unload.
     virtual bool IsFunctionSupported(SmExport id) const = 0;
+    // Throws the error that a call would throw if the driver lacks the export.
+    void RequireFunction(SmExport id) const { GetEntry(id); }
     // Returns the file's name without folder and extension. It is empty before the first Load.
     virtual std::string GetName() const = 0;
 

@@ -118,10 +118,6 @@ private:
     const SmDevice mDevice;
 };
 
-bool Supports(const ImDeviceDriver& driver, std::initializer_list<SmExport> exports) {
-    return std::all_of(exports.begin(), exports.end(), [&](SmExport id) { return driver.IsFunctionSupported(id); });
-}
-
 }  // namespace
 
 // For drivers that wait for data themselves.
@@ -220,15 +216,20 @@ std::unique_ptr<ImDeviceDriverObject> ImDeviceDriverObject::CreateInstance(
         device.password = generated ? credentials.GetString() : std::string();
     }
 
-    if (Supports(driver, {SmExport::GetInfo, SmExport::GetXml, SmExport::SetXmlParams, SmExport::OpenMediaStream,
-                          SmExport::CloseMediaStream, SmExport::DeleteBuffer})) {
-        if (Supports(driver, {SmExport::CancelMediaStream, SmExport::GetMediaDataBlock2}))
+    try {
+        for (const SmExport id : {SmExport::GetInfo, SmExport::GetXml, SmExport::SetXmlParams,
+                                  SmExport::OpenMediaStream, SmExport::CloseMediaStream, SmExport::DeleteBuffer})
+            driver.RequireFunction(id);
+        const bool waits = driver.IsFunctionSupported(SmExport::GetMediaDataBlock2);
+        const bool hasEvent = driver.IsFunctionSupported(SmExport::GetMediaDataBlock);
+        if (waits && driver.IsFunctionSupported(SmExport::CancelMediaStream))
             return std::make_unique<CmDeviceDriverObjectExplorerImpl>(std::move(device));
-        if (Supports(driver, {SmExport::GetMediaDataBlock}))
-            return std::make_unique<CmDeviceDriverObjectWinImpl>(std::move(device));
+        driver.RequireFunction(waits && !hasEvent ? SmExport::CancelMediaStream : SmExport::GetMediaDataBlock);
+        return std::make_unique<CmDeviceDriverObjectWinImpl>(std::move(device));
+    } catch (const CmDeviceDriverError& error) {
+        NM_THROW(CmDeviceDriverError, "The " + driver.GetName() + " contains an unsupported device driver interface!",
+                 CmDeviceDriverErrorCode::UnsupportedInterface, error);
     }
-    NM_THROW(CmDeviceDriverError, "The " + driver.GetName() + " contains an unsupported device driver interface!",
-             CmDeviceDriverErrorCode::UnsupportedInterface);
 }
 
 }  // namespace NmDeviceInterface

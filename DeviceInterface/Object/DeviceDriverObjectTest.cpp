@@ -71,6 +71,16 @@ INSTANTIATE_TEST_SUITE_P(
                         {"Initialize", "Terminate"}}),
     [](const auto& info) { return std::string(info.param.name); });
 
+TEST(DeviceDriverObject, TheErrorNamesTheMissingExport) {
+    const CmScriptedDriver script;
+    try {
+        Create("incomplete", "");
+        FAIL();
+    } catch (const CmDeviceDriverError& error) {
+        EXPECT_NE(error.GetDescription().find("DeleteBuffer is not supported"), std::string::npos);
+    }
+}
+
 TEST(DeviceDriverObject, AFileThatIsNoLibraryIsRefused) {
     const CmTemporaryFolder folder;
     const std::string library = ReadText(CmScriptedDriver::GetPath("event")), path = folder / "driver.so";
