@@ -829,6 +829,25 @@ TEST_F(MatroskaExport, FailsIfTheFileIsDeletedMeanwhile) {
     EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(0, 1999); }), ImStreamError::Write);
 }
 
+TEST_F(MatroskaExport, RefusesAFileThatAnotherExportIsWriting) {
+    camera.AddRecords(GetClip());
+    std::filesystem::create_directory_symlink(folder / "new", folder / "link");
+    secondMicrophone.AddRecords(GetClip());
+    CmMKVExportToolkit other(DescribeExport("mkv", "<file>" + (folder / "link/a.mkv") + "</file>" +
+                                                       DescribeSpan(0, 1999) +
+                                                       DescribeTrack(secondMicrophone.GetDescription())));
+    int refusals = 0;
+    camera.OnCall([&](SmCall) {
+        if (toolkit->GetProgress(nullptr) < 40 || refusals > 0) return;
+        EXPECT_EQ(CodeOf<ImFileError>([&] { RunExport(other); }), ImFileError::OpenFile);
+        ++refusals;
+    });
+    ASSERT_EQ(Export(0, 1999), StatusSuccess);
+    EXPECT_EQ(refusals, 1);
+    ExpectPlayable();
+    EXPECT_EQ(RunExport(other), StatusSuccess);
+}
+
 TEST_F(MatroskaExport, DeletesTheFileWhicheverMoveFails) {
     camera.AddRecords(GetClip());
     for (const std::string settings : {"", "<force_transcoding/>"}) {

@@ -1,8 +1,10 @@
 // The file of a Matroska export. The constructor creates its directory if necessary, and creates or empties the file.
+// It fails while another object of this process has the same file, because two exports would make it unreadable.
 //
 // Not thread-safe. Failures: ImFileError from the constructor.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "Primitives/File/File.h"
@@ -22,7 +24,20 @@ public:
     void Delete();
 
 private:
+    // Keeps other objects away from the file until it is destroyed.
+    class CmClaim {
+    public:
+        explicit CmClaim(const std::string& path);
+        CmClaim(const CmClaim&) = delete;
+        CmClaim& operator=(const CmClaim&) = delete;
+        ~CmClaim();
+
+    private:
+        std::string mPath;  // Empty for devices and pipes, which may have several writers.
+    };
+
     const NmFile::CmFile mFile;
+    std::optional<CmClaim> mClaim;
     NmCountedPtr::CmCountedPtrTSFast<NmFile::ImOutputFileStream> mStream;
 };
 
