@@ -443,8 +443,18 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
     EXPECT_EQ(check("other"), "3 records verified with the key " + fingerprint +
                                   "The certificate file has another key: " +
                                   CmProgram({"python3", SCRIPT, certificateOf("other")}).ReadAll());
+    fs::copy(mFolder / "played/3-1.packet", mFolder / "played/4-1.packet");
+    EXPECT_EQ(check("case"), "Record 4 has no signature\n");
     WriteText(mFolder / "played/2-4.packet", ReadText(mFolder / "played/2-4.packet") + ".");
     EXPECT_EQ(check("case"), "Record 2 does not verify\n");
+    const auto checkTable = [&] { return CmProgram({"python3", SCRIPT, mFolder / "other/gate"}).ReadAll(); };
+    EXPECT_EQ(checkTable(),
+              "3 records verified with the key " + CmProgram({"python3", SCRIPT, certificateOf("other")}).ReadAll());
+    const std::string block = mFolder / "other/gate/" + MediaColumnName + "/block0.blk";
+    std::string bytes = ReadText(block);
+    bytes[bytes.size() / 2] ^= 1;
+    WriteText(block, bytes);
+    EXPECT_EQ(checkTable(), "Record 2 does not verify\n");
 }
 
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {

@@ -1,8 +1,11 @@
 #!/usr/bin/python3
 """Checks the signatures of an exported table with OpenSSL alone, as the page "Exported tables" describes.
 
-    check_signatures.py CERTIFICATE FOLDER   checks all records, and prints the fingerprint of the key that signed them
+    check_signatures.py TABLE                checks all records, and prints the fingerprint of the key that signed them
+    check_signatures.py CERTIFICATE FOLDER   does the same for records that were played
     check_signatures.py CERTIFICATE          prints the fingerprint of the key in the file
+
+TABLE is the table's folder in the exported folder. It must not be encrypted.
 
 CERTIFICATE is a table's "Public Key Certificate.xml". FOLDER holds what was played: for the records N = 1, 2, ..., the
 property Exported_Signatures as N.signature and the packets as N-1.packet, N-2.packet, ...
@@ -13,10 +16,15 @@ anybody can replace it.
 import base64
 import hashlib
 import pathlib
+import struct
 import subprocess
 import sys
 import tempfile
 from xml.etree import ElementTree
+
+
+MEDIA = "7ea9b53b-749e-420b-891b-43b238f6144e"
+SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
 
 
 class Archive:
@@ -79,20 +87,57 @@ def fingerprint(key):
     return ":".join(f"{byte:02X}" for byte in hashlib.sha256(key).digest())
 
 
-def main(certificate, folder):
-    records = len(list(folder.glob("*.signature")))
-    if records == 0:
+def read_played(folder):
+    """Returns the signature and the packets of each record. The signature is None if the record has none."""
+    numbers = {int(file.name.split("-")[0].split(".")[0]) for kind in ("signature", "packet")
+               for file in folder.glob("*." + kind)}
+    records = []
+    for record in range(1, max(numbers, default=0) + 1):
+        signature = folder / f"{record}.signature"
+        count = len(list(folder.glob(f"{record}-*.packet")))
+        packets = [(folder / f"{record}-{packet + 1}.packet").read_bytes() for packet in range(count)]
+        records.append((signature.read_bytes() if signature.exists() else None, packets))
+    return records
+
+
+def parse_records(data):
+    """Yields the begin, the end, the number of sub-records and the payload, as doc/database-record.md describes them."""
+    offset = 0
+    while offset + 32 <= len(data):
+        begin, end, _, size, count, padding, _ = struct.unpack_from("<QQQIHBB", data, offset)
+        if begin == 0:  # The rest of the file is not in use.
+            break
+        payload = data[offset + 32:offset + 32 + size]
+        if len(payload) != size:
+            sys.exit("A record is cut off")
+        yield begin, end, count, payload
+        offset += 32 + size + padding
+
+
+def read_table(table):
+    """Returns as read_played does."""
+    if ElementTree.parse(table / "config.xml").find(".//encryption") is not None:
+        sys.exit("The table is encrypted. Copy it first, with an export without encryption that includes the signatures")
+    columns = [sorted(record for file in (table / column).glob("block*.blk")
+                      for record in parse_records(file.read_bytes())) for column in (MEDIA, SIGNATURES)]
+    signatures = {begin: payload for begin, _, _, payload in columns[1]}
+    return [(signatures.get(begin), [sub[3] for sub in parse_records(payload)] if count else [payload])
+            for begin, _, count, payload in columns[0]]
+
+
+def main(certificate, records):
+    if not any(signature for signature, _ in records):
         sys.exit("There are no signatures")
     signed = signer = None
-    for record in range(1, records + 1):
-        initial, signature, mark, key = read_signature((folder / f"{record}.signature").read_bytes())
-        count = len(list(folder.glob(f"{record}-*.packet")))
-        digests = [digest((folder / f"{record}-{packet + 1}.packet").read_bytes()) for packet in range(count)]
-        signed = digest((signed or initial) + b"".join(digests) + mark)
+    for number, (archive, packets) in enumerate(records, 1):
+        if archive is None:
+            sys.exit(f"Record {number} has no signature")
+        initial, signature, mark, key = read_signature(archive)
+        signed = digest((signed or initial) + b"".join(map(digest, packets)) + mark)
         signer = signer or key
         if key != signer or not verifies(key, signature, signed):
-            sys.exit(f"Record {record} does not verify")
-    print(records, "records verified with the key", fingerprint(signer), flush=True)
+            sys.exit(f"Record {number} does not verify")
+    print(len(records), "records verified with the key", fingerprint(signer), flush=True)
     if signer != certificate:
         sys.exit("The certificate file has another key: " + fingerprint(certificate))
 
@@ -100,8 +145,15 @@ def main(certificate, folder):
 if __name__ == "__main__":
     if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    key_in_file = base64.b64decode(ElementTree.parse(sys.argv[1]).findtext("public_key"))
-    if len(sys.argv) == 2:
+    path = pathlib.Path(sys.argv[1])
+    is_table = path.is_dir()
+    if is_table and not (path / SIGNATURES).is_dir():
+        sys.exit("There are no signatures")
+    file = path / SIGNATURES / "Public Key Certificate.xml" if is_table else path
+    key_in_file = base64.b64decode(ElementTree.parse(file).findtext("public_key"))
+    if is_table:
+        main(key_in_file, read_table(path))
+    elif len(sys.argv) == 2:
         print(fingerprint(key_in_file))
     else:
-        main(key_in_file, pathlib.Path(sys.argv[2]))
+        main(key_in_file, read_played(pathlib.Path(sys.argv[2])))
