@@ -17,7 +17,6 @@ inline constexpr char HasMotion[] = "Has_Motion";
 inline constexpr char ExportDisallowed[] = "Export_Disallowed";
 inline constexpr char Transcoded[] = "Transcoded";
 inline constexpr char LivePreamble[] = "Live_Preamble";
-inline constexpr char RecordsMissing[] = "Records_Missing";                     // On export results.
 inline constexpr char SignaturesRemoved[] = "Signatures_Removed";               // On export results.
 inline constexpr char SignaturesFromPrebuffer[] = "Signatures_From_Prebuffer";  // On export results.
 inline constexpr char SignaturesMissing[] = "Signatures_Missing";               // On export results.
@@ -43,6 +42,7 @@ inline constexpr char MotionLevelGrid[] = "Motion_Level_Grid";
 // ImStringProperty
 inline constexpr char Metadata[] = "Metadata";  // The XML document that belongs to a picture.
 inline constexpr char DecoderImplementation[] = "Decoder_Implementation";
+inline constexpr char RecordsMissing[] = "Records_Missing";  // On export results.
 inline constexpr char SearchKey[] = "Key";
 inline constexpr char SearchValue[] = "Value";
 inline constexpr char SearchPropertyName[] = "PropertyName";
