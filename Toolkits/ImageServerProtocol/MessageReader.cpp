@@ -56,8 +56,8 @@ SmMessage CmMessageReader::ReadMessage(std::int32_t privacyMaskVersion) {
 }
 
 SmMessage CmMessageReader::ReadImageResponse(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion) {
-    if (!AcceptHeader(header, privacyMaskVersion)) {
-        NmError::PrintToError("** ReadThread: IMAGE response header parse failed. Response ignored. ");
+    if (const char* const key = FindBadValue(header, privacyMaskVersion)) {
+        ReportIgnored(std::string("** ReadThread: IMAGE response header parse failed. Response ignored. Key: ") + key);
         return {.ignoredRequestId = header.requestId};
     }
     auto response = std::make_unique<CmMediaResponse>(header.requestId);
@@ -70,24 +70,33 @@ SmMessage CmMessageReader::ReadImageResponse(const SmImageResponseHeader& header
     response->privacyMask = mPrivacyMask;
 
     // Reading the body invalidates the header's strings.
-    if (mBodyType.isMultipart ? ReceiveMultipartBody(*response) : ReceiveSingleBody(header.contentLength, *response))
+    if (mBodyType.isMultipart ? ReceiveMultipartBody(*response) : ReceiveSingleBody(header.contentLength, *response)) {
+        mIgnoredLine.clear();
         return {.image = std::move(response)};
+    }
     mInput.ThrowIfStreamFailed();
-    NmError::PrintToError("** ReadThread: Failed to retrieve IMAGE data. Response ignored. ");
+    ReportIgnored("** ReadThread: Failed to retrieve IMAGE data. Response ignored. ");
     return {.ignoredRequestId = header.requestId};
 }
 
-bool CmMessageReader::AcceptHeader(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion) {
-    if (!CheckContentType(header.contentType) || header.requestId == NoRequestId || !IsTimeStamp(header.currentTime) ||
-        (!mBodyType.isMultipart && header.contentLength == -1))
-        return false;
+void CmMessageReader::ReportIgnored(const std::string& line) {
+    if (line != mIgnoredLine) NmError::PrintToError(line);
+    mIgnoredLine = line;
+}
+
+const char* CmMessageReader::FindBadValue(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion) {
+    if (!CheckContentType(header.contentType)) return "Content-type";
+    if (header.requestId == NoRequestId) return "RequestId";
+    if (!IsTimeStamp(header.currentTime)) return "Current";
+    if (!mBodyType.isMultipart && header.contentLength == -1) return "Content-length";
     if (mSettings.privacyMasks && !header.privacyMask.empty() && header.privacyMask != mMaskValue) {
         std::string value(header.privacyMask);
-        if (!UpdatePrivacyMask(value, mPrivacyMask, CmTimeStamp(header.currentTime), privacyMaskVersion)) return false;
+        if (!UpdatePrivacyMask(value, mPrivacyMask, CmTimeStamp(header.currentTime), privacyMaskVersion))
+            return "PrivacyMask";
         mMaskValue = std::move(value);
     }
     if (header.signatures == "none") mSignatures.Clear();
-    return true;
+    return nullptr;
 }
 
 bool CmMessageReader::CheckContentType(std::string_view contentType) {

@@ -57,7 +57,10 @@ private:
     };
 
     SmMessage ReadImageResponse(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion);
-    bool AcceptHeader(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion);
+    // Prints the line unless the response before was ignored for the same reason.
+    void ReportIgnored(const std::string& line);
+    // Applies the header. Returns the key of the first value that cannot be used, or null.
+    const char* FindBadValue(const SmImageResponseHeader& header, std::int32_t privacyMaskVersion);
     bool CheckContentType(std::string_view contentType);
     bool ReceiveSingleBody(std::int64_t contentLength, CmMediaResponse& response);
     bool ReceiveMultipartBody(CmMediaResponse& response);
@@ -71,6 +74,7 @@ private:
     std::string mMaskValue;
     std::string mContentType;
     SmBodyType mBodyType;
+    std::string mIgnoredLine;  // Empty after a good response.
 };
 
 }  // namespace NmImageServer

@@ -111,6 +111,15 @@ TEST(MessageReader, LimitsTheNumberOfParts) {
               (Lines{"image 1" + Repeat(" a", MaxPartCount), "lost"}));
 }
 
+TEST(MessageReader, ReportsASeriesOfBadResponsesOnce) {
+    const std::string bad = Image(1, "a", "Content-length: x\r\n");
+    testing::internal::CaptureStderr();
+    DescribeStream(bad + bad + Image(2, "b", Mask("?!")) + Image(3, "c") + bad, 1 << 20, Everything, 2);
+    const std::string line = "** ReadThread: IMAGE response header parse failed. Response ignored. Key: ";
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              line + "Content-length\n" + line + "PrivacyMask\n" + line + "Content-length\n");
+}
+
 TEST(MessageReader, ReadsTheHeaderValues) {
     const std::string bytes =
         Image(1, "a",
