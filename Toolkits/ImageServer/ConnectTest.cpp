@@ -138,6 +138,12 @@ TEST_F(Connecting, AFailureSaysWhy) {
         peer.Send(Replace(answer, "Token unknown", "first-token unknown"));
     });
     EXPECT_EQ(ReasonOfFailedConnect(*source), "*** unknown");
+    On("connect", [](const Request&, const std::string&, Peer& peer) { peer.Close(); });
+    EXPECT_THAT(ReasonOfFailedConnect(*source), StartsWith("Error reading data from stream socket!"));
+    On("connect", [](const Request& request, const std::string&, Peer& peer) {
+        peer.Send(WriteMethodResponse(request.id, "connect"));
+    });
+    EXPECT_EQ(ReasonOfFailedConnect(*source), "The method response cannot be read.");
     server.SetScript(nullptr);
 
     CmStandInImageServer secure({.certificate = TrustedAuthority().Issue({.names = {"localhost"}})});

@@ -92,11 +92,12 @@ void CmImageServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     mState = SmState::Idle;
     if (result == SmWait::Broken)
         throw BreakRequested("Break was requesting while waiting for connect response from image server!");
+    const std::string refusal = connection->GetErrorText();
     ThrowConnectFailed(deadline.IsOver()
                            ? "Connect timeout before a response was received from image server!"
                            : "Connection to image server could not be established. Check whether the correct "
                              "credentials where supplied!",
-                       NmCommon::CutOut(connection->GetErrorText(), {mSettings.params.GetConnectionToken()}));
+                       CutOutToken(refusal.empty() ? connection->GetLossText() : refusal));
 }
 
 std::unique_ptr<CmImageServerSourceToolkit::Connection> CmImageServerSourceToolkit::OpenConnection(
@@ -152,6 +153,15 @@ CmConnectParams CmImageServerSourceToolkit::GetAuthorizedParams() const {
 void CmImageServerSourceToolkit::ThrowConnectFailed(const char* details, const std::string& reason) const {
     if (mSettings.error) throw ConnectFailed(details, *mSettings.error);
     throw reason.empty() ? ConnectFailed(details) : ConnectFailed(details, ConnectFailed(reason));
+}
+
+std::string CmImageServerSourceToolkit::CutOutToken(const std::string& text) const {
+    return NmCommon::CutOut(text, {mSettings.params.GetConnectionToken()});
+}
+
+std::unique_ptr<ImToolkitError> CmImageServerSourceToolkit::GetLoss() const {
+    const std::string reason = mConnection ? mConnection->GetLossText() : std::string();
+    return reason.empty() ? nullptr : std::make_unique<NotConnected>(CutOutToken(reason));
 }
 
 void CmImageServerSourceToolkit::Disconnect() {

@@ -76,6 +76,9 @@ private:
     NmImageServer::CmConnectParams GetAuthorizedParams() const NM_REQUIRES(mLock);
     // The inner error is the first bad setting, or else the reason unless it is empty.
     [[noreturn]] void ThrowConnectFailed(const char* details, const std::string& reason = {}) const NM_REQUIRES(mLock);
+    std::string CutOutToken(const std::string& text) const NM_REQUIRES(mLock);
+    // Returns the reason as an inner error if the connection was lost, and otherwise null.
+    std::unique_ptr<ImToolkitError> GetLoss() const NM_REQUIRES(mLock);
     void UpdateToken(const std::string& token) NM_REQUIRES(mLock);
     void UpdateCompressionRate(const std::string& text) NM_REQUIRES(mLock);
 

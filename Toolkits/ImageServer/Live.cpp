@@ -44,7 +44,7 @@ void CmImageServerSourceToolkit::RequestLiveStream() {
     } catch (const NmError::CmError& error) {
         throw StartLiveFailed("Failed to start live stream: " + error.GetDescription());
     }
-    if (!isSent) throw StartLiveFailed("Failed to start live stream: start live request could not be sent!");
+    if (!isSent) throw StartLiveFailed("Failed to start live stream: start live request could not be sent!", GetLoss());
     mState = SmState::Live;
 }
 
@@ -90,9 +90,10 @@ std::uint32_t CmImageServerSourceToolkit::GetLiveData(ImData*& data, std::int64_
         case SmWait::Broken:
             throw BreakRequested();
         case SmWait::Disconnected:
-            throw Cancelled();
+            throw Cancelled({}, GetLoss());
         case SmWait::NotLive:
-            throw NotConnected("GetLiveData failed: connection to image server was broken while waiting for data!");
+            throw NotConnected("GetLiveData failed: connection to image server was broken while waiting for data!",
+                               GetLoss());
     }
     data = BuildLiveData(*response).release();
     if (data == nullptr) throw CmDamagedItemError("GetLiveData failed: Data received from image server was corrupted!");

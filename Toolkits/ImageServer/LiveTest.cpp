@@ -122,6 +122,20 @@ TEST_F(Live, UpdatesReachTheRunningStream) {
     EXPECT_TRUE(requests[5].Find("adaptivestreaming/maxresolution"));
 }
 
+TEST_F(Live, ALostConnectionSaysWhy) {
+    Connect();
+    source->StartLiveStream(nullptr);
+    server.SetToken("other");
+    source->UpdateConfiguration("token", "second");
+    try {
+        while (TakeLiveData(*source)) continue;
+        FAIL();
+    } catch (const ImNotConnectedError& error) {
+        ASSERT_NE(error.GetInnerError(), nullptr);
+        EXPECT_EQ(error.GetInnerError()->GetDetails(), "Token unknown");
+    }
+}
+
 class LiveOnAnOldServer : public Live {
 protected:
     LiveOnAnOldServer() : Live({.supportsConnectUpdate = false, .adaptiveStreamingVersion = 0}) {}

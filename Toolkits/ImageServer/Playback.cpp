@@ -123,7 +123,7 @@ std::uint32_t CmImageServerSourceToolkit::Move(const SmMove& move) {
     const bool isSent = usesGoto     ? connection.Goto(move.getAudioTime(cursor), rate)
                         : move.toEnd ? (connection.*move.toEnd)(rate)
                                      : (connection.*move.step)(cursorTime, rate);
-    if (!isSent) throw MoveFailed(std::string(move.failure) + (usesGoto ? move.audioNotSent : move.notSent));
+    if (!isSent) throw MoveFailed(std::string(move.failure) + (usesGoto ? move.audioNotSent : move.notSent), GetLoss());
 
     auto response = ReceiveMoveResponse();
     if (move.toEnd ? MeansNoRecordings(*response) : hasCursor && response->currentTime == cursorTime) return StatusNone;
@@ -146,13 +146,14 @@ std::unique_ptr<CmMediaResponse> CmImageServerSourceToolkit::ReceiveMoveResponse
         throw ReadFailed("Timeout of 30 seconds occurred while waiting for move operation response!");
     if (result != SmWait::Done)
         throw ReadFailed(
-            "Operation was cancelled while waiting for move operation response, or connection was closed by peer!");
+            "Operation was cancelled while waiting for move operation response, or connection was closed by peer!",
+            GetLoss());
     if (!response) throw ReadFailed("Move operation returned empty response!");
     return response;
 }
 
 std::unique_ptr<CmMediaResponse> CmImageServerSourceToolkit::Goto(std::int64_t time, const char* notSent) {
-    if (!mConnection->Goto(time, mSettings.compressionRate)) throw MoveFailed(notSent);
+    if (!mConnection->Goto(time, mSettings.compressionRate)) throw MoveFailed(notSent, GetLoss());
     return ReceiveMoveResponse();
 }
 

@@ -293,10 +293,10 @@ void CmImageServerConnection::OnReaderNotice(std::uint32_t first, std::uint32_t 
     if (mSignalling) mSignalling->OnMulticastNotification(first, second);
 }
 
-void CmImageServerConnection::OnConnectionLost() {
+void CmImageServerConnection::OnConnectionLost(const std::string& reason) {
     const Lock lock(mStateLock);
     if (mState != State::Connected && mState != State::Connecting) return;
-    SetState(State::Lost);
+    SetState(State::Lost, SmConnectionError::None, reason);
     if (mSignalling) mSignalling->OnDisconnected();
 }
 
@@ -337,6 +337,11 @@ SmConnectionError CmImageServerConnection::GetErrorCode() const {
 std::string CmImageServerConnection::GetErrorText() const {
     const Lock lock(mStateLock);
     return mState == State::Disconnected ? mErrorText : std::string();
+}
+
+std::string CmImageServerConnection::GetLossText() const {
+    const Lock lock(mStateLock);
+    return mState == State::Lost ? mErrorText : std::string();
 }
 
 std::string CmImageServerConnection::GetCameraId() const {

@@ -89,6 +89,8 @@ public:
     // server's reason for a refusal.
     SmConnectionError GetErrorCode() const;
     std::string GetErrorText() const;
+    // Says why the connection was lost. Empty in all other states.
+    std::string GetLossText() const;
     bool SupportsConnectUpdate() const { return mSupportsConnectUpdate; }
     std::int32_t GetPrivacyMaskVersion() const { return mPrivacyMaskVersion; }
     std::string GetCameraId() const;
@@ -150,7 +152,7 @@ private:
     void OnResponseIgnored(std::uint32_t requestId);
     void OnLiveStatus(std::unique_ptr<CmLiveStatusInfoResponse> response);
     void OnReaderNotice(std::uint32_t first, std::uint32_t second);
-    void OnConnectionLost();
+    void OnConnectionLost(const std::string& reason);
 
     void ApplyConnectResponse(const CmConnectResponse& response) NM_REQUIRES(mStateLock);
     void EndHold(std::uint32_t requestId);

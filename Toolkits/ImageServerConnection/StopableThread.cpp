@@ -1,5 +1,6 @@
 #include "Toolkits/ImageServerConnection/StopableThread.h"
 
+#include "Primitives/Socket/Socket.h"
 #include "Toolkits/ImageServerConnection/ImageServerConnection.h"
 
 namespace NmImageServer {
@@ -8,8 +9,12 @@ bool CmStopableThread::ThreadFunction(void*) {
     try {
         SetThreadName(mName);
         Work();
+    } catch (const NmSocket::CmSocketError& error) {
+        mConnection.OnConnectionLost(NmSocket::GetSummary(error));
+    } catch (const std::exception& error) {
+        mConnection.OnConnectionLost(error.what());
     } catch (...) {
-        mConnection.OnConnectionLost();
+        mConnection.OnConnectionLost({});
     }
     return true;
 }
