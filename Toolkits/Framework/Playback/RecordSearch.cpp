@@ -10,6 +10,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Primitives/Thread/Deadline.h"
 #include "Primitives/Thread/DebugLine.h"
+#include "Toolkits/Framework/Errors/FaultLine.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
 
 namespace NmToolkit {
@@ -44,8 +45,8 @@ std::optional<std::int64_t> GetNamedKeyTime(const ImData& record) {
 void Report(const std::exception_ptr& error) {
     try {
         std::rethrow_exception(error);
-    } catch (const std::exception& cause) {
-        NmThread::WriteDebugLine(std::string("A record cannot be read and is passed over: ") + cause.what());
+    } catch (...) {
+        NmThread::WriteDebugLine("A record cannot be read and is passed over: " + DescribeCurrentException());
     }
 }
 
