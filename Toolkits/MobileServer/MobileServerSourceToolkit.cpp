@@ -33,6 +33,13 @@ CmTimeSpan ToSpan(std::uint64_t milliseconds) {
                                      : NoTimeout;
 }
 
+// Other schemes are refused, because a misspelt "https" must not lead to a plain connection.
+bool ParseServerUri(const std::string& uri, SmServerAddress& address) {
+    NmHTTP::SmURL url;
+    if (!NmHTTP::ParseURL(uri, url) || !ParseServerAddress(uri, address)) return false;
+    return address.isSecure || url.scheme.empty() || NmCommon::EqualsNoCase(url.scheme, "http");
+}
+
 // Returns why the server refused, or why it could not be reached, or else the innermost cause, which says for example
 // what is wrong with an answer.
 std::string GetReason(const CmError& error, const SmConfiguration& configuration) {
@@ -128,7 +135,7 @@ void CmMobileServerSourceToolkit::ConnectSimple(std::uint64_t timeout) {
     } catch (const CmError& error) {
         throw CmUnexpected(error.GetDescription());
     }
-    if (!ParseServerAddress(mConfiguration.serverUri, mServer))
+    if (!ParseServerUri(mConfiguration.serverUri, mServer))
         throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>(
             "/toolkit/config/server_uri", NmHTTP::RemoveSecrets(mConfiguration.serverUri));
     if (mConfiguration.useExisting)

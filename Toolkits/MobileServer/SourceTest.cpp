@@ -43,6 +43,7 @@ TEST(Configuration, ErrorsNameTheSetting) {
         {"<toolkit>", 0, "/toolkit"},
         {"<toolkit/>", 2, "/toolkit/config/server_uri"},
         {Replace(good, server.GetUri(), "server:8081"), 1, "/toolkit/config/server_uri"},
+        {Replace(good, "http://", "htps://"), 1, "/toolkit/config/server_uri"},
         {Replace(good, server.GetUri(), "guard:the-password@server"), 1, "/toolkit/config/server_uri"},
         {Replace(good, "camera-1", ""), 2, "/toolkit/config/device_id"},
         {Replace(good, "the-password", ""), 2, "/toolkit/config/connection/create/authorization/password"},
