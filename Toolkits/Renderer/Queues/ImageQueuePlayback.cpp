@@ -7,11 +7,12 @@
 namespace NmToolkit {
 namespace {
 
+using NmMediaProcessing::SmPictureSearch;
 using NmThread::CmScopedCriticalSectionLock;
 
 // In milliseconds.
 constexpr std::int64_t LeastDecodeAhead = 50;
-constexpr std::int64_t ShortWait = 10, WaitAtEnd = 1000;
+constexpr std::int64_t ShortWait = 10, WaitAfterFailure = 100, WaitAtEnd = 1000;
 constexpr std::int64_t PrefetchTrial = 2000;
 constexpr std::int64_t LeastMeasuredTime = 50, MostMeasuredTime = 1000;
 constexpr std::int64_t ToleratedClockError = 20, ToleratedJumpBack = 1000;
@@ -195,7 +196,10 @@ std::int64_t CmImageQueuePlayback::Fetch(const SmFetch& fetch) {
     }
     const CmScopedCriticalSectionLock lock(mLock);
     if (!mImages.empty() && mImages.back().details.surface) return ShortWait;
-    if (GetLatency() > 0) mImages = {{MakeBlank(ImageStatus::LiveOrBlank, mClock.GetTime())}};
+    // TakeNextImage reports that with a blank of its own.
+    if (frame.result == SmPictureSearch::DecodingFailed) return WaitAfterFailure;
+    // The picture of the previous mode must not stay on the screen.
+    mImages = {{MakeBlank(ImageStatus::LiveOrBlank, mClock.GetTime())}};
     return WaitAtEnd;
 }
 

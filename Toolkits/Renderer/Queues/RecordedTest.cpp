@@ -328,6 +328,28 @@ TEST_F(CmRecorded, PlaybackHoldsThePictureBeforeAGapAndMarksTheEnds) {
     EXPECT_EQ(Play(queue, 10).back().status, ImageStatus::First);
 }
 
+TEST_F(CmRecorded, PlaybackTellsAnEmptyRecordingFromADamagedOne) {
+    const std::uint8_t garbage[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    for (const std::int64_t latency : {0, 200}) {
+        for (const bool isDamaged : {false, true}) {
+            CmSourceScript camera;
+            if (isDamaged)
+                camera.AddRecord({MakeVideoPacket(SmVideoCodec::JPEG, garbage, TimeOfPicture(0), TimeOfPicture(0))});
+            const auto source = camera.CreateSource();
+            CmPlaybackCache cache(source.get());
+            cache.ConnectSimple(0);
+            SmImageRenderingParameters parameters = MakeWindow();
+            parameters.latency = latency;
+            CmImageQueuePlayback queue(std::make_shared<CmVideoDataProvider>(cache), {parameters}, mObserver);
+            queue.SetSpeed(1);
+            queue.Synchronize(TimeOfPicture(0), 0);
+            const std::int64_t wait = queue.DecodeStep();
+            EXPECT_TRUE(!isDamaged || wait < 500) << "Good pictures may follow.";
+            EXPECT_EQ(Describe(queue), isDamaged ? "blank 6" : "blank 4") << "with latency " << latency;
+        }
+    }
+}
+
 TEST_F(CmRecorded, APauseShowsThePictureOfThePlaybackWithoutDecodingItsGroupAgain) {
     CmImageQueuePlayback playback(std::make_shared<CmVideoDataProvider>(mCache), {MakeWindow()}, mObserver);
     playback.SetSpeed(1);
