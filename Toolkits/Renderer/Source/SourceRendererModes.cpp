@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "Primitives/Thread/Thread.h"
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Live/DamagedItems.h"
 #include "Toolkits/Framework/Live/LiveStreamSelection.h"
@@ -22,6 +23,10 @@ constexpr int MostEmptyReads = 100;
 
 // More than sources queue. It ends the reading of a source that never runs out of packets.
 constexpr int MostPutOff = 1000;
+
+// Call this between two pictures that were both waiting. On an overloaded core, a thread that keeps its whole time
+// slice decodes several pictures before the render thread can run, and all but one of them are skipped.
+void LetOthersDecode() { NmThread::CmThread::Sleep(0); }
 
 std::shared_ptr<ImLiveStreamSelection> SelectStream(const SmImageRenderingParameters& parameters) {
     if (!parameters.adaptiveStreaming) return std::make_shared<CmDefaultStream>();
@@ -103,6 +108,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
 
     if (!mIsBehind && mQueue.DecodePutOff()) {
         mIsIdle = false;
+        LetOthersDecode();
         return 0;
     }
     const std::int64_t readStart = GetSteadyTime();
@@ -130,6 +136,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
     }
     mEmptyReads = 0;
     const std::int64_t readEnd = GetSteadyTime();
+    if (!mIsIdle && !mIsBehind) LetOthersDecode();
     Deliver(std::unique_ptr<ImData>(data));
     CheckPace(readStart, readEnd);
     return 0;
