@@ -211,6 +211,7 @@ bool CmImageQueueLive::AdvanceClock(std::int64_t time) {
 
 void CmImageQueueLive::PrepareSkipped() {
     const SmDecodedPicture picture = *std::exchange(mSkipped, std::nullopt);
+    FreeUsedImages();  // The new image takes over the memory of one that was shown, which may still be in the cache.
     if (mPending.size() == StagingCapacity) return ReportOverflow(1);
     mPending.push_back(PrepareImage(picture.surface, picture.coded, *mDecoder));
     mLastAcceptedTime = picture.coded.time;
@@ -243,7 +244,6 @@ void CmImageQueueLive::ProcessStaging() {
 }
 
 void CmImageQueueLive::Enqueue(SmQueuedImage image) {
-    FreeUsedImages();
     const std::int64_t time = image.details.time, latency = GetLatency();
     image.details.status = ImageStatus::LiveOrBlank;
 
