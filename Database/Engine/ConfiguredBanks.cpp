@@ -32,7 +32,9 @@ CmMasterPasswordFile::CmMasterPasswordFile(const std::string& catalogueFolder, c
     : mFile(catalogueFolder.empty() ? bankPath : catalogueFolder, bankId + "_password.txt") {}
 
 std::string CmMasterPasswordFile::FindPassword(const CmDirectory& bankDirectory) const {
-    if (!mFile.IsRegular() || CmStorageBank::CheckMasterPassword({}, bankDirectory)) return {};
+    if (!mFile.IsRegular()) return {};
+    // The default password comes last. It may open an old version of the bank's configuration that somebody has put
+    // back, and the bank would then replace the current copy, which has all passwords of its tables.
     std::istringstream lines(CmDatabaseStorage::ReadFile(mFile));
     for (std::string line; std::getline(lines, line);) {
         std::string password = CmEncryptionHelper::DecryptConfiguredPassword(line);

@@ -23,7 +23,7 @@ public:
     // The catalogue's folder may be empty. The bank must have its id.
     CmMasterPasswordFile(const std::string& catalogueFolder, const std::string& bankPath, const std::string& bankId);
 
-    // Returns the stored password that opens the bank, or an empty string if the default password does or none.
+    // Returns the stored password that opens the bank, or an empty string if none does.
     std::string FindPassword(const NmFile::CmDirectory& bankDirectory) const;
     // While a password is being changed, the file holds the new and the old one. Empty passwords are left out.
     void Save(const std::vector<std::string>& passwords) const;

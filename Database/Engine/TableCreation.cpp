@@ -155,7 +155,9 @@ void CmTableLifeCycle::CheckNewTable(ImStorageBank& bank, const std::string& nam
         if (!bank.IsWritable()) NM_THROW(CmError, "The bank '" + bank.GetPath() + "' is a read only directory!");
         bank.BeginChange();
         if (!mContext.tables.HasTable(name) && mContext.IsKnownTable(name))
-            NM_THROW(CmError, "The table exists, but it cannot be used until its disk has room for its repair.");
+            NM_THROW(CmError,
+                     "The table exists, but it cannot be opened now. The log says why: its disk may be full, or its "
+                     "password missing.");
         const CmDirectory folder = bank.GetDirectory() + name;
         if (folder.GetState() == NmFile::SmDirectoryState::Missing) return;
         // The marker shows that an earlier deletion has failed halfway. Finish it, as the next start would. An import

@@ -260,38 +260,45 @@ TEST_F(CmSocketTest, OpensABankWhoseConfigurationIsLostOrOld) {
                    ? -1
                    : CountGroups(client, table);
     };
-    Start();
-    recordEncrypted("First");
-    const std::string old = ReadText(file);
-    recordEncrypted("Second");
-    server.Stop();
-    const std::string current = ReadText(file);
+    for (const char* const masterPassword : {"", "master"}) {
+        SCOPED_TRACE(masterPassword);
+        fs::remove_all(bank);
+        Start();
+        recordEncrypted("First");
+        const std::string old = ReadText(file);
+        recordEncrypted("Second");
+        Client(Port()).Ask(Id::SetMasterPasswordOfBank, SmSetMasterPasswordOfBankRequest{bank, masterPassword});
+        server.Stop();
+        const std::string current = ReadText(file);
 
-    for (const bool isLost : {true, false}) {
-        SCOPED_TRACE(isLost);
-        isLost ? static_cast<void>(fs::remove(file)) : WriteText(file, old);
+        for (const bool isLost : {true, false}) {
+            SCOPED_TRACE(isLost);
+            isLost ? static_cast<void>(fs::remove(file)) : WriteText(file, old);
+            Start();
+            EXPECT_EQ(countGroups("First"), 2);
+            EXPECT_EQ(countGroups("Second"), 2);
+            server.Stop();
+            EXPECT_THAT(ReadLog(), HasSubstr("with the help of 'config_copy.xml'"));
+            fs::remove_all(folder / "log");
+        }
+
+        // If the copy is gone too, the table waits for its password.
+        WriteText(file, old);
+        fs::remove(copy);
         Start();
         EXPECT_EQ(countGroups("First"), 2);
-        EXPECT_EQ(countGroups("Second"), 2);
+        EXPECT_EQ(countGroups("Second"), -1);
+        recordEncrypted("Third");
         server.Stop();
-        EXPECT_THAT(ReadLog(), HasSubstr("with the help of 'config_copy.xml'"));
+        EXPECT_THAT(ReadLog(), HasSubstr("The password of the table 'Second' is missing"));
+        WriteText(file, current);
+        fs::remove(copy);
+        Start();
+        EXPECT_EQ(countGroups("Second"), 2);
+        EXPECT_EQ(countGroups("Third"), -1);
+        server.Stop();
         fs::remove_all(folder / "log");
     }
-
-    // If the copy is gone too, the table waits for its password.
-    WriteText(file, old);
-    fs::remove(copy);
-    Start();
-    EXPECT_EQ(countGroups("First"), 2);
-    EXPECT_EQ(countGroups("Second"), -1);
-    recordEncrypted("Third");
-    server.Stop();
-    EXPECT_THAT(ReadLog(), HasSubstr("The password of the table 'Second' is missing"));
-    WriteText(file, current);
-    fs::remove(copy);
-    Start();
-    EXPECT_EQ(countGroups("Second"), 2);
-    EXPECT_EQ(countGroups("Third"), -1);
 }
 
 TEST_F(CmSocketTest, KeepsTheIdAndTheMasterPasswordOfTheDocumentsBanks) {
