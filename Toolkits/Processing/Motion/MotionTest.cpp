@@ -158,7 +158,7 @@ TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
         isRecorded ? camera.AddRecords(clip) : camera.PushLive(clip);
         CmManualClock clock;
         CmTestChain chain(camera, isRecorded ? Nest({overlay, "synthetic_live real_time='false'"}) : Nest({overlay}));
-        chain.Start();
+        chain.Connect({PropertyKeys::PrivacyMask}).Start();
         std::size_t pictures = 0;
         for (int i = 0; i < 40; ++i) {
             clock.Advance(NmTimeStamp::CmTimeSpan::FromMilliseconds(PictureInterval));
@@ -166,6 +166,7 @@ TEST(MotionOverlay, DrawsTheMaskOfEachPicturesOwnPacket) {
             if (!picture) continue;
             ++pictures;
             const std::int64_t index = IndexOf(*picture);
+            EXPECT_EQ(picture->GetProperty(PropertyKeys::PrivacyMask), nullptr) << index;  // It has been drawn.
             EXPECT_EQ(SampleAt(*picture, 0.25, 0.5) < 50, index >= 7 && index < 14) << index;
             EXPECT_EQ(SampleAt(*picture, 0.75, 0.5) < 50, index >= 14 && index < 20) << index;
         }

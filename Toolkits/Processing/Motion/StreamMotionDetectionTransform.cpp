@@ -102,7 +102,10 @@ void CmStreamMotionDetectionTransform::ChooseProperties(const CmPropertyNames& k
                              Transcoded, DecoderImplementation})
         mKeptProperties.erase(name);
     mNeededProperties = mKeptProperties;
-    if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
+    if (!mAppliesMasks) return;
+    // A mask that has been drawn must not be drawn again, perhaps after a crop.
+    mKeptProperties.erase(PrivacyMask);
+    mNeededProperties.insert(PrivacyMask);
 }
 
 CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
