@@ -228,6 +228,10 @@ TEST(ImageDeinterlace, PutsLinesWhereTheyBelong) {
         EXPECT_EQ(LumaOf(image), each.result);
         EXPECT_EQ(output.GetAttributes().interlacing, Progressive);
     }
+    CmImage turned = MakeRows({1, 2, 3, 4, 5}, SeparateTopFirst);
+    turned.GetAttributes().orientation = {.quarterTurns = 1, .verticalFlip = true};
+    CmImageDeinterlace(true).Execute(turned);
+    EXPECT_EQ(LumaOf(turned), (Bytes{1, 4, 2, 5, 3}));
     CmImage image = MakeRows({1, 2}, static_cast<SmInterlacing>(7)), output;
     EXPECT_EQ(FailureOf([&] { CmImageDeinterlace(true).Execute(image, output); }), "1 Unknown interlacing format");
     EXPECT_EQ(FailureOf([&] { CmImageDeinterlaceCAVT(true, 12).Execute(image); }), "1 Unknown interlacing format");

@@ -22,14 +22,17 @@ void WeaveFields(const CmImage& input, CmImage& output) {
     const CmStandardImageAttributes& attributes = input.GetAttributes();
     const SmInterlacing woven =
         attributes.interlacing == SeparateTopFirst ? InterleavedTopFirst : InterleavedBottomFirst;
+    // In a picture that is stored on its side, the fields are still rows of the stored picture, the top field first.
+    SmImageOrientation orientation = attributes.orientation;
+    orientation.Normalize();
+    if (orientation.IsOnItsSide()) orientation = {};
     for (std::uint64_t i = 0; i < output.Allocator().GetPlaneCount(); ++i) {
         const auto& target = output.Allocator().GetWriteablePlane(i);
         const auto& source = input.Allocator().GetPlane(i);
         for (const SmField field : {SmField::Top, SmField::Bottom}) {
-            const auto rows =
-                CmImageBufferHelpers::GetFieldPlane(source, attributes.interlacing, attributes.orientation, field);
+            const auto rows = CmImageBufferHelpers::GetFieldPlane(source, attributes.interlacing, orientation, field);
             CmImageBufferHelpers::CopyPlaneContents(
-                rows, CmImageBufferHelpers::GetFieldPlane(target, woven, attributes.orientation, field));
+                rows, CmImageBufferHelpers::GetFieldPlane(target, woven, orientation, field));
         }
     }
     output.CopyDescription(input);
