@@ -1,5 +1,7 @@
 #include "Database/SocketServer/Conversions.h"
 
+#include <limits>
+
 #include "Primitives/Common/ValueText.h"
 
 using NmTimeStamp::CmTimeStamp;
@@ -18,8 +20,11 @@ std::set<std::int32_t> ParseEventIds(const std::string& text) {
 }
 
 std::uint32_t ParseTimeout(const std::string& text) {
+    constexpr std::uint32_t longest = std::numeric_limits<std::uint32_t>::max();
     std::int64_t timeout = 0;
-    return NmCommon::FromString(text, timeout) ? static_cast<std::uint32_t>(timeout) : 0;
+    if (!NmCommon::FromString(text, timeout)) return 0;
+    // Clients send -1 to wait without a limit.
+    return timeout < 0 || timeout > longest ? longest : static_cast<std::uint32_t>(timeout);
 }
 
 std::pair<std::string, std::string> SplitLine(const std::string& text) {

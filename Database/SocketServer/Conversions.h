@@ -16,7 +16,7 @@ namespace NmDatabase::NmConversions {
 
 // Every run of digits that fits 63 bits gives its low 32 bits.
 std::set<std::int32_t> ParseEventIds(const std::string& text);
-// Returns the low 32 bits of the number, or 0 if the text is not a number.
+// Returns 0 if the text is not a number, and the largest result for a number that is negative or too large.
 std::uint32_t ParseTimeout(const std::string& text);
 // Splits at the first line feed. Without one, both strings are empty.
 std::pair<std::string, std::string> SplitLine(const std::string& text);

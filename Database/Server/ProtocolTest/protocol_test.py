@@ -188,6 +188,10 @@ class ProtocolTest(unittest.TestCase):
         self.assertEqual(listener.StartListeningForEvents(value=2, text="5000"), 0)
         self.assertFails(88, listener.StartListeningForEvents, value=2)
         self.assertEqual([listener.GetEvent(text=text).id for text in ("0", "soon", "1")], [102, 102, 101])
+        # A timeout that exceeds 32 bits is a long one.
+        listener.socket.sendall(encode_request("GetEvent", text=str(2**32)))
+        self.assertFails(17, db.OpenTable, name="Awaited")
+        self.assertEqual(listener.receive(13).id, 5009)
         before = time.time()
         for name in "Dropped", "Second", "Third":
             self.assertFails(17, db.OpenTable, name=name)
