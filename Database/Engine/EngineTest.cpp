@@ -479,8 +479,10 @@ TEST_P(Engine, MovesALiveTableAndLeavesItsRecordsBehind) {
 TEST_P(Engine, HandsATableAndItsArchivesToAnother) {
     db.Record("Old", "a", 0, 2);
     db.Record("Old", "a", 2, 4);
-    db.Record("Gate", "b", 4, 6);
-    for (const std::string& other : {std::string(), std::string("OLD"), Archives("Old").front()})
+    db.Record("Gate", "b", 4, 5);
+    db.Record("Gate", "b", 5, 6);
+    for (const std::string& other :
+         {std::string(), std::string("OLD"), Archives("Old").front(), Archives("Gate").front()})
         EXPECT_THROW(db->Public_MakeTableArchiveOfOtherTable("Old", other), CmDatabaseError);
     db->Public_MakeTableArchiveOfOtherTable("Old", "Gate");
     EXPECT_THAT(Archives("Old"), IsEmpty());

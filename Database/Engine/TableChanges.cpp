@@ -208,6 +208,9 @@ void CmTableChanges::MakeTableArchiveOfOtherTable(const std::string& name, const
                 archives.insert(list.begin(), list.end());
             if (liveName.empty() || NmCommon::EqualsNoCase(liveName, name) || archives.contains(liveName))
                 NM_THROW(CmError, "A table cannot be an archive of itself or of a table without a name.");
+            // Nobody would find the recordings of an archive's archives.
+            if (const CmTablePtr live = mContext.tables.FindTable(liveName); live && !live->IsLiveTable())
+                NM_THROW(CmError, "Table '" + liveName + "' is not a live table.");
             const auto reserve = [&](const std::string& each) {
                 scope.ReserveTable(each);
                 mContext.tables.FindExistingTable(each)->ThrowIfNotActive();
