@@ -42,6 +42,9 @@ bool IsAccessible(const CmDirectory& directory, const ImStorageBank* bank) {
 // Returns an empty string if the bank can be used.
 std::string GetReasonOfLoss(const ImStorageBank& bank) {
     if (!bank.IsInPlace()) return "Its disk is missing, or another one has been mounted there.";
+    // The bank is then opened again for reading only. As it is, each attempt to record would try to repair its tables.
+    if (bank.IsWritable() && CmDatabaseStorage::IsOnReadOnlyDisk(bank.GetDirectory()))
+        return "Its disk has become read-only.";
     return IsAccessible(bank.GetDirectory(), &bank) ? "" : "Its files cannot be reached.";
 }
 

@@ -215,6 +215,26 @@ TEST_P(RealDisk, ThatHasBecomeReadOnlyIsPlayedAndRecordsAgainLater) {
     }
 }
 
+TEST_P(RealDisk, ThatBecomesReadOnlyWhileTheServerRunsIsReportedAndPlayed) {
+    Start();
+    db.Record("Gate", "a", 0, 3);
+    {
+        const CmFaultyFiles readOnly(1, CmFaultyFiles::SmFault::AllAfter, EROFS);
+        EXPECT_THROW(db.Record("Gate", "a", 3, 4), CmError);
+        db->Public_CheckBankAvailability();
+        db->OpenMonitoredBanks(db.repairInfo);
+        EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::BankNotWritable));
+        EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+        EXPECT_THROW(db.Record("Gate", "a", 3, 4), CmError);
+        db->Public_CheckBankAvailability();
+        EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::BankUnavailable))) << "It is open for reading now.";
+    }
+    db->CheckDiskUsage();
+    db.RunRepairs();
+    db.Record("Gate", "a", 3, 5);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
 TEST_P(RealDisk, ThatIsMountedLateReplacesTheFolderBelow) {
     if (!IsInNamespace("-Urm")) return;
     CmDisk disk(db.GetPath("a"));
