@@ -107,7 +107,12 @@ void CmBankOperations::CheckBankAvailability() {
     std::vector<SmLostBank> unavailable;
     Attempt([&] { unavailable = mContext.banks.GetUnavailableBanks(); });
     for (const SmLostBank& lost : unavailable) {
-        const SmBankInfo& info = lost.info;
+        SmBankInfo info = lost.info;
+        {
+            // A repaired disk can be written again.
+            const CmScopedCriticalSectionLock lock(mContext.mainLock);
+            if (mBanksOnReadOnlyDisks.contains(info.path)) info.readOnly = false;
+        }
         // A client may have removed the bank since the check.
         if (!mContext.banks.HasBank(info.path)) continue;
         Attempt([&] { RemoveBankInternal(info.path, SmReason::Unavailable); });

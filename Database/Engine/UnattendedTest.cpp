@@ -235,6 +235,20 @@ TEST_P(RealDisk, ThatBecomesReadOnlyWhileTheServerRunsIsReportedAndPlayed) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
+TEST_P(RealDisk, ThatIsUnmountedForItsRepairRecordsAgain) {
+    if (!IsInNamespace("-Urm")) return;
+    CmDisk disk(db.GetPath("a"));
+    Start();
+    db.Record("Gate", "a", 0, 3);
+    db.Stop();
+    disk.SetReadOnly(true);
+    Start();
+    disk.Unplug();
+    ExpectLostAndFound(disk);
+    db.Record("Gate", "a", 3, 5);
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
+}
+
 TEST_P(RealDisk, ThatIsMountedLateReplacesTheFolderBelow) {
     if (!IsInNamespace("-Urm")) return;
     CmDisk disk(db.GetPath("a"));
