@@ -192,7 +192,7 @@ TEST_F(Recorder, CountsAndReportsOnTheMonotonicClock) {
     for (const std::uint16_t number : {65535, 0, 1, 5, 5, 6})
         mCamera.PushLive(MakePicture(time++, 10, SmMotion::No, number));
     const auto recorder = mOut.Record(mCamera.GetDescription(), Reports);
-    EXPECT_EQ(mOut.AwaitLog(3), "Connected OutOfSequence InSequence");
+    EXPECT_EQ(mOut.AwaitLog(4), "Connected Rejected OutOfSequence InSequence");  // The metadata was rejected.
     EXPECT_TRUE(mCamera.GetRequestedProperties().empty());
     EXPECT_EQ(mOut.AwaitTimes(), CmTimes{1});
     EXPECT_EQ(Await(*mOut.branch)->GetBeginTimeStamp(), 2);

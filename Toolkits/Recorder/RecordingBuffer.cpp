@@ -85,6 +85,9 @@ SmItemReceipt Examine(const ImData& item, SmStreamPacketHeader& header) {
         receipt.kind = SmKind::Audio;
     } else if (dynamic_cast<const ImImage*>(&item) != nullptr) {
         receipt.problem = "The source delivers decoded pictures, but only encoded ones can be recorded";
+    } else if (item.GetDataSize() != 0) {
+        receipt.problem =
+            "The source delivers metadata or blocks, but only stream packets of video and sound can be recorded";
     }
     return receipt;
 }
