@@ -149,6 +149,7 @@ SmBlockScan CmBlockScanner::Run() {
 bool CmBlockScanner::IsUnfinished(const SmRecordHeader& header, std::uint32_t offset, std::uint32_t next) {
     if (header.end.GetTicks() != 0) return false;
     if (next == mArea.end) return true;
+    if (header.begin.GetTicks() != 0 || header.reserved != 0) return false;
     const auto end = static_cast<std::uint32_t>(std::min<std::uint64_t>(offset + header.GetTotalSize(), mArea.end));
     if (next >= end || FindRecords(end, mArea.end) != mArea.end) return false;
     mResult.usedEnd = std::max(mResult.usedEnd, end);

@@ -130,6 +130,15 @@ TEST_F(Blocks, AChangedPaddingCountCostsOnlyItsOwnGroup) {
     EXPECT_EQ(scan.records[0].beginOffset, damaged.size());
 }
 
+TEST_F(Blocks, ADamagedSizeThatEndsInAPictureHidesNoLaterGroup) {
+    std::string damaged = MakeGroup(1);
+    damaged[24] = 48;  // The bytes there have no end time, as in an unfinished record.
+    WriteText(bank->GetBlockFile(0).GetPath(), damaged + MakeGroup(100));
+    const SmBlockScan scan = block.Scan({0, UINT32_MAX});
+    ASSERT_FALSE(scan.records.empty());
+    EXPECT_EQ(scan.records.back().beginOffset, damaged.size());
+}
+
 TEST_F(Blocks, ReadsOnlyTheRecordThatTheEntryDescribes) {
     block.Open(0);
     const SmSecondaryEntry good = block.AddRecord(MakeRecord(10, 20));
