@@ -84,8 +84,8 @@ template <class Error>
     }
 }
 
-// Apart from the reason, only the outermost message is passed on, because the inner ones can quote whatever the server
-// said.
+// Apart from the reason, only the outermost message is passed on. The inner ones can quote the server, and thus secrets
+// that it repeats.
 template <std::uint32_t Code>
 [[noreturn]] void ThrowStreamError(const std::string& prefix, const CmError& error,
                                    const SmConfiguration& configuration) {
