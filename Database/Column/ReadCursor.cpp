@@ -2,6 +2,7 @@
 
 #include "Database/Column/Internal/ColumnData.h"
 #include "Database/Column/Internal/ReadPosition.h"
+#include "Database/Record/DamagedSubRecords.h"
 
 using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
@@ -235,17 +236,23 @@ void CmReadCursor::GetRecord(CmRecord& record) {
         try {
             mPosition->GetRecord(record);
         } catch (const CmBlockError& cause) {
-            mData.ReportUnreadableRecord(mPosition->GetEntry(), cause);
+            mData.ReportDamagedRecord(mPosition->GetEntry(), "cannot be read.", cause.GetDescription());
             throw;
         }
         record.SetTimeSlice(mData.AdjustTimeSlice(record.GetTimeSlice(), mVisibility));
 
         SmTableEncryptionRequest& encryption = mData.encryption;
         mData.bank.ForwardTableEncryptionRequest(encryption);
-        if (encryption.algorithm == encryption_algorithm_t::Disabled || record.GetDataSize() == 0) return;
-        if (!mDecryptionBuffer) mDecryptionBuffer.emplace();
-        record.DecryptRecord(encryption.password, *mDecryptionBuffer, encryption.algorithm, encryption.sizeToEncrypt);
-        record.Swap(*mDecryptionBuffer);
+        if (encryption.algorithm != encryption_algorithm_t::Disabled && record.GetDataSize() != 0) {
+            if (!mDecryptionBuffer) mDecryptionBuffer.emplace();
+            record.DecryptRecord(encryption.password, *mDecryptionBuffer, encryption.algorithm,
+                                 encryption.sizeToEncrypt);
+            record.Swap(*mDecryptionBuffer);
+        }
+        const std::uint32_t readable = record.GetNumberOfSubRecords();
+        if ((readable != 0 || mPosition->GetEntry().subRecordCount != 0) && HasDamagedSubRecords(record))
+            mData.ReportDamagedRecord(mPosition->GetEntry(), "is damaged inside.",
+                                      "Only its first " + std::to_string(readable) + " sub-records can be read.");
     });
 }
 

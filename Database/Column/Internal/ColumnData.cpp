@@ -56,15 +56,16 @@ bool CmColumnData::RepairIndexes(const CmError& cause, SmRepairDepth depth) {
     }
 }
 
-void CmColumnData::ReportUnreadableRecord(const SmSecondaryEntry& record, const CmError& cause) {
+void CmColumnData::ReportDamagedRecord(const SmSecondaryEntry& record, const std::string& damage,
+                                       const std::string& details) {
     constexpr std::size_t limit = 1000;
     if (reportedDamages.size() == limit || !reportedDamages.emplace(record.blockNumber, record.beginOffset).second)
         return;
     PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
-              "A record in column '" + bank.GetName() + "' of table '" + owner.GetTableName() +
-                  "' cannot be read. All others are still available.\n\n" +
-                  bank.GetBlockFile(record.blockNumber).GetPath() + ": offset " + std::to_string(record.beginOffset) +
-                  " to " + std::to_string(record.endOffset) + "\n\n" + cause.GetDescription());
+              "A record in column '" + bank.GetName() + "' of table '" + owner.GetTableName() + "' " + damage +
+                  " All others are still available.\n\n" + bank.GetBlockFile(record.blockNumber).GetPath() +
+                  ": offset " + std::to_string(record.beginOffset) + " to " + std::to_string(record.endOffset) +
+                  "\n\n" + details);
 }
 
 void CmColumnData::SetFatalError(const std::string& location, const char* message, const CmError& cause) {

@@ -77,7 +77,9 @@ public:
     }
 
     // Names the table, the file and the offset. Each damage is reported once while the column is open.
-    void ReportUnreadableRecord(const SmSecondaryEntry& record, const NmError::CmError& cause) NM_REQUIRES(ColumnLock);
+    // `damage` continues the sentence that begins with the record.
+    void ReportDamagedRecord(const SmSecondaryEntry& record, const std::string& damage, const std::string& details)
+        NM_REQUIRES(ColumnLock);
 
     // These let a running sequence last until the table's reference time.
     CmTimeSlice AdjustTimeSlice(const CmTimeSlice& slice, SmVisibility visibility) const NM_REQUIRES(ColumnLock);

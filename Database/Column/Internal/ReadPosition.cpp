@@ -7,6 +7,16 @@
 using NmTimeStamp::CmTimeSlice;
 
 namespace NmDatabase {
+namespace {
+
+// If a record's header is damaged, a scan takes its sub-records for records. They lie inside the record, and none has
+// its times, unless it is the only one.
+bool IsPartOf(const SmSecondaryEntry& found, const SmSecondaryEntry& record) {
+    return found.blockNumber == record.blockNumber && found.beginOffset > record.beginOffset &&
+           found.endOffset <= record.endOffset && found.times.GetSlice() != record.times.GetSlice();
+}
+
+}  // namespace
 
 void TableColumnData::EnterTable(std::size_t primaryIndex) {
     if (IsValid() && primaryIndex == mPrimaryIndex) return;
@@ -80,7 +90,7 @@ std::optional<SmSecondaryEntry> TableColumnData::FindStoredRecord() {
         if (!mFiles.HasBlock(block)) return std::nullopt;
         for (const SmSecondaryEntry& each : mFiles.GetBlock(block)->Scan(area).records)
             if ((!previous || previous->times.GetEnd() <= each.times.GetBegin()) &&
-                (!next || each.times.GetEnd() <= next->times.GetBegin()))
+                (!next || each.times.GetEnd() <= next->times.GetBegin()) && !IsPartOf(each, GetEntry()))
                 return each;
         return std::nullopt;
     };

@@ -494,6 +494,58 @@ TEST_F(ColumnFaults, NamesTheTableTheFileAndTheOffsetOfADamage) {
                 testing::ElementsAre(testing::HasSubstr(column.bank->GetPath())));
 }
 
+TEST_F(ColumnFaults, TellsOfLostSubRecords) {
+    SmBlockFileSettings oneBlock = CmTestColumn::TinyBlocks();
+    oneBlock.maxBytesInBlockFile = 1000;
+    CmTestColumn column(MediaColumnName, oneBlock);
+    {
+        std::vector<SmRecordData> parts;
+        for (int n = 0; n != 5; ++n) parts.push_back({At(100 + 10 * n), At(105 + 10 * n), 0, 8, "a packet"});
+        CmRecord group(parts);
+        const CmScopedWriteCursor writer(*column);
+        Add(*writer, Numbered(0));
+        writer->AddRecord(group, {});
+        Add(*writer, Numbered(2));
+    }
+    column.Stop();
+    const CmTestColumn::CmFiles intact = column.GetFiles();
+    constexpr std::size_t group = StoredSize, firstPart = group + HeaderSize;
+    struct SmCase {
+        const char* name;
+        std::size_t offset, size;
+        char value;
+        std::optional<std::size_t> parts;  // Nothing if the record cannot be read.
+        bool isDamage;
+    };
+    for (const SmCase& c : {
+             SmCase{"intact", 0, 0, 0, 5, false},
+             SmCase{"the record's header", group, HeaderSize, 0, std::nullopt, true},
+             SmCase{"both first headers", group, 2 * HeaderSize, 0, std::nullopt, true},
+             SmCase{"the first part", firstPart, StoredSize, 0, 0, true},
+             SmCase{"the third part", firstPart + 2 * StoredSize, StoredSize, 0, 2, true},
+             SmCase{"all parts behind the first", firstPart + StoredSize, 4 * StoredSize, 0, 1, true},
+             SmCase{"the third part is out of order", firstPart + 2 * StoredSize + 5, 1, '\xFF', 2, false},
+         }) {
+        SCOPED_TRACE(c.name);
+        CmTestColumn::CmFiles files = intact;
+        files["block0.blk"].replace(c.offset, c.size, c.size, c.value);
+        column.SetFiles(files);
+        column.Reopen();
+        column.messages.clear();
+        const CmScopedReadCursor cursor(*column, SmVisibility::Committed);
+        CmRecord record;
+        ASSERT_TRUE(cursor->MoveTo(At(100), SmMoveMode::AtOrAfter));
+        for (int reading = 0; reading != 2; ++reading) {
+            std::optional<std::size_t> parts;
+            if (!CodeOf<CmReadCursorError>([&] { cursor->GetRecord(record); })) parts = record.GetSubRecords().size();
+            EXPECT_EQ(parts, c.parts);
+        }
+        EXPECT_EQ(column.messages[SmEventId::DamagedRecords].size(), c.isDamage ? 1u : 0u);
+        ASSERT_TRUE(cursor->MoveNext());
+        EXPECT_EQ(Read(*cursor), Numbered(2));
+    }
+}
+
 TEST_F(ColumnFaults, DropsARecordThatContradictsTheOthersButDeletesNoBlock) {
     constexpr std::size_t yearsAhead = 7;  // The highest byte of a time.
     CmTestColumn::CmFiles files = MakeStoredColumn();

@@ -39,7 +39,7 @@ public:
     // Returns the times of the records, in the order in which they were first met.
     const std::vector<NmTimeStamp::CmTimeSlice>& GetRecords() const { return mRecords; }
 
-    // --- For the searches. The first returns null if this thread has no object. ---
+    // --- For searches and sources. The first returns null if this thread has no object. ---
 
     static CmPassedRecords* Find();
     static bool MayPass(const ImStreamError& error);

@@ -656,6 +656,41 @@ TEST_F(StorageExport, LeavesOutUnreadableRecordsAndNamesThemUnlessItCopiesSignat
                 &ImToolkitError::GetDescription, HasSubstr(CmTimeStamp(TimeOf(10)).GetAsRFC3339String(true)))));
 }
 
+TEST_F(StorageExport, NamesWhatADamageInsideARecordHasCost) {
+    const CmClip pictures = MakePictures(0, 75);
+    struct SmCase {
+        int picture;  // The zeros begin at its header,
+        int headers;  // or at that of the record as well.
+        int missing;  // The first picture that is lost.
+        int from;     // The picture at whose time the missing part begins.
+    };
+    for (const SmCase& c : {SmCase{25, 2, 25, 25}, SmCase{35, 1, 35, 34}, SmCase{49, 1, 49, 48}}) {
+        SCOPED_TRACE(c.picture);
+        CmTestServer server;
+        CmTestRecording(server, "gate").Add(pictures, 25);
+        int damaged = 0;
+        for (const auto& file : fs::recursive_directory_iterator(server.GetBank())) {
+            if (file.path().extension() != ".blk") continue;
+            std::string bytes = ReadText(file.path());
+            const auto& packet = pictures[c.picture].bytes;
+            const std::size_t place = bytes.find(std::string(packet.begin(), packet.end()));
+            if (place == std::string::npos) continue;
+            const std::size_t size = c.picture == 49 ? SmRecordHeader::Size : 512;
+            WriteText(file.path(), bytes.replace(place - c.headers * SmRecordHeader::Size, size, size, '\0'));
+            ++damaged;
+        }
+        ASSERT_EQ(damaged, 1);
+        server.Restart();
+        const SmOutcome outcome =
+            Export({.source = server.DescribeSource("<name>gate</name>"), .bank = std::to_string(c.picture)});
+        ASSERT_EQ(outcome.status, StatusSuccess);
+        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), Join(MakePictures(0, c.missing), MakePictures(50, 75)));
+        EXPECT_EQ(ValueOf<ImStringProperty>(*outcome.result, RecordsMissing),
+                  CmTimeStamp(TimeOf(c.from)).GetAsRFC3339String(true) + "/" +
+                      CmTimeStamp(TimeOf(49)).GetAsRFC3339String(true));
+    }
+}
+
 TEST_F(StorageExport, FailsRatherThanSkipsWhatItCannotMaskOrRead) {
     mCamera.AddRecords(MakePictures(0, 20));
     mCamera.SetMask(TimeOf(5), 1, PrivacyMaskFromString("1x1;1;"));

@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <array>
 
+#include "Database/Record/DamagedSubRecords.h"
 #include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Data/RawDataFactory.h"
 #include "Toolkits/Framework/Data/ToolkitMediaDataFactory.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/PassedRecords.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Storage/Server/RecordFlags.h"
 
@@ -209,6 +211,10 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
             CmCountedPtrTSFast<CmRecordPacket>::Make(fetched.records[static_cast<std::size_t>(Media)], part));
         if (mHasPartProperties) partProperties.push_back(MakeProperties(fetched, &part));
     }
+
+    if (!record.GetSubRecords().empty() && HasDamagedSubRecords(record))
+        CmPassedRecords::Note(CmUnreadableRecordError({parts.back().GetEndTime(), record.GetEndTime()},
+                                                      "The rest of the record is damaged."));
 
     CmMediaDataFactory factory;
     // A video block is split into packets, but its signature covers the block.
