@@ -146,7 +146,7 @@ void CmCertificate::ReadChildren(const DOMNode& element) {
         if (!found.contains(required))
             NM_THROW(CmError, std::string("Could not find the '") + required + "' child node!");
     if (!mPublicKey->Verify(mSignature, CalculateHashOfTexts(mIdentity, publicKeyText, mHashingAlgorithm)))
-        throw CryptoPP::SignatureVerificationFilter::SignatureVerificationFailed();
+        NM_THROW(CmError, "The signature does not fit the identity and the text of the public key!");
 }
 
 void CmCertificate::ReadXMLString(const std::string& text) {

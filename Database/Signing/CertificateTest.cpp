@@ -93,7 +93,7 @@ TEST(Certificate, BadElementsAreRefusedWithoutShowingTheKey) {
     const std::string xml = ReadSample("CertificateFuzzer/sha2.xml");
     const std::string publicKey = Field(xml, "public_key"), privateKey = Field(xml, "private_key");
     const std::string dsaWithoutGroup = "\x30\x09\x06\x07\x2A\x86\x48\xCE\x38\x04\x01";
-    const char* const mismatch = "Error reading 'certificate' node! VerifierFilter: digital signature not valid";
+    const char* const mismatch = "The signature does not fit the identity";
     const char* const badKey = "Error reading 'certificate' node! BER decode error";
     const struct {
         const char* name;

@@ -1,10 +1,13 @@
 // Both ends of a signed, encrypted export. The password is the first line of the standard input.
 //
-//     sealed-folder seal PICTURES COUNT DATABASE CASE   records an image folder's live stream and exports it to CASE
-//     sealed-folder open CASE OUTPUT                    verifies CASE, and writes its pictures into the folder OUTPUT
+//     sealed-folder seal PICTURES COUNT DATABASE CASE CERTIFICATE
+//         records an image folder's live stream, and exports it to CASE, signed with the certificate in that file
+//     sealed-folder open CASE OUTPUT
+//         verifies CASE, and writes its pictures into the folder OUTPUT
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <sstream>
 
 #include "DatabaseRecorder.h"
 #include "Host.h"
@@ -19,11 +22,11 @@ constexpr std::int64_t Year2100 = 4'102'444'800'000;
 
 // Exports the whole source. This throws ImSigningError if one of its signatures does not verify.
 void ExportGate(const std::string& source, const path& folder, const std::string& password,
-                const std::string& signatures) {
+                const std::string& signatures, const std::string& certificate = {}) {
     Export("qvks", DescribeSpan(0, Year2100) + "<bank_path>" + Escape(folder) +
                        "</bank_path><table><name>gate</name></table><encryption><password>" + Escape(password) +
                        "</password></encryption><signing recorded_signatures='include' exported_signatures='" +
-                       signatures + "'/><track>" + source + "</track>");
+                       signatures + "'>" + certificate + "</signing><track>" + source + "</track>");
 }
 
 void Record(const path& pictures, int count, CmTableRecorder& table) {
@@ -44,7 +47,8 @@ void Record(const path& pictures, int count, CmTableRecorder& table) {
     table.Close();
 }
 
-void Seal(const path& pictures, int count, const path& bank, const path& folder, const std::string& password) {
+void Seal(const path& pictures, int count, const path& bank, const path& folder, const path& certificate,
+          const std::string& password) {
     const std::uint16_t port = FindFreePort();
     const CmRegistration database(
         "db", Describe("source", "qvks",
@@ -54,7 +58,9 @@ void Seal(const path& pictures, int count, const path& bank, const path& folder,
     CmDatabaseConnection connection(port);
     CmTableRecorder table(connection, bank, "gate", SmSigning::On);
     Record(pictures, count, table);
-    ExportGate(DescribeTable(database, "gate"), folder, password, "generate");
+    std::ostringstream text;
+    if (!(text << std::ifstream(certificate).rdbuf())) throw std::runtime_error("Cannot read " + certificate.string());
+    ExportGate(DescribeTable(database, "gate"), folder, password, "generate", text.str());
 }
 
 void Open(const path& folder, const path& output, const std::string& password) {
@@ -79,13 +85,14 @@ void Open(const path& folder, const path& output, const std::string& password) {
 }  // namespace
 
 int main(int argc, char** argv) try {
-    const bool seals = argc == 6 && std::string(argv[1]) == "seal", opens = argc == 4 && std::string(argv[1]) == "open";
+    const bool seals = argc == 7 && std::string(argv[1]) == "seal", opens = argc == 4 && std::string(argv[1]) == "open";
     if (!seals && !opens)
-        throw std::invalid_argument("Usage: sealed-folder seal PICTURES COUNT DATABASE CASE | open CASE OUTPUT");
+        throw std::invalid_argument(
+            "Usage: sealed-folder seal PICTURES COUNT DATABASE CASE CERTIFICATE | open CASE OUTPUT");
     std::string password;
     std::getline(std::cin, password);
     using std::filesystem::absolute;
-    if (seals) Seal(argv[2], std::stoi(argv[3]), absolute(argv[4]), absolute(argv[5]), password);
+    if (seals) Seal(argv[2], std::stoi(argv[3]), absolute(argv[4]), absolute(argv[5]), argv[6], password);
     if (opens) Open(absolute(argv[2]), absolute(argv[3]), password);
     return 0;
 } catch (const ImToolkitError& error) {

@@ -91,17 +91,21 @@ bool CmExportReader::MoveTo(std::int64_t time) {
     return CallSource([&] { return mSource.MoveTo(time); });
 }
 
-std::unique_ptr<ImData> CmExportReader::Fetch() {
-    if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource.MoveNext(); })) return nullptr;
+std::unique_ptr<ImData> CmExportReader::Fetch(std::int64_t lastTime) {
     std::unique_ptr<ImData> data;
-    CallSource([&] {
-        const std::size_t passed = CountPassed();
-        data = mPassed ? mSource.GetNextData() : mSource.GetData();
-        // The source may end with records that cannot be read.
-        if (!data && CountPassed() == passed)
-            throw CmReadError("From underlying source toolkit could not be retrieved!");
-        return true;
-    });
+    try {
+        if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource.MoveNext(); })) return nullptr;
+        CallSource([&] {
+            const std::size_t passed = CountPassed();
+            data = mPassed ? mSource.GetNextData() : mSource.GetData();
+            // The source may end with records that cannot be read.
+            if (!data && CountPassed() == passed)
+                throw CmReadError("From underlying source toolkit could not be retrieved!");
+            return true;
+        });
+    } catch (const CmUnreadableRecordError& error) {
+        if (error.GetRecord().GetBegin().GetAsMilliseconds() <= lastTime) throw;
+    }
     return data;
 }
 
@@ -116,7 +120,7 @@ std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) cons
 }
 
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
-    while (std::unique_ptr<ImData> data = Fetch()) {
+    while (std::unique_ptr<ImData> data = Fetch(lastTime)) {
         if (data->GetBeginTimeStamp() > lastTime) break;
         SmExportItem item = MakeItem(std::move(data));
         if (item.parts.empty()) continue;

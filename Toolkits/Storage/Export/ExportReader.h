@@ -62,7 +62,7 @@ public:
 private:
     template <class Call>
     bool CallSource(const Call& call);
-    std::unique_ptr<ImData> Fetch();
+    std::unique_ptr<ImData> Fetch(std::int64_t lastTime);
     std::size_t CountPassed() const { return mPassed ? mPassed->GetRecords().size() : 0; }
     void CheckOrder(const SmExportItem& item);
 

@@ -107,10 +107,14 @@ SmSigningSettings ReadSigning(const CmXmlNodeWrapper& node) {
     settings.exported = ReadSignatureMode(node, "exported_signatures", /*canGenerate=*/true);
     if (settings.exported == SmSignatureMode::None) return settings;
 
-    if (const auto certificate = node.SelectSingleNode("./certificate"))
+    if (const auto certificate = node.SelectSingleNode("./certificate")) {
         settings.certificate.ReadXMLString(certificate->ToString(Utf8));
-    else
+        const std::string text = "Any text";
+        if (!settings.certificate.VerifySignature(settings.certificate.CreateSignature(text), text))
+            NM_THROW(NmError::CmError, "The private key of the certificate does not belong to its public key!");
+    } else {
         settings.certificate.GenerateWhenFirstUsed("Sorvane Client Certificate");
+    }
     return settings;
 }
 

@@ -419,7 +419,9 @@ TEST_F(StorageExport, TamperingWithAStoredTableShows) {
 
 TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
     mCamera.AddRecords(MakePictures(0, 15));
-    const std::string text = Export({Camera(), Generate + Encrypt}).text;
+    const std::string certificate = CmProgram({"bash", MAKE_CERTIFICATE, "Police & Co"}).ReadAll();
+    const std::string sign = "<signing exported_signatures='generate'>" + certificate + "</signing>";
+    const std::string text = Export({Camera(), sign + Encrypt}).text;
     fs::create_directory(mFolder / "played");
     int records = 0;
     for (const auto& item : CmTestPlayer(text, {ExportedSignatures}).Walk()) {
@@ -450,11 +452,22 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
     const auto checkTable = [&] { return CmProgram({"python3", SCRIPT, mFolder / "other/gate"}).ReadAll(); };
     EXPECT_EQ(checkTable(),
               "3 records verified with the key " + CmProgram({"python3", SCRIPT, certificateOf("other")}).ReadAll());
-    const std::string block = mFolder / "other/gate/" + MediaColumnName + "/block0.blk";
-    std::string bytes = ReadText(block);
-    bytes[bytes.size() / 2] ^= 1;
-    WriteText(block, bytes);
-    EXPECT_EQ(checkTable(), "Record 2 does not verify\n");
+    const std::string column = mFolder / "other/gate/" + MediaColumnName;
+    const auto checkWith = [&](const std::string& file, const std::function<void(std::string&)>& change) {
+        const std::string original = ReadText(column + file);
+        std::string changed = original;
+        change(changed);
+        WriteText(column + file, changed);
+        const std::string result = checkTable();
+        WriteText(column + file, original);
+        return result;
+    };
+    EXPECT_EQ(checkWith("/block0.blk", [](std::string& bytes) { bytes[bytes.size() / 2] ^= 1; }),
+              "Record 2 does not verify\n");
+    EXPECT_THAT(checkWith("/block0.blk", [](std::string& bytes) { bytes += std::string(32, '\0') + bytes; }),
+                testing::StartsWith("There is something behind the last record of "));
+    EXPECT_THAT(checkWith("/sindex0.idx", [](std::string& bytes) { bytes[4 + 32] ^= 1; }),
+                testing::StartsWith("The index of "));
 }
 
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
@@ -599,6 +612,11 @@ TEST_F(StorageExport, ReportsBadDescriptionsWhenItRuns) {
     for (const auto& c : cases)
         EXPECT_THAT([&] { Export(c.first); }, testing::Throws<ImInvalidArgumentError>(testing::Property(
                                                   &ImToolkitError::GetDescription, HasSubstr(c.second))));
+    const auto makeCertificate = [] { return CmProgram({"bash", MAKE_CERTIFICATE, "Me"}).ReadAll(); };
+    const std::string one = makeCertificate(), other = makeCertificate(), privateKey = "<private_key>";
+    const std::string mixed = one.substr(0, one.find(privateKey)) + other.substr(other.find(privateKey));
+    EXPECT_THROW(Export({Camera(), "<signing exported_signatures='generate'>" + mixed + "</signing>"}),
+                 NmError::CmError);
     const CmFipsMode fips(true);
     EXPECT_THROW(Export({Camera(), encrypt("algorithm='DES'")}), NmError::CmError);
     EXPECT_TRUE(fs::is_empty(mFolder.GetPath()));
@@ -641,6 +659,10 @@ TEST_F(StorageExport, LeavesOutUnreadableRecordsAndNamesThemUnlessItCopiesSignat
             EXPECT_EQ(Verify(outcome.text), StatusSuccess);
         }
     }
+    EXPECT_EQ(
+        Export({.source = source, .options = Generate, .bank = "whole", .begin = TimeOf(5), .end = TimeOf(9)}).status,
+        StatusSuccess)
+        << "What lies between two unreadable records can be exported.";
     std::uint64_t size = 0;
     EXPECT_EQ(Make({source})->Estimate(size), StatusSuccess);
     for (const std::string& options : {std::string(), Generate})

@@ -25,6 +25,7 @@ from xml.etree import ElementTree
 
 MEDIA = "7ea9b53b-749e-420b-891b-43b238f6144e"
 SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
+LARGEST_CORRECTION = 1000  # Milliseconds by which a recorder may have moved a camera's time.
 
 
 class Archive:
@@ -71,7 +72,8 @@ def to_der(signature):
         length = value.bit_length() // 8 + 1
         return bytes([0x02, length]) + value.to_bytes(length, "big")
 
-    body = integer(signature[:20]) + integer(signature[20:])
+    middle = len(signature) // 2
+    body = integer(signature[:middle]) + integer(signature[middle:])
     return bytes([0x30, len(body)]) + body
 
 
@@ -88,47 +90,129 @@ def fingerprint(key):
 
 
 def read_played(folder):
-    """Returns the signature and the packets of each record. The signature is None if the record has none."""
+    """Yields the signature and the packets of each record. The signature is None if the record has none."""
     numbers = {int(file.name.split("-")[0].split(".")[0]) for kind in ("signature", "packet")
                for file in folder.glob("*." + kind)}
-    records = []
     for record in range(1, max(numbers, default=0) + 1):
         signature = folder / f"{record}.signature"
         count = len(list(folder.glob(f"{record}-*.packet")))
         packets = [(folder / f"{record}-{packet + 1}.packet").read_bytes() for packet in range(count)]
-        records.append((signature.read_bytes() if signature.exists() else None, packets))
-    return records
+        yield signature.read_bytes() if signature.exists() else None, packets
 
 
-def parse_records(data):
-    """Yields the begin, the end, the number of sub-records and the payload, as doc/database-record.md describes them."""
-    offset = 0
-    while offset + 32 <= len(data):
-        begin, end, _, size, count, padding, _ = struct.unpack_from("<QQQIHBB", data, offset)
-        if begin == 0:  # The rest of the file is not in use.
+HEADER = struct.Struct("<QQQIHBB")  # See doc/database-record.md.
+
+
+def read_blocks(column):
+    """Yields the place and the payload of each record. A place is what the index should say about the record."""
+    blocks = []
+    for path in column.glob("block*.blk"):
+        with path.open("rb") as file:
+            blocks.append((file.read(8)[::-1], int(path.stem[5:]), path))
+    for _, number, path in sorted(blocks):
+        with path.open("rb") as file:
+            end = 0
+            while len(header := file.read(HEADER.size)) == HEADER.size and any(header[:8]):
+                begin, until, flags, size, count, padding, _ = HEADER.unpack(header)
+                offset, payload = end, file.read(size)
+                end += HEADER.size + size + padding
+                if len(payload) != size or file.seek(end) != end:
+                    sys.exit(f"A record of {path} is cut off")
+                yield (begin, until, flags, number, offset, end, count), payload
+            while header:
+                if any(header):
+                    sys.exit(f"There is something behind the last record of {path}")
+                header = file.read(1 << 20)
+
+
+def read_index(column):
+    """Yields the place of each record, as doc/database-index-files.md describes them."""
+    def read(path, header, entry):
+        data = path.read_bytes()
+        if data[-4:] != b"CLOS" or (len(data) - header - 4) % entry.size:
+            sys.exit(f"{path} was not closed. Copy the table first, with an export that includes the signatures")
+        return entry.iter_unpack(data[header:-4])
+
+    for number, _, _ in read(column / "pindex.idx", 8, struct.Struct("<IQQ")):
+        yield from read(column / f"sindex{number}.idx", 4, struct.Struct("<QQQIIII"))
+
+
+def read_column(column):
+    """Yields the place and the payload of each record that is played."""
+    has_index = any(column.glob("*.idx"))  # Without one, players look through the block files too.
+    index = read_index(column) if has_index else iter(())
+    for place, payload in read_blocks(column):
+        if has_index and next(index, None) != place:
+            sys.exit(f"The index of {column} does not fit the records")
+        yield place, payload
+    if next(index, None):
+        sys.exit(f"The index of {column} has more records than there are")
+
+
+def split_record(begin, end, count, payload):
+    """Returns the packets of a record. Players leave out a sub-record that breaks a rule, and all behind it."""
+    if not count:
+        return [payload]
+    packets, offset, last_begin, last_end = [], 0, begin, begin
+    while offset + HEADER.size <= len(payload):
+        sub_begin, sub_end, _, size, inner, padding, _ = HEADER.unpack_from(payload, offset)
+        if inner or not last_begin <= sub_begin <= sub_end or not last_end <= sub_end <= end:
             break
-        payload = data[offset + 32:offset + 32 + size]
-        if len(payload) != size:
-            sys.exit("A record is cut off")
-        yield begin, end, count, payload
-        offset += 32 + size + padding
+        packets.append(payload[offset + HEADER.size:offset + HEADER.size + size])
+        offset, last_begin, last_end = offset + HEADER.size + size + padding, sub_begin, sub_end
+    if offset != len(payload) or len(packets) != count:
+        sys.exit("A record does not hold the packets that it should")
+    return packets
+
+
+def check_time(begin, packet):
+    """Requires that the record has the time of its first packet. See doc/packets.md for the packets."""
+    offset = {b"\x00\x10": 20, b"\x00\x20": 12, b"\x00\x30": 12}.get(packet[:2])
+    if offset is None or len(packet) < offset + 8:
+        return
+    milliseconds = begin // 10_000 - 11_644_473_600_000
+    if abs(milliseconds - int.from_bytes(packet[offset:offset + 8], "big", signed=True)) > LARGEST_CORRECTION:
+        sys.exit("A record has another time than its packets")
+
+
+def read_settings(bank):
+    """Yields the name and the settings of each table, which can be stored in three places."""
+    for path in bank.glob("*/config*.xml"):
+        yield path.parent.name, ElementTree.parse(path)
+    if (bank / "cache.xml").exists():
+        for table in ElementTree.parse(bank / "cache.xml").iter("table"):
+            yield table.findtext("name"), table
+
+
+def find_parts(table):
+    """Returns the folders that are played as this table, in the order in which they were recorded."""
+    parts = {}
+    for name, settings in read_settings(table.parent):
+        if (settings.findtext(".//archive_source") or "").lower() == table.name.lower():
+            recorded = settings.findtext(".//entry[@key='table:recorded']")
+            parts[name] = int(recorded or 0)
+        if settings.find(".//encryption") is not None and (name in parts or name == table.name):
+            sys.exit("The table is encrypted. Copy it first, with an export without encryption that includes the "
+                     "signatures")
+    return [table.parent / name for name in sorted(parts, key=parts.get)] + [table]
 
 
 def read_table(table):
-    """Returns as read_played does."""
-    if ElementTree.parse(table / "config.xml").find(".//encryption") is not None:
-        sys.exit("The table is encrypted. Copy it first, with an export without encryption that includes the signatures")
-    columns = [sorted(record for file in (table / column).glob("block*.blk")
-                      for record in parse_records(file.read_bytes())) for column in (MEDIA, SIGNATURES)]
-    signatures = {begin: payload for begin, _, _, payload in columns[1]}
-    return [(signatures.get(begin), [sub[3] for sub in parse_records(payload)] if count else [payload])
-            for begin, _, count, payload in columns[0]]
+    """Yields as read_played does."""
+    for part in find_parts(table):
+        signatures = read_column(part / SIGNATURES)
+        for (begin, end, *_, count), payload in read_column(part / MEDIA):
+            packets = split_record(begin, end, count, payload)
+            check_time(begin, packets[0])
+            place, signature = next(signatures, ((None,), None))
+            yield signature if place[0] == begin else None, packets
+        if next(signatures, None):
+            sys.exit(f"{part} has a signature without a record")
 
 
 def main(certificate, records):
-    if not any(signature for signature, _ in records):
-        sys.exit("There are no signatures")
     signed = signer = None
+    number = 0
     for number, (archive, packets) in enumerate(records, 1):
         if archive is None:
             sys.exit(f"Record {number} has no signature")
@@ -137,7 +221,9 @@ def main(certificate, records):
         signer = signer or key
         if key != signer or not verifies(key, signature, signed):
             sys.exit(f"Record {number} does not verify")
-    print(len(records), "records verified with the key", fingerprint(signer), flush=True)
+    if not number:
+        sys.exit("There are no records")
+    print(number, "records verified with the key", fingerprint(signer), flush=True)
     if signer != certificate:
         sys.exit("The certificate file has another key: " + fingerprint(certificate))
 
@@ -145,7 +231,7 @@ def main(certificate, records):
 if __name__ == "__main__":
     if len(sys.argv) not in (2, 3):
         sys.exit(__doc__)
-    path = pathlib.Path(sys.argv[1])
+    path = pathlib.Path(sys.argv[1]).resolve()
     is_table = path.is_dir()
     if is_table and not (path / SIGNATURES).is_dir():
         sys.exit("There are no signatures")
