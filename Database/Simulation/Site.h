@@ -1,0 +1,83 @@
+// A simulated recording site: one database, some cameras, and everything that happens to them in a year.
+//
+// Each event is one small function, and the next one is drawn at random. After each day, everything that a client can
+// see is compared with a plain list of what the cameras have sent. The database runs no threads of its own here and the
+// clock stands still between events, so a seed always gives the same year.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "Database/Engine/DatabaseForTests.h"
+#include "Database/Simulation/ExpectedRecording.h"
+#include "Testing/FaultyFiles.h"
+#include "Testing/ManualClock.h"
+
+namespace NmSimulation {
+
+using NmTimeStamp::CmTimeSpan;
+
+struct SmCamera {
+    std::string name;
+    std::string bank;
+    CmExpectedRecording expected{};
+    std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
+};
+
+class CmSite {
+public:
+    explicit CmSite(std::uint64_t seed);
+    ~CmSite() { StopServer(); }
+
+    // Returns an empty string, or what went wrong and the events before it.
+    std::string LiveFor(int days);
+
+private:
+    struct SmEvent {
+        const char* name;
+        int weight;  // How often it happens, compared with the others.
+        void (CmSite::*happen)();
+    };
+    static const std::vector<SmEvent> Events;
+
+    // --- Each hour ---
+    void Record(SmCamera& camera);
+    void HappenAtRandom();
+    void RunBackgroundTasks();
+
+    // --- At random ---
+    void SplitTable();
+    void RestartRecorder();
+    void RestartServer();
+    void KillServerSoon();
+
+    // --- Each day ---
+    void Compare();
+    std::vector<int> Play(const SmCamera& camera, bool forward);
+
+    // Sends a request to the server. Returns false if the server was killed before it answered.
+    template <class Request>
+    bool Ask(const Request& request);
+    void StartServer();
+    void StopServer();
+
+    int Draw(int count) { return static_cast<int>(mRandom() % static_cast<std::uint64_t>(count)); }
+    SmCamera& DrawCamera() { return mCameras[static_cast<std::size_t>(Draw(static_cast<int>(mCameras.size())))]; }
+    void Note(const std::string& event);
+
+    std::mt19937_64 mRandom;
+    std::vector<SmCamera> mCameras;
+    CmTimeStamp mNow{1700000000000};
+    std::vector<std::string> mDiary;
+
+    NmTesting::CmManualClock mClock{NmTesting::SmSleeps::AdvanceTheClock};
+    const NmTesting::CmSkippedSyncs mSkippedSyncs{};
+    // A killed server is one that can't change any file from some moment on.
+    NmTesting::CmFaultyFiles mFiles{NmTesting::CmFaultyFiles::Never, NmTesting::CmFaultyFiles::SmFault::AllAfter, EIO};
+    NmTesting::CmTestDatabase mDatabase{NmTesting::SmCatalogue::None};
+};
+
+}  // namespace NmSimulation
