@@ -6,7 +6,8 @@
 //
 // A bank that may be written has one owner. The owner holds a system lock on the file "bank_owner.txt" in the bank's
 // folder, which names its process. The lock ends with the process, however that ends. Banks that are only read need
-// none.
+// none. Earlier versions took no lock, and some network file systems have none. So a bank is refused too if any process
+// on this machine has a live table open for recording.
 //
 // IsInPlace and CheckInPlace are thread-safe. Call the other methods from one thread at a time.
 #pragma once
@@ -32,8 +33,8 @@ public:
     // Takes the folder that is at the path now for the bank's, if there is one.
     void Remember();
     bool IsRemembered() const { return mRemembered; }
-    // Makes this object the owner, unless it is already. Throws CmDatabaseError if there is another owner. Some network
-    // file systems support no locks, and then nobody can be refused.
+    // Makes this object the owner, unless it is already. Throws CmDatabaseError if there is another owner, or if
+    // somebody records into the bank.
     [[nodiscard]] SmOwnership Own();
     // Gives up the ownership and deletes the file.
     void Release();
@@ -45,6 +46,7 @@ public:
 
 private:
     bool TryOwn();
+    void CheckNobodyRecords() const;
 
     const NmFile::CmDirectory& mDirectory;
     NmFile::CmFileHandle mOwnerFile;

@@ -130,6 +130,7 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
         mLogger.LogInfo("Starting " + GetVersionText());
         if (!logging.path.empty() && configuration.performanceCounterMethod == FilePerformanceCounterMethod)
             run.counters.emplace(NmFile::CmFile(logging.path, logging.prefix + ".prom"));
+        CmSocketServer::CheckPort(configuration.socket);
         OpenDatabase(run);
         StartWorkers(run);
     });

@@ -224,14 +224,27 @@ TEST_F(CmSocketTest, RefusesABankThatAnotherServerOwns) {
     Client client(Port());
     const SmOpenColumn writer = client.OpenMedia(SmCursorKind::RecordingWrite, "Gate", bank);
     client.Ask(Id::AddRecords, AddRequest(writer, MakeGroup(0, 3, SmallPicture)));
-    {
+    const std::string banks = "<banks><bank><path>" + bank + "</path></bank></banks>";
+    const struct {
+        std::string sections, message;
+        bool isLocked;
+    } attempts[] = {
+        {banks, "is in use by process " + std::to_string(::getpid()), true},
+        // Earlier versions, and servers on some network disks, take no lock.
+        {banks, "another process records into its table 'Gate'", false},
+        {"<socket_communication><port_number>" + std::to_string(Port()) + "</port_number></socket_communication>" +
+             banks,
+         "Error binding listener socket to port!", false},
+    };
+    for (const auto& attempt : attempts) {
+        SCOPED_TRACE(attempt.message);
+        if (!attempt.isLocked) fs::remove(bank + "/bank_owner.txt");
         CmServer second;
         try {
-            second.Start("<database_server><banks><bank><path>" + bank + "</path></bank></banks></database_server>",
-                         SmMaintenance::With);
+            second.Start("<database_server>" + attempt.sections + "</database_server>", SmMaintenance::With);
             ADD_FAILURE();
         } catch (const CmServerError& error) {
-            EXPECT_THAT(error.GetDescription(), HasSubstr("is in use by process " + std::to_string(::getpid())));
+            EXPECT_THAT(error.GetDescription(), HasSubstr(attempt.message));
         }
         second.StartWithDefaults(SmMaintenance::Without);
         const CmDirectConnection reader = second.Connect();

@@ -8,6 +8,11 @@
 #include "Primitives/Socket/ThreadSocketServer.h"
 
 namespace NmDatabase {
+namespace {
+
+constexpr int EveryAddressFamily = 0;
+
+}  // namespace
 
 CmSocketServer::CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, const SmClientTimeouts& timeouts)
     : mSessions(sessions),
@@ -20,8 +25,13 @@ CmSocketServer::CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, 
 
 CmSocketServer::~CmSocketServer() = default;
 
+void CmSocketServer::CheckPort(const SmSocketCommunicationSettings& settings) {
+    if (!settings.port) return;
+    NmSocket::CmStreamSocketServer().Open(*settings.port, EveryAddressFamily, settings.serverCertificateHash,
+                                          /*reusePort=*/false);
+}
+
 void CmSocketServer::Start(const SmSocketCommunicationSettings& settings) {
-    constexpr int everyAddressFamily = 0;
     std::uint16_t methods = 0;
     if (settings.anonymousEnabled) methods |= SmAuthenticationMethod::Anonymous;
     if (settings.tokenEnabled) methods |= SmAuthenticationMethod::Token;
@@ -41,7 +51,7 @@ void CmSocketServer::Start(const SmSocketCommunicationSettings& settings) {
     } catch (const std::bad_alloc&) {
         NM_THROW(NmError::CmError, "The cache sizes of the socket server are too large!");
     }
-    mPort = mListener->Start(*settings.port, *prototype, everyAddressFamily, certificate, /*reusePort=*/false);
+    mPort = mListener->Start(*settings.port, *prototype, EveryAddressFamily, certificate, /*reusePort=*/false);
     mPrototype = std::move(prototype);
     ReportUnsafeLogins(settings, tokens);
 }

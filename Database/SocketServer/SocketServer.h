@@ -50,6 +50,9 @@ public:
     CmSocketServer(ImSessionFactory& sessions, ImEventSink& events, const SmClientTimeouts& timeouts = {});
     ~CmSocketServer();
 
+    // Throws if the port cannot be opened, such as because another server uses it. Call this before anything that such
+    // a server may be using is touched. Clients are refused until Start.
+    static void CheckPort(const SmSocketCommunicationSettings& settings);
     // Logs the settings, and listens on all addresses if they have a port. It must not be listening already. The file
     // with the tokens is the one that the environment names now.
     void Start(const SmSocketCommunicationSettings& settings);

@@ -4,11 +4,14 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <array>
 #include <cerrno>
+#include <csignal>
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -50,6 +53,46 @@ struct SmFolderId {
     std::uint64_t device, inode;
 };
 
+// Only the server of such a file system knows who uses a file, so leases tell nothing there.
+bool IsOnNetwork(int file) {
+    struct statfs system;
+    if (::fstatfs(file, &system) != 0) return true;
+    const auto type = static_cast<std::uint32_t>(system.f_type);
+    return type == 0x6969 /*NFS*/ || type == 0x517B || type == 0xFF534D42 || type == 0xFE534D42 /*SMB*/;
+}
+
+// The system grants a read lease unless some process has the file open for writing.
+bool IsOpenForWriting(const std::string& path) {
+    const CmFileHandle file(CmFileCalls::Get().Open(AT_FDCWD, path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK, 0));
+    if (!file || IsOnNetwork(file.Get())) return false;
+    // If a process opens the file for writing just now, this one gets a signal. By default, SIGURG does nothing.
+    (void)::fcntl(file.Get(), F_SETSIG, SIGURG);
+    if (::fcntl(file.Get(), F_SETLEASE, F_RDLCK) != 0) return errno == EAGAIN;
+    (void)::fcntl(file.Get(), F_SETLEASE, F_UNLCK);
+    return false;
+}
+
+// A recorder keeps the last block file of a column open.
+std::string FindLastBlock(const std::filesystem::path& column) {
+    std::string last;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(column, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string path = entry->path();
+        if (path.ends_with(".blk") && std::pair(path.size(), path) > std::pair(last.size(), last)) last = path;
+    }
+    return last;
+}
+
+bool IsRecorded(const std::filesystem::path& table) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator column(table, error), end; !error && column != end;
+         column.increment(error))
+        if (const std::string block = FindLastBlock(column->path()); !block.empty() && IsOpenForWriting(block))
+            return true;
+    return false;
+}
+
 // Returns nothing if there is no folder. This is asked before every record, so it takes what the system knows without
 // asking a network file system's server.
 std::optional<SmFolderId> FindFolder(const NmFile::CmDirectory& directory) {
@@ -85,8 +128,25 @@ CmBankFolder::SmOwnership CmBankFolder::Own() {
     if (mOwnerFile) return SmOwnership::Granted;
     SmOwnership ownership = SmOwnership::Granted;
     // A process that was killed a moment ago may still hold its lock.
-    RetryWithDelay([&] { ownership = TryOwn() ? SmOwnership::Granted : SmOwnership::NotSupported; });
+    RetryWithDelay([&] {
+        if (!mOwnerFile && !TryOwn()) ownership = SmOwnership::NotSupported;
+        CheckNobodyRecords();
+    });
     return ownership;
+}
+
+void CmBankFolder::CheckNobodyRecords() const {
+    std::error_code error;
+    for (std::filesystem::directory_iterator table(NmFile::SystemPath(mDirectory.GetPath()), error), end;
+         !error && table != end; table.increment(error)) {
+        const std::string name = table->path().filename();
+        // A bank can have a hundred thousand archives.
+        const bool isArchive = name.find("_LOCAL_") != name.npos || name.find("_ARCHIVE_") != name.npos;
+        if (!isArchive && IsRecorded(table->path()))
+            NM_THROW(CmDatabaseError, "The bank '" + mDirectory.GetPath() +
+                                          "' is in use, because another process records into its table '" + name +
+                                          "'. Only one server at a time may write to a bank.");
+    }
 }
 
 // Returns false if the file cannot be locked.
