@@ -1,24 +1,35 @@
 #include "Database/Simulation/ExpectedRecording.h"
 
+#include <algorithm>
+
 namespace NmSimulation {
 
-std::string CmExpectedRecording::Compare(const std::vector<int>& played, const SmRetention& retention) {
+std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks) {
     std::vector<int> counts(records.size());
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
-        const bool isPlayed = counts[i] != 0;
+        // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
+        const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
+        const bool mayBeDeleted = record.arrival <= now - MaxAge && !IsLocked(record.time);
+        const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
+
         const char* fault = nullptr;
         if (counts[i] > 1) fault = " is played twice";
-        if (record.fate == SmFate::Deleted && isPlayed) fault = " was deleted and is back";
-        if (record.fate == SmFate::Kept && !isPlayed && record.arrival >= retention.mayDeleteBefore)
-            fault = " is missing";
-        if (isPlayed && record.arrival < retention.mustDeleteBefore) fault = " is kept beyond its limit";
-        if (fault != nullptr) return "record " + std::to_string(i) + fault;
-        record.fate = isPlayed ? SmFate::Kept : SmFate::Deleted;
+        if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is back";
+        if (disks == SmDisks::AllThere) {
+            if (counts[i] != 0 && mustBeDeleted) fault = " is kept beyond its limit";
+            if (counts[i] == 0 && record.fate == SmFate::Kept && !mayBeDeleted) fault = " is missing";
+            record.fate = counts[i] != 0 ? SmFate::Kept : SmFate::Deleted;
+        }
+        if (fault != nullptr) return "Record " + std::to_string(i) + " of " + record.time.GetAsString() + fault;
     }
     return {};
+}
+
+bool CmExpectedRecording::IsLocked(const CmTimeSlice& time) const {
+    return std::any_of(stickers.begin(), stickers.end(), [&](const auto& each) { return each.second.Overlaps(time); });
 }
 
 }  // namespace NmSimulation

@@ -2,6 +2,7 @@
 // database plays.
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -13,9 +14,13 @@ using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
+// The site's settings.
+constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(5);               // How long recordings are kept.
+constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);  // Recordings are deleted in pieces of this length.
+
 enum class SmFate {
     Unknown,  // A write or a deletion was interrupted. What the next comparison finds is final.
-    Kept,     // It was acknowledged, so it must be played until it may be deleted.
+    Kept,     // It was acknowledged, so it must be played until it reaches its age.
     Deleted,  // It must never be played again.
 };
 
@@ -25,18 +30,17 @@ struct SmExpectedRecord {
     SmFate fate = SmFate::Unknown;
 };
 
-struct SmRetention {
-    CmTimeStamp mayDeleteBefore;   // Records that arrived earlier are past their limit.
-    CmTimeStamp mustDeleteBefore;  // A limit deletes whole tables, so it may take a little longer.
-};
+// While a disk is away or a table waits for its repair, recordings may be missing.
+enum class SmDisks { AllThere, SomeAway };
 
-class CmExpectedRecording {
-public:
-    // A record's number is its index in this list.
-    std::vector<SmExpectedRecord> records;
+struct CmExpectedRecording {
+    // Takes the numbers of the records in the order in which they were played. Returns the first broken promise, or an
+    // empty string.
+    std::string Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks);
+    bool IsLocked(const CmTimeSlice& time) const;
 
-    // Takes the numbers in the order in which they were played. Returns the first difference, or an empty string.
-    std::string Compare(const std::vector<int>& played, const SmRetention& retention);
+    std::vector<SmExpectedRecord> records;        // A record's number is its index.
+    std::map<std::string, CmTimeSlice> stickers;  // Nothing that they cover may be deleted.
 };
 
 }  // namespace NmSimulation

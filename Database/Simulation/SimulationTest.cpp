@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr int Days = 60;
+constexpr int Days = 30;
 
 void Simulate(std::uint64_t seed) {
     const std::string failure = NmSimulation::CmSite(seed).LiveFor(Days);

@@ -9,14 +9,15 @@ namespace NmSimulation {
 using namespace NmDatabase;
 using namespace NmTesting;
 using NmError::CmError;
+namespace fs = std::filesystem;
 
 namespace {
 
 constexpr CmTimeSpan Hour = CmTimeSpan::FromMinutes(60);
 constexpr int RecordsInAnHour = 3;
 constexpr CmTimeSpan RecordLength = CmTimeSpan::FromMinutes(60 / RecordsInAnHour);
-constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);
-constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(5);
+constexpr std::uint16_t Everything =
+    SmSelectTables::Table | SmSelectTables::ArchivesInSameBank | SmSelectTables::ArchivesInOtherBanks;
 
 // The payloads have different sizes, and each says whose it is.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
@@ -25,19 +26,32 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 
 }  // namespace
 
+// Kinds of events that are switched off, because the database doesn't keep its promises there yet.
+constexpr bool ClocksJump = false;         // Some records are played twice, and others not at all.
+constexpr bool CamerasAreDeleted = false;  // They come back if a repair was under way.
+constexpr bool DisksAreTakenOut = false;   // A camera that went on in another bank is refused when its disk returns.
+
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
     {"A recorder restarts", 10, &CmSite::RestartRecorder},
     {"The server restarts", 2, &CmSite::RestartServer},
     {"The server will be killed", 5, &CmSite::KillServerSoon},
+    {"A camera's clock is set", ClocksJump ? 3 : 0, &CmSite::SetCameraClock},
+    {"A camera is deleted with its recordings", CamerasAreDeleted ? 1 : 0, &CmSite::DeleteCamera},
+    {"A sticker is added", 3, &CmSite::AddSticker},
+    {"A sticker is removed", 2, &CmSite::RemoveSticker},
+    {"A disk is taken out", DisksAreTakenOut ? 1 : 0, &CmSite::TakeOutDisk},
+    {"The missing disk returns", 2, &CmSite::ReturnDisk},
 };
 
 CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
     mDatabase.configuration.tableSplit.maxTime = SplitLength;
-    for (const char* const name : {"Gate", "Door", "Yard"}) mCameras.push_back({name, "a"});
+    for (const char* const name : {"Gate", "Door", "Yard"}) mCameras.push_back({name, mCameras.size() % mDisks.size()});
     mClock.SetWallTime(mNow);
+    for (const SmDisk& disk : mDisks) fs::create_directories(GetPath(disk));
     StartServer();
-    mDatabase.Configure("a", "<max_minutes>" + std::to_string(MaxAge.GetMinutes()) + "</max_minutes>");
+    for (const SmDisk& disk : mDisks)
+        mDatabase.Configure(disk.bank, "<max_minutes>" + std::to_string(MaxAge.GetMinutes()) + "</max_minutes>");
 }
 
 std::string CmSite::LiveFor(int days) {
@@ -46,7 +60,7 @@ std::string CmSite::LiveFor(int days) {
         for (int hour = 1; hour <= days * 24; ++hour) {
             mClock.Advance(Hour);
             mNow = mNow + Hour;
-            for (SmCamera& camera : mCameras) Record(camera);
+            for (SmCamera& camera : mCameras) RecordHour(camera);
             RunBackgroundTasks();
             if (mFiles.HasStruck()) RestartServer();
             HappenAtRandom();
@@ -56,8 +70,8 @@ std::string CmSite::LiveFor(int days) {
         return {};
     } catch (const CmError& error) {
         Note("A request failed: " + error.GetDescription());
-    } catch (const std::runtime_error& difference) {
-        Note(difference.what());
+    } catch (const std::runtime_error& brokenPromise) {
+        Note(brokenPromise.what());
     }
     std::string report;
     for (std::size_t i = mDiary.size() - std::min(mDiary.size(), shownEvents); i < mDiary.size(); ++i)
@@ -65,19 +79,30 @@ std::string CmSite::LiveFor(int days) {
     return report;
 }
 
-void CmSite::Record(SmCamera& camera) {
+// --- Each hour ---
+
+void CmSite::RecordHour(SmCamera& camera) {
     for (int i = RecordsInAnHour; i > 0; --i) {
-        const CmTimeStamp begin = mNow - RecordLength * i;
-        std::vector<SmExpectedRecord>& records = camera.expected.records;
-        records.push_back({{begin, begin + RecordLength}, mNow});
-        const bool acknowledged = Ask([&] {
-            if (!camera.recorder)
-                camera.recorder =
-                    std::make_unique<CmTestRecorder>(*mDatabase, camera.name, mDatabase.GetPath(camera.bank));
-            camera.recorder->Write(records.back().time, PayloadOf(camera, records.size() - 1));
-        });
-        if (acknowledged) records.back().fate = SmFate::Kept;
+        const CmTimeStamp begin = mNow + camera.clockError - RecordLength * i;
+        Record(camera, {begin, begin + RecordLength});
     }
+}
+
+// Like any recorder, it opens the table anew where the time goes back, and goes on on another disk if its own is away.
+void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
+    std::vector<SmExpectedRecord>& records = camera.expected.records;
+    if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) camera.recorder.reset();
+    if (mDisks[camera.disk].isAway) {
+        camera.recorder.reset();
+        camera.disk = (camera.disk + 1) % mDisks.size();
+    }
+    records.push_back({time, mNow});
+    const bool isAcknowledged = Ask([&] {
+        if (!camera.recorder)
+            camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
+        camera.recorder->Write(time, PayloadOf(camera, records.size() - 1));
+    });
+    if (isAcknowledged) records.back().fate = SmFate::Kept;
 }
 
 void CmSite::HappenAtRandom() {
@@ -92,14 +117,32 @@ void CmSite::HappenAtRandom() {
 
 void CmSite::RunBackgroundTasks() {
     Ask([&] {
+        mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
+        if (Draw(3) == 0) mDatabase.RunRepairs();
         mDatabase->CheckDiskUsage();
         mDatabase.RunTasks();
     });
 }
 
+void CmSite::FinishBackgroundTasks() {
+    const bool isFinished = Ask([&] {
+        mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
+        mDatabase.RunRepairs();
+        do mDatabase->CheckDiskUsage();
+        while (mDatabase.RunTasks() != 0);
+    });
+    if (isFinished) return;
+    RestartServer();
+    FinishBackgroundTasks();
+}
+
+// --- At random ---
+
 void CmSite::SplitTable() {
     const SmCamera& camera = DrawCamera();
-    Ask([&] { mDatabase.Split(camera.name); });
+    Ask([&] {
+        if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) mDatabase.Split(camera.name);
+    });
 }
 
 void CmSite::RestartRecorder() { DrawCamera().recorder.reset(); }
@@ -111,12 +154,82 @@ void CmSite::RestartServer() {
 
 void CmSite::KillServerSoon() { mFiles.FailAt(1 + Draw(3000)); }
 
+// A clock without a battery says 1970 after a loss of power.
+void CmSite::SetCameraClock() {
+    SmCamera& camera = DrawCamera();
+    const CmTimeSpan errors[] = {{}, {}, CmTimeSpan::FromSeconds(-3), Hour * -1, Hour * 30, CmTimeStamp() - mNow};
+    camera.clockError = errors[Draw(std::size(errors))];
+    Note(camera.name + " is wrong by " + std::to_string(camera.clockError.GetSeconds()) + " s");
+}
+
+void CmSite::DeleteCamera() {
+    SmCamera& camera = DrawCamera();
+    if (!camera.expected.stickers.empty()) return;
+    camera.recorder.reset();
+    for (SmExpectedRecord& record : camera.expected.records)
+        if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
+    const bool isDeleted = Ask([&] {
+        if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude))
+            mDatabase->Public_DeleteTable(camera.name, Everything);
+    });
+    // What lies on a missing disk comes back with it.
+    if (isDeleted && !IsAnyDiskAway())
+        for (SmExpectedRecord& record : camera.expected.records) record.fate = SmFate::Deleted;
+    Note(camera.name);
+}
+
+void CmSite::AddSticker() {
+    SmCamera& camera = DrawCamera();
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const SmExpectedRecord& evidence =
+        records[records.size() - 1 - static_cast<std::size_t>(Draw(100)) % records.size()];
+    const std::string id = "case " + std::to_string(mDiary.size());
+    const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * Draw(10));
+    if (Ask([&] { mDatabase->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); }))
+        camera.expected.stickers[id] = time;
+    Note(camera.name + " " + id + " " + time.GetAsString());
+}
+
+void CmSite::RemoveSticker() {
+    SmCamera& camera = DrawCamera();
+    if (camera.expected.stickers.empty()) return;
+    const std::string id = camera.expected.stickers.begin()->first;
+    camera.expected.stickers.erase(id);
+    Ask([&] { mDatabase->Public_DeleteSticker(camera.name, id); });
+    Note(camera.name + " " + id);
+}
+
+// The disk's folder gives way to an empty mount point.
+void CmSite::TakeOutDisk() {
+    if (IsAnyDiskAway()) return;
+    SmDisk& disk = mDisks[static_cast<std::size_t>(Draw(static_cast<int>(mDisks.size())))];
+    fs::rename(GetPath(disk), GetPath(disk) + ".away");
+    disk.isAway = true;
+    for (SmCamera& camera : mCameras)
+        if (&mDisks[camera.disk] == &disk) camera.recorder.reset();
+    mDatabase->Public_CheckBankAvailability();
+    Note(disk.bank);
+}
+
+void CmSite::ReturnDisk() {
+    for (SmDisk& disk : mDisks) {
+        if (!disk.isAway) continue;
+        if (fs::exists(GetPath(disk))) throw std::runtime_error("Something was written in place of the missing disk");
+        fs::rename(GetPath(disk) + ".away", GetPath(disk));
+        disk.isAway = false;
+        if (!disk.isKnown) RestartServer();
+    }
+}
+
+// --- Each day ---
+
 void CmSite::Compare() {
+    FinishBackgroundTasks();
     for (SmCamera& camera : mCameras) {
         std::vector<int> played = Play(camera, /*forward=*/true), backward = Play(camera, /*forward=*/false);
-        const std::string difference =
-            camera.expected.Compare(played, {mNow - MaxAge + Hour, mNow - MaxAge - SplitLength * 2});
-        if (!difference.empty()) throw std::runtime_error(camera.name + ": " + difference);
+        const std::string brokenPromise =
+            camera.expected.Compare(played, mNow, IsAnyDiskAway() ? SmDisks::SomeAway : SmDisks::AllThere);
+        if (!brokenPromise.empty()) throw std::runtime_error(camera.name + ": " + brokenPromise);
         std::reverse(backward.begin(), backward.end());
         if (played != backward) throw std::runtime_error(camera.name + " is played differently backward");
     }
@@ -124,6 +237,7 @@ void CmSite::Compare() {
 
 std::vector<int> CmSite::Play(const SmCamera& camera, bool forward) {
     std::vector<int> numbers;
+    if (!mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) return numbers;
     const CmTablePtr table = mDatabase->Public_OpenTable(camera.name);
     const auto cursor = mDatabase->Public_OpenArchiveTableReadCursor(*table);
     const CmColumnId media = cursor->GetColumnId(MediaColumnName);
@@ -139,11 +253,14 @@ std::vector<int> CmSite::Play(const SmCamera& camera, bool forward) {
             request.record->GetBeginTime() != records[number].time.GetBegin())
             throw std::runtime_error(camera.name + " has a damaged record " + text);
         numbers.push_back(static_cast<int>(number));
+        if (numbers.size() > 2 * records.size()) throw std::runtime_error(camera.name + " is played without end");
     }
     mDatabase->Public_CloseTableReadCursor(*table, cursor);
     mDatabase->Public_CloseTable(table);
     return numbers;
 }
+
+// --- The server ---
 
 template <class Request>
 bool CmSite::Ask(const Request& request) {
@@ -158,9 +275,19 @@ bool CmSite::Ask(const Request& request) {
 
 // A kill may strike during the start, too.
 void CmSite::StartServer() {
+    std::vector<std::string> banks;
+    CmStickerList stickers;
+    for (SmDisk& disk : mDisks) {
+        disk.isKnown = !disk.isAway;
+        if (disk.isKnown) banks.push_back(GetPath(disk));
+    }
+    for (const SmCamera& camera : mCameras)
+        for (const auto& [id, time] : camera.expected.stickers)
+            stickers.push_back({camera.name, {id, time.GetBegin(), time.GetEnd()}});
     while (!Ask([&] {
-        mDatabase.Start({"a"});
-        mDatabase->Public_SetStickers({});
+        mDatabase.Start({});
+        mDatabase->AddConfiguredBanks(banks);
+        mDatabase->Public_SetStickers(stickers);
     }))
         StopServer();
 }
@@ -169,6 +296,10 @@ void CmSite::StopServer() {
     for (SmCamera& camera : mCameras) camera.recorder.reset();
     mDatabase.Stop();
     if (mFiles.HasStruck()) mFiles.FailAt(CmFaultyFiles::Never);
+}
+
+bool CmSite::IsAnyDiskAway() const {
+    return std::any_of(mDisks.begin(), mDisks.end(), [](const SmDisk& disk) { return disk.isAway; });
 }
 
 void CmSite::Note(const std::string& event) { mDiary.push_back(mNow.GetAsRFC3339String(false) + "  " + event); }

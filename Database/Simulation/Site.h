@@ -18,11 +18,16 @@
 
 namespace NmSimulation {
 
-using NmTimeStamp::CmTimeSpan;
+struct SmDisk {
+    std::string bank;
+    bool isAway = false;
+    bool isKnown = true;  // False if the server was started without it.
+};
 
 struct SmCamera {
     std::string name;
-    std::string bank;
+    std::size_t disk;  // Where it records.
+    CmTimeSpan clockError{};
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
 };
@@ -44,15 +49,23 @@ private:
     static const std::vector<SmEvent> Events;
 
     // --- Each hour ---
-    void Record(SmCamera& camera);
+    void RecordHour(SmCamera& camera);
+    void Record(SmCamera& camera, const CmTimeSlice& time);
     void HappenAtRandom();
     void RunBackgroundTasks();
+    void FinishBackgroundTasks();
 
     // --- At random ---
     void SplitTable();
     void RestartRecorder();
     void RestartServer();
     void KillServerSoon();
+    void SetCameraClock();
+    void DeleteCamera();
+    void AddSticker();
+    void RemoveSticker();
+    void TakeOutDisk();
+    void ReturnDisk();
 
     // --- Each day ---
     void Compare();
@@ -63,12 +76,15 @@ private:
     bool Ask(const Request& request);
     void StartServer();
     void StopServer();
+    bool IsAnyDiskAway() const;
+    std::string GetPath(const SmDisk& disk) const { return mDatabase.GetPath(disk.bank); }
 
     int Draw(int count) { return static_cast<int>(mRandom() % static_cast<std::uint64_t>(count)); }
     SmCamera& DrawCamera() { return mCameras[static_cast<std::size_t>(Draw(static_cast<int>(mCameras.size())))]; }
     void Note(const std::string& event);
 
     std::mt19937_64 mRandom;
+    std::vector<SmDisk> mDisks{{"a"}, {"b"}};
     std::vector<SmCamera> mCameras;
     CmTimeStamp mNow{1700000000000};
     std::vector<std::string> mDiary;
