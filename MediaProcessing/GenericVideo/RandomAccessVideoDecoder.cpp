@@ -126,6 +126,12 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
             // The first pictures of an open group refer to the previous group, so the next attempt begins there.
             start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
             if (start != *keyTime) continue;
+            // If the recording begins here, those pictures never exist, and the key picture is the first one.
+            if (output->IsKeyFrame()) {
+                mRunActive = true;
+                mTargetTime = output->GetTimeStamp();
+                return SmPictureSearch::Found;
+            }
         }
         mUndecodable = {*keyTime, time, end};
         return SmPictureSearch::DecodingFailed;
@@ -170,6 +176,7 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
         mCache.Insert(surface);
         if (surface->GetTimeStamp() > time) {
             end = surface->GetTimeStamp();
+            output = std::move(surface);
             return SmRunResult::Overshot;
         }
         if (surface->GetTimeStamp() < time) continue;

@@ -263,6 +263,54 @@ TEST(Streams, ParameterSetsMayComeInAPacketOfTheirOwn) {
 }
 
 // An encrypted stream looks like this. A player that waited for more data would go on showing an old picture.
+// Returns the payload of a small picture with an H.264 sequence set that has no VUI parameters (7.3.2.1.1).
+Bytes RemoveVui(std::span<const std::uint8_t> payload) {
+    const Bytes bytes(payload.begin(), payload.end()), startCode{0, 0, 1, 0x67};
+    const auto set = static_cast<std::size_t>(Find(bytes, startCode)) + startCode.size();
+    const std::size_t end = set + static_cast<std::size_t>(Find(Slice(bytes, set, bytes.size()), Bytes{0, 0, 1}));
+    std::string bits;
+    for (std::size_t i = set; i < end; ++i) bits += std::bitset<8>(bytes[i]).to_string();
+    std::size_t at = 24;
+    const auto skipCodes = [&](int count) {
+        for (; count > 0; --count) at += 2 * (bits.find('1', at) - at) + 1;
+    };
+    skipCodes(4);  // The id, the chroma format and the bit depths.
+    at += 2;
+    skipCodes(4);  // The frame number, the picture order and the references.
+    ++at;
+    skipCodes(2);  // The size.
+    at += 3;
+    bits.resize(at);
+    bits += "01";
+    bits.resize((bits.size() + 7) / 8 * 8, '0');
+    Bytes changed = Slice(bytes, 0, set);
+    for (std::size_t i = 0; i < bits.size(); i += 8)
+        changed.push_back(static_cast<std::uint8_t>(std::bitset<8>(bits, i, 8).to_ulong()));
+    changed.insert(changed.end(), bytes.begin() + static_cast<std::ptrdiff_t>(end), bytes.end());
+    return changed;
+}
+
+TEST(Streams, PicturesAreReorderedWithoutAnAnnouncement) {
+    for (const int bPictures : {0, 3}) {
+        const CmClip clip = MakeVideoClip({.pictures = 40, .groupLength = 10, .bPictures = bPictures});
+        CmClip changed;
+        std::int64_t keyTime = 0;
+        for (const auto& packet : clip) {
+            if (packet.keyFrame) keyTime = packet.time;
+            // The sets come only once.
+            const Bytes payload(packet.GetPayload().begin(), packet.GetPayload().end());
+            const auto slice = packet.keyFrame ? static_cast<std::size_t>(Find(payload, Bytes{0, 0, 1, 0x65})) : 0;
+            changed.push_back(NmTesting::MakeVideoPacket(
+                Codec::H264, changed.empty() ? RemoveVui(payload) : Slice(payload, slice, payload.size()), packet.time,
+                keyTime));
+        }
+        ExpectSamePictures(DecodeAll(changed), DecodeAll(clip));
+        CmRecorder recorder;
+        recorder.Feed(changed);
+        EXPECT_EQ(recorder.images.size() == 40, bPictures == 0) << "without B pictures, none are held back";
+    }
+}
+
 TEST(Streams, AKeyFrameThatIsNoiseFails) {
     for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4, Codec::H263}) {
         CmRecorder recorder;

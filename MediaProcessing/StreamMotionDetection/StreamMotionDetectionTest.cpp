@@ -30,19 +30,23 @@ constexpr std::int64_t MotionBegin = ClipBeginTime + 1600, MotionEnd = ClipBegin
 constexpr std::int64_t GroupDuration = 400;
 
 // A white square in the top left quarter stands still, moves diagonally and stands still again.
+CmClip MakeClip(std::uint32_t codec, int bPictures, int width, const std::vector<std::string>& arguments = {}) {
+    return MakeVideoClip({.codec = codec,
+                          .width = width,
+                          .height = width * 3 / 4,
+                          .pictures = 140,
+                          .groupLength = 10,
+                          .bPictures = bPictures,
+                          .source = "color=c=0x404040",
+                          .filters = "split[scene][copy];[copy]scale=iw/8:ih/6,drawbox=c=white:t=fill[square];"
+                                     "[scene][square]overlay=x='W*clip(t-1.6,0,2)/6':y='H*clip(t-1.6,0,2)/7'",
+                          .arguments = arguments});
+}
+
 const CmClip& GetClip(std::uint32_t codec = SmVideoCodec::H264, int bPictures = 0, int width = 320) {
     static std::map<std::tuple<std::uint32_t, int, int>, CmClip> clips;
     CmClip& clip = clips[{codec, bPictures, width}];
-    if (clip.empty())
-        clip = MakeVideoClip({.codec = codec,
-                              .width = width,
-                              .height = width * 3 / 4,
-                              .pictures = 140,
-                              .groupLength = 10,
-                              .bPictures = bPictures,
-                              .source = "color=c=0x404040",
-                              .filters = "split[scene][copy];[copy]scale=iw/8:ih/6,drawbox=c=white:t=fill[square];"
-                                         "[scene][square]overlay=x='W*clip(t-1.6,0,2)/6':y='H*clip(t-1.6,0,2)/7'"});
+    if (clip.empty()) clip = MakeClip(codec, bPictures, width);
     return clip;
 }
 
@@ -137,6 +141,17 @@ INSTANTIATE_TEST_SUITE_P(, CmStreamMotion,
                                          SmStreamCase{"MPEG4", SmVideoCodec::MPEG4, 0},
                                          SmStreamCase{"JPEG", SmVideoCodec::JPEG, 0}),
                          NameOfCase);
+
+// The key pictures of an open group name references that are missing after a start. They do not use them.
+TEST(StreamMotion, IsFoundWhereGroupsAreOpen) {
+    const CmClip clip = MakeClip(SmVideoCodec::H265, 0, 320,
+                                 {"-x265-params", "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1"});
+    for (const Scope scope : {Scope::AllFrames, Scope::KeyFramesOnly}) {
+        SmWatcher watcher({.detectionScope = scope});
+        watcher.Feed({clip.begin() + 10, clip.end()});
+        watcher.ExpectMotion(GroupDuration);
+    }
+}
 
 TEST(StreamMotion, AutomaticSensitivityIgnoresNoise) {
     const CmClip noisy = MakeVideoClip({.codec = SmVideoCodec::JPEG,

@@ -1,9 +1,7 @@
 #include "MediaProcessing/VideoCodecH265/VideoAnalyzerH265.h"
 
-#include <optional>
 #include <span>
 
-#include "MediaProcessing/VideoCodecH265/VideoParserH265.h"
 #include "Primitives/BitStream/StartCode.h"
 
 namespace NmMediaProcessing {
@@ -14,8 +12,6 @@ using NmBitStream::SmAnnexBUnit;
 using NmBitStream::SmStartCode;
 
 bool CmVideoAnalyzerH265::Analyze(const std::uint8_t* data, std::uint64_t size, SmVideoAnalysisResult& result) {
-    bool hasKeyPicture = false;
-    std::optional<SmVideoAnalysisResult> found;
     const std::span bytes(data, data != nullptr ? size : 0);
     result = {};
     if (FindStartCode(bytes, 0, SmStartCode::Prefix) == bytes.size()) return false;
@@ -23,14 +19,17 @@ bool CmVideoAnalyzerH265::Analyze(const std::uint8_t* data, std::uint64_t size, 
         for (SmAnnexBUnit unit; (unit = FindAnnexBUnit(bytes, unit.offset + unit.size)).size != 0;) {
             CmVideoParserDataSourceBufferSpan source(data + unit.offset, unit.size);
             const auto parsed = CmVideoParserH265().Parse(source);
-            hasKeyPicture = hasKeyPicture || parsed->IsKeyPicture();
-            if (parsed->GetNalUnitType() == SmH265UnitType::SPS && parsed->GetNuhLayerId() == 0)
-                found = {parsed->GetWidth(), parsed->GetHeight()};
+            if (parsed->GetNuhLayerId() != 0) continue;
+            mParameterSets.Add(parsed);
+            if (!parsed->IsVcl()) continue;
+            const auto sps = parsed->IsKeyPicture() ? mParameterSets.FindSps(*parsed) : nullptr;
+            if (sps) mCachedSize = {sps->GetWidth(), sps->GetHeight()};
+            break;
         }
     } catch (const CmVideoParserError&) {
         // A damaged unit ends the search. Decoding must continue, so that the stream recovers.
     }
-    if (hasKeyPicture && found) mCachedSize = found->HasValidSize() ? *found : SmVideoAnalysisResult();
+    if (!mCachedSize.HasValidSize()) mCachedSize = {};
     result = mCachedSize;
     return result.HasValidSize();
 }

@@ -38,7 +38,7 @@ public:
         else if (type == SmH265UnitType::SPS)
             ReadSequenceParameterSet();
         else if (type == SmH265UnitType::PPS)
-            mResult.mParameterSetId = ReadUE();
+            ReadPictureParameterSet();
         mResult.mIsValid = true;
         if (hasStartCode) return;
         mResult.mStartCodePrefix.resize(mResult.IsParameterSet() ? StartCodeLength + 1 : StartCodeLength);
@@ -79,19 +79,25 @@ private:
         }
     }
 
+    // H.265 section 7.3.2.3.1.
+    void ReadPictureParameterSet() {
+        mResult.mParameterSetId = ReadUE();
+        mResult.mSpsId = ReadUE();
+    }
+
     // H.265 sections 7.3.2.2.1 and F.7.3.2.2.1.
     void ReadSequenceParameterSet() {
         constexpr std::uint32_t multiLayerMarker = 7;
         mResult.mParameterSetId = ReadBits(4);
         mResult.mMaxSubLayersMinus1 = ReadBits(3);
         if (mResult.mNuhLayerId != 0 && mResult.mMaxSubLayersMinus1 == multiLayerMarker) {
-            ReadUE();                    // sps_seq_parameter_set_id
+            mResult.mSpsId = ReadUE();
             if (ReadBit()) SkipBits(8);  // update_rep_format_flag, sps_rep_format_idx
             return;
         }
         mResult.mTemporalIdNestingFlag = ReadBit();
         ReadProfileTierLevel();
-        ReadUE();  // sps_seq_parameter_set_id
+        mResult.mSpsId = ReadUE();
         const std::uint32_t chroma = mResult.mChromaFormatIdc = ReadUE();
         if (chroma == SmChromaFormat::YCbCr444) SkipBits(1);  // separate_colour_plane_flag
         std::int64_t width = ReadUE();
@@ -141,6 +147,21 @@ std::shared_ptr<CmH265VideoParserResult> CmVideoParserH265::Parse(ImVideoParserD
     auto result = std::make_shared<CmH265VideoParserResult>();
     CmH265UnitReader(*result).Read(source);
     return result;
+}
+
+void CmH265ParameterSets::Add(const std::shared_ptr<const CmH265VideoParserResult>& unit) {
+    const std::uint32_t spsId = unit->GetSpsId();
+    if (spsId >= mSequenceSets.size()) return;
+    if (unit->GetNalUnitType() == SmH265UnitType::SPS)
+        mSequenceSets[spsId] = unit;
+    else if (unit->GetParameterSetId() < mSpsIdOfPictureSet.size())
+        mSpsIdOfPictureSet[unit->GetParameterSetId()] = spsId;
+}
+
+std::shared_ptr<const CmH265VideoParserResult> CmH265ParameterSets::FindSps(
+    const CmH265VideoParserResult& slice) const {
+    const std::uint32_t ppsId = slice.GetSlicePpsId();
+    return ppsId < mSpsIdOfPictureSet.size() ? mSequenceSets[mSpsIdOfPictureSet[ppsId]] : nullptr;
 }
 
 std::vector<SmH265NalUnit> FindH265NalUnitsWithStartCodes(const std::uint8_t* data, std::uint64_t size) {

@@ -4,6 +4,7 @@
 // The parser is stateless and thread-safe. A unit that ends inside one of these fields throws CmVideoParserError.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -55,6 +56,8 @@ public:
     // The ID of a VPS or a PPS. An SPS reports the ID of its VPS.
     std::uint32_t GetParameterSetId() const { return mParameterSetId; }
     std::uint32_t GetSlicePpsId() const { return mSlicePpsId; }
+    // The ID of an SPS itself, or of the SPS to which a PPS refers.
+    std::uint32_t GetSpsId() const { return mSpsId; }
     std::uint32_t GetMaxSubLayersMinus1() const { return mMaxSubLayersMinus1; }
     bool GetTemporalIdNestingFlag() const { return mTemporalIdNestingFlag; }
     std::uint32_t GetGeneralProfileSpace() const { return mGeneralProfileSpace; }
@@ -90,6 +93,7 @@ private:
     bool mIsValid = false;
     std::uint32_t mParameterSetId = NoId;
     std::uint32_t mSlicePpsId = NoId;
+    std::uint32_t mSpsId = NoId;
     std::uint32_t mMaxSubLayersMinus1 = 0;
     bool mTemporalIdNestingFlag = false;
     std::uint32_t mGeneralProfileSpace = 0;
@@ -121,6 +125,19 @@ public:
 class CmVideoParserH265 final : public ImH265VideoParser {
 public:
     std::shared_ptr<CmH265VideoParserResult> Parse(ImVideoParserDataSource& source) override;
+};
+
+// Remembers parameter sets, because a key picture may come with several and uses only those that it names.
+class CmH265ParameterSets {
+public:
+    // Takes the units of the base layer in the order of the stream. Those that are no parameter sets are ignored.
+    void Add(const std::shared_ptr<const CmH265VideoParserResult>& unit);
+    // Returns null if the SPS of the picture is unknown.
+    std::shared_ptr<const CmH265VideoParserResult> FindSps(const CmH265VideoParserResult& slice) const;
+
+private:
+    std::array<std::shared_ptr<const CmH265VideoParserResult>, 16> mSequenceSets;
+    std::array<std::uint32_t, 64> mSpsIdOfPictureSet{};
 };
 
 struct SmH265NalUnit {

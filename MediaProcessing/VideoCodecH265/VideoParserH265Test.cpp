@@ -23,6 +23,8 @@ std::map<std::string, std::int64_t> FieldsOf(const CmH265VideoParserResult& r) {
         {"nuh_layer_id", r.GetNuhLayerId()},
         {"first_slice_segment_in_pic_flag", r.GetDependentSliceState() == SmH265SliceState::FirstSegment},
         {"slice_pic_parameter_set_id", r.GetSlicePpsId()},
+        {"sps_seq_parameter_set_id", r.GetSpsId()},
+        {"pps_seq_parameter_set_id", r.GetSpsId()},
         {"vps_video_parameter_set_id", r.GetParameterSetId()},
         {"sps_video_parameter_set_id", r.GetParameterSetId()},
         {"pps_pic_parameter_set_id", r.GetParameterSetId()},
@@ -52,11 +54,14 @@ std::map<std::string, std::int64_t> FieldsOf(const CmH265VideoParserResult& r) {
     return fields;
 }
 
-Bytes Sps(int layer, const std::string& size) {
-    return NalUnit("0 6:33 6:" + std::to_string(layer) + " 001 4:0 3:1 1 88:1 8:120 01 14:0 8:90 u0 u1 " + size +
-                   " u0 u0");
+Bytes Sps(int layer, const std::string& size, const char* id = "u0") {
+    return NalUnit("0 6:33 6:" + std::to_string(layer) + " 001 4:0 3:1 1 88:1 8:120 01 14:0 8:90 " + id + " u1 " +
+                   size + " u0 u0");
 }
-Bytes Slice(int type) { return NalUnit("0 6:" + std::to_string(type) + " 6:0 001 1 1 u0 16:65535"); }
+Bytes Pps(const std::string& ids) { return NalUnit("0 6:34 6:0 001 " + ids); }
+Bytes Slice(int type, const std::string& pps = "u0") {
+    return NalUnit("0 6:" + std::to_string(type) + " 6:0 001 1 1 " + pps + " 16:65535");
+}
 
 }  // namespace
 
@@ -126,6 +131,8 @@ TEST(VideoAnalyzerH265, RemembersTheSizeOfTheLastKeyPicture) {
                  {"KeyPictureThatIsNoIdr", Sps(0, "u640 u480 0") + Slice(cra), {640, 480}},
                  {"Damaged", Sps(0, "u64") + Slice(idr), {640, 480}},
                  {"OtherLayer", Sps(1, "u64 u64 0") + Slice(idr), {640, 480}},
+                 {"UnusedSpsBehind", Sps(0, "u64 u64 0", "u1") + Pps("u1 u1") + Slice(idr), {640, 480}},
+                 {"SpsSentBefore", Slice(idr, "u1"), {64, 64}},
                  {"CroppedAway", Sps(0, "u64 u64 1 u33 u0 u0 u0") + Slice(idr), {}},
                  {"TooWide", Sps(0, "u65536 u64 0") + Slice(idr), {}}};
     CmVideoAnalyzerH265 analyzer;

@@ -200,17 +200,18 @@ bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload) {
 }
 
 // 7.3.2.2.1
-std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> payload) {
+std::optional<SmH265SequenceSet> ReadH265SequenceSet(std::span<const std::uint8_t> payload) {
     CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
     bits.Skip(4);  // sps_video_parameter_set_id
     const std::uint32_t subLayers = bits.Bits(3) + 1;
     bits.Flag();  // sps_temporal_id_nesting_flag
     SkipProfileTierLevel(bits, subLayers);
 
-    bits.Unsigned();  // sps_seq_parameter_set_id
+    constexpr std::uint32_t mostSets = 16;
+    SmH265SequenceSet set{.id = bits.Unsigned(), .format = {}};
     const std::uint32_t chroma = bits.Unsigned();
-    if (chroma > 3) return std::nullopt;
-    SmStreamFormat format;
+    if (set.id >= mostSets || chroma > 3) return std::nullopt;
+    SmStreamFormat& format = set.format;
     format.chroma = static_cast<SmChroma>(chroma);
     if (format.chroma == SmChroma::Planar444) bits.Flag();  // separate_colour_plane_flag
     format.width = bits.Unsigned();
@@ -219,7 +220,7 @@ std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> 
     const std::uint32_t extraLumaBits = bits.Unsigned();
     format.bitsPerSample = bits.Unsigned() == extraLumaBits ? 8 + extraLumaBits : 0;
     if (!IsSoundRestOfSequenceSet(bits, subLayers, format)) return std::nullopt;
-    return format;
+    return set;
 }
 
 }  // namespace NmPlatform

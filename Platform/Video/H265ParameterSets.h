@@ -21,7 +21,11 @@ void ReadVideoSignalType(NmBitStream::CmHeaderBits& bits, SmStreamFormat& format
 
 bool IsSoundH265VideoSet(std::span<const std::uint8_t> payload);
 
+struct SmH265SequenceSet {
+    std::uint32_t id = 0;  // Below 16.
+    SmStreamFormat format;
+};
 // Returns nothing if the set is damaged.
-std::optional<SmStreamFormat> ReadH265SequenceSet(std::span<const std::uint8_t> payload);
+std::optional<SmH265SequenceSet> ReadH265SequenceSet(std::span<const std::uint8_t> payload);
 
 }  // namespace NmPlatform

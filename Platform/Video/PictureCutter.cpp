@@ -122,41 +122,6 @@ enum SmH265Unit {
     PrefixSei = 39
 };
 
-SmCodedPicture CutH265(Bytes bytes) {
-    constexpr std::size_t unitHeaderSize = 2;
-    SmCodedPicture picture = WithoutPicture(bytes);
-    std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
-    CmUnits units(bytes);
-    while (units.Next(unitHeaderSize)) {
-        const Bytes content = units.GetContent(), payload = content.subspan(unitHeaderSize);
-        const int type = content[0] >> 1 & 0x3F, layer = (content[0] & 1) << 5 | content[1] >> 3;
-        if (layer != 0) continue;
-        const bool slice = type <= LastSkippedLeading || (type >= FirstRandomAccess && type <= LastRandomAccess);
-        const bool header = (type >= VideoParameters && type <= AccessUnitDelimiter) || type == PrefixSei;
-        const bool damagedSet = type == VideoParameters && !IsSoundH265VideoSet(payload);
-        if (picture.hasPicture) {
-            if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
-            const bool firstSlice = slice && (payload[0] & 0x80) != 0;
-            if (firstSlice || type == SequenceParameters || damagedSet) {
-                picture.size = nextHeaders;
-                break;
-            }
-            if (slice) nextHeaders = 0;
-        } else if (slice) {
-            BeginPicture(picture, units.GetStart());
-            picture.key = type >= FirstRandomAccess;
-            picture.leading = type == FirstSkippedLeading || type == LastSkippedLeading;
-        } else if (type == SequenceParameters) {
-            NoteFormat(picture, ReadH265SequenceSet(payload));
-        } else if (type == VideoParameters || type == PictureParameters) {
-            picture.damaged = picture.damaged || damagedSet;
-            picture.hasParameters = true;
-        }
-    }
-    picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
-    return picture;
-}
-
 // --- H.263 and MPEG-4 ---
 
 // H.263 5.1.3 to 5.1.7. Returns whether it is an intra picture, or nothing for a damaged header.
@@ -318,6 +283,7 @@ SmCodedPicture CutMxPEG(Bytes bytes) {
 bool IsNoise(Bytes bytes) { return FindStartCode(bytes, 0, SmStartCode::Either) == bytes.size(); }
 
 SmCodedPicture CmPictureCutter::Cut(Bytes bytes) {
+    mUnsupportedSets.reset();
     switch (mCodec) {
         case SmCodec::H263:
             return CutH263(bytes);
@@ -362,6 +328,10 @@ SmCodedPicture CmPictureCutter::CutH264(Bytes bytes) {
             BeginPicture(picture, units.GetStart());
             picture.key = type == IdrSlice;
             unpairedField = ReadH264Field(payload);
+            CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+            bits.Unsigned();  // first_mb_in_slice
+            bits.Unsigned();  // slice_type
+            NoteFormatOfPicture(picture, bits.Unsigned());
         } else if (type == SequenceSet) {
             NoteFormat(picture, ReadH264SequenceSet(payload));
         } else if (type == PictureSet) {
@@ -413,7 +383,9 @@ std::optional<SmStreamFormat> CmPictureCutter::ReadH264SequenceSet(Bytes payload
     for (int side = bits.Flag() ? 4 : 0; side > 0; --side) bits.Unsigned();
     if (bits.Flag()) ReadVideoSignalType(bits, format);
     layout.frameNumberBits = 4 + extraFrameNumberBits;
+    layout.format = mSequenceSets[id].format;
     mSequenceSets[id] = layout;
+    StoreFormat(id, format);
     return format;
 }
 
@@ -451,6 +423,66 @@ std::optional<CmPictureCutter::SmField> CmPictureCutter::ReadH264Field(Bytes pay
     const std::uint32_t frameNumber = bits.Bits(layout.frameNumberBits);
     if (!bits.Flag()) return std::nullopt;
     return SmField{frameNumber, bits.Flag()};
+}
+
+SmCodedPicture CmPictureCutter::CutH265(Bytes bytes) {
+    constexpr std::size_t unitHeaderSize = 2;
+    SmCodedPicture picture = WithoutPicture(bytes);
+    std::size_t nextHeaders = 0;  // Where units begin that belong to the next picture, if one follows.
+    CmUnits units(bytes);
+    while (units.Next(unitHeaderSize)) {
+        const Bytes content = units.GetContent(), payload = content.subspan(unitHeaderSize);
+        const int type = content[0] >> 1 & 0x3F, layer = (content[0] & 1) << 5 | content[1] >> 3;
+        if (layer != 0) continue;
+        const bool slice = type <= LastSkippedLeading || (type >= FirstRandomAccess && type <= LastRandomAccess);
+        const bool header = (type >= VideoParameters && type <= AccessUnitDelimiter) || type == PrefixSei;
+        const bool damagedSet = type == VideoParameters && !IsSoundH265VideoSet(payload);
+        if (type == PictureParameters) ReadH265PictureSet(payload);
+        if (picture.hasPicture) {
+            if (nextHeaders == 0 && (slice || header)) nextHeaders = units.GetStart();
+            const bool firstSlice = slice && (payload[0] & 0x80) != 0;
+            if (firstSlice || type == SequenceParameters || damagedSet) {
+                picture.size = nextHeaders;
+                break;
+            }
+            if (slice) nextHeaders = 0;
+        } else if (slice) {
+            BeginPicture(picture, units.GetStart());
+            picture.key = type >= FirstRandomAccess;
+            picture.leading = type == FirstSkippedLeading || type == LastSkippedLeading;
+            CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+            bits.Skip(picture.key ? 2 : 1);  // first_slice_segment_in_pic_flag and no_output_of_prior_pics_flag
+            NoteFormatOfPicture(picture, bits.Unsigned());
+        } else if (type == SequenceParameters) {
+            const std::optional<SmH265SequenceSet> set = ReadH265SequenceSet(payload);
+            if (set) StoreFormat(set->id, set->format);
+            NoteFormat(picture, set ? std::optional(set->format) : std::nullopt);
+        } else if (type == VideoParameters || type == PictureParameters) {
+            picture.damaged = picture.damaged || damagedSet;
+            picture.hasParameters = true;
+        }
+    }
+    picture.damaged = picture.damaged || EndsBeforeAllUnits(picture, units);
+    return picture;
+}
+
+// 7.3.2.3.1
+void CmPictureCutter::ReadH265PictureSet(Bytes payload) {
+    CmHeaderBits bits(payload, CmHeaderBits::SmEscapes::Remove);
+    const std::uint32_t id = bits.Unsigned(), sequenceSet = bits.Unsigned();
+    if (bits.IsOverrun() || id >= mSequenceSetOfPictureSet.size() || sequenceSet >= mSequenceSets.size()) return;
+    mSequenceSetOfPictureSet[id] = static_cast<std::uint8_t>(sequenceSet);
+}
+
+void CmPictureCutter::StoreFormat(std::uint32_t sequenceSet, const SmStreamFormat& format) {
+    if (!mUnsupportedSets[sequenceSet]) mSequenceSets[sequenceSet].format = format;
+    if (!format.IsSupported()) mUnsupportedSets.set(sequenceSet);
+}
+
+void CmPictureCutter::NoteFormatOfPicture(SmCodedPicture& picture, std::uint32_t pictureSet) const {
+    if (pictureSet >= mSequenceSetOfPictureSet.size()) return;
+    const SmSequenceSet& set = mSequenceSets[mSequenceSetOfPictureSet[pictureSet]];
+    if (set.format) picture.format = set.format;
 }
 
 }  // namespace NmPlatform

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -63,7 +64,9 @@ struct SmCodedPicture {
     bool key = false;
     bool leading = false;  // The picture may refer to pictures before the last key picture.
     bool damaged = false;  // A header is cut short or invalid, or there are more units than any camera makes.
-    // From the sequence header, if there is one. An unsupported format takes precedence.
+    // H.264 and H.265: of the sequence set that the picture refers to, which may have come earlier. If that is unknown,
+    // and for bytes without a picture: of the last sequence header. Of several headers with the same number, one with
+    // an unsupported format takes precedence.
     std::optional<SmStreamFormat> format;
 
     bool shortHeader = false;  // MPEG-4: the picture has the H.263 form.
@@ -84,8 +87,9 @@ public:
     SmCodedPicture Cut(std::span<const std::uint8_t> bytes);
 
 private:
-    // What is needed of an H.264 sequence parameter set to read picture parameter sets and the start of slice headers.
     struct SmSequenceSet {
+        std::optional<SmStreamFormat> format;
+        // What is needed to read the picture parameter sets and the start of the slice headers of H.264.
         bool mayHaveFields = false;
         bool separateColourPlanes = false;
         std::uint32_t frameNumberBits = 0;
@@ -97,15 +101,21 @@ private:
     };
 
     SmCodedPicture CutH264(std::span<const std::uint8_t> bytes);
+    SmCodedPicture CutH265(std::span<const std::uint8_t> bytes);
     std::optional<SmStreamFormat> ReadH264SequenceSet(std::span<const std::uint8_t> payload);
     // Returns false if the set is damaged.
     bool ReadH264PictureSet(std::span<const std::uint8_t> payload);
+    void StoreFormat(std::uint32_t sequenceSet, const SmStreamFormat& format);
+    void ReadH265PictureSet(std::span<const std::uint8_t> payload);
+    // The number is that of the picture set to which the picture's first slice refers.
+    void NoteFormatOfPicture(SmCodedPicture& picture, std::uint32_t pictureSet) const;
     // Returns nothing for a slice of a frame.
     std::optional<SmField> ReadH264Field(std::span<const std::uint8_t> payload) const;
 
     SmCodec mCodec;
     std::array<SmSequenceSet, 32> mSequenceSets{};
     std::array<std::uint8_t, 256> mSequenceSetOfPictureSet{};
+    std::bitset<32> mUnsupportedSets;  // Of the picture that is being cut.
 };
 
 }  // namespace NmPlatform

@@ -4,9 +4,11 @@
 #include <gmock/gmock.h>
 
 #include <bit>
+#include <bitset>
 #include <string>
 #include <vector>
 
+#include "Platform/Video/PictureOrder.h"
 #include "Platform/Video/VideoEngine.h"
 
 namespace NmPlatform {
@@ -28,8 +30,8 @@ std::string Unit(char type, std::string bits) {
 }
 
 // Main profile with fields allowed and four bits of frame number.
-std::string SequenceSet(std::uint32_t columns = 11, std::uint32_t references = 1) {
-    return Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(2) + Golomb(references) + "0" +
+std::string SequenceSet(std::uint32_t columns = 11, std::uint32_t references = 1, std::uint32_t id = 0) {
+    return Unit(0x67, "010011010000000000011110" + Golomb(id) + Golomb(0) + Golomb(2) + Golomb(references) + "0" +
                           Golomb(columns - 1) + Golomb(4) + "0");
 }
 const std::string PictureSet = Unit(0x68, Golomb(0) + Golomb(0));
@@ -74,6 +76,35 @@ TEST(PictureCutter, ReportsFormatsThatMustNotReachTheDecoder) {
     // 1900 x 10 macroblocks, of which the decoder keeps 16 or 41 pictures.
     EXPECT_TRUE(Cut(SequenceSet(1900, 16) + Frame).format->IsSupported());
     EXPECT_FALSE(Cut(SequenceSet(1900, 41) + Frame).format->IsSupported());
+}
+
+TEST(PictureCutter, ThePictureChoosesItsSequenceSet) {
+    const std::string tooLarge = SequenceSet(2048, 1, 2), larger = SequenceSet(22, 1, 1);
+    CmPictureCutter cutter(SmCodec::H264);
+    const auto widthOf = [&](const std::string& bytes) {
+        return cutter.Cut({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}).format->width;
+    };
+    EXPECT_EQ(widthOf(SequenceSet() + larger + tooLarge + PictureSet + Frame), 176u);
+    EXPECT_EQ(widthOf(Frame), 176u);
+    EXPECT_EQ(widthOf(Unit(0x68, Golomb(0) + Golomb(1)) + Frame), 352u);
+    EXPECT_EQ(widthOf(Unit(0x68, Golomb(0) + Golomb(2)) + Frame), 32768u);
+}
+
+// Some encoders reorder P pictures. A count that falls by more than a decoder can hold has begun anew.
+TEST(PictureOrder, FollowsReorderedPPictures) {
+    const std::string sets = Unit(0x67, "010011010000000000011110" + Golomb(0) + Golomb(0) + Golomb(0) + Golomb(4) +
+                                            Golomb(4) + "0" + Golomb(10) + Golomb(4) + "1100") +
+                             Unit(0x68, Golomb(0) + Golomb(0) + "00" + Golomb(0) + Golomb(0) + Golomb(0) + "000111000");
+    const auto order = CmPictureOrder::Create(SmReorderingCodec::H264);
+    const auto read = [&](const std::string& unit) {
+        return order->Read({reinterpret_cast<const std::uint8_t*>(unit.data()), unit.size()}).value();
+    };
+    const auto slice = [](std::uint8_t count) {
+        return Unit(0x41, Golomb(0) + Golomb(5) + Golomb(0) + "0001" + std::bitset<8>(count).to_string() + "00000000");
+    };
+    EXPECT_EQ(read(sets + Unit(0x65, Golomb(0) + Golomb(7) + Golomb(0) + "0000" + Golomb(0) + "0000000000000000")), 0);
+    for (const std::uint8_t count : {2, 4, 8, 6, 60}) EXPECT_EQ(read(slice(count)), count);
+    EXPECT_GT(read(slice(2)), 60);
 }
 
 TEST(PictureCutter, RefusesPicturesOfCountlessUnits) {

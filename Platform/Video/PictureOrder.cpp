@@ -48,7 +48,8 @@ public:
         if (mParser->output_picture_number == unknown) return std::nullopt;
 
         const std::int64_t count = mParser->output_picture_number;
-        if (count + mOffset <= mHighest && !MayPrecedeOthers()) mOffset = mHighest + 1 - count;
+        if (count + mOffset <= mHighest && !MayPrecedeOthers(mHighest - count - mOffset))
+            mOffset = mHighest + 1 - count;
         mHighest = std::max(mHighest, count + mOffset);
         return count + mOffset;
     }
@@ -59,11 +60,13 @@ private:
         void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
     };
 
-    // Returns false for a picture that is never shown before an earlier one, so that the count has begun anew if it is
-    // lower. Most H.265 encoders use B slices for all pictures.
-    bool MayPrecedeOthers() const {
-        return mContext->codec_id == AV_CODEC_ID_HEVC ? mParser->key_frame != 1
-                                                      : mParser->pict_type == AV_PICTURE_TYPE_B;
+    // Returns whether the picture may be shown before earlier ones, and that many counts before the last of them.
+    // Otherwise its lower count means that the stream counts anew, which H.264 can do at any picture but a B picture.
+    bool MayPrecedeOthers(std::int64_t distance) const {
+        constexpr std::int64_t mostHeldPictures = 16, countsPerPicture = 2;
+        if (mParser->key_frame == 1) return false;
+        return mContext->codec_id == AV_CODEC_ID_HEVC || mParser->pict_type == AV_PICTURE_TYPE_B ||
+               distance <= mostHeldPictures * countsPerPicture;
     }
 
     CmPictureCutter mCutter;

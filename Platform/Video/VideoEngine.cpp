@@ -179,7 +179,11 @@ thread_local Id decodingId = 0;
 
 class CmLibavEngine final : public CmVideoEngine {
 public:
-    CmLibavEngine(SmCodec codec, const SmEngineOptions& options) : mCodec(codec), mOptions(options), mCutter(codec) {}
+    CmLibavEngine(SmCodec codec, const SmEngineOptions& options)
+        : mCodec(codec),
+          mOptions(options),
+          mCutter(codec),
+          mMayReorder(codec == SmCodec::H264 && !HoldsNothingBack()) {}
     // Closing the decoder ends its threads, which use the other members.
     ~CmLibavEngine() override { mContext.reset(); }
 
@@ -195,7 +199,8 @@ private:
     struct SmSent {
         Id id;
         SmLostUnit ifLost;
-        bool hasFrame;
+        bool randomAccess, leading;  // As the picture's own header says.
+        bool hasFrame = false;
     };
     struct SmDamage {
         Id group = 0, id = 0;
@@ -213,10 +218,12 @@ private:
 
     // Both return NeedMore unless they fail; pictures go to mReady.
     SmDecoded Submit(const SmCodedPicture& coded, Bytes bytes, SmUnitLabel label);
-    SmDecoded Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost);
+    SmDecoded Send(const SmCodedPicture& coded, Bytes bytes, const SmUnitLabel& label);
     void PaintMissingReferences();
     void PaintMissingBlocks();
     void KeepHeaders(Bytes headers);
+    void KeepParameterSets(Bytes headers);
+    void AdaptToReordering();
     bool ReceiveFrames();
     void DropUnitsWithoutFrame();
     void Enqueue(Owned<AVFrame> frame);
@@ -224,6 +231,7 @@ private:
     void Drain();
     void Restart();
     bool UsesFrameThreads() const { return mUsesFrameThreads; }
+    bool HoldsNothingBack() const { return mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key; }
 
     // A stream can ask for more reordering than its header announces. No stream within the limits comes near this.
     std::int64_t GetMostPixels() const {
@@ -260,10 +268,19 @@ private:
     bool mKeyAnnounced = false;  // A unit had the key flag but no picture, and no picture has come since.
     bool mRecovered = false;     // A picture without missing references has come out since.
 
+    // Only for H.264. Many streams do not announce how far their pictures are reordered. libavcodec then learns it from
+    // the pictures, and loses some meanwhile. It can also hold back as many pictures as the level allows.
+    bool mMayReorder;
+    Id mLastShown = 0;      // The packet whose picture came out last.
+    int mShownInOrder = 0;  // Pictures that came out in the order of their packets, since the decoder was opened.
+    bool mIsReordered = false;
+    std::vector<std::uint8_t> mParameterSets;  // Some cameras send them only once, but a new decoder needs them.
+
     // Shared with AllocateFrame, which libavcodec may call on its own threads.
     NmThread::CmCriticalSection mSection{"CmLibavEngine"};
     std::deque<SmSent> mSent NM_GUARDED_BY(mSection);
-    std::optional<Id> mRefused NM_GUARDED_BY(mSection);  // The latest packet whose format is not supported.
+    bool mLeadingReferencesMissing NM_GUARDED_BY(mSection) = false;  // Of the latest random access picture, in H.265.
+    std::optional<Id> mRefused NM_GUARDED_BY(mSection);              // The latest packet whose format is not supported.
 };
 
 bool CmLibavEngine::OpenDecoder(AVCodecID id) {
@@ -276,11 +293,11 @@ bool CmLibavEngine::OpenDecoder(AVCodecID id) {
     context->get_buffer2 = AllocateFrame;
     AllowCallbacksOnAllThreads(*context);
     context->thread_count = mOptions.threads;
-    const bool lowDelay = mOptions.lowDelay || mOptions.selection == SmPictureSelection::Key;
-    context->thread_type = lowDelay ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
+    context->thread_type = HoldsNothingBack() ? FF_THREAD_SLICE : FF_THREAD_SLICE | FF_THREAD_FRAME;
     // Enqueue decides about pictures with missing references. Without UNALIGNED, cropping at the left edge is inexact.
     context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT | AV_CODEC_FLAG_UNALIGNED;
     if (mOptions.selection == SmPictureSelection::Reference) context->skip_frame = AVDISCARD_NONREF;
+    if (mMayReorder) context->strict_std_compliance = FF_COMPLIANCE_STRICT;
     if (mCodec == SmCodec::H265) {
         constexpr std::size_t mostReferences = 16;
         mMissingReferences.reserve(mostReferences);
@@ -323,10 +340,16 @@ int CmLibavEngine::AllocateFrame(AVCodecContext* context, AVFrame* frame, int fl
     if (engine.mCodec != SmCodec::H265) return result;
     if (own) {
         decodingId = frame->pts;
+        if (sent->randomAccess) engine.mLeadingReferencesMissing = false;
+        if (sent->leading && engine.mLeadingReferencesMissing) engine.mSlices.NoteMissingReference(frame->pts);
         if (!engine.UsesFrameThreads()) engine.mDecoding.reset(av_frame_clone(frame));
         return result;
     }
-    engine.mSlices.NoteMissingReference(frame->pts);
+    // A random access picture refers to no other. It only names the references of the leading pictures that follow it.
+    if (sent->randomAccess)
+        engine.mLeadingReferencesMissing = true;
+    else
+        engine.mSlices.NoteMissingReference(frame->pts);
     if (missing.size() < missing.capacity() && !engine.UsesFrameThreads()) missing.emplace_back(av_frame_clone(frame));
     return result;
 }
@@ -368,6 +391,25 @@ void CmLibavEngine::PaintMissingBlocks() {
                     static_cast<std::uint32_t>(decoded) / mFormat->GetBlocksPerRow() * mFormat->blockSize);
 }
 
+void CmLibavEngine::KeepParameterSets(Bytes headers) {
+    if (headers.size() > MaximumKeptHeaders) return;
+    const bool isRepeated = mParameterSets.size() >= headers.size() &&
+                            std::equal(headers.rbegin(), headers.rend(), mParameterSets.rbegin());
+    if (isRepeated) return;
+    if (mParameterSets.size() + headers.size() > MaximumKeptHeaders) mParameterSets.clear();
+    mParameterSets.insert(mParameterSets.end(), headers.begin(), headers.end());
+}
+
+// Called before a key picture. Most streams have no B pictures, and then nothing must be held back.
+void CmLibavEngine::AdaptToReordering() {
+    constexpr int enoughPictures = 8;
+    const bool mayReorder = mIsReordered || (mMayReorder && mShownInOrder < enoughPictures);
+    if (mayReorder == mMayReorder || (mMayReorder && mContext->has_b_frames == 0)) return;
+    Drain();
+    mMayReorder = mayReorder;
+    if (OpenDecoder(mContext->codec_id)) mHeaders = mParameterSets;
+}
+
 SmDecoded CmLibavEngine::Decode(SmUnit* unit, SmPicture& picture) {
     if (mCodec != SmCodec::H265) mDelivered.reset();
     mLost.clear();
@@ -403,17 +445,21 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
     };
     const bool isNoise = label.key && !coded.hasPicture && mCodec != SmCodec::MxPEG && IsNoise(bytes);
     if (coded.damaged || isNoise) return skip(SmDecoded::Damaged);
-    if (coded.format && !coded.format->IsSupported()) return skip(SmDecoded::Unsupported);
-
-    label.key = coded.key || (label.key && (mCodec == SmCodec::H264 || mCodec == SmCodec::H265));
-    // Some decoders drop the pictures that they hold when the size changes.
-    const bool newFormat = coded.format && mFormat != coded.format;
-    if (newFormat && (label.key || !coded.hasPicture)) Drain();
-    if (newFormat) mFormat = coded.format;
+    // Pictures of H.264 and H.265 choose among several sequence headers, so those headers decide nothing alone.
+    const bool choosesHeaders = mCodec == SmCodec::H264 || mCodec == SmCodec::H265;
+    label.key = coded.key || (label.key && choosesHeaders);
+    if (coded.format && (coded.hasPicture || !choosesHeaders)) {
+        const bool waitsForKey = coded.hasPicture && !label.key && !mStarted;
+        if (!coded.format->IsSupported() && !waitsForKey) return skip(SmDecoded::Unsupported);
+        // Some decoders drop the pictures that they hold when the size changes.
+        if (mFormat != coded.format && (label.key || !coded.hasPicture)) Drain();
+        mFormat = coded.format;
+    }
     // If the picture of a key unit was lost, the decoder would sort the pictures that follow between those it holds.
     const bool keyMissing = std::exchange(mKeyAnnounced, !coded.hasPicture && (label.key || mKeyAnnounced));
     if (keyMissing && coded.hasPicture && !label.key && mContext->has_b_frames != 0) Drain();
 
+    if (mCodec == SmCodec::H264 && coded.hasParameters) KeepParameterSets(bytes.first(coded.headerSize));
     const bool onlyKeys = mOptions.selection == SmPictureSelection::Key;
     if (!coded.hasPicture || (!label.key && (!mStarted || onlyKeys))) {
         if (coded.hasParameters) KeepHeaders(bytes.first(coded.headerSize));
@@ -434,8 +480,9 @@ SmDecoded CmLibavEngine::Submit(const SmCodedPicture& coded, Bytes bytes, SmUnit
         mContext->coded_width == 0)
         return skip(SmDecoded::Damaged);
     if (bytes.size() > INT_MAX - MaximumKeptHeaders) return skip(SmDecoded::Unsupported);
+    if (mCodec == SmCodec::H264 && label.key && !HoldsNothingBack()) AdaptToReordering();
 
-    const SmDecoded result = Send(bytes, label, coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain);
+    const SmDecoded result = Send(coded, bytes, label);
     // A stream with B pictures holds even its key pictures back.
     if (onlyKeys) Drain();
     return result;
@@ -447,7 +494,7 @@ void CmLibavEngine::KeepHeaders(Bytes headers) {
     mHeaders.insert(mHeaders.end(), headers.begin(), headers.end());
 }
 
-SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLost) {
+SmDecoded CmLibavEngine::Send(const SmCodedPicture& coded, Bytes bytes, const SmUnitLabel& label) {
     // If the data of an H.265 slice is cut short, libavcodec reads zeros and decodes blocks from them up to the end of
     // the picture. These bytes mean "end of the slice" instead, so that the missing blocks show in mSlices. After the
     // real end of a slice they are ignored. Zeros at the end of the data belong to no slice, and may stand for lost
@@ -467,7 +514,8 @@ SmDecoded CmLibavEngine::Send(Bytes bytes, const SmUnitLabel& label, SmLoss ifLo
     mPacket->pts = mTimes.Add(label);
     {
         const NmThread::CmScopedCriticalSectionLock lock(mSection);
-        mSent.push_back({mPacket->pts, {label.tag, ifLost}, false});
+        const SmLoss ifLost = coded.leading && !mRecovered ? SmLoss::Leading : SmLoss::Plain;
+        mSent.push_back({mPacket->pts, {label.tag, ifLost}, coded.key, coded.leading});
     }
     if (mCodec == SmCodec::H265 && mFormat) mSlices.AddPicture(mPacket->pts, mFormat->GetBlockCount());
     mStarted = true;
@@ -512,6 +560,11 @@ void CmLibavEngine::DropUnitsWithoutFrame() {
 
 void CmLibavEngine::Enqueue(Owned<AVFrame> frame) {
     if (mContext->has_b_frames == 0) mTimes.DropBefore(frame->pts);
+    if (frame->pts < mLastShown)
+        mIsReordered = true;
+    else
+        ++mShownInOrder;
+    mLastShown = frame->pts;
     const Id group = mTimes.GetGroup(frame->pts);
     const std::optional<SmUnitLabel> label = mTimes.Take(frame->pts);
     const std::optional<SmChroma> chroma = ToChroma(frame->format);

@@ -140,6 +140,28 @@ INSTANTIATE_TEST_SUITE_P(
                     SmRecordingCase{"H265BInPieces", Codec::H265, 3, {}, 5}),
     NameOfCase);
 
+// Its first pictures refer to a group that was not recorded.
+TEST(RandomAccess, ARecordingThatBeginsWithAnOpenGroupShowsItsKeyPictureFirst) {
+    const std::vector<std::string> openGroups{"-x265-params",
+                                              "log-level=none:pools=none:scenecut=0:open-gop=1:repeat-headers=1"};
+    const CmClip whole = MakeVideoClip(
+        {.codec = Codec::H265, .pictures = 24, .groupLength = 8, .bPictures = 2, .arguments = openGroups});
+    const auto begin = std::find_if(whole.begin() + 1, whole.end(), [](const auto& packet) { return packet.keyFrame; });
+    const CmClip clip = StampInCodingOrder({begin, whole.end()}, Codec::H265);
+    NmTesting::CmSourceScript script;
+    script.AddRecords(clip);
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    CmRecorder inOrder;
+    inOrder.DecodeAll(clip);
+    for (const std::size_t leading : {0, 1})
+        ExpectSamePictures({decoder.GetImage(CmTimeStamp(TimeOfPicture(leading)), TimeMatch::Exact)},
+                           {inOrder.images.at(0)});
+}
+
 // A group whose key frame is lost cannot be decoded. Each of its pictures is asked for in turn when somebody steps over
 // them, which must not decode the neighbouring groups again and again.
 TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
