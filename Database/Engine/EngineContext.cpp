@@ -107,8 +107,8 @@ void CmEngineContext::CheckLimits(const NmFile::CmDirectory& directory) {
     events.PostEvent(bank->CreateEvent(
         SmEventId::LimitsWithoutSplit, SmSeverity::Warning,
         "The bank '" + bank->GetPath() +
-            "' has limits, but they delete archives only, and the server has no 'table_split'! So a camera's recordings "
-            "stay until its recorder connects again."));
+            "' has limits, but they delete archives only, and the server has no 'table_split'! So a camera's newest day "
+            "always stays."));
 }
 
 void CmEngineContext::PostBankEvent(const NmFile::CmDirectory& directory, SmEventId id, SmSeverity severity,

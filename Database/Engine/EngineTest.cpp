@@ -310,6 +310,7 @@ TEST_P(Engine, AnArchiveOfBufferedRecordsGoesWhenTheyAreTooOldToCommit) {
 
 TEST_P(Engine, SplitsAMonitoredTableThatHasStoppedRecording) {
     CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(3));
     db.configuration.tableSplit.maxTime = db.configuration.tableSplit.checkInterval = CmTimeSpan::FromSeconds(60);
     Restart();
     db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
@@ -541,12 +542,40 @@ TEST_P(Engine, ACamerasClockDecidesNeitherWhenItsTableIsSplitNorWhoseRecordsGoFi
         }
         return order;
     };
-    const auto inTheOrderOfTheirArrival = ElementsAre("Slow", "Right", "Right", "Slow", "Right", "Fast");
+    const auto inTheOrderOfTheirArrival = ElementsAre("Slow", "Right", "Slow", "Right", "Slow", "Right", "Fast");
     EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
     Restart();
     EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
     RestartWithoutCache();
     EXPECT_THAT(getOrder(), inTheOrderOfTheirArrival);
+}
+
+TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
+    constexpr int day = 86'400;
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    for (const char* const mode : {"disabled", "disk", "memory"}) {
+        SCOPED_TRACE(mode);
+        db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(60);
+        Restart();
+        db.ConfigureTable(mode, "<prebuffer_mode>" + std::string(mode) +
+                                    "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+        CmTestRecorder recorder(*db, mode, db.GetPath("a"));
+        // The clock is years behind, is corrected and is set back by a day, and two quiet days follow.
+        for (const int begin : {-9999 * day, 9 * day, 8 * day, 10 * day}) recorder.Write(begin, begin + 3);
+        db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+        recorder.Write(12 * day, 12 * day + 3);
+        db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(12 * day));
+        recorder.Write(12 * day + 3, 12 * day + 6);
+        recorder.Close();
+        db.Split(mode);
+        for (const std::string& name : Archives(mode)) {
+            const CmTablePtr archive = db->Public_OpenTable(name);
+            EXPECT_LT(archive->GetDuration(), CmTimeSpan::FromMinutes(60));
+            db->Public_CloseTable(archive);
+        }
+        EXPECT_EQ(Archives(mode).size(), 5u);
+        EXPECT_EQ(db.Read(mode).size(), mode == std::string("disabled") ? 15u : 18u);
+    }
 }
 
 // --- Stickers ---

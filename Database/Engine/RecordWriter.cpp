@@ -1,19 +1,33 @@
 #include "Database/Engine/RecordWriter.h"
 
 #include <algorithm>
+#include <exception>
 #include <limits>
 
 #include "Database/ColumnBank/ColumnNames.h"
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "Primitives/BitStream/ByteOrder.h"
+#include "Primitives/Common/Strings.h"
+
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeSpan;
+using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
 namespace {
 
-bool IsFarOverdue(CmTable& table, const SmTableSplitSettings& settings) {
+bool IsFarOverdue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan longestSpan) {
     constexpr std::uint64_t largestHalf = std::numeric_limits<std::uint64_t>::max() / 2;
-    return CmTableSplitter::IsSplitDue(table, std::min(settings.maxSize, largestHalf) * 2, settings.maxTime * 2);
+    return CmTableSplitter::IsSplitDue(table, std::min(maximumSize, largestHalf) * 2, longestSpan * 2);
 }
+
+CmTimeSlice GetSlice(CmRecordsToWrite records) {
+    CmTimeSlice slice;
+    for (const SmRecordToWrite& each : records) slice = slice.Unite(each.record->GetTimeSlice());
+    return slice;
+}
+
+constexpr std::int32_t LongestPieceInDays = 100'000;
 
 // Looks at the type and the length in front of the first packet; see doc/packets.md.
 bool BeginsWithPacket(const CmRecord& record) {
@@ -60,25 +74,60 @@ void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTabl
     const ImStorageBank* const bank = table.GetStorageBank();
     if (bank != nullptr && !bank->IsInPlace())
         NM_THROW(NmError::CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
+    std::exception_ptr failedSplit;
+    try {
+        SplitIfStretched(state, table, records);
+    } catch (const NmError::CmError&) {
+        failedSplit = std::current_exception();
+    }
     const bool checked = CheckDiskSpace(state, table, records);
     if (checked) CheckPackets(state, table, columns, records);
     table.AddRecords(cursor, columns, records, checked ? SmTrim::Yes : SmTrim::No);
+    if (failedSplit) std::rethrow_exception(failedSplit);
     if (checked || state.postponedSplits != 0) SplitIfDue(state, table, checked);
+}
+
+CmTimeSpan CmRecordWriter::GetLongestSpan(const SmWriteCheckState& state) const {
+    const bool isUnlimited = state.isOnePiece && mContext.configuration.tableSplit.maxTime == CmTimeSpan();
+    return isUnlimited ? CmTimeSpan::FromDays(LongestPieceInDays) : mSplitter.GetLongestSpan();
+}
+
+// While records only wait in memory, the table can be split all the same: they will not belong to what it holds.
+void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) {
+    const CmTimeSlice added = GetSlice(records);
+    const bool fits = state.fitting.Contains(added.GetBegin()) && state.fitting.Contains(added.GetEnd());
+    if (!added.IsValid() || (fits && !state.nextCheck.IsOver())) return;
+    const CmTimeSlice stored = table.GetStoredTimeSlice();
+    CmTimeSlice all = stored.Unite(added);
+    const CmTimeSpan longest = GetLongestSpan(state), pause = CmTimeSpan::FromTicks(longest.GetTicks() / 4);
+    // A table that only grows is split by the next periodic check.
+    const bool isStretched = all.GetEnd() - all.GetBegin() > longest &&
+                             (added.GetBegin() > stored.GetEnd() + pause || stored.GetBegin() > added.GetEnd() + pause);
+    const bool isOld = table.GetRecordingTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
+    if (stored.IsValid() && (isStretched || isOld)) {
+        TableReservationsScope scope(mContext.reservations);
+        if (!scope.TryReserveTable(table.GetName()) || !table.IsActive()) return;
+        mSplitter.SplitLiveTable(table.GetName(),
+                                 isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences);
+        all = added;
+    }
+    state.fitting = {all.GetEnd() - longest, all.GetBegin() + longest};
 }
 
 bool CmRecordWriter::CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const {
     if (records.empty()) return false;
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
-    const NmTimeStamp::CmTimeStamp time = records.front().record->GetBeginTime();
+    const CmTimeStamp time = records.front().record->GetBeginTime();
     if (time < state.nextCheckTime && !state.nextCheck.IsOver()) return false;
     if (table.GetPrebufferMode() == pre_buffer_mode_t::Memory && table.IsBuffering()) return false;
     state.nextCheckTime = time + settings.periodicCheckInterval;
     state.nextCheck = NmThread::CmDeadline::ExactlyAfter(settings.periodicCheckInterval);
-    table.NoteArrival();
     const ImStorageBank* const bank = table.GetStorageBank();
     if (bank != nullptr && bank->GetAvailableDiskSpace() < settings.minimumFreeDisk)
         NM_THROW(CmWriteCursorNoDiskSpaceError, "Not enough disk space available to add record!",
                  CmWriteCursorNoDiskSpaceError::NoDiskSpace);
+    // Without a pre-buffer, a table that is buffering drops the records.
+    if (!table.IsBuffering() || table.GetPrebufferMode() == pre_buffer_mode_t::Disk) table.NoteArrival();
     return true;
 }
 
@@ -87,7 +136,7 @@ void CmRecordWriter::CheckPackets(SmWriteCheckState& state, const CmTable& table
                                   CmRecordsToWrite records) const {
     if (state.areMissingPacketsReported) return;
     for (std::size_t i = 0; i < records.size(); ++i) {
-        if (columns[i] != MediaColumnName || BeginsWithPacket(*records[i].record)) continue;
+        if (!NmCommon::EqualsNoCase(columns[i], MediaColumnName) || BeginsWithPacket(*records[i].record)) continue;
         state.areMissingPacketsReported = true;
         return mContext.events.PostEvent({SmEventId::MediaWithoutPackets,
                                           SmSeverity::Warning,
@@ -121,14 +170,15 @@ void CmRecordWriter::SplitIfDue(SmWriteCheckState& state, CmTable& table, bool c
     NmThread::CmCriticalSectionLock oneAtATime(mSerialSplits, /*lockNow=*/false);
     if (!settings.serialize) {
         if (!checked) return;
-    } else if (!(checked && IsFarOverdue(table, settings)) && !TryBeginSerialSplit(oneAtATime)) {
+    } else if (!(checked && IsFarOverdue(table, settings.maxSize, GetLongestSpan(state))) &&
+               !TryBeginSerialSplit(oneAtATime)) {
         ++state.postponedSplits;
         return;
     }
     state.postponedSplits = 0;
     if (table.GetPrebufferMode() == pre_buffer_mode_t::Disk)
         mContext.archiveMap.CommitAgedBufferedArchives(table, mLifeCycle);
-    mSplitter.SplitTableIfNeeded(table);
+    mSplitter.SplitTableIfNeeded(table, GetLongestSpan(state));
 }
 
 }  // namespace NmDatabase

@@ -26,6 +26,8 @@ public:
                     CmRecordsToWrite records);
 
 private:
+    NmTimeStamp::CmTimeSpan GetLongestSpan(const SmWriteCheckState& state) const;
+    void SplitIfStretched(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records);
     // Returns true if the periodic check was due.
     bool CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const;
     // Posts a warning for each cursor whose media no toolkit can play.

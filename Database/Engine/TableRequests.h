@@ -7,7 +7,7 @@
 #include "Database/Encryption/Algorithms.h"
 #include "Primitives/File/Directory.h"
 #include "Primitives/Thread/Deadline.h"
-#include "Primitives/TimeStamp/TimeStamp.h"
+#include "Primitives/TimeStamp/TimeSlice.h"
 
 namespace NmDatabase {
 
@@ -42,6 +42,10 @@ struct SmWriteCheckState {
     NmTimeStamp::CmTimeStamp nextCheckTime;
     NmThread::CmDeadline nextCheck = NmThread::CmDeadline::Never();
     bool areMissingPacketsReported = false;
+    // Records of these times fit into the table. Any others could stretch it too far.
+    NmTimeStamp::CmTimeSlice fitting;
+    // The cursor writes one piece, such as an export. Only configured limits split it.
+    bool isOnePiece = false;
 };
 
 // All sizes are in bytes. A locked size is the part that stickers keep from being deleted.

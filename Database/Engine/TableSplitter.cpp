@@ -161,6 +161,8 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     // The records are in the archive's folder now, so it has to be finished whatever else fails.
     error.Try([&] { split->ExchangeStorage(); });
     archive->SetRecordingTime(recordingTime);
+    const CmTimeStamp following = recordingTime + CmTimeSpan::FromMilliseconds(1);
+    live.SetRecordingTime(live.HasWriteCursor() ? std::max(following, CmTimeStamp(SmStampKind::Now)) : following);
     error.Try([&] { archive->SetPrebufferConfiguration(live.GetPrebufferMode(), live.GetBufferKeepTime()); });
     // These two saves need not be durable. Until they are, both folders name the live table as their archive source,
     // and recovery tells them apart.
@@ -179,21 +181,27 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     error.Throw();
 }
 
-void CmTableSplitter::SplitLiveTable(const std::string& name) {
+void CmTableSplitter::SplitLiveTable(const std::string& name, SmContinuity continuity) {
     mContext.CheckTableReserved(name);
-    CreateLocalArchiveInternal(name, {}, SmEmptyTest::CommittedRecords);
+    Split(name, {}, SmEmptyTest::CommittedRecords, continuity, {});
+}
+
+CmTimeSpan CmTableSplitter::GetLongestSpan() const {
+    const CmTimeSpan configured = mContext.configuration.tableSplit.maxTime;
+    return configured != CmTimeSpan() ? configured : CmTimeSpan::FromDays(1);
 }
 
 bool CmTableSplitter::IsSplitDue(CmTable& table, std::uint64_t maximumSize, CmTimeSpan maximumSpan) {
     if (!table.HasData()) return false;
+    const CmTimeStamp begun = table.GetRecordingTime(), now(SmStampKind::Now);
     return (maximumSize != 0 && table.GetSize() >= maximumSize &&
             table.GetSize() - table.GetUnusedSize() >= maximumSize) ||
-           (maximumSpan != CmTimeSpan() && std::max(table.GetDuration(), table.GetArrivalDuration()) >= maximumSpan);
+           table.GetDuration() >= maximumSpan || (begun < now && now - begun >= maximumSpan);
 }
 
-void CmTableSplitter::SplitTableIfNeeded(CmTable& table) {
+void CmTableSplitter::SplitTableIfNeeded(CmTable& table, CmTimeSpan longestSpan) {
     const SmTableSplitSettings& settings = mContext.configuration.tableSplit;
-    if (!IsSplitDue(table, settings.maxSize, settings.maxTime)) return;
+    if (!IsSplitDue(table, settings.maxSize, longestSpan)) return;
     const CmTimeStamp begin(SmStampKind::Now);
     SplitLiveTable(table.GetName());
     const CmTimeSpan duration = CmTimeStamp(SmStampKind::Now) - begin;
@@ -230,7 +238,7 @@ void CmTableSplitter::CheckLiveTables(const NmFile::CmDirectory& bank) {
         const auto last = mLastChecks.find(bank);
         if (last != mLastChecks.end() && GetTimeAgo(settings.checkInterval) <= last->second) return;
     }
-    SplitLiveTablesWithOldData(bank, settings.maxTime);
+    SplitLiveTablesWithOldData(bank, GetLongestSpan());
     const CmScopedCriticalSectionLock lock(mCheckLock);
     mLastChecks[bank] = CmTimeStamp(SmStampKind::Now);
 }

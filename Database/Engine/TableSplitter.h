@@ -37,9 +37,9 @@ public:
     // Splits the table unless it is empty, and then runs the change. No record can be written in between, so the change
     // finds the table without records. Returns the archive's name, or an empty string if none was made.
     std::string SplitAndChange(const std::string& name, SmContinuity continuity, const CmChange& change);
-    void SplitLiveTable(const std::string& name);
-    // Splits the table if it has reached a configured limit, and reports a split that took too long.
-    void SplitTableIfNeeded(CmTable& table);
+    void SplitLiveTable(const std::string& name, SmContinuity continuity = SmContinuity::ContinueSequences);
+    // Splits the table if it has reached the configured size or the span, and reports a split that took too long.
+    void SplitTableIfNeeded(CmTable& table, NmTimeStamp::CmTimeSpan longestSpan);
 
     // --- These reserve the names themselves. ---
 
@@ -51,8 +51,10 @@ public:
     // Calls SplitLiveTablesWithOldData if the configured interval has passed since it last did for this bank.
     void CheckLiveTables(const NmFile::CmDirectory& bank);
 
+    // No table that is recorded covers much more time than this: `max_minutes`, or a day if that is not set.
+    NmTimeStamp::CmTimeSpan GetLongestSpan() const;
     // The span is that of the records or of their arrival, whichever is longer, because a camera's clock may stand
-    // still. A limit of zero is not tested.
+    // still. A size of zero is not tested.
     static bool IsSplitDue(CmTable& table, std::uint64_t maximumSize, NmTimeStamp::CmTimeSpan maximumSpan);
 
 private:

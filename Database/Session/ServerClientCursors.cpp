@@ -80,6 +80,7 @@ CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table) {
                 break;
             case SmCursorKind::DirectWrite:
                 cursor.writer = mDatabase.Public_OpenDirectTableWriteCursor(FindTable(call));
+                cursor.writeState.isOnePiece = true;
                 break;
             default:
                 NM_THROW(CmIntegrityError, InvalidAccessMode, CmIntegrityErrorCode::Unexpected);

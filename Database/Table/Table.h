@@ -255,7 +255,7 @@ public:
     bool IsEmptyOfRecords(SmEmptyTest test) const;
     // Returns true if there are committed records. It returns false for a closed table.
     bool HasData() const;
-    // Returns true for a monitored live table whose newest record is older than `age`.
+    // Returns true for a monitored live table whose first record arrived longer than `age` ago.
     bool HasOldData(CmTimeSpan age) const;
     void GetDataFiles(const CmTimeSlice& slice, CmDataFiles& files) const;
     // The first asks the banks and also works on a closed table. The second reads the files.
@@ -352,21 +352,19 @@ public:
     CmTimeStamp GetLastTimeStamp() const { return mBank->GetEndTime(); }
     CmTimeSpan GetDuration() const { return mBank->GetDataDuration(); }
 
-    // --- When the records arrived, by this server's clock ---
-    // Their own times follow the camera's clock, which can be wrong.
+    // --- The table's age: when its first record arrived, by this server's clock ---
+    // The records' own times follow the camera's clock, which can be wrong. An empty live table has the age of the
+    // archive that was split from it, and a millisecond more: the tables of a camera are ordered by their ages.
 
-    // The caller that writes records calls this now and then.
+    // Call this before records are written. If the table is empty, it gets a new age, which is saved.
     void NoteArrival();
-    // How long records have been arriving since the last split. Zero if none have since the table was loaded.
-    CmTimeSpan GetArrivalDuration() const;
-    // When the records arrived. If nobody has noted that since the start, the files of a live table tell it. Otherwise
-    // it is the end of the data, but not later than now.
+    // Without a note, as in archives of earlier versions, this is the end of the data, but not later than now.
     CmTimeStamp GetRecordingTime() const;
+    // This does not save the configuration.
+    void SetRecordingTime(CmTimeStamp time);
     // Returns when the last record was written into a table's folder, as far as the system knows. A repair changes
     // that.
     static std::optional<CmTimeStamp> FindStoreTime(const NmFile::CmDirectory& table);
-    // For an archive: keeps the time with the table's meta data. This does not save the configuration.
-    void SetRecordingTime(CmTimeStamp time);
 
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }
@@ -427,8 +425,6 @@ private:
     bool mPlayedOnly = false;
     std::atomic<bool> mActive{true};  // Only cleared with the lock held.
     std::atomic<bool> mLocked{false};
-    std::atomic<std::int64_t> mFirstArrival{0};  // On the monotonic clock, or 0.
-    std::atomic<CmTimeStamp> mLastArrival{CmTimeStamp::FromTicks(0)};
 
     mutable NmThread::CmCriticalSection mLock{"ZodidUr::Table"};
     bool mOpen NM_GUARDED_BY(mLock) = false;

@@ -128,7 +128,7 @@ bool CmTable::HasOldData(CmTimeSpan age) const {
     // One broken table must not fail the search through all tables.
     if (!mActive || HasFatalError()) return false;
     return !IsEmptyOfRecords(SmEmptyTest::CommittedRecords) &&
-           GetEndTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
+           GetRecordingTime() < GoBack(CmTimeStamp(SmStampKind::Now), age);
 }
 
 std::uint64_t CmTable::GetSize() const {
@@ -160,26 +160,16 @@ std::uint64_t CmTable::GetUnusedSize() const {
 }
 
 void CmTable::NoteArrival() {
-    std::int64_t none = 0;
-    mFirstArrival.compare_exchange_strong(none, NmThread::CmClock::GetMonotonicTime());
-    mLastArrival = CmTimeStamp(SmStampKind::Now);
-}
-
-CmTable::CmTimeSpan CmTable::GetArrivalDuration() const {
-    constexpr std::int64_t NanosecondsPerTick = 100;
-    const std::int64_t first = mFirstArrival;
-    if (first == 0) return {};
-    return CmTimeSpan::FromTicks((NmThread::CmClock::GetMonotonicTime() - first) / NanosecondsPerTick);
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!IsLiveTable() || !IsEmpty()) return;
+    SetRecordingTime(std::max(CmTimeStamp(SmStampKind::Now), GetRecordingTime()));
+    mBank->SaveConfiguration(SmReplacement::Eventual);
 }
 
 CmTimeStamp CmTable::GetRecordingTime() const {
-    // A live table can have the key if it was imported from a dump of an archive.
-    const std::string stored = IsLiveTable() ? std::string() : GetMetaDataValue(RecordingTimeKey);
+    const std::string stored = GetMetaDataValue(RecordingTimeKey);
     if (!stored.empty()) return CmTimeStamp(std::strtoll(stored.c_str(), nullptr, 10));
-    const CmTimeStamp last = mLastArrival, now(SmStampKind::Now);
-    if (last.GetTicks() != 0) return last;
-    return std::min(IsLiveTable() ? FindStoreTime(GetDirectory()).value_or(GetLastTimeStamp()) : GetLastTimeStamp(),
-                    now);
+    return std::min(GetLastTimeStamp(), CmTimeStamp(SmStampKind::Now));
 }
 
 void CmTable::SetRecordingTime(CmTimeStamp time) {

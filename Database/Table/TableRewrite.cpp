@@ -110,8 +110,6 @@ void CmTable::ExchangeStorageWith(CmTable& other) {
     const CmScopedCriticalSectionLock lock(mLock);
     mBank->ExchangeState(*other.mBank);
     ++mSplitCount;
-    mFirstArrival = 0;
-    mLastArrival = CmTimeStamp::FromTicks(0);
 }
 
 std::uint64_t CmTable::GetSplitCount() const {

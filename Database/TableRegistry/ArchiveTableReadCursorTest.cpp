@@ -104,6 +104,7 @@ protected:
             archive->CopyConfigurationFrom(*live, live->GetName());
             live->SaveConfiguration();
             archive->SetRecordingTime(recordingTime);
+            live->SetRecordingTime(recordingTime + CmTimeSpan::FromMilliseconds(1));
             split.Resume(SmContinuity::ContinueSequences);
             archives.map.AddArchiveTableOfSource(archive.Get());
             emptyColumns = split.GetEmptyColumns();
