@@ -9,8 +9,6 @@ using NmTimeStamp::CmTimeSlice;
 namespace NmDatabase {
 namespace {
 
-std::string GetName(const SmArchiveTable* archive) { return archive != nullptr ? archive->name : std::string(); }
-
 void AppendRanges(const CmArchiveTimeline::CmArchives& archives, const std::string& column,
                   std::vector<CmTimeSlice>& ranges) {
     for (const SmArchiveTable* const archive : archives)
@@ -24,77 +22,44 @@ NmThread::CmReadWriteLock& CmArchiveMap::AcquireBrowseLock(const std::string& li
     return mLiveTables[liveName].browseLock;
 }
 
-std::string CmArchiveMap::GetFirstArchiveOfColumn(const std::string& liveName, const std::string& column) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindFirst(column));
+std::optional<SmTablePlace> CmArchiveMap::FindPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
+                                                    const SmTableKey& table) {
+    if (const auto archive = live.archives.find(table.name); archive != live.archives.end())
+        return archive->second.place;
+    if (table.age == column.liveAge) return live.timeline.GetPlaceOfLive();
+    for (const SmArchiveTable* const archive : live.timeline.GetAll())
+        if (archive->recordingTime == table.age) return archive->place;
+    return std::nullopt;
 }
 
-std::string CmArchiveMap::GetLastArchiveOfColumn(const std::string& liveName, const std::string& column) {
+std::vector<SmPlayedTable> CmArchiveMap::FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
+                                                      const SmTableKey& recordingOf) {
     const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindLast(column));
+    CmTableArchiveMap& live = mLiveTables[column.liveTable];
+    const CmColumnTimeline& timeline = live.timeline.Browse(column);
+    if (recordingOf.name.empty()) return timeline.FindTablesAt(time, std::nullopt);
+    const std::optional<SmTablePlace> place = FindPlace(live, column, recordingOf);
+    if (!place || !live.timeline.IsCovered(place->recording, time)) return {};
+    return timeline.FindTablesAt(time, place->recording);
 }
 
-std::string CmArchiveMap::GetNextArchiveOfColumn(const std::string& liveName, const std::string& column,
-                                                 SmContinuations continuations, CmTimeStamp time) {
+std::optional<SmPlayedTable> CmArchiveMap::FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                                         SmPlayDirection direction) {
     const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindNext(column, continuations == SmContinuations::Skip, time));
+    CmTableArchiveMap& live = mLiveTables[column.liveTable];
+    const CmColumnTimeline& timeline = live.timeline.Browse(column);
+    if (table.name.empty()) return timeline.FindNeighbour(CmColumnTimeline::NoPlace, direction);
+    const std::optional<SmTablePlace> place = FindPlace(live, column, table);
+    return place ? std::optional(timeline.FindNeighbour(place->number, direction)) : std::nullopt;
 }
 
-std::string CmArchiveMap::GetPreviousArchiveOfColumn(const std::string& liveName, const std::string& column,
-                                                     SmContinuations continuations, CmTimeStamp time) {
+SmWholeRecord CmArchiveMap::FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
+                                            const CmTimeSlice& piece) {
     const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindPrevious(column, continuations == SmContinuations::Skip, time));
-}
-
-std::string CmArchiveMap::GetNearestArchiveOfColumn(const std::string& liveName, const std::string& column,
-                                                    CmTimeStamp time, const CmTimeSlice& firstLiveRecord) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    const CmArchiveTimeline& timeline = FindLiveTable(liveName).timeline;
-    if (const SmArchiveTable* const nearest = timeline.FindNearest(column, time, firstLiveRecord)) return nearest->name;
-    return timeline.FindLast(column) != nullptr ? liveName : std::string();
-}
-
-std::string CmArchiveMap::GetArchiveOfColumnAtOrBefore(const std::string& liveName, const std::string& column,
-                                                       CmTimeStamp time) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindAtOrBefore(column, time));
-}
-
-std::string CmArchiveMap::GetArchiveOfColumnAtOrAfter(const std::string& liveName, const std::string& column,
-                                                      CmTimeStamp time) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindAtOrAfter(column, time));
-}
-
-std::string CmArchiveMap::GetArchiveOfColumnInRange(const std::string& liveName, const std::string& column,
-                                                    const CmTimeSlice& range, SmSearchFrom from,
-                                                    const std::vector<std::string>& except) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return GetName(FindLiveTable(liveName).timeline.FindInRange(column, range, from, except));
-}
-
-std::optional<SmPlayedTable> CmArchiveMap::GetNeighbourInPlayingOrder(const std::string& column,
-                                                                      const std::string& table,
-                                                                      SmPlayDirection direction,
-                                                                      const SmLivePlace& live) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    const auto entry = mLiveTables.find(live.table.name);
-    if (table.empty() && entry != mLiveTables.end())
-        return entry->second.timeline.FindEndOfPlayingOrder(column, direction, live);
-    const bool isLive = NmCommon::EqualsNoCase(table, live.table.name);
-    if (entry == mLiveTables.end()) return isLive ? std::optional(SmPlayedTable()) : std::nullopt;
-    const auto archive = entry->second.archives.find(table);
-    if (!isLive && archive == entry->second.archives.end()) return std::nullopt;
-    return entry->second.timeline.FindNeighbourInPlayingOrder(column, isLive ? nullptr : &archive->second, direction,
-                                                              live);
-}
-
-CmTimeSlice CmArchiveMap::GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column,
-                                                       CmTimeStamp time, std::uint64_t metaData,
-                                                       const CmTimeSlice& firstLiveRecord,
-                                                       std::uint64_t firstLiveMetaData) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    return FindLiveTable(liveName).timeline.JoinRecord(column, time, metaData, firstLiveRecord, firstLiveMetaData);
+    CmTableArchiveMap& live = mLiveTables[column.liveTable];
+    const CmColumnTimeline& timeline = live.timeline.Browse(column);
+    const std::optional<SmTablePlace> place = FindPlace(live, column, table);
+    return place ? timeline.FindWholeRecord(place->number, piece) : SmWholeRecord{piece, {}};
 }
 
 // --- Time ranges ---

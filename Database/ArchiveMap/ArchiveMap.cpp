@@ -1,8 +1,8 @@
 #include "Database/ArchiveMap/ArchiveMap.h"
 
 #include <algorithm>
-#include <unordered_set>
 
+#include "Database/ColumnBank/ColumnNames.h"
 #include "Database/Table/Table.h"
 #include "Primitives/Lock/GiveWay.h"
 
@@ -34,17 +34,8 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
     return archive;
 }
 
-// See SmArchiveTableInfo.
-CmTimeStamp GetDataBegin(const SmArchiveTable& archive) {
-    return std::min(archive.slice.GetBegin(), archive.recordingTime);
-}
-CmTimeStamp GetDataEnd(const SmArchiveTable& archive) {
-    return std::min(archive.slice.GetEnd(), archive.recordingTime);
-}
-
 SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
-    return {archive.name,        archive.archiveSource, GetDataBegin(archive),
-            GetDataEnd(archive), archive.size,          archive.locked};
+    return {archive.name, archive.archiveSource, archive.recordingTime, archive.size, archive.locked};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -56,17 +47,6 @@ std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
 }  // namespace
 
 // --- Registration ---
-
-CmArchiveMap::CmBankArchives::SmPlaces CmArchiveMap::CmBankArchives::Add(const SmArchiveTable& archive) {
-    const CmTimeStamp begin = GetDataBegin(archive);
-    return {byRecordingTime.emplace(std::pair(archive.recordingTime, begin), &archive),
-            byDataBegin.emplace(std::pair(begin, GetDataEnd(archive)), &archive)};
-}
-
-void CmArchiveMap::CmBankArchives::Remove(const SmPlaces& places) {
-    byRecordingTime.erase(places.byRecordingTime);
-    byDataBegin.erase(places.byDataBegin);
-}
 
 bool CmArchiveMap::AddArchiveTable(const std::string& liveName, const CmTablePtr& table) {
     try {
@@ -118,7 +98,7 @@ CmArchiveMap::CmTablePtr CmArchiveMap::RegisterQuietly(SmArchiveTable archive) {
     SmMappedArchive& stored = live.archives[archive.name];
     static_cast<SmArchiveTable&>(stored) = std::move(archive);
     live.timeline.Add(stored);
-    stored.placesInBank = mBanks[stored.bank].Add(stored);
+    stored.placeInBank = mBanks[stored.bank].emplace(stored.recordingTime, &stored);
     UpdateLock(live, stored);
     return replaced;
 }
@@ -137,8 +117,8 @@ CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(const std::string& liveName, c
 CmArchiveMap::CmTablePtr CmArchiveMap::Unregister(CmTableArchiveMap& live, CmNameMap<SmMappedArchive>::iterator found) {
     SmMappedArchive& archive = found->second;
     CmBankArchives& bank = mBanks[archive.bank];
-    bank.Remove(archive.placesInBank);
-    if (bank.byDataBegin.empty()) mBanks.erase(archive.bank);
+    bank.erase(archive.placeInBank);
+    if (bank.empty()) mBanks.erase(archive.bank);
     live.timeline.Remove(archive);
     CmTablePtr table = std::move(archive.table);
     live.archives.erase(found);
@@ -170,11 +150,11 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
     for (bool done = false; !done; NmThread::GiveWay()) {
         std::vector<CmTablePtr> removed;
         const CmScopedCriticalSectionLock lock(mLock);
-        for (done = FindBank(bank).byDataBegin.empty(); !done && removed.size() < ArchivesInPortion;
-             done = FindBank(bank).byDataBegin.empty()) {
+        for (done = FindBank(bank).empty(); !done && removed.size() < ArchivesInPortion;
+             done = FindBank(bank).empty()) {
             // Stay with one live table, because its archives lie close together in memory. Removing the newest first
             // moves the fewest entries of its timeline.
-            const SmArchiveTable* next = FindBank(bank).byDataBegin.rbegin()->second;
+            const SmArchiveTable* next = FindBank(bank).rbegin()->second;
             const auto entry = mLiveTables.find(next->archiveSource);
             CmTableArchiveMap& live = entry->second;
             mChangedLiveTables.insert(entry->first);
@@ -192,7 +172,7 @@ void CmArchiveMap::RemoveArchivesOfBank(const ImStorageBank* bank) {
 
 bool CmArchiveMap::GiveUpArchivesOfBankUnlessLocked(const ImStorageBank* bank) {
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives::CmIndex& archives = FindBank(bank).byDataBegin;
+    const CmBankArchives& archives = FindBank(bank);
     if (std::any_of(archives.begin(), archives.end(), [](const auto& each) { return each.second->locked; }))
         return false;
     mGivenUpBanks.insert(bank);
@@ -261,6 +241,15 @@ std::list<std::string> CmArchiveMap::GetArchivesInTimeSlice(const std::string& l
     return GetNames(FindLiveTable(liveName).timeline.GetOverlapping(slice));
 }
 
+std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& liveName) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    std::vector<SmRecordedTable> tables;
+    for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetRecorded())
+        if (const SmArchiveColumnRange* const media = archive->FindColumn(MediaColumnName))
+            tables.push_back({archive->recordingTime, media->GetRange()});
+    return tables;
+}
+
 std::optional<CmTimeStamp> CmArchiveMap::GetEarliestMediaTime(const std::string& liveName) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmArchiveTimeline::CmArchives& archives = FindLiveTable(liveName).timeline.GetAll();
@@ -316,7 +305,7 @@ SmArchiveTableSelection CmArchiveMap::SelectArchiveTables(const CmTable& table, 
 std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::uint64_t size = 0;
-    for (const auto& each : FindBank(bank).byDataBegin)
+    for (const auto& each : FindBank(bank))
         if (each.second->locked) size += each.second->size;
     return size;
 }
@@ -324,29 +313,25 @@ std::uint64_t CmArchiveMap::GetLockedArchiveSizeOfBank(const ImStorageBank* bank
 std::list<std::string> CmArchiveMap::GetLockedArchivesOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     std::list<std::string> names;
-    for (const auto& each : FindBank(bank).byDataBegin)
+    for (const auto& each : FindBank(bank))
         if (each.second->locked) names.push_back(each.second->name);
     return names;
 }
 
-std::optional<ImDatabaseArchives::SmEarliest> CmArchiveMap::GetEarliestOfBank(const ImStorageBank* bank) const {
+std::optional<CmTimeStamp> CmArchiveMap::GetOldestOfBank(const ImStorageBank* bank) const {
     const CmScopedCriticalSectionLock lock(mLock);
     const CmBankArchives& archives = FindBank(bank);
-    if (archives.byDataBegin.empty()) return std::nullopt;
-    return SmEarliest{archives.byRecordingTime.begin()->first.first, archives.byDataBegin.begin()->first.first};
+    return archives.empty() ? std::nullopt : std::optional(archives.begin()->first);
 }
 
-std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank,
-                                                         CmBankArchives::CmIndex CmBankArchives::*index,
-                                                         std::size_t count, CmTimeStamp before,
-                                                         std::optional<CmBankArchives::CmIndex::key_type>& last) const {
+std::vector<SmArchiveTableInfo> CmArchiveMap::GetPortion(const ImStorageBank* bank, std::size_t count,
+                                                         std::optional<CmTimeStamp>& last) const {
     if (last) NmThread::GiveWay();
     std::vector<SmArchiveTableInfo> portion;
     const CmScopedCriticalSectionLock lock(mLock);
-    const CmBankArchives::CmIndex& archives = FindBank(bank).*index;
+    const CmBankArchives& archives = FindBank(bank);
     for (auto next = last ? archives.upper_bound(*last) : archives.begin();
-         next != archives.end() && next->first.first < before && (portion.size() < count || next->first == *last);
-         ++next) {
+         next != archives.end() && (portion.size() < count || next->first == *last); ++next) {
         portion.push_back(GetInfo(*next->second));
         last = next->first;
     }
@@ -357,31 +342,18 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
                                                                    CmTimeStamp olderThan,
                                                                    const CmArchiveFilter* filter) const {
     std::list<SmArchiveTableInfo> result;
-    std::unordered_set<std::string> judged;  // Those that the second search would find again.
-    std::vector<SmArchiveTableInfo> portion;
-    const auto accept = [&](SmArchiveTableInfo& archive) {
-        if (filter != nullptr && !filter->Accept(archive)) return false;
-        result.push_back(std::move(archive));
-        return true;
-    };
-
-    std::optional<CmBankArchives::CmIndex::key_type> last;
-    const CmTimeStamp ever(NmTimeStamp::SmStampKind::Maximum);
+    std::optional<CmTimeStamp> last;
     // Mostly, a few archives are enough.
-    for (std::size_t count = 8; bytes != 0; count = std::min(2 * count, ArchivesInPortion)) {
-        portion = GetPortion(bank, &CmBankArchives::byRecordingTime, count, ever, last);
-        if (portion.empty()) break;
-        for (auto next = portion.begin(); next != portion.end() && bytes != 0; ++next) {
-            if (next->dataBegin < olderThan) judged.insert(next->name);
-            const std::uint64_t size = next->size;
-            if (accept(*next)) bytes -= std::min(bytes, size);
+    for (std::size_t count = 8;; count = std::min(2 * count, ArchivesInPortion)) {
+        std::vector<SmArchiveTableInfo> portion = GetPortion(bank, count, last);
+        if (portion.empty()) return result;
+        for (SmArchiveTableInfo& each : portion) {
+            if (bytes == 0 && each.recordingTime >= olderThan) return result;
+            if (filter != nullptr && !filter->Accept(each)) continue;
+            bytes -= std::min(bytes, each.size);
+            result.push_back(std::move(each));
         }
     }
-    last.reset();
-    while (!(portion = GetPortion(bank, &CmBankArchives::byDataBegin, ArchivesInPortion, olderThan, last)).empty())
-        for (SmArchiveTableInfo& each : portion)
-            if (!judged.contains(each.name)) accept(each);
-    return result;
 }
 
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesOlderThan(const ImStorageBank* bank,

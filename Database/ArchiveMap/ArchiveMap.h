@@ -88,6 +88,8 @@ public:
     // Returns the archives that held buffered records when they were registered, listed or not.
     std::list<std::string> GetBufferedArchives(const std::string& liveName) const;
     std::list<std::string> GetArchivesInTimeSlice(const std::string& liveName, const CmTimeSlice& slice) const;
+    // Returns those that have media, in the order in which they were recorded. Copies are left out.
+    std::vector<SmRecordedTable> GetRecordedTables(const std::string& liveName) const;
     std::optional<CmTimeStamp> GetEarliestMediaTime(const std::string& liveName) const;
     // Returns the bytes of the table and its archives for each storage id.
     CmNameMap<SmArchiveBankUsage> GetBankInfo(const CmTable& table) const;
@@ -109,7 +111,7 @@ public:
 
     std::uint64_t GetLockedArchiveSizeOfBank(const ImStorageBank* bank) const;
     std::list<std::string> GetLockedArchivesOfBank(const ImStorageBank* bank) const;
-    std::optional<SmEarliest> GetEarliestOfBank(const ImStorageBank* bank) const override;
+    std::optional<CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const override;
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override;
@@ -160,45 +162,19 @@ public:
     NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveName) override;
     // The lock belongs to the live table's entry, which stays until Clear.
     void ReleaseBrowseLock(const std::string&) override {}
-    std::string GetFirstArchiveOfColumn(const std::string& liveName, const std::string& column) override;
-    std::string GetLastArchiveOfColumn(const std::string& liveName, const std::string& column) override;
-    std::string GetNextArchiveOfColumn(const std::string& liveName, const std::string& column,
-                                       SmContinuations continuations, CmTimeStamp time) override;
-    std::string GetPreviousArchiveOfColumn(const std::string& liveName, const std::string& column,
-                                           SmContinuations continuations, CmTimeStamp time) override;
-    std::string GetNearestArchiveOfColumn(const std::string& liveName, const std::string& column, CmTimeStamp time,
-                                          const CmTimeSlice& firstLiveRecord) override;
-    std::string GetArchiveOfColumnAtOrBefore(const std::string& liveName, const std::string& column,
-                                             CmTimeStamp time) override;
-    std::string GetArchiveOfColumnAtOrAfter(const std::string& liveName, const std::string& column,
-                                            CmTimeStamp time) override;
-    std::string GetArchiveOfColumnInRange(const std::string& liveName, const std::string& column,
-                                          const CmTimeSlice& range, SmSearchFrom from,
-                                          const std::vector<std::string>& except) override;
-    std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
-                                                            SmPlayDirection direction,
-                                                            const SmLivePlace& live) override;
-    CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveName, const std::string& column, CmTimeStamp time,
-                                             std::uint64_t metaData, const CmTimeSlice& firstLiveRecord,
-                                             std::uint64_t firstLiveMetaData) override;
+    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
+                                            const SmTableKey& recordingOf) override;
+    std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                               SmPlayDirection direction) override;
+    SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
+                                  const CmTimeSlice& piece) override;
 
 private:
     // The name of a live table, and the id of one of its stickers.
     using CmStickerKey = std::pair<NmCommon::cistring_t, NmCommon::cistring_t>;
-    struct CmBankArchives {
-        using CmIndex = std::multimap<std::pair<CmTimeStamp, CmTimeStamp>, const SmArchiveTable*>;
-        struct SmPlaces {
-            CmIndex::iterator byRecordingTime, byDataBegin;
-        };
-
-        SmPlaces Add(const SmArchiveTable& archive);
-        void Remove(const SmPlaces& places);
-
-        CmIndex byRecordingTime;  // The second time is the begin of the data.
-        CmIndex byDataBegin;      // The second time is its end.
-    };
+    using CmBankArchives = std::multimap<CmTimeStamp, const SmArchiveTable*>;  // In the order of recording.
     struct SmMappedArchive : SmArchiveTable {
-        CmBankArchives::SmPlaces placesInBank;
+        CmBankArchives::iterator placeInBank;
     };
     struct CmTableArchiveMap {
         CmNameMap<SmMappedArchive> archives;  // Those with data.
@@ -210,6 +186,9 @@ private:
         NmThread::CmReadWriteLock browseLock;
     };
 
+    // Returns nothing if the table does not belong to the time line. Call it after Browse.
+    static std::optional<SmTablePlace> FindPlace(const CmTableArchiveMap& live, const SmBrowsedColumn& column,
+                                                 const SmTableKey& table);
     bool Register(SmArchiveTable archive);
     // Returns the table that it replaces, for which the same holds as for Unregister.
     CmTablePtr RegisterQuietly(SmArchiveTable archive) NM_REQUIRES(mLock);
@@ -219,12 +198,10 @@ private:
     // These return an empty object for an unknown name or bank.
     const CmTableArchiveMap& FindLiveTable(const std::string& liveName) const NM_REQUIRES(mLock);
     const CmBankArchives& FindBank(const ImStorageBank* bank) const NM_REQUIRES(mLock);
-    // Returns the next archives of the index that come before the time, and none at its end. They are those after the
-    // key `last`, which is updated. There can be more than `count`, because archives with the same key stay together.
-    std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank,
-                                               CmBankArchives::CmIndex CmBankArchives::*index, std::size_t count,
-                                               CmTimeStamp before,
-                                               std::optional<CmBankArchives::CmIndex::key_type>& last) const;
+    // Returns the next archives of the bank, and none at its end. They are those after the time `last`, which is
+    // updated. There can be more than `count`, because archives with the same time stay together.
+    std::vector<SmArchiveTableInfo> GetPortion(const ImStorageBank* bank, std::size_t count,
+                                               std::optional<CmTimeStamp>& last) const;
     void CheckStickersInitialized() const;
     void CheckLiveTableExists(const std::string& liveName) const NM_REQUIRES(mLock);
     void NoteStickerChange() NM_REQUIRES(mLock);

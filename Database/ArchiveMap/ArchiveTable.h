@@ -4,6 +4,7 @@
 // lock a table or a bank.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -11,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+#include "Database/ColumnBank/ColumnNames.h"
+#include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 #include "Primitives/Common/Strings.h"
 #include "Primitives/TimeStamp/TimeSlice.h"
 
@@ -19,15 +22,16 @@ namespace NmDatabase {
 class CmTable;
 class ImStorageBank;
 
-// The first and the last record of a column that holds data.
-struct SmArchiveColumnRange {
-    NmTimeStamp::CmTimeSlice GetRange() const { return {first.GetBegin(), last.GetEnd()}; }
+// Where a table is played. Copies of an archive have the same place.
+struct SmTablePlace {
+    std::size_t number = 0;     // In playing order.
+    std::size_t recording = 0;  // Equal for the tables of one recording.
+};
 
-    std::string name;
-    NmTimeStamp::CmTimeSlice first;
-    std::uint64_t firstMetaData = 0;
-    NmTimeStamp::CmTimeSlice last;
-    std::uint64_t lastMetaData = 0;
+// A table in the order of recording.
+struct SmRecordedTable {
+    NmTimeStamp::CmTimeStamp recorded;  // Its age; see CmTable::GetRecordingTime.
+    NmTimeStamp::CmTimeSlice slice;     // Of its media.
 };
 
 struct SmArchiveTable {
@@ -36,6 +40,12 @@ struct SmArchiveTable {
         for (const SmArchiveColumnRange& each : columns)
             if (NmCommon::EqualsNoCase(each.name, column)) return &each;
         return nullptr;
+    }
+    // Returns the time of the media, or the whole slice if there are none. It tells whether two tables follow each
+    // other.
+    NmTimeStamp::CmTimeSlice GetMediaSlice() const {
+        const SmArchiveColumnRange* const media = FindColumn(MediaColumnName);
+        return media != nullptr ? media->GetRange() : slice;
     }
     void AddColumn(SmArchiveColumnRange column) {
         slice = slice.Unite(column.GetRange());
@@ -49,11 +59,12 @@ struct SmArchiveTable {
     std::string storageId;
     std::uint64_t size = 0;          // bytes
     NmTimeStamp::CmTimeSlice slice;  // Covers all columns; invalid if none holds data.
-    // When it was recorded, by the server's clock. The slice follows the camera's clock, which can be wrong.
+    // Its age, by the server's clock. The slice follows the camera's clock, which can be wrong.
     NmTimeStamp::CmTimeStamp recordingTime;
     std::vector<SmArchiveColumnRange> columns;
     bool buffering = false;  // It holds buffered records that a commit of the live table must reach.
     bool locked = false;     // A sticker overlaps it.
+    SmTablePlace place;      // Set by the timeline before it is needed.
 };
 
 // The archive source is empty for a live table.
@@ -64,12 +75,10 @@ struct SmArchiveTableEntry {
     std::string archiveSource;
 };
 
-// The times of data that is ahead of the server's clock count as the time of the recording.
 struct SmArchiveTableInfo {
     std::string name;
     std::string archiveSource;
-    NmTimeStamp::CmTimeStamp dataBegin;
-    NmTimeStamp::CmTimeStamp dataEnd;
+    NmTimeStamp::CmTimeStamp recordingTime;
     std::uint64_t size = 0;  // bytes
     bool locked = false;
 };

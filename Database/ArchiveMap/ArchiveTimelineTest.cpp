@@ -1,4 +1,5 @@
-// The searches by time. Registration, stickers and buffering need real tables and are tested through the engine.
+// The order in which archives are played, and the searches by time. Registration, stickers and buffering need real
+// tables and are tested through the engine.
 #include "Database/ArchiveMap/ArchiveTimeline.h"
 
 #include <gtest/gtest.h>
@@ -6,9 +7,9 @@
 #include <deque>
 #include <map>
 #include <random>
+#include <set>
 
 #include "Database/ArchiveMap/DatabaseArchives.h"
-#include "Database/ColumnBank/ColumnNames.h"
 
 using namespace NmDatabase;
 using NmTimeStamp::CmTimeSlice;
@@ -18,15 +19,23 @@ namespace {
 
 CmTimeStamp At(std::int64_t milliseconds) { return CmTimeStamp(milliseconds); }
 CmTimeSlice Slice(std::int64_t begin, std::int64_t end) { return {At(begin), At(end)}; }
-std::string NameOf(const SmArchiveTable* archive) { return archive != nullptr ? archive->name : "none"; }
+std::string NamesOf(const std::vector<SmPlayedTable>& tables) {
+    std::set<std::string> names;
+    for (const SmPlayedTable& each : tables) names.insert(each.name);
+    std::string text;
+    for (const std::string& name : names) text += name;
+    return text;
+}
 
 class ArchiveTimeline : public testing::Test {
 protected:
+    // Each archive is recorded after those that were added before it.
     SmArchiveTable& Add(const std::string& name, CmTimeSlice first, CmTimeSlice last, std::uint64_t firstMetaData = 0,
-                        std::uint64_t lastMetaData = 0, const char* column = "c") {
+                        std::uint64_t lastMetaData = 0) {
         SmArchiveTable& archive = mArchives.emplace_back();
         archive.name = name;
-        archive.AddColumn({column, first, firstMetaData, last, lastMetaData});
+        archive.recordingTime = At(static_cast<std::int64_t>(mArchives.size()));
+        archive.AddColumn({"c", first, firstMetaData, last, lastMetaData});
         mTimeline.Add(archive);
         return archive;
     }
@@ -35,178 +44,143 @@ protected:
         Add("a", Slice(100, 110), Slice(190, 200));
         Add("b", Slice(300, 310), Slice(390, 400));
     }
+    // The live table's name is "*".
+    const CmColumnTimeline& Browse(CmTimeSlice first = {}, CmTimeSlice last = {}, std::uint64_t metaData = 0) {
+        return mTimeline.Browse({.isState = true,
+                                 .recorded = {},
+                                 .liveTable = "*",
+                                 .liveAge = At(1'000'000'000),
+                                 .liveSlice = first.Unite(last),
+                                 .live = {"C", first, metaData, last}});
+    }
 
     std::deque<SmArchiveTable> mArchives;
     CmArchiveTimeline mTimeline;
 };
 
-TEST_F(ArchiveTimeline, BisectionAgreesWithAWalkOverOverlappingArchives) {
+// Each table has two records here, so the expected one is known.
+TEST_F(ArchiveTimeline, FindsTheTableOfTheNearestRecordAlsoWhereTheyOverlap) {
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {
         if (round % 3 == 2) {
             mTimeline.Remove(*mTimeline.GetAll()[random() % mTimeline.GetAll().size()]);
         } else {
             const std::int64_t a = random() % 900, b = a + random() % 3, c = b + random() % 80, d = c + random() % 3;
-            Add(std::to_string(round), Slice(a, b), Slice(c, d), 0, 0, random() % 4 == 0 ? "other" : "C");
+            Add(std::to_string(round), Slice(a, b), Slice(c, d));
         }
         for (int probe = 0; probe < 30; ++probe) {
             const CmTimeStamp time = At(random() % 1000);
             const CmTimeSlice range(time, time + NmTimeStamp::CmTimeSpan::FromMilliseconds(probe));
-            const SmArchiveTable *next = nullptr, *previous = nullptr, *atOrBefore = nullptr, *atOrAfter = nullptr;
             CmArchiveTimeline::CmArchives overlapping;
+            std::optional<CmTimeStamp> before, after;  // The nearest begins.
+            const auto note = [&](CmTimeStamp begin, auto& nearestBefore, auto& nearestAfter) {
+                if (begin < time) nearestBefore = std::max(nearestBefore.value_or(begin), begin);
+                if (begin > time) nearestAfter = std::min(nearestAfter.value_or(begin), begin);
+            };
             for (SmArchiveTable* const archive : mTimeline.GetAll()) {
                 if (archive->slice.Overlaps(range)) overlapping.push_back(archive);
-                const SmArchiveColumnRange* const column = archive->FindColumn("c");
-                if (column == nullptr) continue;
-                const CmTimeSlice &first = column->first, &last = column->last;
-                if (!next && time < last.GetBegin()) next = archive;
-                if (!atOrAfter && (time < last.GetEnd() || time <= last.GetBegin())) atOrAfter = archive;
-                if (time > first.GetEnd() || (time == first.GetEnd() && !first.IsEmpty())) previous = archive;
-                if (first.GetBegin() <= time) atOrBefore = archive;
+                note(archive->columns[0].first.GetBegin(), before, after);
+                note(archive->columns[0].last.GetBegin(), before, after);
             }
-            ASSERT_EQ(mTimeline.FindNext("c", false, time), next);
-            ASSERT_EQ(mTimeline.FindPrevious("c", false, time), previous);
-            ASSERT_EQ(mTimeline.FindAtOrBefore("c", time), atOrBefore);
-            ASSERT_EQ(mTimeline.FindAtOrAfter("c", time), atOrAfter);
             ASSERT_EQ(mTimeline.GetOverlapping(range), overlapping);
+            std::optional<CmTimeStamp> foundBefore, foundAfter;
+            for (const SmPlayedTable& each : Browse().FindTablesAt(time, std::nullopt)) {
+                note(each.first.GetBegin(), foundBefore, foundAfter);
+                note(each.last.GetBegin(), foundBefore, foundAfter);
+            }
+            ASSERT_EQ(foundBefore, before);
+            ASSERT_EQ(foundAfter, after);
         }
     }
 }
 
-TEST_F(ArchiveTimeline, FindsTheTableOfTheNearestRecord) {
+TEST_F(ArchiveTimeline, LooksAtFewTables) {
     AddThreeWithGaps();
-    const struct {
-        const char* name;
-        std::int64_t time;
-        const char* expected;
-    } cases[] = {{"BeforeEverything", 0, "a"},           {"Inside", 350, "b"},
-                 {"GapNearerToTheEarlier", 249, "a"},    {"GapNearerToTheFirstRecordOfTheLater", 260, "b"},
-                 {"NearerToTheNewestArchive", 649, "c"}, {"LiveTableWinsATie", 650, "none"}};
-    for (const auto& c : cases)
-        EXPECT_EQ(NameOf(mTimeline.FindNearest("c", At(c.time), Slice(700, 710))), c.expected) << c.name;
-    EXPECT_EQ(NameOf(mTimeline.FindNearest("c", At(9000), {})), "c") << "The live table is empty.";
+    for (const auto& [time, expected] :
+         {std::pair(0, "*a"), {150, "*ab"}, {249, "*ab"}, {350, "*abc"}, {649, "*c"}, {9000, "*c"}})
+        EXPECT_EQ(NamesOf(Browse(Slice(700, 710), Slice(800, 810)).FindTablesAt(At(time), std::nullopt)), expected);
 }
 
 TEST_F(ArchiveTimeline, TreatsThePiecesOfASplitRecordAsOne) {
     Add("a", Slice(0, 10), Slice(50, 100), 1, 7);
     Add("b", Slice(100, 200), Slice(100, 200), 7, 7);
     Add("c", Slice(200, 250), Slice(280, 300), 7, 8);
-    for (const std::int64_t time : {50, 150, 249})
-        EXPECT_EQ(mTimeline.JoinRecord("c", At(time), 7, Slice(300, 320), 8), Slice(50, 250)) << time;
-    for (const std::int64_t time : {290, 310})
-        EXPECT_EQ(mTimeline.JoinRecord("c", At(time), 8, Slice(300, 320), 8), Slice(280, 320)) << time;
-    EXPECT_EQ(mTimeline.JoinRecord("c", At(290), 8, Slice(301, 320), 8), Slice(280, 300)) << "A gap ends the record.";
-    EXPECT_FALSE(mTimeline.JoinRecord("c", At(150), 9, {}, 0).IsValid());
+    const auto join = [&](std::size_t place, CmTimeSlice piece, std::int64_t liveBegin = 300) {
+        const SmWholeRecord whole = Browse(Slice(liveBegin, 320), Slice(350, 360), 8).FindWholeRecord(place, piece);
+        return whole.begin.name + testing::PrintToString(whole.slice);
+    };
+    const auto expect = [](const std::string& name, CmTimeSlice slice) { return name + testing::PrintToString(slice); };
+    EXPECT_EQ(join(0, Slice(0, 10)), expect("a", Slice(0, 10)));
+    EXPECT_EQ(join(0, Slice(50, 100)), expect("a", Slice(50, 250)));
+    EXPECT_EQ(join(1, Slice(100, 200)), expect("a", Slice(50, 250)));
+    EXPECT_EQ(join(2, Slice(200, 250)), expect("a", Slice(50, 250)));
+    EXPECT_EQ(join(2, Slice(280, 300)), expect("c", Slice(280, 320)));
+    EXPECT_EQ(join(3, Slice(300, 320)), expect("c", Slice(280, 320)));
+    EXPECT_EQ(join(2, Slice(280, 300), 301), expect("c", Slice(280, 300))) << "A gap ends the record.";
 
-    Add("copy of b", Slice(100, 200), Slice(100, 200), 7, 7);
-    Add("after the clock was set back", Slice(120, 130), Slice(270, 275), 9, 10);
-    EXPECT_EQ(mTimeline.JoinRecord("c", At(60), 7, Slice(300, 320), 8), Slice(50, 250));
-    EXPECT_EQ(mTimeline.JoinRecord("c", At(310), 8, Slice(300, 320), 8), Slice(280, 320));
-    mTimeline.Remove(mArchives[3]);
-    mTimeline.Remove(mArchives[4]);
-
-    EXPECT_EQ(NameOf(mTimeline.FindNext("c", false, At(60))), "b");
-    EXPECT_EQ(NameOf(mTimeline.FindNext("c", true, At(60))), "c");
-    EXPECT_EQ(NameOf(mTimeline.FindPrevious("c", false, At(210))), "b");
-    EXPECT_EQ(NameOf(mTimeline.FindPrevious("c", true, At(210))), "a");
+    const CmColumnTimeline& column = Browse(Slice(300, 320), Slice(300, 320), 8);
+    EXPECT_EQ(column.FindNeighbour(0, SmPlayDirection::Forward).name, "c")
+        << "The next record is the second one there.";
+    EXPECT_TRUE(column.FindNeighbour(0, SmPlayDirection::Forward).continues);
+    EXPECT_EQ(column.FindNeighbour(2, SmPlayDirection::Forward).name, "") << "The live table has only the rest.";
+    EXPECT_EQ(column.FindNeighbour(2, SmPlayDirection::Backward).name, "a");
+    EXPECT_EQ(column.FindNeighbour(CmColumnTimeline::NoPlace, SmPlayDirection::Backward).name, "c");
 }
 
-TEST_F(ArchiveTimeline, PlaysOnlyOneOfTwoCopies) {
-    const char* const sequences = CommitSequenceColumnName;
-    Add("a", Slice(0, 100), Slice(0, 100), 7, 7, sequences);
-    Add("b", Slice(100, 200), Slice(100, 200), 7, 7, sequences);
-    SmArchiveTable& last = Add("c", Slice(200, 300), Slice(200, 300), 7, 7, sequences);
-    SmArchiveTable& copy = Add("copy of b", Slice(100, 200), Slice(100, 200), 7, 7, sequences);
-    const auto neighbour = [&](const SmArchiveTable& archive, SmPlayDirection direction) {
-        return mTimeline.FindNeighbourInPlayingOrder(sequences, &archive, direction, {}).name;
-    };
-    EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "");
-    EXPECT_EQ(neighbour(last, SmPlayDirection::Backward), "b");
-    EXPECT_EQ(neighbour(copy, SmPlayDirection::Forward), "c") << "A reader can be in the copy.";
-    EXPECT_EQ(neighbour(copy, SmPlayDirection::Backward), "a");
-    EXPECT_EQ(NameOf(mTimeline.FindInRange(sequences, Slice(110, 120), SmSearchFrom::Earliest, {"b"})), "none");
-    for (const std::int64_t time : {50, 150, 250})
-        EXPECT_EQ(mTimeline.JoinRecord(sequences, At(time), 7, {}, 0), Slice(0, 300)) << time;
+struct SmRecorded {
+    std::string name;
+    int begin, end;  // In minutes.
+};
+struct SmOrderCase {
+    const char* name;
+    std::vector<SmRecorded> archives;  // In the order in which they were recorded.
+    int liveBegin;
+    std::string expected;
+};
 
-    mTimeline.Remove(copy);
-    copy.size = 1;
-    mTimeline.Add(copy);
-    EXPECT_EQ(neighbour(last, SmPlayDirection::Backward), "copy of b") << "The other one has been thinned.";
-
-    mTimeline.Remove(copy);
-    copy.recordingTime = At(1);
-    mTimeline.Add(copy);
-    EXPECT_EQ(neighbour(last, SmPlayDirection::Forward), "copy of b") << "The clock was set back to the same time.";
-}
-
-TEST(PlayingOrder, FollowsTheRecordingExceptInGaps) {
-    struct SmRecorded {
-        std::string name;
-        int begin, end, recorded;  // In minutes.
-        std::uint64_t sequence;
+TEST(PlayingOrder, PlaysWholeRecordingsInTheOrderOfTheirBeginAndTheLiveOneLast) {
+    const SmOrderCase cases[] = {
+        {"ClockWasSetBackTwice", {{"a", 0, 60}, {"b", 20, 80}}, 10, "ab*"},
+        {"ClockWasSetBackBeforeAllOthers", {{"a", 50, 90}, {"b", 10, 70}}, 70, "ab*"},
+        {"CameraBeginsInThePastAfterAPowerCut", {{"a", 0, 10}, {"b", -9999, -9980}, {"c", 11, 20}}, 30, "bac*"},
+        {"ClockWasAheadForAWhile", {{"a", 0, 10}, {"b", 9990, 9999}, {"c", 20, 30}}, 30, "abc*"},
+        {"AnHourWasRecordedTwice", {{"a", 0, 60}, {"b", 60, 120}, {"c", 60, 120}, {"d", 120, 180}}, 200, "abcd*"},
+        {"GapWasFilledLater", {{"a", 0, 20}, {"b", 60, 80}, {"c", 19, 40}, {"d", 40, 61}}, 95, "acdb*"},
+        {"GapIsBeingFilled", {{"a", 0, 20}, {"b", 60, 80}, {"c", 20, 40}}, 40, "abc*"},
+        {"OneOfTwoCopies", {{"a", 0, 10}, {"b", 10, 20}, {"b'", 10, 20}, {"c", 20, 30}}, 30, "abc*"},
     };
-    const struct {
-        const char* name;
-        std::vector<SmRecorded> archives;
-        int liveBegin;
-        std::uint64_t liveSequence;
-        std::string expected;
-    } cases[] = {
-        {"ClockWasSetBackTwice", {{"a", 0, 60, 60, 1}, {"b", 20, 80, 120, 2}}, 10, 3, "ab*"},
-        {"ClockWasSetBackBeforeAllOthers", {{"a", 50, 90, 90, 1}, {"b", 10, 70, 150, 2}}, 70, 2, "ab*"},
-        {"CameraBeginsInThePastAfterAPowerCut", {{"a", 0, 10, 10, 1}, {"b", -9999, 20, 20, 2}}, 21, 3, "ab*"},
-        {"ClockWasAheadForAWhile",
-         {{"a", 0, 10, 10, 1}, {"b", 9990, 9999, 20, 2}, {"c", 20, 30, 30, 3}},
-         30,
-         3,
-         "abc*"},
-        {"GapWasFilledLater",
-         {{"a", 0, 20, 20, 1}, {"b", 60, 80, 80, 2}, {"c", 19, 40, 90, 3}, {"d", 40, 61, 95, 3}},
-         95,
-         4,
-         "acdb*"},
-        {"GapIsBeingFilled", {{"a", 0, 20, 20, 1}, {"b", 60, 80, 80, 2}, {"c", 20, 40, 90, 3}}, 40, 3, "abc*"},
-        {"ServersClockWasSetBackToo",
-         {{"a", -60, 0, 0, 1}, {"b", 0, 30, 30, 1}, {"c", 30, 60, 60, 1}, {"d", 1, 25, 25, 2}, {"e", 25, 50, 50, 2}},
-         50,
-         2,
-         "abcde*"},
-        {"AnotherRecorderWasRunning",
-         {{"a", 0, 10, 10, 1}, {"b", 3, 13, 13, 2}, {"c", 10, 20, 20, 1}, {"d", 13, 23, 23, 2}},
-         20,
-         1,
-         "ac*bd"},
-    };
-    for (const auto& c : cases) {
+    for (const SmOrderCase& c : cases) {
         SCOPED_TRACE(c.name);
-        const char* const column = CommitSequenceColumnName;
         CmArchiveTimeline timeline;
         std::map<std::string, SmArchiveTable> archives;
         const auto at = [](int minutes) { return At(std::int64_t{minutes} * 60'000); };
+        int age = 0;
         for (const SmRecorded& each : c.archives) {
             SmArchiveTable& archive = archives[each.name];
             archive.name = each.name;
-            archive.recordingTime = at(each.recorded);
-            archive.AddColumn(
-                {column, {at(each.begin), at(each.begin)}, each.sequence, {at(each.end), at(each.end)}, each.sequence});
+            archive.recordingTime = at(each.name.ends_with("'") ? age : ++age);
+            archive.size = each.name.size() == 1 ? 2 : 1;  // The copy has been thinned.
+            archive.AddColumn({"c", {at(each.begin), at(each.begin)}, 0, {at(each.end), at(each.end)}});
             timeline.Add(archive);
         }
-        const CmTimeSlice liveRecord(at(c.liveBegin), at(c.liveBegin));
-        const SmLivePlace live{{"*", liveRecord, liveRecord}, liveRecord, c.liveSequence};
-        const auto walk = [&](std::string table, SmPlayDirection direction) {
+        const CmTimeSlice live(at(c.liveBegin), at(c.liveBegin));
+        const CmColumnTimeline& column = timeline.Browse(
+            {.recorded = {}, .liveTable = "*", .liveAge = at(100), .liveSlice = live, .live = {"c", live, 0, live}});
+        const auto walk = [&](SmPlayDirection direction) {
             std::string order;
-            while (!table.empty() && order.size() <= c.expected.size()) {
-                order += table;
-                const SmArchiveTable* const archive = table == "*" ? nullptr : &archives.at(table);
-                table = timeline.FindNeighbourInPlayingOrder(column, archive, direction, live).name;
+            std::size_t place = CmColumnTimeline::NoPlace;
+            for (std::string table; order.size() <= c.expected.size(); order += table) {
+                table = column.FindNeighbour(place, direction).name;
+                if (table.empty()) break;
+                place = table == "*" ? timeline.GetPlaceOfLive().number : archives.at(table).place.number;
             }
             return order;
         };
-        const std::string forward =
-            walk(timeline.FindEndOfPlayingOrder(column, SmPlayDirection::Forward, live).name, SmPlayDirection::Forward);
-        EXPECT_EQ(forward, c.expected);
-        EXPECT_EQ(walk(c.expected.substr(c.expected.size() - 1), SmPlayDirection::Backward),
-                  std::string(forward.rbegin(), forward.rend()));
+        EXPECT_EQ(walk(SmPlayDirection::Forward), c.expected);
+        EXPECT_EQ(walk(SmPlayDirection::Backward), std::string(c.expected.rbegin(), c.expected.rend()));
+        if (archives.contains("b'")) {
+            EXPECT_EQ(archives.at("b'").place.number, archives.at("b").place.number);
+        }
     }
 }
 

@@ -1,7 +1,7 @@
 // The archive map as retention sees it: the archives of one bank, over all live tables.
 //
-// Archives that must make room go in the order in which this server has recorded them, because a camera with a wrong
-// clock must not cost the others their recordings. Only limits of age look at the times of the data.
+// Archives go in the order in which this server has recorded them, and their age counts from then. A camera with a
+// wrong clock must cost neither the others nor itself any recordings.
 //
 // Thread-safe. The results are snapshots, and nothing here touches the disk or fails.
 #pragma once
@@ -18,18 +18,13 @@ class ImDatabaseArchives {
 public:
     virtual ~ImDatabaseArchives() = default;
 
-    struct SmEarliest {
-        NmTimeStamp::CmTimeStamp recordingTime;
-        NmTimeStamp::CmTimeStamp dataBegin;
-    };
-    // Returns nothing if the bank holds no archives.
-    virtual std::optional<SmEarliest> GetEarliestOfBank(const ImStorageBank* bank) const = 0;
+    // Returns when the oldest archive of the bank was recorded, or nothing if there is none.
+    virtual std::optional<NmTimeStamp::CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const = 0;
     // Returns the accepted archives that were recorded first and together reach the byte amount, followed by further
-    // accepted ones whose data begins before `olderThan`. A null filter accepts every archive.
+    // accepted ones that were recorded before `olderThan`. A null filter accepts every archive.
     virtual std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                                  NmTimeStamp::CmTimeStamp olderThan,
                                                                  const CmArchiveFilter* filter) const = 0;
-    // Returns the archives whose data begins earlier than `maximumAge` before now.
     virtual std::list<SmArchiveTableInfo> GetArchivesOlderThan(const ImStorageBank* bank,
                                                                NmTimeStamp::CmTimeSpan maximumAge) const = 0;
 };

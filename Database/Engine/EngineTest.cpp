@@ -537,7 +537,6 @@ TEST_P(Engine, ACamerasClockDecidesNeitherWhenItsTableIsSplitNorWhoseRecordsGoFi
         db->Public_CloseTable(table);
         std::vector<std::string> order;
         for (const SmArchiveTableInfo& each : db.archiveMap.GetArchivesToFreeSpace(bank, 1 << 30, {}, nullptr)) {
-            EXPECT_LE(each.dataEnd, NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now));
             order.push_back(each.archiveSource);
         }
         return order;

@@ -34,8 +34,8 @@ struct CmDatabaseArchiver::SmReason {
 
 // A bank with a snapshot of its settings.
 struct CmDatabaseArchiver::SmBank {
-    explicit SmBank(const ImStorageBank& bank, CmTimeStamp earliestArchive = {}, std::uint64_t unused = 0)
-        : storage(&bank), settings(bank.GetSettings()), earliest(earliestArchive), unusedSpace(unused) {
+    explicit SmBank(const ImStorageBank& bank, CmTimeStamp oldestArchive = {}, std::uint64_t unused = 0)
+        : storage(&bank), settings(bank.GetSettings()), oldest(oldestArchive), unusedSpace(unused) {
         settings.archiveLink.source = bank.GetDirectory();
     }
     bool HasDestination() const { return settings.archiveLink.HasDestination(); }
@@ -48,7 +48,7 @@ struct CmDatabaseArchiver::SmBank {
 
     const ImStorageBank* storage;
     SmBankSettings settings;
-    CmTimeStamp earliest;
+    CmTimeStamp oldest;
     std::uint64_t unusedSpace;
 };
 
@@ -56,16 +56,15 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
     struct SmVolume {
         std::uint64_t available;
         const ImStorageBank& firstBank;
-        std::multimap<CmTimeStamp, SmBank> banksByRecordingTime;  // The earliest of each that has archives.
+        std::multimap<CmTimeStamp, SmBank> banksByAge;  // Those that have archives, by the oldest one.
     };
     std::map<std::wstring, SmVolume> volumes;
     for (const SmBankDiskSpace& entry : banks) {
         if (!entry.bank->IsWritable()) continue;
         SmVolume& volume =
             volumes.try_emplace(entry.volumeName, SmVolume{entry.availableSpace, *entry.bank, {}}).first->second;
-        if (const auto earliest = mServices.archives.GetEarliestOfBank(entry.bank))
-            volume.banksByRecordingTime.emplace(earliest->recordingTime,
-                                                SmBank(*entry.bank, earliest->dataBegin, entry.unusedSpace));
+        if (const auto oldest = mServices.archives.GetOldestOfBank(entry.bank))
+            volume.banksByAge.emplace(*oldest, SmBank(*entry.bank, *oldest, entry.unusedSpace));
     }
 
     for (const auto& [name, volume] : volumes) {
@@ -73,7 +72,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
         const std::uint64_t wanted = mustDelete ? mLimits.forceDeleteLimit : mLimits.forceArchiveLimit;
         bool underWay = false;
         // Free space in one bank only. If that is not enough, the next call continues.
-        for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
+        for (const auto& [age, bank] : volume.banksByAge) {
             if (volume.available >= wanted || IsStopRequested()) break;
             underWay =
                 FreeSpace(bank, mustDelete ? SmSpaceLimit::Delete : SmSpaceLimit::Archive, wanted - volume.available);
@@ -86,7 +85,7 @@ bool CmDatabaseArchiver::EnforceLimits(const std::vector<SmBankDiskSpace>& banks
                           disk + "less free space than the delete limit, and no archive that can be deleted!",
                           disk + "enough free space again, or archives that can be deleted.");
         }
-        for (const auto& [recordingTime, bank] : volume.banksByRecordingTime) {
+        for (const auto& [age, bank] : volume.banksByAge) {
             if (IsStopRequested()) return true;
             CheckDestination(bank);
             EnforceBankLimits(bank);
@@ -127,7 +126,7 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
             underWay |= ArchiveUrgently(bank, candidate, {SmEventId::ArchivingForDiskSpace, limitBytes, limitName},
                                         SmDropBuffered::All);
         } else {
-            const bool early = bank.HasMaxAge() && candidate.dataBegin > ageLimit;
+            const bool early = bank.HasMaxAge() && candidate.recordingTime > ageLimit;
             const SmEventId id =
                 early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
             const char* const reason =
@@ -142,23 +141,21 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t maxSize = bank.settings.maxSize, allocated = bank.storage->GetUsedSpace();
     const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
-    const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
-    const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
-    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.earliest < beginLimit;
+    // The last record has arrived as much later than the first one.
+    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.oldest < ageLimit;
     if (!tooLarge && !tooOld) return;
 
     const bool archive = bank.HasDestination();
     const SmEventId id = GetBankLimitEvent(archive, tooOld, tooLarge);
-    std::uint64_t excess = tooLarge ? used - maxSize : 0;
+    const std::uint64_t excess = tooLarge ? used - maxSize : 0;
     for (const SmArchiveTableInfo& candidate :
-         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+         Select(bank, excess, tooOld ? ageLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
         if (IsStopRequested()) break;
-        // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
         if (archive)
             ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
-        else if (excess != 0 || candidate.dataEnd < endLimit)
+        else
             Delete(bank, candidate, {id, maxSize});
-        excess -= std::min(excess, candidate.size);
     }
 }
 

@@ -1,11 +1,13 @@
-// The questions that an archive cursor asks the archive map to find its way between a live table and its archives.
+// The questions that an archive cursor asks the archive map to find its way through a live table and its archives.
 //
-// A query returns the name of an archive, or an empty string if there is none. Implementations are thread-safe, and a
-// cursor calls them with no table's lock held.
+// Tables that follow each other without a gap are one recording. Recordings are played whole, in the order of their
+// begin, and the live one last. If a clock was set back, they overlap in time.
+//
+// The map knows the archives, and the cursor describes the live table with each question. Implementations are
+// thread-safe, and a cursor calls them with no table's lock held.
 #pragma once
 
 #include <cstdint>
-#include <limits>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,34 +17,60 @@
 
 namespace NmDatabase {
 
-// Whether to pass over an archive that only continues the previous archive's record of a state column.
-enum class SmContinuations { Include, Skip };
-
-enum class SmSearchFrom { Earliest, Latest };
-
 enum class SmPlayDirection {
     Backward,
     Forward,
-    // Forward, for a player that has seen everything: to what was recorded next. When a recording ends, it can move to
-    // a gap between earlier ones, and the playing order would lead from there to what the player has seen already.
+    // Forward, for a player that has been at the end of everything: to the table that was recorded next. When a
+    // recording ends, it moves to its place among the others, and the way from there leads to what the player has seen.
     Following,
 };
 
-// The records of one column that a table holds. The slices are invalid if there are none.
-struct SmPlayedTable {
-    std::string name;
-    NmTimeStamp::CmTimeSlice first, last;
+// Only the tables are played whose age (CmTable::GetRecordingTime) lies between the two. Exports go through a time line
+// in such parts.
+struct SmRecordedSpan {
+    bool operator==(const SmRecordedSpan&) const = default;
+    bool Contains(NmTimeStamp::CmTimeStamp age) const { return first <= age && age <= last; }
+
+    NmTimeStamp::CmTimeStamp first{NmTimeStamp::SmStampKind::Minimum}, last{NmTimeStamp::SmStampKind::Maximum};
 };
 
-// The live table's place among its archives. After a split, its first sequence continues the last one of an archive.
-struct SmLivePlace {
-    // The end of a table that is being recorded.
-    static constexpr auto NotYet = NmTimeStamp::CmTimeStamp::FromTicks(std::numeric_limits<std::int64_t>::max());
+// The first and the last record of a column. The slices are invalid if there are none.
+struct SmArchiveColumnRange {
+    NmTimeStamp::CmTimeSlice GetRange() const { return {first.GetBegin(), last.GetEnd()}; }
+    bool IsSingleRecord() const { return first.GetBegin() == last.GetBegin(); }
 
-    SmPlayedTable table;
-    NmTimeStamp::CmTimeSlice firstSequence;
-    std::uint64_t firstSequenceMetaData = 0;
-    NmTimeStamp::CmTimeStamp end = NotYet;
+    std::string name;
+    NmTimeStamp::CmTimeSlice first;
+    std::uint64_t firstMetaData = 0;
+    NmTimeStamp::CmTimeSlice last;
+    std::uint64_t lastMetaData = 0;
+};
+
+// The column that a question is about, and what the map cannot know about the live table.
+struct SmBrowsedColumn {
+    bool isState = false;  // Splits cut its records into pieces, which have the same meta data.
+    SmRecordedSpan recorded;
+    std::string liveTable;
+    NmTimeStamp::CmTimeStamp liveAge;
+    NmTimeStamp::CmTimeSlice liveSlice;  // Of the media, or of the whole table if it has none.
+    SmArchiveColumnRange live;           // Its name is that of the column.
+};
+
+// A split or a move to another bank gives records another table, but of the same age.
+struct SmTableKey {
+    std::string name;  // Empty if there is no such table.
+    NmTimeStamp::CmTimeStamp age;
+};
+
+// A table that holds records of the column.
+struct SmPlayedTable : SmTableKey {
+    NmTimeStamp::CmTimeSlice first, last;
+    bool continues = false;  // The first record is the rest of one that has begun in another table.
+};
+
+struct SmWholeRecord {
+    NmTimeStamp::CmTimeSlice slice;
+    SmPlayedTable begin;  // The table in which it begins.
 };
 
 class ImArchiveTableBrowseSupport {
@@ -56,44 +84,18 @@ public:
     virtual NmThread::CmReadWriteLock& AcquireBrowseLock(const std::string& liveTable) = 0;
     virtual void ReleaseBrowseLock(const std::string& liveTable) = 0;
 
-    virtual std::string GetFirstArchiveOfColumn(const std::string& liveTable, const std::string& column) = 0;
-    virtual std::string GetLastArchiveOfColumn(const std::string& liveTable, const std::string& column) = 0;
-
-    // One query for each move mode: After, Before, Nearest, AtOrBefore and AtOrAfter.
-    virtual std::string GetNextArchiveOfColumn(const std::string& liveTable, const std::string& column,
-                                               SmContinuations continuations, CmTimeStamp time) = 0;
-    virtual std::string GetPreviousArchiveOfColumn(const std::string& liveTable, const std::string& column,
-                                                   SmContinuations continuations, CmTimeStamp time) = 0;
-    // Returns the live table's name if its first record is nearer than any archived one.
-    virtual std::string GetNearestArchiveOfColumn(const std::string& liveTable, const std::string& column,
-                                                  CmTimeStamp time, const CmTimeSlice& firstLiveRecord) = 0;
-    virtual std::string GetArchiveOfColumnAtOrBefore(const std::string& liveTable, const std::string& column,
-                                                     CmTimeStamp time) = 0;
-    virtual std::string GetArchiveOfColumnAtOrAfter(const std::string& liveTable, const std::string& column,
-                                                    CmTimeStamp time) = 0;
-
-    // Returns an archive that may hold a record of the column that begins in the range, apart from the tables named
-    // and their copies in other banks.
-    virtual std::string GetArchiveOfColumnInRange(const std::string& liveTable, const std::string& column,
-                                                  const CmTimeSlice& range, SmSearchFrom from,
-                                                  const std::vector<std::string>& except) = 0;
-
-    // Recordings overlap in time if a clock was set back or a camera repeated pictures. They are played one after
-    // another, in the order in which they were recorded, and so are the tables into which each of them is divided. What
-    // was recorded later to fill a gap is played there. Of an archive and its copy in another bank, only one is played.
-    // Returns the next table that holds records of the column, or one without a name if there is none. Returns nothing
-    // if `table` is not known. If `table` is empty, the result is the first table of all, or the last one if the
-    // direction is Backward.
-    virtual std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(const std::string& column, const std::string& table,
-                                                                    SmPlayDirection direction,
-                                                                    const SmLivePlace& live) = 0;
-
-    // Splits cut a running record of a state column into adjacent pieces with equal meta data. This returns the slice
-    // of all pieces of the record that contains the time, or an invalid slice if no table begins or ends with one.
-    virtual CmTimeSlice GetRecordTimeSliceInArchives(const std::string& liveTable, const std::string& column,
-                                                     CmTimeStamp time, std::uint64_t metaData,
-                                                     const CmTimeSlice& firstLiveRecord,
-                                                     std::uint64_t firstLiveMetaData) = 0;
+    // Returns the tables among which is the one with the nearest record, on each side of the time. If a table is named,
+    // only those of its recording count, and there are none if that recording does not cover the time.
+    virtual std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
+                                                    const SmTableKey& recordingOf) = 0;
+    // Returns the table in which the next record begins, for a cursor at the last record of the table. With Backward,
+    // it returns that of the previous record, for a cursor at the first one. An empty name stands for the place before
+    // or after everything. Returns nothing if the table is not known.
+    virtual std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                                       SmPlayDirection direction) = 0;
+    // Joins the pieces of a record. The piece is the first or the last record of the table.
+    virtual SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
+                                          const CmTimeSlice& piece) = 0;
 };
 
 }  // namespace NmDatabase

@@ -53,7 +53,8 @@ bool IsAboutVanishedData(const NmError::CmError& error) {
 
 CmArchiveTableReadCursor::CmArchiveTableReadCursor(const CmCertificate& certificate,
                                                    ImArchiveTableBrowseSupport& archives, ImTableSource& tables,
-                                                   CmTable& liveTable, std::unique_ptr<CmTableReadCursor> inner)
+                                                   CmTable& liveTable, std::unique_ptr<CmTableReadCursor> inner,
+                                                   const SmRecordedSpan& recorded)
     : mCertificate(certificate),
       mArchives(archives),
       mLiveTable(liveTable),
@@ -61,6 +62,7 @@ CmArchiveTableReadCursor::CmArchiveTableReadCursor(const CmCertificate& certific
       mInner(Require(std::move(inner))),
       mBrowseLock(archives.AcquireBrowseLock(mLiveName)),
       mCache(tables),
+      mRecorded(recorded),
       mCurrent(GetInitialCursorTime()) {}
 
 CmArchiveTableReadCursor::~CmArchiveTableReadCursor() { mArchives.ReleaseBrowseLock(mLiveName); }
@@ -71,13 +73,13 @@ void CmArchiveTableReadCursor::Open(const CmNameMap<CmTableColumn*>& columns) {
     const CmReadLock lock(mBrowseLock);
     WrapReadErrors(NM_LOCATION, CmCursorError::Open, "Error opening archive table read cursor!", [&] {
         mInner->Open(columns);
-        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, {}};
+        SmTimeLine timeLine{mLiveName, mLiveTable, *mInner, mArchives, mCache, mRecorded, mCurrentTable, {}};
         for (const auto& [name, column] : columns)
             if (column->GetType() == SmColumnKind::CommitSequence) timeLine.sequenceColumn = name;
         try {
             for (const auto& [name, column] : columns) {
                 mColumns.push_back(std::make_unique<CmColumnWalker>(timeLine, name, column->GetType()));
-                mColumns.back()->SwitchTable(mLiveName);
+                mColumns.back()->SwitchTable({mLiveName, {}});
             }
         } catch (...) {
             Close();
@@ -91,6 +93,7 @@ void CmArchiveTableReadCursor::Close() {
     const CmReadLock lock(mBrowseLock);
     mColumns.clear();
     mMovedColumn.reset();
+    mCurrentTable = {};
     mCache.CloseAll();
     mInner->Close();
     mOpen = false;
@@ -167,7 +170,7 @@ bool CmArchiveTableReadCursor::AfterMove(CmColumnId moved, std::optional<CmTimeS
     if (!time) return false;
     mCurrent = *time;
     mMovedColumn = moved;
-    mColumns[moved]->KeepPlace();
+    mColumns[moved]->KeepPlace(mCurrentTable);
     for (CmColumnId id = 0; id < mColumns.size(); ++id)
         if (id != moved) mColumns[id]->UnpositionUnlessAt(mCurrent);
     return true;
@@ -228,35 +231,26 @@ void CmArchiveTableReadCursor::GetRecords(std::span<const CmColumnId> columns, s
     });
 }
 
-// Returns null if the last move was not along the media.
-CmColumnWalker* CmArchiveTableReadCursor::FindMediaAtCurrentTime() {
-    if (!mMovedColumn) return nullptr;
-    CmColumnWalker& moved = *mColumns[*mMovedColumn];
-    return moved.GetKind() == SmColumnKind::Master && moved.EnsurePositioned(mCurrent) ? &moved : nullptr;
-}
-
+// The other columns are read beside the record to which the cursor has moved, in its table. Where recordings overlap,
+// another one can have records of that time.
 bool CmArchiveTableReadCursor::GetRecord(CmColumnWalker& column, SmRecordRequest& request) {
-    // These belong to the media in their own table. Where tables overlap, another one can have records of that time.
-    const bool isSignature = column.GetKind() == SmColumnKind::Signature ||
-                             NmCommon::EqualsNoCase(column.GetName(), ExportedSignatureColumnName);
-    if (isSignature) return GetSignature(column, request);
-    if (column.GetKind() == SmColumnKind::CommitSequence)
-        if (const CmColumnWalker* const media = FindMediaAtCurrentTime())
-            if (column.GetRecordBeside(*media, mCurrent, request)) return true;
-    const bool found = column.GetRecord(mCurrent, request);
+    CmColumnWalker* moved = mMovedColumn ? mColumns[*mMovedColumn].get() : nullptr;
+    if (moved == &column || (moved != nullptr && !moved->EnsurePositioned(mCurrent))) moved = nullptr;
+    if (column.GetKind() == SmColumnKind::Signature) return GetSignature(column, moved, request);
+    const bool found =
+        moved != nullptr ? column.GetRecordBeside(*moved, mCurrent, request) : column.GetRecord(mCurrent, request);
     if (!found) ClearRecordRequest(request);
     return found;
 }
 
-bool CmArchiveTableReadCursor::GetSignature(CmColumnWalker& column, SmRecordRequest& request) {
-    const CmColumnWalker* const media = FindMediaAtCurrentTime();
+bool CmArchiveTableReadCursor::GetSignature(CmColumnWalker& column, const CmColumnWalker* moved,
+                                            SmRecordRequest& request) {
     const auto get = [&] {
-        return media != nullptr ? column.GetRecordBeside(*media, mCurrent, request)
+        return moved != nullptr ? column.GetRecordBeside(*moved, mCurrent, request)
                                 : column.GetRecord(mCurrent, request);
     };
     const bool found = get();
     if (!found) ClearRecordRequest(request);
-    if (column.GetKind() != SmColumnKind::Signature) return found;
     if (found && request.record->GetEndTime() != mCurrent) return true;
 
     const auto signPending = [&](const CmTable& table) {
@@ -268,8 +262,8 @@ bool CmArchiveTableReadCursor::GetSignature(CmColumnWalker& column, SmRecordRequ
     };
     // Records that wait for a signature are in the live table, or in an archive whose buffered records were committed
     // after the split.
-    const CmTable& table = *(media != nullptr ? *media : column).GetHandle().table;
-    if (media == nullptr && &table != &mLiveTable && signPending(mLiveTable)) return true;
+    const CmTable& table = *(moved != nullptr ? *moved : column).GetHandle().table;
+    if (moved == nullptr && &table != &mLiveTable && signPending(mLiveTable)) return true;
     if (signPending(table)) return true;
     // The writer may have stored the signature after the first search, so search again.
     column.Unposition();

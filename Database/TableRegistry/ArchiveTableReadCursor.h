@@ -30,7 +30,8 @@ public:
     // The first four must outlive the cursor. `inner` comes from the live table's CreateTableReadCursor; if it is null,
     // this throws std::logic_error.
     CmArchiveTableReadCursor(const CmCertificate& certificate, ImArchiveTableBrowseSupport& archives,
-                             ImTableSource& tables, CmTable& liveTable, std::unique_ptr<CmTableReadCursor> inner);
+                             ImTableSource& tables, CmTable& liveTable, std::unique_ptr<CmTableReadCursor> inner,
+                             const SmRecordedSpan& recorded = {});
     ~CmArchiveTableReadCursor() override;
     CmArchiveTableReadCursor(const CmArchiveTableReadCursor&) = delete;
     CmArchiveTableReadCursor& operator=(const CmArchiveTableReadCursor&) = delete;
@@ -66,8 +67,7 @@ private:
     void CheckColumnId(CmColumnId id) const;
     bool AfterMove(CmColumnId moved, std::optional<CmTimeStamp> time);
     bool GetRecord(CmColumnWalker& column, SmRecordRequest& request);
-    bool GetSignature(CmColumnWalker& column, SmRecordRequest& request);
-    CmColumnWalker* FindMediaAtCurrentTime();
+    bool GetSignature(CmColumnWalker& column, const CmColumnWalker* moved, SmRecordRequest& request);
 
     const CmCertificate& mCertificate;
     ImArchiveTableBrowseSupport& mArchives;
@@ -79,7 +79,9 @@ private:
     // Only the cursor's owner touches these.
     CmOpenTableCache mCache;
     bool mOpen = false;
+    const SmRecordedSpan mRecorded;
     CmTimeStamp mCurrent;
+    SmTableKey mCurrentTable;                               // Where the last move has ended.
     std::optional<CmColumnId> mMovedColumn;                 // The column of the last move.
     std::vector<std::unique_ptr<CmColumnWalker>> mColumns;  // Indexed by id.
 };

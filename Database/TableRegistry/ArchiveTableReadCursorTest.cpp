@@ -37,38 +37,17 @@ public:
 
     NmThread::CmReadWriteLock& AcquireBrowseLock(Name live) override { return map.AcquireBrowseLock(live); }
     void ReleaseBrowseLock(Name live) override { map.ReleaseBrowseLock(live); }
-    std::string GetFirstArchiveOfColumn(Name live, Name column) override {
-        return Observe(map.GetFirstArchiveOfColumn(live, column));
+    std::vector<SmPlayedTable> FindTablesAt(const SmBrowsedColumn& column, CmTimeStamp time,
+                                            const SmTableKey& recording) override {
+        return Observe(map.FindTablesAt(column, time, recording));
     }
-    std::string GetLastArchiveOfColumn(Name live, Name column) override {
-        return Observe(map.GetLastArchiveOfColumn(live, column));
+    std::optional<SmPlayedTable> FindNeighbour(const SmBrowsedColumn& column, const SmTableKey& table,
+                                               SmPlayDirection direction) override {
+        return Observe(map.FindNeighbour(column, table, direction));
     }
-    std::string GetNextArchiveOfColumn(Name live, Name column, SmContinuations skip, CmTimeStamp time) override {
-        return Observe(map.GetNextArchiveOfColumn(live, column, skip, time));
-    }
-    std::string GetPreviousArchiveOfColumn(Name live, Name column, SmContinuations skip, CmTimeStamp time) override {
-        return Observe(map.GetPreviousArchiveOfColumn(live, column, skip, time));
-    }
-    std::string GetArchiveOfColumnAtOrBefore(Name live, Name column, CmTimeStamp time) override {
-        return Observe(map.GetArchiveOfColumnAtOrBefore(live, column, time));
-    }
-    std::string GetArchiveOfColumnAtOrAfter(Name live, Name column, CmTimeStamp time) override {
-        return Observe(map.GetArchiveOfColumnAtOrAfter(live, column, time));
-    }
-    std::string GetNearestArchiveOfColumn(Name live, Name column, CmTimeStamp time, const CmTimeSlice& first) override {
-        return Observe(map.GetNearestArchiveOfColumn(live, column, time, first));
-    }
-    std::string GetArchiveOfColumnInRange(Name live, Name column, const CmTimeSlice& range, SmSearchFrom from,
-                                          const std::vector<std::string>& except) override {
-        return Observe(map.GetArchiveOfColumnInRange(live, column, range, from, except));
-    }
-    std::optional<SmPlayedTable> GetNeighbourInPlayingOrder(Name column, Name table, SmPlayDirection direction,
-                                                            const SmLivePlace& live) override {
-        return Observe(map.GetNeighbourInPlayingOrder(column, table, direction, live));
-    }
-    CmTimeSlice GetRecordTimeSliceInArchives(Name live, Name column, CmTimeStamp time, std::uint64_t metaData,
-                                             const CmTimeSlice& firstLive, std::uint64_t liveMetaData) override {
-        return Observe(map.GetRecordTimeSliceInArchives(live, column, time, metaData, firstLive, liveMetaData));
+    SmWholeRecord FindWholeRecord(const SmBrowsedColumn& column, const SmTableKey& table,
+                                  const CmTimeSlice& piece) override {
+        return Observe(map.FindWholeRecord(column, table, piece));
     }
 
     CmArchiveMap map;
@@ -130,6 +109,7 @@ protected:
         const std::string name = "Copy" + std::to_string(copies++);
         manager.AddTable(name, Create(name, {}))->ArchiveFrom(*archive, progress, {}, {});
         const CmTableLease copy(manager, name);
+        copy->SetRecordingTime(archive->GetRecordingTime());
         archives.map.AddArchiveTable("Camera", copy.Get());
         Unregister(archive);
         return copy.Get();

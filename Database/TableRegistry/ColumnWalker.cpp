@@ -1,6 +1,5 @@
 #include "Database/TableRegistry/ColumnWalker.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "Database/Errors/CodedErrors.h"
@@ -16,43 +15,23 @@ using NmTimeStamp::CmTimeStamp;
 namespace NmDatabase {
 namespace {
 
-constexpr CmTimeSpan Tick = CmTimeSpan::FromTicks(1);
-// After a reconnection, cameras repeat their current group of pictures, or all that they have buffered.
-constexpr CmTimeSpan LongestGroup = CmTimeSpan::FromMinutes(1), LongestRepetition = CmTimeSpan::FromMinutes(60);
 // Between two records that follow each other without a gap.
-constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromMilliseconds(500);
+constexpr CmTimeSpan LongestInterval = CmTimeSpan::FromSeconds(1);
 
-bool IsAhead(SmMoveMode mode) { return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter; }
-
-// The result excludes both times, and is invalid if nothing lies between them.
-CmTimeSlice Between(CmTimeStamp begin, CmTimeStamp end) {
-    return end > begin + Tick ? CmTimeSlice(begin + Tick, end - Tick) : CmTimeSlice();
+// Returns the ticks between the time and the record.
+std::uint64_t GetDistance(const CmTimeSlice& record, CmTimeStamp time) {
+    if (record.GetBegin() > time) return record.GetBegin().GetTicks() - time.GetTicks();
+    return record.GetEnd() < time ? time.GetTicks() - record.GetEnd().GetTicks() : 0;
 }
 
-// Returns the times at which a record must begin to suit the search better than the one that was found.
-CmTimeSlice GetNearerTimes(CmTimeStamp time, SmMoveMode mode, const CmTimeSlice& found) {
-    const CmTimeStamp begin = found.GetBegin();
-    switch (mode) {
-        case SmMoveMode::After:
-            return Between(time, begin);
-        case SmMoveMode::Before:
-            return Between(begin, time);
-        case SmMoveMode::AtOrAfter:
-            return time < begin ? CmTimeSlice(time, begin - Tick) : CmTimeSlice();
-        case SmMoveMode::AtOrBefore:
-            return begin < time ? CmTimeSlice(begin + Tick, time) : CmTimeSlice();
-        case SmMoveMode::Nearest:
-            break;
-    }
-    // The found record bounds the distance on both sides.
-    const std::uint64_t ticks = time.GetTicks();
-    const std::uint64_t distance = begin > time            ? begin.GetTicks() - ticks
-                                   : found.GetEnd() < time ? ticks - found.GetEnd().GetTicks()
-                                                           : 0;
-    // Of two records that contain the time, the later one is nearer.
-    if (distance == 0) return GetNearerTimes(time, SmMoveMode::AtOrBefore, found);
-    return Between(CmTimeStamp::FromTicks(ticks - std::min(ticks, distance)),
-                   CmTimeStamp::FromTicks(ticks + std::min(~ticks, distance)));
+// Returns the record that a search finds in the table, or an invalid slice if there is none. Returns nothing if only
+// the table itself can tell.
+std::optional<CmTimeSlice> FindAtEdge(const SmPlayedTable& table, CmTimeStamp time, SmMoveMode mode) {
+    if (time < table.first.GetBegin())
+        return mode == SmMoveMode::Before || mode == SmMoveMode::AtOrBefore ? CmTimeSlice() : table.first;
+    if (table.last.GetBegin() < time && table.last.GetEnd() <= time)
+        return mode == SmMoveMode::After || mode == SmMoveMode::AtOrAfter ? CmTimeSlice() : table.last;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -64,53 +43,31 @@ CmColumnWalker::~CmColumnWalker() {
     if (mHandle.table) mTimeLine.cache.ReleaseCursor(mHandle);
 }
 
-// --- Choosing a table ---
-
-// Returns an empty string if no table has such a record. The live table holds the newest records, so it is tried first
-// when looking back and last when looking ahead.
-std::string CmColumnWalker::SelectTable(CmTimeStamp time, SmMoveMode mode) const {
-    ImArchiveTableBrowseSupport& archives = mTimeLine.archives;
-    const std::string& live = mTimeLine.liveName;
-    const SmContinuations continuations = IsStateColumn(mKind) ? SmContinuations::Skip : SmContinuations::Include;
-    const CmTimeSlice edge =
-        IsAhead(mode) ? mTimeLine.live.GetColumnLastTimeSlice(mName) : mTimeLine.live.GetColumnFirstTimeSlice(mName);
-    const auto orLiveIf = [&](std::string archive, bool liveHasIt) {
-        if (archive.empty() && edge.IsValid() && liveHasIt) archive = live;
-        return archive;
-    };
-
-    switch (mode) {
-        case SmMoveMode::Nearest:
-            return orLiveIf(archives.GetNearestArchiveOfColumn(live, mName, time, edge), true);
-        case SmMoveMode::Before:
-            if (edge.IsValid() && time > edge.GetBegin() && time >= edge.GetEnd()) return live;
-            return archives.GetPreviousArchiveOfColumn(live, mName, continuations, time);
-        case SmMoveMode::AtOrBefore:
-            if (edge.IsValid() && time >= edge.GetBegin()) return live;
-            return archives.GetArchiveOfColumnAtOrBefore(live, mName, time);
-        case SmMoveMode::After:
-            return orLiveIf(archives.GetNextArchiveOfColumn(live, mName, continuations, time), time < edge.GetBegin());
-        case SmMoveMode::AtOrAfter:
-            // An archive can hold later times if the clock was set back.
-            if (edge.IsValid() && edge.GetBegin() <= time && time < edge.GetEnd()) return live;
-            return orLiveIf(archives.GetArchiveOfColumnAtOrAfter(live, mName, time),
-                            time < edge.GetEnd() || time <= edge.GetBegin());
-    }
-    return {};
-}
-
-void CmColumnWalker::SwitchTable(const std::string& table) {
+void CmColumnWalker::SwitchTable(const SmTableKey& table) {
+    mAge = table.age;
     // The name alone is not enough: an archive that was moved to another bank is a new table with the same name.
-    if (mHandle.table && NmCommon::EqualsNoCase(table, mHandle.table->GetTableBank()->GetName()) &&
+    if (mHandle.table && NmCommon::EqualsNoCase(table.name, mHandle.table->GetTableBank()->GetName()) &&
         mHandle.cursor->IsActive())
         return;
     mPositioned = false;
-    mPlayedPart.reset();
-    const SmOpenTableCursor previous = std::exchange(mHandle, mTimeLine.cache.GetCursor(table, mName));
+    const SmOpenTableCursor previous = std::exchange(mHandle, mTimeLine.cache.GetCursor(table.name, mName));
     if (previous.table) mTimeLine.cache.ReleaseCursor(previous);
 }
 
-// --- Moving ---
+SmBrowsedColumn CmColumnWalker::Describe() const {
+    SmBrowsedColumn column;
+    column.isState = IsStateColumn(mKind);
+    column.recorded = mTimeLine.recorded;
+    column.liveTable = mTimeLine.liveName;
+    column.liveAge = mTimeLine.liveTable.GetRecordingTime();
+    column.liveSlice = mTimeLine.liveTable.GetTimeSlice();
+    column.live = {mName, mTimeLine.live.GetColumnFirstTimeSlice(mName),
+                   column.isState ? mTimeLine.live.GetColumnMetaData(mName) : 0,
+                   mTimeLine.live.GetColumnLastTimeSlice(mName)};
+    return column;
+}
+
+// --- Searching ---
 
 template <class Move>
 bool CmColumnWalker::MoveInTable(const Move& move) {
@@ -118,112 +75,50 @@ bool CmColumnWalker::MoveInTable(const Move& move) {
     const CmScopedCriticalSectionLock lock(mHandle.column->GetLock());
     mPositioned = false;
     if (!move(cursor)) return false;
-    const bool mayBeCut = IsStateColumn(mKind) && (cursor.IsFirstRecord() || cursor.IsLastRecord());
-    mPiece = {cursor.GetTimeSlice(), mayBeCut ? cursor.GetMetaData() : 0, mayBeCut};
+    mPiece = {cursor.GetTimeSlice(), mAge, IsStateColumn(mKind) && (cursor.IsFirstRecord() || cursor.IsLastRecord())};
     return mPositioned = true;
 }
 
 bool CmColumnWalker::Seek(CmTimeStamp time, SmMoveMode mode) {
     mPositioned = false;
-    const std::string table = SelectTable(time, mode);
-    if (table.empty()) return false;
-    SwitchTable(table);
-    if (!MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); })) return false;
-    return !IsOverlapped(GetNearerTimes(time, mode, mPiece.slice)) || SeekInAllTables(time, mode);
-}
-
-// --- Overlapping tables ---
-
-// Where a time was recorded twice, a search stays in the recording from which it starts, if that has no gap there.
-// Returns false if all tables have to be searched.
-bool CmColumnWalker::SeekInCurrentRecording(CmTimeStamp time, SmMoveMode mode) {
-    if (!SeekInCurrentTable(time, mode)) return false;
-    if (mode != SmMoveMode::AtOrAfter || mPiece.slice.GetBegin() == time || !IsOverlapped({time, time})) return true;
-    // A caller who names the begin of a record in the other recording wants to go there.
-    const std::string table = mHandle.table->GetName();
-    if (Seek(time, SmMoveMode::AtOrBefore) && mPiece.slice.GetBegin() == time) return true;
-    SwitchTable(table);
-    return SeekInCurrentTable(time, mode);
-}
-
-bool CmColumnWalker::SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode) {
-    const bool isHere = mPlace.IsValid() && mHandle.table && mHandle.cursor->IsActive();
-    if (!isHere || IsStateColumn(mKind) || mode > SmMoveMode::AtOrAfter) return false;
-    const auto follow = [](const CmTimeSlice& earlier, const CmTimeSlice& later) {
-        return earlier.IsValid() && later.IsValid() && later.GetBegin() - earlier.GetEnd() <= LongestInterval;
-    };
-    const bool acceptsEnd = mode == SmMoveMode::AtOrBefore || mode == SmMoveMode::Nearest;
-    bool isAtEndOfTable = false;
-    const bool found = MoveInTable([&](CmReadCursor& cursor) {
-        if (!cursor.MoveTo(time, SmMoveMode::AtOrBefore)) return false;
-        const CmTimeSlice slice = cursor.GetTimeSlice();
-        const bool isInside = time < slice.GetEnd() || time == slice.GetBegin();
-        if (mode == SmMoveMode::Before && isInside)
-            return follow(cursor.GetPreviousTimeSlice(), slice) && cursor.MovePrevious();
-        if (isInside && mode != SmMoveMode::After) return true;
-        if (acceptsEnd && time == slice.GetEnd()) {
-            isAtEndOfTable = cursor.IsLastRecord();
-            return true;
-        }
-        return follow(slice, cursor.GetNextTimeSlice()) && cursor.MoveTo(time, mode);
-    });
-    if (!found || !isAtEndOfTable) return found;
-    const auto next = GetNeighbour(mHandle.table->GetName(), SmPlayDirection::Forward);
-    return next && next->first.GetBegin() != time;
-}
-
-// Returns an empty string if there is none.
-std::string CmColumnWalker::GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const {
-    const std::string& live = mTimeLine.liveName;
-    if (std::find(except.begin(), except.end(), live) == except.end()) {
-        const CmTimeSlice first = mTimeLine.live.GetColumnFirstTimeSlice(mName);
-        const CmTimeSlice last = mTimeLine.live.GetColumnLastTimeSlice(mName);
-        if (first.IsValid() && CmTimeSlice(first.GetBegin(), last.GetBegin()).Overlaps(range)) return live;
+    const SmBrowsedColumn column = Describe();
+    if (const SmTableKey& current = mTimeLine.currentTable; !current.name.empty()) {
+        const bool found = SeekAmong(mTimeLine.archives.FindTablesAt(column, time, current), time, mode);
+        const auto interval = static_cast<std::uint64_t>(LongestInterval.GetTicks());
+        if (found && (GetDistance(mPiece.slice, time) <= interval || IsBeingRecorded(time))) return true;
     }
-    return mTimeLine.archives.GetArchiveOfColumnInRange(live, mName, range, from, except);
+    return SeekAmong(mTimeLine.archives.FindTablesAt(column, time, {}), time, mode);
 }
 
-// Returns true if another table has records in the range, or among the records of the current table.
-bool CmColumnWalker::IsOverlapped(const CmTimeSlice& range) const {
-    if (IsStateColumn(mKind)) return false;  // Splits cut its records, so its tables always touch.
-    const std::string table = mHandle.table->GetName();
-    const CmTimeStamp end = table == mTimeLine.liveName ? CmTimeStamp(NmTimeStamp::SmStampKind::Maximum)
-                                                        : mHandle.column->GetLastTimeSlice().GetBegin();
-    const CmTimeSlice own = Between(mHandle.column->GetFirstTimeSlice().GetBegin(), end);
-    return !GetTableInRange(own.Unite(range), SmSearchFrom::Earliest, {table}).empty();
-}
-
-// Improves on the record that Seek has found in the selected table.
-bool CmColumnWalker::SeekInAllTables(CmTimeStamp time, SmMoveMode mode) {
-    if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrAfter) {
-        const bool hasEarlier = Seek(time, SmMoveMode::AtOrBefore);
-        const CmTimeSlice earlier = mPiece.slice;
-        if (hasEarlier && (time < earlier.GetEnd() || time == earlier.GetBegin())) return true;
-        const bool hasLater = Seek(time, SmMoveMode::After);
-        if (mode == SmMoveMode::AtOrAfter || !hasEarlier) return hasLater;
-        if (hasLater && mPiece.slice.GetBegin() - time <= time - earlier.GetEnd()) return true;
-        return Seek(time, SmMoveMode::AtOrBefore);
-    }
-
-    const bool ahead = mode == SmMoveMode::After;
+// Goes to the nearest record that suits the mode. Of two, the later one wins.
+bool CmColumnWalker::SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode) {
     const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
-    CmNames tried{mHandle.table->GetName()};
-    std::string best = tried.front();
-    CmTimeSlice nearest = mPiece.slice;
-    for (;;) {
-        const std::string table = GetTableInRange(GetNearerTimes(time, mode, nearest),
-                                                  ahead ? SmSearchFrom::Earliest : SmSearchFrom::Latest, tried);
-        if (table.empty()) break;
-        tried.push_back(table);
-        SwitchTable(table);
-        if (!MoveInTable(seek)) continue;
-        const CmTimeStamp begin = mPiece.slice.GetBegin();
-        if (ahead ? begin >= nearest.GetBegin() : begin <= nearest.GetBegin()) continue;
-        best = table;
-        nearest = mPiece.slice;
+    const SmPlayedTable* best = nullptr;
+    CmTimeSlice nearest;
+    for (const SmPlayedTable& table : tables) {
+        std::optional<CmTimeSlice> record = FindAtEdge(table, time, mode);
+        if (!record) {
+            SwitchTable(table);
+            record = MoveInTable(seek) ? mPiece.slice : CmTimeSlice();
+        }
+        if (!record->IsValid()) continue;
+        const std::uint64_t distance = GetDistance(*record, time), least = GetDistance(nearest, time);
+        if (best != nullptr && (distance > least || (distance == least && record->GetBegin() < nearest.GetBegin())))
+            continue;
+        best = &table;
+        nearest = *record;
     }
-    SwitchTable(best);
-    return MoveInTable(seek);
+    if (best == nullptr) return false;
+    SwitchTable(*best);
+    return (mPositioned && mPiece.slice == nearest) || MoveInTable(seek);
+}
+
+// Returns true if the recording where the cursor is went on at the time, although this column has no record then.
+bool CmColumnWalker::IsBeingRecorded(CmTimeStamp time) const {
+    if (mTimeLine.sequenceColumn.empty() || mKind == SmColumnKind::CommitSequence) return false;
+    CmColumnWalker scout(mTimeLine, mTimeLine.sequenceColumn, SmColumnKind::CommitSequence);
+    const auto tables = mTimeLine.archives.FindTablesAt(scout.Describe(), time, mTimeLine.currentTable);
+    return scout.SeekAmong(tables, time, SmMoveMode::AtOrBefore) && scout.mPiece.slice.Contains(time);
 }
 
 void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
@@ -231,252 +126,116 @@ void CmColumnWalker::UnpositionUnlessAt(CmTimeStamp time) {
     if (time < mPiece.slice.GetBegin() || time >= mPiece.slice.GetEnd()) mPositioned = false;
 }
 
-CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
-    mFollows = false;
-    if (!IsStateColumn(mKind))
-        return EnterTable(GetNeighbour({}, SmPlayDirection::Forward), CmTimeStamp(NmTimeStamp::SmStampKind::Minimum),
-                          SmPlayDirection::Forward);
-    mPositioned = false;
-    const std::string archive = mTimeLine.archives.GetFirstArchiveOfColumn(mTimeLine.liveName, mName);
-    SwitchTable(archive.empty() ? mTimeLine.liveName : archive);
-    if (!MoveInTable([](CmReadCursor& cursor) { return cursor.MoveFirst(); })) return std::nullopt;
-    return mPiece.slice.GetBegin();
+void CmColumnWalker::KeepPlace(SmTableKey& current) {
+    mPlace = mPiece;
+    current.name = mHandle.table->GetTableBank()->GetName();
+    current.age = mAge;
+    if (mHandle.table.get() == &mTimeLine.liveTable) mFollows = true;
 }
 
-CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
-    if (!IsStateColumn(mKind)) {
-        const CmMoveResult last = EnterTable(GetNeighbour({}, SmPlayDirection::Backward),
-                                             CmTimeStamp(NmTimeStamp::SmStampKind::Maximum), SmPlayDirection::Backward);
-        mFollows = last && IsLatest(mHandle.table->GetName());
-        return last;
+// Returns false if the record of the last complete move no longer exists. A split or a move to another bank gives it
+// another table of the same age.
+bool CmColumnWalker::ReturnToPlace() {
+    if (!mPlace.slice.IsValid()) return false;
+    const CmTimeStamp begin = mPlace.slice.GetBegin();
+    for (const SmPlayedTable& table : mTimeLine.archives.FindTablesAt(Describe(), begin, {})) {
+        if (table.age != mPlace.age) continue;
+        SwitchTable(table);
+        if (MoveInTable([&](CmReadCursor& cursor) {
+                return cursor.MoveTo(begin, SmMoveMode::AtOrBefore) && cursor.GetTimeSlice().GetBegin() == begin;
+            }))
+            return true;
     }
-    mPositioned = false;
-    const std::string table = mTimeLine.live.GetColumnNumberOfRecords(mName) != 0
-                                  ? mTimeLine.liveName
-                                  : mTimeLine.archives.GetLastArchiveOfColumn(mTimeLine.liveName, mName);
-    if (table.empty()) return std::nullopt;
-    SwitchTable(table);
-    if (!MoveInTable([](CmReadCursor& cursor) { return cursor.MoveLast(); })) return std::nullopt;
-    return GetJoinedSlice().GetBegin();
+    return false;
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::MoveTo(CmTimeStamp time, SmMoveMode mode) {
-    // Another table can have a record of the same time, but a caller who returns to the current one means that.
-    const bool returns = time == mPlace.GetBegin() && (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore ||
-                                                       mode == SmMoveMode::AtOrAfter);
-    if (returns && ReturnToPlace()) return mPiece.slice.GetBegin();
+    const bool isBefore = mode == SmMoveMode::Before, isAfter = mode == SmMoveMode::After;
+    if (mode > SmMoveMode::AtOrAfter) return std::nullopt;
+    // Another recording can have a record of the same time, but a caller who returns to the current one means that.
+    if (!isBefore && !isAfter && time == mPlace.slice.GetBegin() && ReturnToPlace()) return time;
+    if (!Seek(time, mode)) return std::nullopt;
+    // A piece can lie before or after the time although the whole record does not.
+    GoToBegin();
+    for (;;) {
+        const CmTimeSlice whole = FindWholeRecord().slice;
+        const bool isOver = whole.GetEnd() <= time;
+        if (isBefore                        ? isOver && whole.GetBegin() < time
+            : isAfter                       ? whole.GetBegin() > time
+            : mode == SmMoveMode::AtOrAfter ? !isOver || whole.GetBegin() == time
+                                            : true)
+            break;
+        if (!GoOn(isBefore ? SmPlayDirection::Backward : SmPlayDirection::Forward)) return std::nullopt;
+    }
     mFollows = false;
-    if (!SeekInCurrentRecording(time, mode) && !Seek(time, mode)) return std::nullopt;
-    if (!IsStateColumn(mKind))
-        return LeaveShorterCopy(time, mode) ? CmMoveResult(mPiece.slice.GetBegin()) : std::nullopt;
-    if (mode == SmMoveMode::Nearest || mode == SmMoveMode::AtOrBefore) return mPiece.slice.GetBegin();
+    return mPiece.slice.GetBegin();
+}
 
-    // A record can be continued in another table. The piece that was found may lie before or after the time although
-    // the whole record does not; the search then continues with the next record.
-    const SmMoveMode direction = mode == SmMoveMode::Before ? mode : SmMoveMode::After;
-    do {
-        const CmTimeSlice whole = GetJoinedSlice();
-        const CmTimeStamp begin = whole.GetBegin(), end = whole.GetEnd();
-        if (mode == SmMoveMode::AtOrAfter && (begin == time || end > time)) return mPiece.slice.GetBegin();
-        if (mode == SmMoveMode::After && begin > time) return begin;
-        if (mode == SmMoveMode::Before && begin < time && end <= time) return begin;
-    } while (Seek(mPiece.slice.GetBegin(), direction));
-    return std::nullopt;
+// --- Playing ---
+
+CmColumnWalker::CmMoveResult CmColumnWalker::MoveFirst() {
+    mFollows = false;
+    return Enter(mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Forward), SmPlayDirection::Forward);
+}
+
+CmColumnWalker::CmMoveResult CmColumnWalker::MoveLast() {
+    mFollows = true;
+    return Enter(mTimeLine.archives.FindNeighbour(Describe(), {}, SmPlayDirection::Backward),
+                 SmPlayDirection::Backward);
 }
 
 CmColumnWalker::CmMoveResult CmColumnWalker::Step(CmTimeStamp current, SmMoveMode direction) {
-    const bool ahead = direction == SmMoveMode::After;
-    if (!IsStateColumn(mKind)) return Play(current, ahead ? SmPlayDirection::Forward : SmPlayDirection::Backward);
-    bool wasPositioned = false;
-    const auto step = [&](CmReadCursor& cursor) {
-        wasPositioned = IsAtTime(cursor, current);
-        return wasPositioned && (ahead ? cursor.MoveNext() : cursor.MovePrevious());
-    };
-    if (mPositioned && MoveInTable(step)) return GetJoinedSlice().GetBegin();
-    // At the end of a table, search from the begin of the record, because `current` can lie anywhere within it.
-    return MoveTo(wasPositioned ? GetJoinedSlice().GetBegin() : current, direction);
-}
-
-// --- Playing order ---
-
-// Returns false if the record of the last complete move no longer exists.
-bool CmColumnWalker::ReturnToPlace() {
-    if (IsStateColumn(mKind) || !mPlace.IsValid()) return false;
-    const auto isPlace = [&](CmReadCursor& cursor) {
-        return cursor.MoveTo(mPlace.GetBegin(), SmMoveMode::AtOrBefore) && cursor.GetTimeSlice() == mPlace;
-    };
-    CmNames tried;
-    if (mHandle.table && mTimeLine.cache.IsUsable(mHandle)) {
-        if (MoveInTable(isPlace)) return true;
-        mPlayedPart.reset();  // The live table may have been split.
-        tried.push_back(mHandle.table->GetName());
-    }
-    const CmTimeSlice begin(mPlace.GetBegin(), mPlace.GetBegin());
-    for (;;) {
-        const std::string table = GetTableInRange(begin, SmSearchFrom::Latest, tried);
-        if (table.empty()) return false;
-        tried.push_back(table);
-        SwitchTable(table);
-        if (MoveInTable(isPlace)) return true;
-    }
-}
-
-// Returns nothing if the table no longer belongs to the time line.
-std::optional<SmPlayedTable> CmColumnWalker::GetNeighbour(const std::string& table, SmPlayDirection direction) const {
-    CmTableReadCursor& live = mTimeLine.live;
-    SmLivePlace place;
-    place.table = {mTimeLine.liveName, live.GetColumnFirstTimeSlice(mName), live.GetColumnLastTimeSlice(mName)};
-    if (const std::string& sequences = mTimeLine.sequenceColumn; !sequences.empty()) {
-        place.firstSequence = live.GetColumnFirstTimeSlice(sequences);
-        place.firstSequenceMetaData = live.GetColumnMetaData(sequences);
-        if (place.firstSequence.IsValid() && !mTimeLine.liveTable.HasWriteCursor())
-            place.end = live.GetColumnLastTimeSlice(sequences).GetEnd();
-    }
-    return mTimeLine.archives.GetNeighbourInPlayingOrder(mName, table, direction, place);
-}
-
-CmColumnWalker::CmMoveResult CmColumnWalker::Play(CmTimeStamp current, SmPlayDirection direction) {
-    const bool forward = direction == SmPlayDirection::Forward;
+    const bool forward = direction == SmMoveMode::After;
     mFollows = mFollows && forward;
-    const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
     const bool isThere = mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, current); });
-    if (!isThere && !(current == mPlace.GetBegin() && ReturnToPlace()))
-        return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before);
-    while (MoveInTable(step))
-        if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
-    const std::string table = mHandle.table->GetName();
-    if (forward && !mFollows) mFollows = IsLatest(table);
-    if (mFollows) direction = SmPlayDirection::Following;
-    return EnterTable(GetNeighbour(table, direction), current, direction);
+    if (!isThere && !(current == mPlace.slice.GetBegin() && ReturnToPlace())) return MoveTo(current, direction);
+    if (!forward) GoToBegin();
+    return GoOn(!forward   ? SmPlayDirection::Backward
+                : mFollows ? SmPlayDirection::Following
+                           : SmPlayDirection::Forward);
 }
 
-// Returns true if no table comes after this one, neither in playing order nor in that of recording.
-bool CmColumnWalker::IsLatest(const std::string& table) const {
-    const auto isEnd = [&](SmPlayDirection direction) {
-        const std::optional<SmPlayedTable> next = GetNeighbour(table, direction);
-        return next && next->name.empty();
-    };
-    return isEnd(SmPlayDirection::Forward) && isEnd(SmPlayDirection::Following);
-}
-
-// Goes to the first record that is played in this table or in those after it. A search from `current` takes over if
-// the walker's table has left the time line.
-CmColumnWalker::CmMoveResult CmColumnWalker::EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current,
-                                                        SmPlayDirection direction) {
+CmColumnWalker::CmMoveResult CmColumnWalker::GoOn(SmPlayDirection direction) {
     const bool forward = direction != SmPlayDirection::Backward;
-    const auto enter = [&](CmReadCursor& cursor) { return forward ? cursor.MoveFirst() : cursor.MoveLast(); };
-    const auto step = [&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); };
-    for (; table; table = GetNeighbour(mHandle.table->GetName(), direction)) {
-        if (table->name.empty()) return std::nullopt;
-        SwitchTable(table->name);
-        for (bool found = MoveInTable(enter); found; found = MoveInTable(step))
-            if (IsPlayed(mPiece.slice)) return mPiece.slice.GetBegin();
+    if (MoveInTable([&](CmReadCursor& cursor) { return forward ? cursor.MoveNext() : cursor.MovePrevious(); })) {
+        if (!forward) GoToBegin();
+        return mPiece.slice.GetBegin();
     }
-    return MoveTo(current, forward ? SmMoveMode::After : SmMoveMode::Before);
+    return Enter(mTimeLine.archives.FindNeighbour(Describe(), GetTable(), direction), direction);
 }
 
-// --- Repeated groups of pictures ---
-
-bool CmColumnWalker::IsPlayed(const CmTimeSlice& record) {
-    if (mKind != SmColumnKind::Master) return true;
-    if (!mPlayedPart) mPlayedPart = FindPlayedPart();
-    return !(mPlayedPart->earlierCopyEnd && record.GetEnd() <= *mPlayedPart->earlierCopyEnd) &&
-           !(mPlayedPart->laterCopyBegin && record.GetBegin() >= *mPlayedPart->laterCopyBegin);
-}
-
-CmColumnWalker::SmPlayedPart CmColumnWalker::FindPlayedPart() const {
-    const SmPlayedTable own{mHandle.table->GetName(), mHandle.column->GetFirstTimeSlice(),
-                            mHandle.column->GetLastTimeSlice()};
-    // Returns true if the later table's copy reaches the end of the earlier table.
-    const auto isLaterLonger = [&](const SmPlayedTable& earlier, const SmPlayedTable& later) {
-        CmColumnWalker scout(mTimeLine, mName, mKind);
-        scout.SwitchTable(later.name);
-        const auto move = [&](CmReadCursor& cursor) {
-            return cursor.MoveTo(earlier.last.GetEnd(), SmMoveMode::AtOrBefore);
-        };
-        return scout.MoveInTable(move) && scout.mPiece.slice.GetEnd() >= earlier.last.GetEnd();
-    };
-    SmPlayedPart part;
-    // A connection can fail several times in the same group of pictures, so there may be more than two copies.
-    const auto next = [&](const SmPlayedTable& table, SmPlayDirection direction) {
-        return GetNeighbour(table.name, direction).value_or(SmPlayedTable());
-    };
-    for (auto earlier = next(own, SmPlayDirection::Backward); IsRepeated(earlier, own);
-         earlier = next(earlier, SmPlayDirection::Backward))
-        if (!isLaterLonger(earlier, own) && !(part.earlierCopyEnd && earlier.last.GetEnd() <= *part.earlierCopyEnd)) {
-            part.earlierCopy = earlier.name;
-            part.earlierCopyEnd = earlier.last.GetEnd();
+// Goes to the first record that begins in this table, or to the last one.
+CmColumnWalker::CmMoveResult CmColumnWalker::Enter(std::optional<SmPlayedTable> table, SmPlayDirection direction) {
+    const bool forward = direction != SmPlayDirection::Backward;
+    for (; table; table = mTimeLine.archives.FindNeighbour(Describe(), *table, direction)) {
+        if (table->name.empty()) {
+            mFollows = forward;
+            return std::nullopt;
         }
-    for (auto later = next(own, SmPlayDirection::Forward); IsRepeated(own, later);
-         later = next(later, SmPlayDirection::Forward))
-        if (isLaterLonger(own, later) && !(part.laterCopyBegin && later.first.GetBegin() >= *part.laterCopyBegin)) {
-            part.laterCopy = later.name;
-            part.laterCopyBegin = later.first.GetBegin();
-        }
-    return part;
-}
-
-// Returns true if the later table begins with a copy of the end of the earlier one. A camera without signal can send
-// the same picture for hours, so both ends of a long copy are compared.
-bool CmColumnWalker::IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const {
-    const CmTimeStamp begin = later.first.GetBegin(), end = earlier.last.GetBegin();
-    if (!earlier.first.IsValid() || !later.first.IsValid() || begin < earlier.first.GetBegin() ||
-        (begin >= earlier.last.GetEnd() && begin != end))
-        return false;
-    const CmTimeSpan length = earlier.last.GetEnd() - begin;
-    return length <= LongestRepetition && HaveSamePicture(earlier, later, begin) &&
-           (length <= LongestGroup || later.last.GetEnd() < end || HaveSamePicture(earlier, later, end));
-}
-
-bool CmColumnWalker::HaveSamePicture(const SmPlayedTable& first, const SmPlayedTable& second, CmTimeStamp time) const {
-    const auto read = [&](const SmPlayedTable& table) {
-        CmColumnWalker scout(mTimeLine, mName, mKind);
-        scout.SwitchTable(table.name);
-        std::unique_ptr<CmRecord> record;
-        if (scout.MoveInTable([&](CmReadCursor& cursor) { return cursor.MoveTo(time, SmMoveMode::AtOrBefore); }))
-            scout.mHandle.cursor->GetRecordAllocating(record);
-        return record;
-    };
-    const auto findPicture = [&](const std::unique_ptr<CmRecord>& record) {
-        if (!record) return std::span<const std::uint8_t>();
-        for (const CmRecord& part : record->GetSubRecords())
-            if (part.GetBeginTime() == time) return part.GetPayload();
-        return record->GetSubRecords().empty() ? record->GetPayload() : std::span<const std::uint8_t>();
-    };
-    try {
-        const std::unique_ptr<CmRecord> one = read(first), other = read(second);
-        const auto original = findPicture(one), copy = findPicture(other);
-        return !original.empty() && std::equal(original.begin(), original.end(), copy.begin(), copy.end());
-    } catch (const NmError::CmError&) {
-        return false;  // A damaged picture must not end the playback before it is reached.
+        SwitchTable(*table);
+        if (MoveInTable([&](CmReadCursor& cursor) {
+                if (!forward) return cursor.MoveLast();
+                return cursor.MoveFirst() && (!table->continues || cursor.MoveNext());
+            }))
+            return mPiece.slice.GetBegin();
     }
+    // The table has left the time line.
+    return MoveTo(mPiece.slice.GetBegin(), forward ? SmMoveMode::After : SmMoveMode::Before);
 }
 
-// After a search that has found a shorter copy: goes to the longest one.
-bool CmColumnWalker::LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode) {
-    const std::string table = mHandle.table->GetName();
-    const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(time, mode); };
-    while (!IsPlayed(mPiece.slice)) {
-        const SmPlayedPart& part = *mPlayedPart;
-        const bool isLaterLonger = part.laterCopyBegin && mPiece.slice.GetBegin() >= *part.laterCopyBegin;
-        SwitchTable(std::string(isLaterLonger ? part.laterCopy : part.earlierCopy));
-        if (MoveInTable(seek)) continue;
-        SwitchTable(table);
-        return MoveInTable(seek);
-    }
-    return true;
+// From any piece of a record to its first one.
+void CmColumnWalker::GoToBegin() {
+    const SmPlayedTable table = FindWholeRecord().begin;
+    if (table.name.empty() || table.age == mAge) return;
+    SwitchTable(table);
+    MoveInTable([](CmReadCursor& cursor) { return cursor.MoveLast(); });
 }
 
 // --- Reading ---
 
-// Returns the slice of the whole record to which the current piece belongs.
-CmTimeSlice CmColumnWalker::GetJoinedSlice() const {
-    if (!mPiece.mayBeCut) return mPiece.slice;
-    const CmTimeSlice firstLive = mTimeLine.live.GetColumnFirstTimeSlice(mName);
-    const std::uint64_t firstLiveMetaData = mTimeLine.live.GetColumnMetaData(mName);
-    const CmTimeSlice joined = mTimeLine.archives.GetRecordTimeSliceInArchives(
-        mTimeLine.liveName, mName, mPiece.slice.GetBegin(), mPiece.metaData, firstLive, firstLiveMetaData);
-    return joined.Overlaps(mPiece.slice) ? joined.Unite(mPiece.slice) : mPiece.slice;
+SmWholeRecord CmColumnWalker::FindWholeRecord() const {
+    if (!mPiece.mayBeCut) return {mPiece.slice, {}};
+    return mTimeLine.archives.FindWholeRecord(Describe(), GetTable(), mPiece.slice);
 }
 
 // Returns false if no table has a record.
@@ -484,7 +243,7 @@ bool CmColumnWalker::EnsurePositioned(CmTimeStamp time) {
     // The current record is read again even if the cursor has not moved, because a running sequence grows and the last
     // record of the table can change.
     if (mPositioned && MoveInTable([&](CmReadCursor& cursor) { return IsAtTime(cursor, time); })) return true;
-    if (time == mPlace.GetBegin() && ReturnToPlace()) return true;
+    if (time == mPlace.slice.GetBegin() && ReturnToPlace()) return true;
     return Seek(time, SmMoveMode::Nearest);
 }
 
@@ -494,7 +253,7 @@ void CmColumnWalker::RequireRecord(CmTimeStamp time) {
 
 CmTimeSlice CmColumnWalker::GetTimeSlice(CmTimeStamp time) {
     RequireRecord(time);
-    return GetJoinedSlice();
+    return FindWholeRecord().slice;
 }
 
 std::uint32_t CmColumnWalker::GetNumberOfSubRecords(CmTimeStamp time) {
@@ -506,8 +265,9 @@ bool CmColumnWalker::GetRecordBeside(const CmColumnWalker& other, CmTimeStamp ti
     const CmTable& table = *other.mHandle.table;
     if (mHandle.table.get() != &table || !mHandle.cursor->IsActive()) {
         if (!table.HasTableColumns({mName})) return false;
-        SwitchTable(table.GetName());
+        SwitchTable(other.GetTable());
     }
+    mAge = other.mAge;
     const auto isThere = [&](CmReadCursor& cursor) { return IsAtTime(cursor, time); };
     const auto seek = [&](CmReadCursor& cursor) {
         return cursor.MoveTo(time, SmMoveMode::Nearest) && IsAtTime(cursor, time);
@@ -520,56 +280,26 @@ bool CmColumnWalker::GetRecord(CmTimeStamp time, SmRecordRequest& request) {
 }
 
 bool CmColumnWalker::ReadCurrentRecord(CmTimeStamp time, SmRecordRequest& request) {
-    const CmTimeSlice whole = GetJoinedSlice();
+    const CmTimeSlice whole = FindWholeRecord().slice;
     if (!whole.Contains(time)) return false;
     mHandle.cursor->GetRecordAllocating(request.record);
     request.record->SetTimeSlice(whole);
-    if (request.previousSlice != nullptr)
-        *request.previousSlice = GetAdjacentSlice(whole.GetBegin(), SmMoveMode::Before);
-    if (request.nextSlice != nullptr) *request.nextSlice = GetAdjacentSlice(whole.GetBegin(), SmMoveMode::After);
-    if (request.isRecordedTwice != nullptr) *request.isRecordedTwice = IsRecordedTwice();
+    if (request.previousSlice != nullptr) *request.previousSlice = GetAdjacentSlice(SmMoveMode::Before);
+    if (request.nextSlice != nullptr) *request.nextSlice = GetAdjacentSlice(SmMoveMode::After);
     return true;
 }
 
-// Returns true if another table has a record of the current one's time that is played too.
-bool CmColumnWalker::IsRecordedTwice() const {
-    const CmTimeSlice own = mPiece.slice;
-    CmNames tried{mHandle.table->GetName()};
-    for (;;) {
-        const std::string table = GetTableInRange(own, SmSearchFrom::Earliest, tried);
-        if (table.empty()) return false;
-        tried.push_back(table);
-        CmColumnWalker scout(mTimeLine, mName, mKind);
-        scout.SwitchTable(table);
-        const auto seek = [&](CmReadCursor& cursor) { return cursor.MoveTo(own.GetEnd(), SmMoveMode::AtOrBefore); };
-        if (!scout.MoveInTable(seek)) continue;
-        const CmTimeSlice other = scout.mPiece.slice;
-        const bool overlaps =
-            other.GetBegin() == own.GetBegin() || (other.GetBegin() < own.GetEnd() && own.GetBegin() < other.GetEnd());
-        // If the current table has just left the time line, the other one can be the copy that has taken its place.
-        if (overlaps && scout.IsPlayed(other))
-            return GetNeighbour(mHandle.table->GetName(), SmPlayDirection::Forward).has_value();
-    }
-}
-
-CmTimeSlice CmColumnWalker::GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction) {
+CmTimeSlice CmColumnWalker::GetAdjacentSlice(SmMoveMode direction) {
     const CmReadCursor& cursor = *mHandle.cursor;
     const bool ahead = direction == SmMoveMode::After;
     const CmTimeSlice slice = ahead ? cursor.GetNextTimeSlice() : cursor.GetPreviousTimeSlice();
-    if (slice.IsValid()) {
-        if (!IsStateColumn(mKind)) {
-            if (IsPlayed(slice)) return slice;
-        } else {
-            const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
-            if (slice.GetBegin() != edge.GetBegin()) return slice;
-        }
-    }
+    const CmTimeSlice edge = ahead ? cursor.GetTimeSliceOfLastRecord() : cursor.GetTimeSliceOfFirstRecord();
+    if (slice.IsValid() && (!IsStateColumn(mKind) || slice.GetBegin() != edge.GetBegin())) return slice;
     // The neighbouring record is in another table, or continues there.
     CmColumnWalker scout(mTimeLine, mName, mKind);
-    scout.SwitchTable(mHandle.table->GetName());
-    scout.mPlace = mPiece.slice;
+    scout.mPlace = mPiece;
     scout.mFollows = mFollows;
-    return scout.Step(begin, direction) ? scout.GetJoinedSlice() : CmTimeSlice();
+    return scout.Step(mPiece.slice.GetBegin(), direction) ? scout.FindWholeRecord().slice : CmTimeSlice();
 }
 
 }  // namespace NmDatabase

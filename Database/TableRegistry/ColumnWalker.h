@@ -4,13 +4,9 @@
 // cursor is usable and points at a record that contains the time; only then can it step instead of searching. A move
 // returns the time at which the archive cursor is afterwards, or nothing if there is no such record.
 //
-// If a clock is set back during a recording, the next table covers times of the previous one. A search by time then
-// stays in the current table if that was recording at the time, and otherwise looks for the nearest record in all
-// tables that overlap. A step through an ordinary column stays in its table to the end, and goes on in the next one in
-// playing order. MoveFirst goes to the begin of that order, and MoveLast to what was recorded last.
-//
-// Cameras and recorders also repeat the last group of pictures after a reconnection, so that a table begins with a copy
-// of the end of the one before it. Only the longer copy is played.
+// A step goes through the tables in playing order. A search by time stays in the recording where the cursor is, if that
+// covers the time; otherwise the nearest record of all tables wins. ArchiveTableBrowseSupport.h says what a recording
+// is.
 //
 // It holds a column's lock only around calls of that column, never while it asks the archive map or the cache.
 // Not thread-safe. Errors of the tables pass through, also those caused by a concurrent split or deletion.
@@ -21,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/Table/Table.h"
 #include "Database/Table/TableReadCursor.h"
 #include "Database/TableRegistry/ArchiveTableBrowseSupport.h"
 #include "Database/TableRegistry/OpenTableCache.h"
@@ -34,7 +31,9 @@ struct SmTimeLine {
     CmTableReadCursor& live;
     ImArchiveTableBrowseSupport& archives;
     CmOpenTableCache& cache;
-    std::string sequenceColumn;  // Empty if the live table has none.
+    SmRecordedSpan recorded;
+    const SmTableKey& currentTable;  // Where the last complete move has ended. Without a name at first.
+    std::string sequenceColumn;      // Empty if the live table has none.
 };
 
 class CmColumnWalker {
@@ -52,12 +51,14 @@ public:
     SmColumnKind GetKind() const { return mKind; }
     // The table where the walker currently is. All members are null at first.
     const SmOpenTableCursor& GetHandle() const { return mHandle; }
-    void SwitchTable(const std::string& table);
+    SmTableKey GetTable() const { return {mHandle.table->GetName(), mAge}; }
+    void SwitchTable(const SmTableKey& table);
     void Unposition() { mPositioned = false; }
     // For a move along another column: stays positioned only if a search for the time would find the same record.
     void UnpositionUnlessAt(CmTimeStamp time);
     // Call this when a move is complete. The walker then finds back to the record, also if a split has moved it.
-    void KeepPlace() { mPlace = mPiece.slice; }
+    // `current` receives the table.
+    void KeepPlace(SmTableKey& current);
 
     CmMoveResult MoveFirst();
     CmMoveResult MoveLast();
@@ -77,57 +78,38 @@ public:
     bool EnsurePositioned(CmTimeStamp time);
 
 private:
-    using CmNames = std::vector<std::string>;
-
     // A record as one table holds it.
     struct SmPiece {
         CmTimeSlice slice;
-        std::uint64_t metaData = 0;
+        CmTimeStamp age;        // Of the table.
         bool mayBeCut = false;  // It is the first or the last record of a state column.
     };
 
-    // The records of the current table that are played. Those outside are shorter copies of records in other tables.
-    struct SmPlayedPart {
-        std::optional<CmTimeStamp> earlierCopyEnd;  // Records that end by then are left out.
-        std::optional<CmTimeStamp> laterCopyBegin;  // Records that begin from then on are left out.
-        std::string earlierCopy, laterCopy;         // The tables that have them.
-    };
-
+    SmBrowsedColumn Describe() const;
     template <class Move>
     bool MoveInTable(const Move& move);
+    bool Seek(CmTimeStamp time, SmMoveMode mode);
+    bool SeekAmong(const std::vector<SmPlayedTable>& tables, CmTimeStamp time, SmMoveMode mode);
+    bool IsBeingRecorded(CmTimeStamp time) const;
+    bool ReturnToPlace();
+    CmMoveResult GoOn(SmPlayDirection direction);
+    CmMoveResult Enter(std::optional<SmPlayedTable> table, SmPlayDirection direction);
+    void GoToBegin();
+
     void RequireRecord(CmTimeStamp time);
     bool ReadCurrentRecord(CmTimeStamp time, SmRecordRequest& request);
-    std::string SelectTable(CmTimeStamp time, SmMoveMode mode) const;
-    bool Seek(CmTimeStamp time, SmMoveMode mode);
-    bool SeekInAllTables(CmTimeStamp time, SmMoveMode mode);
-    bool SeekInCurrentRecording(CmTimeStamp time, SmMoveMode mode);
-    bool SeekInCurrentTable(CmTimeStamp time, SmMoveMode mode);
-    std::string GetTableInRange(const CmTimeSlice& range, SmSearchFrom from, const CmNames& except) const;
-    bool IsOverlapped(const CmTimeSlice& range) const;
-    CmTimeSlice GetJoinedSlice() const;
-    CmTimeSlice GetAdjacentSlice(CmTimeStamp begin, SmMoveMode direction);
-
-    bool ReturnToPlace();
-    CmMoveResult Play(CmTimeStamp current, SmPlayDirection direction);
-    CmMoveResult EnterTable(std::optional<SmPlayedTable> table, CmTimeStamp current, SmPlayDirection direction);
-    std::optional<SmPlayedTable> GetNeighbour(const std::string& table, SmPlayDirection direction) const;
-    bool IsLatest(const std::string& table) const;
-    bool IsPlayed(const CmTimeSlice& record);
-    bool LeaveShorterCopy(CmTimeStamp time, SmMoveMode mode);
-    bool IsRecordedTwice() const;
-    SmPlayedPart FindPlayedPart() const;
-    bool IsRepeated(const SmPlayedTable& earlier, const SmPlayedTable& later) const;
-    bool HaveSamePicture(const SmPlayedTable& first, const SmPlayedTable& second, CmTimeStamp time) const;
+    SmWholeRecord FindWholeRecord() const;
+    CmTimeSlice GetAdjacentSlice(SmMoveMode direction);
 
     const SmTimeLine mTimeLine;
     const std::string mName;
     const SmColumnKind mKind;
     SmOpenTableCursor mHandle;
+    CmTimeStamp mAge;  // Of the current table.
     bool mPositioned = false;
-    SmPiece mPiece;                           // The record that the last successful move reached.
-    CmTimeSlice mPlace;                       // The record at which the last complete move ended.
-    std::optional<SmPlayedPart> mPlayedPart;  // Of the current table, once it is needed.
-    bool mFollows = false;                    // The walker has reached the end of all that was recorded.
+    SmPiece mPiece;         // The record that the last successful move reached.
+    SmPiece mPlace;         // The record at which the last complete move ended.
+    bool mFollows = false;  // It has been at the end of everything, and has only gone forward since.
 };
 
 }  // namespace NmDatabase

@@ -42,10 +42,6 @@ void CmOpenTableCache::ReleaseCursor(const SmOpenTableCursor& cursor) {
         Drop(entry);
 }
 
-bool CmOpenTableCache::IsUsable(const SmOpenTableCursor& cursor) const {
-    return cursor.cursor->IsActive() && mTables.TableExists(cursor.table->GetName(), SmArchives::Include);
-}
-
 void CmOpenTableCache::CloseAll() {
     while (!mEntries.empty()) Drop(mEntries.begin());
 }

@@ -40,8 +40,6 @@ public:
     // one is not cached.
     SmOpenTableCursor GetCursor(const std::string& table, const std::string& column);
     void ReleaseCursor(const SmOpenTableCursor& cursor);
-    // Returns false if the cursor is deactivated, or will be because its table has left the registry.
-    bool IsUsable(const SmOpenTableCursor& cursor) const;
     // Closes the cached cursors, also those that are lent. Do not release those afterwards.
     void CloseAll();
 

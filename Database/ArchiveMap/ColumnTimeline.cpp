@@ -1,0 +1,134 @@
+#include "Database/ArchiveMap/ColumnTimeline.h"
+
+#include <algorithm>
+
+using NmTimeStamp::CmTimeSlice;
+using NmTimeStamp::CmTimeStamp;
+
+namespace NmDatabase {
+
+CmColumnTimeline::CmColumnTimeline(const std::vector<SmArchiveTable*>& archives, const SmBrowsedColumn& column)
+    : mColumn(column.live.name), mRecorded(column.recorded), mIsState(column.isState) {
+    for (const SmArchiveTable* const archive : archives)
+        if (const SmArchiveColumnRange* const records = archive->FindColumn(mColumn);
+            records != nullptr && mRecorded.Contains(archive->recordingTime))
+            Add({&archive->name, archive->recordingTime, archive->place, records, 0});
+    mArchives = mEntries.size();
+    for (std::size_t i = 0; i < mArchives; ++i) mByBegin.push_back({i, {}});
+    const auto begin = [this](const SmBegun& each) { return mEntries[each.entry].records->first.GetBegin(); };
+    const auto isEarlier = [&](const SmBegun& a, const SmBegun& b) { return begin(a) < begin(b); };
+    if (!std::is_sorted(mByBegin.begin(), mByBegin.end(), isEarlier))
+        std::stable_sort(mByBegin.begin(), mByBegin.end(), isEarlier);
+    CmTimeStamp greatest = CmTimeStamp::FromTicks(0);
+    for (SmBegun& each : mByBegin)
+        each.greatestEnd = greatest = std::max(greatest, mEntries[each.entry].records->last.GetEnd());
+}
+
+void CmColumnTimeline::SetLive(const SmBrowsedColumn& column, const SmTablePlace& place) {
+    mEntries.resize(mArchives);
+    if (!column.live.first.IsValid() || !mRecorded.Contains(column.liveAge)) return;
+    mLiveTable = column.liveTable;
+    mLiveRecords = column.live;
+    Add({&mLiveTable, column.liveAge, place, &mLiveRecords, 0});
+}
+
+void CmColumnTimeline::Add(SmEntry entry) {
+    entry.begin = mEntries.size();
+    if (mIsState && !mEntries.empty()) {
+        const SmArchiveColumnRange& previous = *mEntries.back().records;
+        if (previous.lastMetaData == entry.records->firstMetaData &&
+            previous.last.GetEnd() == entry.records->first.GetBegin())
+            entry.begin = FindBeginOfLast(mEntries.size() - 1);
+    }
+    mEntries.push_back(entry);
+}
+
+SmPlayedTable CmColumnTimeline::Describe(std::size_t entry) const {
+    if (entry >= mEntries.size()) return {};
+    const SmEntry& found = mEntries[entry];
+    return {*found.table, found.age, found.records->first, found.records->last, found.begin != entry};
+}
+
+std::size_t CmColumnTimeline::Find(std::size_t place) const {
+    const auto found = std::partition_point(mEntries.begin(), mEntries.end(),
+                                            [=](const SmEntry& each) { return each.place.number < place; });
+    return static_cast<std::size_t>(found - mEntries.begin());
+}
+
+std::size_t CmColumnTimeline::FindBeginOfLast(std::size_t entry) const {
+    return mEntries[entry].records->IsSingleRecord() ? mEntries[entry].begin : entry;
+}
+
+std::size_t CmColumnTimeline::FindEndOfLast(std::size_t entry) const {
+    const auto after = mEntries.begin() + static_cast<std::ptrdiff_t>(entry) + 1;
+    const std::size_t begin = FindBeginOfLast(entry);
+    const auto end =
+        std::partition_point(after, mEntries.end(), [=](const SmEntry& each) { return each.begin <= begin; });
+    return static_cast<std::size_t>(end - mEntries.begin()) - 1;
+}
+
+std::size_t CmColumnTimeline::FindRecordedAfter(std::size_t entry) const {
+    std::size_t next = mEntries.size();
+    for (std::size_t i = 0; i < mEntries.size(); ++i)
+        if (mEntries[i].age > mEntries[entry].age && (next == mEntries.size() || mEntries[i].age < mEntries[next].age))
+            next = i;
+    return next;
+}
+
+std::vector<SmPlayedTable> CmColumnTimeline::FindTablesAt(CmTimeStamp time,
+                                                          std::optional<std::size_t> recording) const {
+    std::vector<SmPlayedTable> tables;
+    const auto isWanted = [&](std::size_t entry) {
+        return !recording || mEntries[entry].place.recording == *recording;
+    };
+    const auto next = std::partition_point(mByBegin.begin(), mByBegin.end(), [&](const SmBegun& each) {
+        return mEntries[each.entry].records->first.GetBegin() <= time;
+    });
+    const auto later = std::find_if(next, mByBegin.end(), [&](const SmBegun& each) { return isWanted(each.entry); });
+    if (later != mByBegin.end()) tables.push_back(Describe(later->entry));
+    // The begin of the nearest record that is known to be over by then. What has ended earlier can't be nearer.
+    CmTimeStamp nearest = CmTimeStamp::FromTicks(0);
+    for (auto each = next; each != mByBegin.begin() && (--each)->greatestEnd > nearest;) {
+        if (!isWanted(each->entry)) continue;
+        tables.push_back(Describe(each->entry));
+        const CmTimeSlice& last = mEntries[each->entry].records->last;
+        if (last.GetBegin() < time && last.GetEnd() <= time) nearest = std::max(nearest, last.GetBegin());
+    }
+    if (mEntries.size() > mArchives && isWanted(mArchives)) tables.push_back(Describe(mArchives));
+    return tables;
+}
+
+SmPlayedTable CmColumnTimeline::FindNeighbour(std::size_t place, SmPlayDirection direction) const {
+    const std::size_t entry = Find(place);  // The number of entries for NoPlace.
+    if (direction == SmPlayDirection::Backward)
+        return entry == 0 ? SmPlayedTable() : Describe(FindBeginOfLast(entry - 1));
+    if (place == NoPlace) return Describe(0);
+    if (entry == mEntries.size() || mEntries[entry].place.number != place) return Describe(entry);
+    // The rest of a record that goes on in the next tables is no new record.
+    const auto hasNew = [&](std::size_t next) {
+        return next == mEntries.size() || mEntries[next].begin == next || !mEntries[next].records->IsSingleRecord();
+    };
+    std::size_t next = entry;
+    if (direction == SmPlayDirection::Following) {
+        do next = FindRecordedAfter(next);
+        while (!hasNew(next));
+    } else {
+        next = FindEndOfLast(entry);
+        if (next == entry || !hasNew(next)) ++next;
+    }
+    return Describe(next);
+}
+
+SmWholeRecord CmColumnTimeline::FindWholeRecord(std::size_t place, const CmTimeSlice& piece) const {
+    const std::size_t entry = Find(place);
+    if (entry == mEntries.size() || mEntries[entry].place.number != place) return {piece, {}};
+    const SmEntry& found = mEntries[entry];
+    const bool isFirst = piece.GetBegin() == found.records->first.GetBegin();
+    const bool isLast = piece.GetBegin() == found.records->last.GetBegin();
+    const std::size_t begin = isFirst ? found.begin : entry, end = isLast ? FindEndOfLast(entry) : entry;
+    return {{begin == entry ? piece.GetBegin() : mEntries[begin].records->last.GetBegin(),
+             end == entry ? piece.GetEnd() : mEntries[end].records->first.GetEnd()},
+            Describe(begin)};
+}
+
+}  // namespace NmDatabase
