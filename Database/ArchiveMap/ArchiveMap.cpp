@@ -7,6 +7,7 @@
 #include "Primitives/Lock/GiveWay.h"
 
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
@@ -35,7 +36,13 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
 }
 
 SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
-    return {archive.name, archive.archiveSource, archive.recordingTime, archive.size, archive.locked};
+    // Only tables of earlier versions can cover more, because a clock was wrong.
+    const CmTimeSpan duration = std::min(archive.slice.GetEnd() - archive.slice.GetBegin(), CmTimeSpan::FromDays(1));
+    return {archive.name,
+            archive.archiveSource,
+            {archive.recordingTime, archive.recordingTime + duration},
+            archive.size,
+            archive.locked};
 }
 
 std::list<std::string> GetNames(const CmArchiveTimeline::CmArchives& archives) {
@@ -348,7 +355,7 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
         std::vector<SmArchiveTableInfo> portion = GetPortion(bank, count, last);
         if (portion.empty()) return result;
         for (SmArchiveTableInfo& each : portion) {
-            if (bytes == 0 && each.recordingTime >= olderThan) return result;
+            if (bytes == 0 && each.recorded.GetBegin() >= olderThan) return result;
             if (filter != nullptr && !filter->Accept(each)) continue;
             bytes -= std::min(bytes, each.size);
             result.push_back(std::move(each));
@@ -358,7 +365,10 @@ std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesToFreeSpace(const ImStora
 
 std::list<SmArchiveTableInfo> CmArchiveMap::GetArchivesOlderThan(const ImStorageBank* bank,
                                                                  CmTimeSpan maximumAge) const {
-    return GetArchivesToFreeSpace(bank, 0, GetTimeAgo(maximumAge), nullptr);
+    // Without a limit, this includes what is ahead of a clock that was set back.
+    const bool isAll = maximumAge == CmTimeSpan();
+    return GetArchivesToFreeSpace(
+        bank, 0, isAll ? CmTimeStamp(NmTimeStamp::SmStampKind::Maximum) : GetTimeAgo(maximumAge), nullptr);
 }
 
 }  // namespace NmDatabase

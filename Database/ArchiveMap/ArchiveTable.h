@@ -78,7 +78,8 @@ struct SmArchiveTableEntry {
 struct SmArchiveTableInfo {
     std::string name;
     std::string archiveSource;
-    NmTimeStamp::CmTimeStamp recordingTime;
+    // From its first record to its last, by the server's clock.
+    NmTimeStamp::CmTimeSlice recorded;
     std::uint64_t size = 0;  // bytes
     bool locked = false;
 };

@@ -126,7 +126,7 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
             underWay |= ArchiveUrgently(bank, candidate, {SmEventId::ArchivingForDiskSpace, limitBytes, limitName},
                                         SmDropBuffered::All);
         } else {
-            const bool early = bank.HasMaxAge() && candidate.recordingTime > ageLimit;
+            const bool early = bank.HasMaxAge() && candidate.recorded.GetBegin() > ageLimit;
             const SmEventId id =
                 early ? SmEventId::DeletingForDiskSpaceBeforeTimeLimit : SmEventId::DeletingForDiskSpace;
             const char* const reason =
@@ -141,21 +141,23 @@ bool CmDatabaseArchiver::FreeSpace(const SmBank& bank, SmSpaceLimit limit, std::
 void CmDatabaseArchiver::EnforceBankLimits(const SmBank& bank) {
     const std::uint64_t maxSize = bank.settings.maxSize, allocated = bank.storage->GetUsedSpace();
     const std::uint64_t used = allocated - std::min(allocated, bank.unusedSpace);
-    // The last record has arrived as much later than the first one.
-    const CmTimeStamp ageLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
-    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.oldest < ageLimit;
+    const CmTimeStamp beginLimit = GetTimeAgo(bank.settings.maxTime + mLimits.liveTableMaxDuration);
+    const CmTimeStamp endLimit = GetTimeAgo(bank.settings.maxTime);
+    const bool tooLarge = maxSize != 0 && used > maxSize, tooOld = bank.HasMaxAge() && bank.oldest < beginLimit;
     if (!tooLarge && !tooOld) return;
 
     const bool archive = bank.HasDestination();
     const SmEventId id = GetBankLimitEvent(archive, tooOld, tooLarge);
-    const std::uint64_t excess = tooLarge ? used - maxSize : 0;
+    std::uint64_t excess = tooLarge ? used - maxSize : 0;
     for (const SmArchiveTableInfo& candidate :
-         Select(bank, excess, tooOld ? ageLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
+         Select(bank, excess, tooOld ? beginLimit : Never, archive ? SmLocked::Include : SmLocked::Spare)) {
         if (IsStopRequested()) break;
+        // An archive can be longer than the split limit, so an old begin does not prove that all of it is old.
         if (archive)
             ArchiveUrgently(bank, candidate, {id, maxSize}, SmDropBuffered::Outdated);
-        else
+        else if (excess != 0 || candidate.recorded.GetEnd() < endLimit)
             Delete(bank, candidate, {id, maxSize});
+        excess -= std::min(excess, candidate.size);
     }
 }
 

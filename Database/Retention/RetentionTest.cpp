@@ -18,7 +18,7 @@ constexpr std::uint64_t Megabyte = 1 << 20;
 // 'q' is queued already.
 struct SmArchive {
     std::string name;
-    int minutesAgo;
+    int beginMinutesAgo, endMinutesAgo;
     int bank = 0;
 };
 
@@ -30,19 +30,20 @@ public:
         table.archiveSource = archive.name[0] == 'o' ? "missing" : "live";
         table.bank = &bank;
         table.locked = archive.name[0] == 'l';
-        table.recordingTime = GetTimeAgo(CmTimeSpan::FromMinutes(archive.minutesAgo));
+        table.slice = {GetTimeAgo(CmTimeSpan::FromMinutes(archive.beginMinutesAgo)),
+                       GetTimeAgo(CmTimeSpan::FromMinutes(archive.endMinutesAgo))};
     }
     std::optional<CmTimeStamp> GetOldestOfBank(const ImStorageBank* bank) const override {
         const auto oldest = GetArchivesToFreeSpace(bank, 1, CmTimeStamp(), nullptr);
-        return oldest.empty() ? std::nullopt : std::optional(oldest.front().recordingTime);
+        return oldest.empty() ? std::nullopt : std::optional(oldest.front().recorded.GetBegin());
     }
     std::list<SmArchiveTableInfo> GetArchivesToFreeSpace(const ImStorageBank* bank, std::uint64_t bytes,
                                                          CmTimeStamp olderThan,
                                                          const CmArchiveFilter* filter) const override {
         std::list<SmArchiveTableInfo> found;
         for (const SmArchiveTable& each : mArchives) {
-            const SmArchiveTableInfo info{each.name, each.archiveSource, each.recordingTime, Megabyte, each.locked};
-            if (each.bank == bank && (found.size() * Megabyte < bytes || info.recordingTime < olderThan) &&
+            const SmArchiveTableInfo info{each.name, each.archiveSource, each.slice, Megabyte, each.locked};
+            if (each.bank == bank && (found.size() * Megabyte < bytes || info.recorded.GetBegin() < olderThan) &&
                 (filter == nullptr || filter->Accept(info)))
                 found.push_back(info);
         }
@@ -125,32 +126,35 @@ TEST_P(CmRetentionTick, QueuesWhatTheRulesSay) {
 INSTANTIATE_TEST_SUITE_P(
     , CmRetentionTick,
     testing::Values(
-        SmTickCase{"NoLimitIsReached", 20, 60, 0, "", {{"a", 80}}, {}},
-        SmTickCase{"TooOld", 20, 60, 0, "", {{"l", 200}, {"a", 91}, {"b", 80}}, {"a 4210"}},
-        SmTickCase{"AgeReachesBeforeTheCalendar", 20, 0x7FFFFFFF, 0, "", {{"a", 500}}, {}},
-        SmTickCase{"TooLarge", 20, 0, 1, "", {{"a", 9}, {"b", 8}}, {"a 4201"}},
-        SmTickCase{"TooLargeAndTooOld", 20, 60, 1, "", {{"a", 500}, {"b", 400}, {"c", 80}}, {"a 4209", "b 4209"}},
-        SmTickCase{"DestinationTakesLockedOnesToo", 20, 60, 0, "/there", {{"l", 200}, {"q", 100}}, {"l 4011 urgent"}},
+        SmTickCase{"NoLimitIsReached", 20, 60, 0, "", {{"a", 80, 70}}, {}},
+        SmTickCase{"TooOld", 20, 60, 0, "", {{"l", 200, 190}, {"a", 91, 70}, {"b", 80, 70}}, {"a 4210"}},
+        SmTickCase{"OldBeginButRecentEnd", 20, 60, 0, "", {{"a", 500, 5}, {"b", 400, 390}}, {"b 4210"}},
+        SmTickCase{"AgeReachesBeforeTheCalendar", 20, 0x7FFFFFFF, 0, "", {{"a", 500, 400}}, {}},
+        SmTickCase{"TooLarge", 20, 0, 1, "", {{"a", 9, 8}, {"b", 8, 7}}, {"a 4201"}},
+        SmTickCase{"SizeTakesARecentEndButAgeDoesNot", 20, 60, 1, "", {{"a", 500, 5}, {"b", 400, 5}}, {"a 4209"}},
+        SmTickCase{
+            "DestinationTakesLockedOnesToo", 20, 60, 0, "/there", {{"l", 200, 5}, {"q", 100, 90}}, {"l 4011 urgent"}},
         SmTickCase{"DeleteLimitIgnoresTheDestination",
                    8,
                    60,
                    0,
                    "/there",
-                   {{"l", 9}, {"a", 8}, {"b", 7}, {"c", 6}},
+                   {{"l", 9, 8}, {"a", 8, 7}, {"b", 7, 6}, {"c", 6, 5}},
                    {"a 4208", "b 4208"}},
-        SmTickCase{"ArchiveLimit", 19, 0, 0, "/there", {{"l", 9}, {"a", 8}, {"x", 7, 1}}, {"l 4009 forced"}},
-        SmTickCase{"OrphansDoNotFillTheAmount", 9, 0, 0, "", {{"o1", 9}, {"o2", 8}, {"a", 7}}, {"a 4207"}, 1},
-        SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9}, {"x", 7, 1}}, {"x 4207"}, 1},
-        SmTickCase{"AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9}, {"x", 7, 1}}, {"x 4207"}, 1},
-        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9}, {"x", 7, 1}}, {}},
-        SmTickCase{"QueuedDeletionsKeepTheirTurn", 9, 60, 0, "", {{"q", 200}, {"x", 7, 1}}, {}}),
+        SmTickCase{"ArchiveLimit", 19, 0, 0, "/there", {{"l", 9, 8}, {"a", 8, 7}, {"x", 7, 6, 1}}, {"l 4009 forced"}},
+        SmTickCase{"OrphansDoNotFillTheAmount", 9, 0, 0, "", {{"o1", 9, 8}, {"o2", 8, 7}, {"a", 7, 6}}, {"a 4207"}, 1},
+        SmTickCase{"ABankOfOrphansPassesItsTurn", 9, 0, 0, "", {{"o", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
+        SmTickCase{
+            "AnUnpluggedDestinationPassesItsTurn", 19, 0, 0, "/gone", {{"a", 9, 8}, {"x", 7, 6, 1}}, {"x 4207"}, 1},
+        SmTickCase{"RunningWorkKeepsItsTurn", 19, 0, 0, "/there", {{"q", 9, 8}, {"x", 7, 6, 1}}, {}},
+        SmTickCase{"QueuedDeletionsKeepTheirTurn", 9, 60, 0, "", {{"q", 200, 190}, {"x", 7, 6, 1}}, {}}),
     [](const auto& info) { return std::string(info.param.name); });
 
 TEST_F(CmRetention, LeavesAReadOnlyBankAloneAndStopsOnRequest) {
     mBanks[0].Reopen(SmBankAccess::ReadOnly);
-    Add({{"a", 9}});
+    Add({{"a", 9, 8}});
     EXPECT_FALSE(Tick(0));
-    Add({{"x", 9, 1}});
+    Add({{"x", 9, 8, 1}});
     mRepairInfo.RequestStop();
     EXPECT_TRUE(Tick(0));
     EXPECT_EQ(mFakes.queued, Strings());
@@ -163,7 +167,7 @@ TEST_F(CmRetention, ReportsOnceWhatItCannotDoAndOnceThatItIsOver) {
         return events;
     };
     using testing::Pair, testing::UnorderedElementsAre, testing::IsEmpty;
-    Add({{"l", 9}});
+    Add({{"l", 9, 8}});
     Configure(0, 0, "/gone");
     Tick(5);
     EXPECT_THAT(takeIds(), UnorderedElementsAre(Pair(SmEventId::NothingToDelete, SmSeverity::Error),
@@ -179,7 +183,7 @@ TEST_F(CmRetention, ReportsOnceWhatItCannotDoAndOnceThatItIsOver) {
 
 TEST_F(CmRetention, AScheduledRunSaysWhetherAnEarlierOneIsStillBusy) {
     Configure(0, 0, "/there");
-    Add({{"o1", 99}, {"o2", 99}, {"l", 90}, {"q", 70}, {"a", 50}});
+    Add({{"o1", 99, 90}, {"o2", 99, 90}, {"l", 90, 80}, {"q", 70, 60}, {"a", 50, 40}});
     EXPECT_FALSE(mArchiver.ArchiveBank(*mBanks[0], CmTimeSpan::FromMinutes(60)));
     EXPECT_EQ(mFakes.queued, Strings{"l 4001"});
     EXPECT_EQ(mEvents.Take().at(0).GetMessage(),

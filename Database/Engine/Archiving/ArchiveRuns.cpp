@@ -42,7 +42,7 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
           {context.archiveMap, context.repairInfo, context.events, context.taskManager,
            [&context](const std::string& name) { return context.IsKnownTable(name); },
            [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
-          {splitter.GetLongestSpan(), context.configuration.forceDeleteLimit, context.configuration.forceArchiveLimit}),
+          {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit, context.configuration.forceArchiveLimit}),
       mEndOfWaitForStickers(NmThread::CmDeadline::After(LongestWaitForStickers)) {}
 
 // The client that keeps the stickers may have changed them while the server was down, so give it time to say so.
