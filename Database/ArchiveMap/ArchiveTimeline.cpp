@@ -94,6 +94,7 @@ CmArchiveTimeline::CmArchives CmArchiveTimeline::GetOverlapping(const CmTimeSlic
 
 const CmColumnTimeline& CmArchiveTimeline::Browse(const SmBrowsedColumn& column) {
     mLiveSlice = column.liveSlice;
+    mIsRecording = column.isRecording;
     if (mPlayed.empty() || mLivePlace.recording != FindRecordingOfLive()) OrderForPlaying();
     auto found = std::find_if(mColumns.begin(), mColumns.end(), [&](const auto& each) { return each.IsOf(column); });
     if (found == mColumns.end()) found = mColumns.emplace(found, mPlayed, column);
@@ -106,10 +107,10 @@ bool CmArchiveTimeline::IsCovered(std::size_t recording, CmTimeStamp time) const
            (recording == mLivePlace.recording && mLiveSlice.Contains(time));
 }
 
-// An empty live table goes on with the recording before it, until its first record says otherwise.
+// After a split, an empty live table goes on with the recording before it, until its first record says otherwise.
 std::size_t CmArchiveTimeline::FindRecordingOfLive() const {
     const bool continues =
-        !mRecordings.empty() && (!mLiveSlice.IsValid() || IsContinued(mRecordings.back(), mLiveSlice));
+        !mRecordings.empty() && (mLiveSlice.IsValid() ? IsContinued(mRecordings.back(), mLiveSlice) : mIsRecording);
     return continues ? mRecordings.size() - 1 : mRecordings.size();
 }
 

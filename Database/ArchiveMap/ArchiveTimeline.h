@@ -71,6 +71,7 @@ private:
     std::list<CmColumnTimeline> mColumns;
     // These describe the live table at the last question.
     CmTimeSlice mLiveSlice;
+    bool mIsRecording = false;
     SmTablePlace mLivePlace;
 };
 

@@ -1,8 +1,8 @@
 #include "Database/Engine/RecordWriter.h"
 
 #include <algorithm>
-#include <exception>
 #include <limits>
+#include <utility>
 
 #include "Database/ColumnBank/ColumnNames.h"
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
@@ -67,6 +67,18 @@ void CmRecordWriter::CloseTableWriteCursor(CmTable& table, CmTableWriteCursor* c
     mLifeCycle.SettleRow(table);
 }
 
+// The client would send a record again that is stored. So a split that fails is only reported, once for each cursor.
+template <class Split>
+void CmRecordWriter::TrySplit(SmWriteCheckState& state, CmTable& table, const Split& split) {
+    try {
+        split();
+    } catch (const NmError::CmError& error) {
+        if (!std::exchange(state.isFailedSplitReported, true))
+            table.PostEvent(SmEventId::CreateLocalArchiveFailed, SmSeverity::Error,
+                            "The table '" + table.GetName() + "' cannot be split! " + error.GetDescription());
+    }
+}
+
 void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTableWriteCursor* cursor,
                                 CmColumnNames columns, CmRecordsToWrite records) {
     // The open files of a bank whose disk has been replaced or covered by another still accept records, which nobody
@@ -74,17 +86,11 @@ void CmRecordWriter::AddRecords(SmWriteCheckState& state, CmTable& table, CmTabl
     const ImStorageBank* const bank = table.GetStorageBank();
     if (bank != nullptr && !bank->IsInPlace())
         NM_THROW(NmError::CmError, "Bank '" + bank->GetPath() + "' is unavailable!");
-    std::exception_ptr failedSplit;
-    try {
-        SplitIfStretched(state, table, records);
-    } catch (const NmError::CmError&) {
-        failedSplit = std::current_exception();
-    }
+    TrySplit(state, table, [&] { SplitIfStretched(state, table, records); });
     const bool checked = CheckDiskSpace(state, table, records);
     if (checked) CheckPackets(state, table, columns, records);
     table.AddRecords(cursor, columns, records, checked ? SmTrim::Yes : SmTrim::No);
-    if (failedSplit) std::rethrow_exception(failedSplit);
-    if (checked || state.postponedSplits != 0) SplitIfDue(state, table, checked);
+    if (checked || state.postponedSplits != 0) TrySplit(state, table, [&] { SplitIfDue(state, table, checked); });
 }
 
 CmTimeSpan CmRecordWriter::GetLongestSpan(const SmWriteCheckState& state) const {
@@ -106,7 +112,12 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
     const bool isOld = table.GetRecordingTime() + longest + pause < CmTimeStamp(NmTimeStamp::SmStampKind::Now);
     if (stored.IsValid() && (isStretched || isOld)) {
         TableReservationsScope scope(mContext.reservations);
-        if (!scope.TryReserveTable(table.GetName()) || !table.IsActive()) return;
+        // A table that is only old can wait for the next check. A record from another time must not enter it.
+        if (isStretched)
+            mContext.WaitAndReserve(scope, table.GetName());
+        else if (!scope.TryReserveTable(table.GetName()))
+            return;
+        if (!table.IsActive()) return;
         mSplitter.SplitLiveTable(table.GetName(),
                                  isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences);
         all = added;

@@ -5,8 +5,11 @@
 // that would have to wait for another one, for the table's name or for the main lock is left to a later write, unless
 // the table has grown to twice its limits.
 //
-// Thread-safe; the caller serializes the writes to one cursor. Failures throw NmError::CmError. An error from a split
-// reaches the writer after its records were stored.
+// Thread-safe; the caller serializes the writes to one cursor. Failures throw NmError::CmError. A split that
+// fails costs no record, and is reported by an event.
+//
+// A record that would stretch the table over a longer time than the limit begins a new table first, so what belongs
+// together lies close together, and can be found and deleted by its time.
 #pragma once
 
 #include "Database/Engine/TableSplitter.h"
@@ -27,6 +30,8 @@ public:
 
 private:
     NmTimeStamp::CmTimeSpan GetLongestSpan(const SmWriteCheckState& state) const;
+    template <class Split>
+    void TrySplit(SmWriteCheckState& state, CmTable& table, const Split& split);
     void SplitIfStretched(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records);
     // Returns true if the periodic check was due.
     bool CheckDiskSpace(SmWriteCheckState& state, CmTable& table, CmRecordsToWrite records) const;

@@ -41,7 +41,7 @@ struct SmWriteCheckState {
     // The next check is due when either has been reached: the time of the records, or the server's own.
     NmTimeStamp::CmTimeStamp nextCheckTime;
     NmThread::CmDeadline nextCheck = NmThread::CmDeadline::Never();
-    bool areMissingPacketsReported = false;
+    bool areMissingPacketsReported = false, isFailedSplitReported = false;
     // Records of these times fit into the table. Any others could stretch it too far.
     NmTimeStamp::CmTimeSlice fitting;
     // The cursor writes one piece, such as an export. Only configured limits split it.

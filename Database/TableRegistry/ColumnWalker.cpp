@@ -61,6 +61,7 @@ SmBrowsedColumn CmColumnWalker::Describe() const {
     column.liveTable = mTimeLine.liveName;
     column.liveAge = mTimeLine.liveTable.GetRecordingTime();
     column.liveSlice = mTimeLine.liveTable.GetTimeSlice();
+    column.isRecording = mTimeLine.liveTable.HasWriteCursor();
     column.live = {mName, mTimeLine.live.GetColumnFirstTimeSlice(mName),
                    column.isState ? mTimeLine.live.GetColumnMetaData(mName) : 0,
                    mTimeLine.live.GetColumnLastTimeSlice(mName)};

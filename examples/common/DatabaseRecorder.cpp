@@ -29,7 +29,9 @@ enum class SmRequest : std::uint16_t {
     GetColumnIdOfTableReadCursor = 37,
     GetColumnIdOfTableWriteCursor = 38,
     MoveLast = 41,
+    MovePrevious = 42,
     GetTimeSliceOfCursor = 45,
+    GetRecords = 46,
     Record = 47,
     AddRecords = 48,
     SignTable = 60,
@@ -37,7 +39,16 @@ enum class SmRequest : std::uint16_t {
     SetStickers = 115,
     Authenticate = 117
 };
-enum class SmResponse : std::uint16_t { Success = 2, Failure = 3, Integer = 4, Times = 5, Table = 8, Cursor = 10 };
+enum class SmResponse : std::uint16_t {
+    Success = 2,
+    Failure = 3,
+    Integer = 4,
+    Times = 5,
+    Table = 8,
+    Cursor = 10,
+    Record = 11,
+    Records = 12
+};
 
 constexpr std::size_t HeaderSize = 8, SubRecordOverhead = 32;
 constexpr std::uint16_t AnonymousMethod = 1, TokenMethod = 4, OpenOrCreate = 1, FiveColumns = 2;
@@ -180,11 +191,36 @@ std::uint64_t CmDatabaseConnection::Call(const std::string& request) {
             return ReadNumber(Receive(6 * 8).substr(8, 8));  // The end of a time slice.
         case SmResponse::Table:
         case SmResponse::Cursor:
+        case SmResponse::Records:
             return ReadNumber(block.substr(0, 4));
+        case SmResponse::Record:
+            break;  // Only within records.
         case SmResponse::Failure:
             throw std::runtime_error("The database has refused a request: " + Receive(ReadNumber(block.substr(2, 2))));
     }
     throw std::runtime_error("The database has sent an unexpected response");
+}
+
+std::vector<std::string> CmDatabaseConnection::GetRecord(const std::string& request) {
+    constexpr std::size_t sizeOffset = 56, countOffset = 60, blockSize = 64;
+    Call(request);
+    std::vector<std::string> packets;
+    std::uint64_t size = 0;
+    // Returns the number of sub-records.
+    const auto receiveBlock = [&]() -> std::uint64_t {
+        const std::string block = Receive(blockSize);
+        size = ReadNumber(block.substr(sizeOffset, 4));
+        return ReadNumber(block.substr(countOffset, 4));
+    };
+    if (static_cast<SmResponse>(ReadNumber(Receive(HeaderSize).substr(0, 2))) != SmResponse::Record) return packets;
+    const std::uint64_t count = receiveBlock();
+    if (count == 0) packets.push_back(Receive(size));
+    while (packets.size() < count) {
+        Receive(HeaderSize);
+        receiveBlock();
+        packets.push_back(Receive(size));
+    }
+    return packets;
 }
 
 CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::string& bank, const std::string& table,
@@ -202,18 +238,27 @@ CmTableRecorder::CmTableRecorder(CmDatabaseConnection& connection, const std::st
     mTable = static_cast<std::uint32_t>(connection.Call(open.bytes));
     if (signing == SmSigning::On)
         connection.Call(SmPacket(SmRequest::SignTable).U16(table.size()).U16(true).Zeros(4).Bytes(table).bytes);
-    mPreviousEnd = FindEnd();
+    ReadEnd();
     OpenCursor();
 }
 
-std::int64_t CmTableRecorder::FindEnd() {
+void CmTableRecorder::ReadEnd() {
     const std::uint32_t cursor = OpenCursor(ReadingCursor), media = GetColumnId(ReadingCursor, cursor, MediaColumn);
-    std::int64_t end = 0;
-    if (mConnection.Call(SmPacket(SmRequest::MoveLast).U32(cursor).U32(media).Zeros(8).bytes) != 0)
-        end = static_cast<std::int64_t>(
+    const auto move = [&](SmRequest request) {
+        return mConnection.Call(SmPacket(request).U32(cursor).U32(media).Zeros(8).bytes) != 0;
+    };
+    bool isThere = move(SmRequest::MoveLast);
+    if (isThere)
+        mPreviousEnd = static_cast<std::int64_t>(
             mConnection.Call(SmPacket(SmRequest::GetTimeSliceOfCursor).U64(media).U32(cursor).Zeros(4).bytes));
+    for (bool hasKeyFrame = false; isThere && !hasKeyFrame && mHashes.size() < RememberedPackets;
+         isThere = move(SmRequest::MovePrevious)) {
+        const std::vector<std::string> packets =
+            mConnection.GetRecord(SmPacket(SmRequest::GetRecords).U32(cursor).U32(1).U32(media).bytes);
+        for (auto packet = packets.rbegin(); packet != packets.rend(); ++packet) mHashes.push_front(Hash(*packet));
+        hasKeyFrame = !packets.empty() && IsKeyFrame(packets.front());
+    }
     CloseCursor(cursor);
-    return end;
 }
 
 void CmTableRecorder::OpenCursor() {
@@ -236,7 +281,7 @@ std::uint32_t CmTableRecorder::GetColumnId(std::uint16_t kind, std::uint32_t cur
 }
 
 std::ptrdiff_t CmTableRecorder::CountRepeated(const std::vector<ImMediaData*>& packets) const {
-    if (packets.empty() || packets.front()->GetBeginTimeStamp() > mStored.latest) return 0;
+    if (packets.empty() || packets.front()->GetBeginTimeStamp() > std::max(mStored.latest, mPreviousEnd)) return 0;
     const auto isNew = [&](const ImMediaData* packet) {
         return std::find(mHashes.begin(), mHashes.end(), Hash(GetView(*packet))) == mHashes.end();
     };

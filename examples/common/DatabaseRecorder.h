@@ -35,6 +35,8 @@ public:
 
     // Sends a whole request and returns the number at the start of the response's block.
     std::uint64_t Call(const std::string& request);
+    // Sends a request for one record and returns its sub-records, or its payload if it has none.
+    std::vector<std::string> GetRecord(const std::string& request);
 
 private:
     struct SmSocket {
@@ -65,17 +67,18 @@ public:
     // Stores the packets as one record, and notes where their Has_Motion changes.
     //
     // Packets that have been stored before are skipped, because cameras repeat their current group after a
-    // reconnection. The database ignores what is not later than the packet before it, so such packets get the next free
-    // millisecond, and after the camera's clock has been set back, the table goes on in a new archive. Sound that comes
-    // first and is not later than the table's last record is skipped, because it would begin such an archive too. If
-    // storing fails, this throws, and the next call tries again with its own packets.
+    // reconnection, also of a host that was restarted. The database ignores what is not later than the packet before
+    // it, so such packets get the next free millisecond, and after the camera's clock has been set back, the table goes
+    // on in a new archive. Sound that comes first and is not later than the table's last record is skipped, because it
+    // would begin such an archive too. If storing fails, this throws, and the next call tries again with its own
+    // packets.
     void Add(const std::vector<NmToolkit::ImMediaData*>& packets);
     // When this has returned, the recording is safe from a power cut.
     void Close();
 
 private:
-    // Returns the time at which the stored recording ends, or 0 if the table is empty.
-    std::int64_t FindEnd();
+    // Finds out where the stored recording ends, and reads its last group of pictures, which the camera may repeat.
+    void ReadEnd();
     void OpenCursor();
     std::uint32_t OpenCursor(std::uint16_t kind);
     void CloseCursor(std::uint32_t cursor);

@@ -192,12 +192,119 @@ TEST(RecordedTwice, IsPlayedInTheSameOrderIfTwoTablesAreMerged) {
         }
 }
 
-// The host was restarted, and the camera sends its buffer again.
-TEST(RecordedTwice, MinutesThatAreRepeatedArePlayedOnce) {
+// What has been acknowledged of a week in which nothing goes right, in the order in which it has to be played.
+class CmWrongWeek {
+public:
+    // Records a second of video that begins at the time, in milliseconds after ClipBeginTime. The pictures 5 to 9 of it
+    // have motion. Its place is where it belongs among the others.
+    void Record(const CmTestServer& server, std::int64_t begin, std::size_t place, std::size_t step = 1) {
+        CmClip record;
+        std::int64_t keyTime = 0;
+        CmTestRecording recording(server, "gate", CmTestRecording::Signed);
+        std::vector<std::int64_t> times;
+        for (std::size_t i = 0; i < mClip.size(); i += step) {
+            const SmClipPacket& packet = mClip[i];
+            if (packet.keyFrame) keyTime = packet.time + begin;
+            record.push_back(MakeVideoPacket(NmMediaProcessing::SmVideoCodec::H264, packet.GetPayload(),
+                                             packet.time + begin, keyTime));
+            times.push_back(record.back().time);
+        }
+        recording.Add(record).AddMotion(ClipBeginTime + begin + 5 * 40, ClipBeginTime + begin + 9 * 40);
+        mPlayed.insert(mPlayed.begin() + static_cast<std::ptrdiff_t>(place), times);
+    }
+    std::vector<std::int64_t> GetTimes() const {
+        std::vector<std::int64_t> times;
+        for (const auto& each : mPlayed) times.insert(times.end(), each.begin(), each.end());
+        return times;
+    }
+    std::vector<std::int64_t> GetMotions() const {
+        std::vector<std::int64_t> begins;
+        for (const auto& each : mPlayed) begins.push_back(each.front() + 5 * 40);
+        return begins;
+    }
+
+private:
+    const CmClip mClip = MakeVideoClip({.width = 64, .height = 48, .pictures = 25, .groupLength = 5});
+    std::vector<std::vector<std::int64_t>> mPlayed;
+};
+
+std::vector<std::int64_t> GetTimes(const std::string& source) {
+    std::vector<std::int64_t> times;
+    for (const SmClipPacket& each : CmTestPlayer(source).PlayAll()) times.push_back(each.time);
+    return times;
+}
+
+TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
+    constexpr std::int64_t minute = 60'000, hour = 60 * minute, day = 24 * hour;
+    const CmTestServer server;
+    CmWrongWeek week;
+    week.Record(server, 0, 0);
+    week.Record(server, hour - ClipBeginTime, 0);    // The clock is lost, and says 1970.
+    week.Record(server, day, 2);                     // It is right again.
+    week.Record(server, day + 500, 3, 5);            // The end is sent again, with most pictures missing.
+    week.Record(server, 3 * day, 4);                 //
+    week.Record(server, 3 * day - 3007, 4);          // The daily correction sets the clock back.
+    week.Record(server, 2 * day, 4);                 // A gap is filled from the camera's memory.
+    week.Record(server, 4000 * day, 7);              // The clock is years ahead.
+    week.Record(server, 5 * day, 7);                 //
+    week.Record(server, 5 * day + 2 * hour, 8);      // Summer time ends,
+    week.Record(server, 5 * day + 2 * hour + 7, 9);  // and the hour comes again.
+    week.Record(server, 6 * day, 11);                // The live recording is played last.
+
+    const std::vector<std::int64_t> times = week.GetTimes();
+    const std::string source = server.DescribeSource("<name>gate</name>");
+    EXPECT_EQ(GetTimes(source), times);
+    CmTestPlayer player(source, {PropertyKeys::HasMotion});
+    std::vector<std::int64_t> backward;
+    for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious()) {
+        const auto record = player.Get();
+        const auto elements = ElementsOf(*record);
+        for (auto each = elements.rbegin(); each != elements.rend(); ++each)
+            backward.push_back((*each)->GetBeginTimeStamp());
+        ASSERT_LE(backward.size(), times.size());
+    }
+    EXPECT_EQ(backward, std::vector(times.rbegin(), times.rend()));
+    EXPECT_EQ(player.FindMotion().size(), 11 * 5 + 1);
+    for (const std::int64_t time : times) {
+        ASSERT_EQ(player->MoveTo(time, MoveToMode::Time), StatusSuccess);
+        const auto record = player.Get();
+        EXPECT_TRUE(record->GetBeginTimeStamp() <= time && time <= record->GetEndTimeStamp());
+    }
+
+    for (const bool isForward : {true, false}) {
+        CmTestPlayer motion(server.DescribeSource("<name>gate</name>", "column='Motion_Sequence'"));
+        std::vector<std::int64_t> begins;
+        for (auto status = isForward ? motion->MoveFirst() : motion->MoveLast(); status == StatusSuccess;
+             status = isForward ? motion->MoveNext() : motion->MovePrevious())
+            begins.push_back(motion.Get()->GetBeginTimeStamp());
+        if (!isForward) std::reverse(begins.begin(), begins.end());
+        EXPECT_EQ(begins, week.GetMotions());
+    }
+
+    const CmTemporaryFolder folder;
+    const std::string common = NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + DescribeTrack(source);
+    CmMKVExportToolkit film(DescribeExport("mkv", "<file>" + folder / "film.mkv" + "</file>" + common));
+    EXPECT_EQ(RunExport(film), StatusSuccess);
+    CmQVStillImageExportToolkit images(DescribeExport(
+        "qvsi", "<codec_name>bitmap</codec_name><directory>" + folder / "images" + "</directory>" + common));
+    EXPECT_EQ(RunExport(images), StatusSuccess);
+    const std::filesystem::directory_iterator files(folder / "images");
+    EXPECT_EQ(static_cast<std::size_t>(std::distance(begin(files), end(files))), times.size());
+
+    NmExamples::Export("qvks", NmExamples::DescribeSpan(0, 2 * ClipBeginTime) + "<bank_path>" + folder / "case" +
+                                   "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
+                                   "exported_signatures='generate'/><track>" +
+                                   source + "</track>");
+    EXPECT_EQ(GetTimes(DescribeBankSource(folder / "case", "gate")), times);
+}
+
+// The host was restarted, and the camera sends its buffer again. Whoever writes skips what is repeated.
+TEST(RecordedTwice, MinutesThatAreStoredAgainArePlayedAgain) {
     const CmTestServer server;
     CmTestRecording(server, "gate").Add(MakePictures(0, 3500));
     CmTestRecording(server, "gate").Add(MakePictures(500, 4000));
-    EXPECT_TRUE(CmTestPlayer(server.DescribeSource("<name>gate</name>")).PlayAll() == MakePictures(0, 4000));
+    EXPECT_TRUE(CmTestPlayer(server.DescribeSource("<name>gate</name>")).PlayAll() ==
+                Join(MakePictures(0, 3500), MakePictures(500, 4000)));
 }
 
 }  // namespace
