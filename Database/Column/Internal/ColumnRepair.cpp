@@ -428,12 +428,8 @@ void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth,
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");
         data.bank.SetDamaged(data.bank.IsWritable() && data.files.AreRemembered());
     } catch (const CmError&) {
+        // The bank keeps the size and the times that it knew: a column that cannot be read is not an empty one.
         data.bank.SetDamaged(!repairInfo.IsStopRequested());
-        // The repair that is still needed will measure the column again.
-        if (data.bank.IsWritable() && CmTableColumn::NeedsRepair(data.bank, data.settings)) {
-            data.bank.ReleaseAllSpace();
-            data.bank.ClearTimeSlice();
-        }
         throw;
     }
 }
