@@ -67,6 +67,8 @@ SmBankConfigurationWithCopy LoadBankConfigurationWithCopy(const NmFile::CmDirect
         const CmFile file = FindBankConfigurationFile(bankDirectory);
         result.loaded = LoadBankConfiguration(file, masterPassword);
         result.fileSize = file.GetSize();
+    } catch (const CryptographicError&) {
+        throw;  // The copy may be older, and then it accepts a password that has been replaced.
     } catch (const NmError::CmError& error) {
         if (!result.copy) throw;
         result.problem = error.GetDescription();
