@@ -1,5 +1,6 @@
 #include "Database/StorageBank/ConfigurationLoader.h"
 
+#include <bit>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -7,6 +8,7 @@
 #include "Database/Encryption/EncryptionHelper.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
+#include "Database/Storage/DatabaseStorage.h"
 
 using NmFile::CmFile;
 
@@ -35,6 +37,16 @@ SmLoadedBankConfiguration FromV11(const SmBankConfigurationV11& old, const std::
     static_cast<SmBankSettings&>(loaded.configuration) = old;
     loaded.passwordSelection = old.passwordSelection;
     return loaded;
+}
+
+// Returns true if the disk has damaged one of the files. A new password would change many more bits.
+bool DifferInOneBit(const CmFile& a, const CmFile& b) {
+    const std::string first = CmDatabaseStorage::ReadFile(a), second = CmDatabaseStorage::ReadFile(b);
+    if (first.size() != second.size()) return false;
+    int bits = 0;
+    for (std::size_t i = 0; i != first.size(); ++i)
+        bits += std::popcount(static_cast<unsigned char>(first[i] ^ second[i]));
+    return bits == 1;
 }
 
 }  // namespace
@@ -67,10 +79,10 @@ SmBankConfigurationWithCopy LoadBankConfigurationWithCopy(const NmFile::CmDirect
         const CmFile file = FindBankConfigurationFile(bankDirectory);
         result.loaded = LoadBankConfiguration(file, masterPassword);
         result.fileSize = file.GetSize();
-    } catch (const CryptographicError&) {
-        throw;  // The copy may be older, and then it accepts a password that has been replaced.
     } catch (const NmError::CmError& error) {
-        if (!result.copy) throw;
+        // An older copy would accept a password that has been replaced since.
+        const bool refusesPassword = dynamic_cast<const CryptographicError*>(&error) != nullptr;
+        if (!result.copy || (refusesPassword && !DifferInOneBit(FindBankConfigurationFile(bankDirectory), copy))) throw;
         result.problem = error.GetDescription();
         result.loaded = *result.copy;
     }
