@@ -477,6 +477,14 @@ TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAFlippedBitHits) {
             flip(closed, name, bit);
 }
 
+TEST_F(ColumnFaults, KeepsTheLastRecordOfACameraWhoseClockIsAhead) {
+    mClock.SetWallTime(At(0));
+    CmTestColumn column;
+    column.Write({Numbered(0), Numbered(2000)});
+    column.RepairInFull();
+    EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(2000)}));
+}
+
 TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAnUnreadableOrMissingPartHits) {
     enum class SmKind { Zeroed, Unreadable, Cut, Missing };
     const CmTestColumn::CmFiles closed = MakeStoredColumn();
