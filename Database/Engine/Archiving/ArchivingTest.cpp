@@ -282,11 +282,17 @@ TEST_P(Archiving, ThinningKeepsOnlyVideoThatCanBeDecoded) {
 }
 
 TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
+    struct CmBadDisk : CmBadSectors {
+        ssize_t CopyRange(int, int, std::size_t) override {
+            errno = EIO;
+            return -1;
+        }
+    };
     for (const std::string& link : {std::string(), EveryThirdSecond}) {
         SCOPED_TRACE(link);
         Start();
         RecordArchive("Gate", 0, 6);
-        CmBadSectors disk;
+        CmBadDisk disk;
         const std::string file = mDatabase.GetPath("a") + "/" + ListTables("a").back() + "/" + MediaColumnName;
         const std::uint64_t size = std::filesystem::file_size(file + "/block0.blk") / 6;
         disk.Damage(file + "/block0.blk", 3 * size, 1);
