@@ -261,7 +261,7 @@ void CmSharedSource::Read() {
         try {
             ApplyPendingUpdates();
             ImData* data = nullptr;
-            const std::uint32_t status = GetSoundLiveData(*mSource, data, ReadTimeout);
+            const std::uint32_t status = AwaitLiveData(*mSource, data, ReadTimeout);
             std::unique_ptr<ImData> item(data);
             FollowMasks();  // A fork inside the source may have applied an update by itself.
             if (status == StatusSuccess && item) mQueue.Push(std::move(item));
