@@ -6,7 +6,19 @@ using namespace NmMediaProcessing;
 
 CmKeyFramesOnlyVideoDecoder::CmKeyFramesOnlyVideoDecoder(const SmStageDefinition& definition)
     : CmVideoDecoderBase(definition, {.frameSelection = SmFrameSelection::KeyPictures, .lowDelay = true}),
-      mDecoder(GetDecoderConfiguration()) {}
+      mDecoder(GetDecoderConfiguration()) {
+    if (GetPlaybackSource() != nullptr) mReader.emplace(&Cache());
+}
+
+CmPropertyNames CmKeyFramesOnlyVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
+    if (!IsConnected() && mReader) mReader->Reset();
+    return CmVideoDecoderBase::PrepareConnect(requested);
+}
+
+void CmKeyFramesOnlyVideoDecoder::PrepareUpdate() {
+    CmVideoDecoderBase::PrepareUpdate();
+    if (mReader) mReader->Reset();
+}
 
 std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::Decode(
     const ImData& item, const CmGenericByteData& firstPacket) {
@@ -26,13 +38,13 @@ std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecode
 }
 
 std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::DecodeRecord(const ImData& record) {
-    const auto packets = GetPackets(record);
-    const auto* const first = packets.empty() ? nullptr : dynamic_cast<const ImMediaData*>(packets.front());
-    CmGenericByteData completed;
-    if (first == nullptr || !mParameterSets.Complete(*first, Cache(), completed))
+    const NmTimeStamp::CmTimeStamp begin(record.GetBeginTimeStamp());
+    CmGenericByteData keyFrame;
+    if (!BeginsWithKeyFrame(record) ||
+        !mReader->GetVideoData(begin, TimeMatch::Exact, /*sequenceStart=*/true, keyFrame))
         return Decode(record, ViewFirstPacket(record));
-    Cache().MoveTo(record.GetBeginTimeStamp(), MoveToMode::TimeOrBefore);  // The search has changed the position.
-    return Decode(record, completed);
+    Cache().MoveTo(record.GetBeginTimeStamp(), MoveToMode::TimeOrBefore);  // The reader has changed the position.
+    return Decode(record, keyFrame);
 }
 
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -26,6 +26,8 @@ private:
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override {
         mDecoder.SetConfiguration(configuration);
     }
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void PrepareUpdate() override;
     std::uint32_t Move(const SmMove& move) override;
     std::uint32_t Fetch(CmDataPtr& item) override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
@@ -39,7 +41,7 @@ private:
     std::optional<SmPicture> DecodeRecord(const ImData& record);
 
     NmMediaProcessing::CmGenericVideoDecoder mDecoder;
-    CmParameterSetSearch mParameterSets;
+    std::optional<CmVideoReader> mReader;  // Exists if the source supports playback.
 };
 
 }  // namespace NmToolkit

@@ -24,7 +24,7 @@ constexpr std::int64_t LongestStep = 10'000;
 CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
     CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
     mPlaybackDecoder.SetInterruption([this] { return IsBreakPending(); });
-    if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mAdapter.emplace(&Cache()));
+    if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mReader.emplace(&Cache()));
 }
 
 void CmVideoDecoder::ApplyDecoderConfiguration(const SmConfiguration& configuration) {
@@ -34,8 +34,8 @@ void CmVideoDecoder::ApplyDecoderConfiguration(const SmConfiguration& configurat
 }
 
 CmPropertyNames CmVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
-    if (!IsConnected() && mAdapter) {
-        mAdapter->Reset();
+    if (!IsConnected() && mReader) {
+        mReader->Reset();
         mPlaybackDecoder.Reset();
         mPicture.Reset();
         mPictureTime.reset();
@@ -49,13 +49,14 @@ CmCommit CmVideoDecoder::ReadSettings() {
          searchEnd = Settings().GetTimeValue("search_end_time", std::numeric_limits<std::int64_t>::max())]() mutable {
             base();
             mSearchEnd = searchEnd;
+            if (mReader) mReader->SetEnd(searchEnd);
         };
 }
 
 // A stage inside may draw a new mask into what it encodes from now on, or encode what it has passed until now.
 void CmVideoDecoder::PrepareUpdate() {
     CmVideoDecoderBase::PrepareUpdate();
-    if (mAdapter) mAdapter->Reset();
+    if (mReader) mReader->Reset();
     mPlaybackDecoder.Reset();
     mPicture.Reset();
 }
@@ -84,7 +85,7 @@ std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
             break;
         case SmMove::SmKind::To:
             if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
-            if (std::abs(time - position) > LongestStep) mAdapter->ForgetRecords();
+            if (std::abs(time - position) > LongestStep) mReader->ForgetRecords();
             found = Seek(time, move.mode);
             break;
     }
@@ -117,7 +118,7 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
 }
 
 void CmVideoDecoder::LeaveRecording() {
-    mAdapter->ForgetRecords();
+    mReader->ForgetRecords();
     mPlaybackDecoder.Reset();
 }
 
@@ -147,8 +148,8 @@ std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, M
                                      TimeMatch::AtOrAfter};  // In the order of MoveToMode.
     CmTimeStamp stamp;
     try {
-        if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), matches[static_cast<std::size_t>(mode)],
-                                        /*sequenceStart=*/false, stamp))
+        if (!mReader->GetVideoDataTime(CmTimeStamp(time), matches[static_cast<std::size_t>(mode)],
+                                       /*sequenceStart=*/false, stamp))
             return std::nullopt;
     } catch (const NmError::CmError&) {
         OnUndecodable(time);
@@ -195,7 +196,7 @@ std::uint32_t CmVideoDecoder::Fetch(CmDataPtr& item) {
 
 void CmVideoDecoder::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
     if (GetLiveSource() == nullptr) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
-    if (mAdapter) mAdapter->Reset();
+    if (mReader) mReader->Reset();
     mPlaybackDecoder.Reset();
     CmVideoDecoderBase::StartLive(selection);
 }

@@ -15,7 +15,7 @@
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 #include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -40,6 +40,10 @@ protected:
 
     // Decides what happens to a live item. One that has to wait for the decoder to drain is asked about again.
     virtual SmLiveRoute ChooseRoute(const ImData& /*item*/) { return SmLiveRoute::Decode; }
+    // Exists if the source supports playback.
+    CmVideoReader& Reader() { return *mReader; }
+    // Everything that is known by its time may be from another recording of the same time.
+    virtual void LeaveRecording();
     // Every move ends here. Returns false, and keeps the position, if there is nowhere to go.
     virtual bool Seek(std::int64_t time, MoveToMode mode) { return ShowImageAt(time, mode, {}); }
     virtual std::optional<std::int64_t> GetPosition() const { return mPictureTime; }
@@ -64,8 +68,6 @@ private:
     bool MoveByRecord(const SmMove& move, std::int64_t position);
     // Shows the next or the previous picture.
     bool Step(const SmMove& step, std::int64_t position);
-    // Everything that is known by its time may be from another recording of the same time.
-    void LeaveRecording();
     std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
     bool DecodePicture(std::int64_t time);
 
@@ -78,7 +80,7 @@ private:
     void FinishPacket();
 
     std::int64_t mSearchEnd = std::numeric_limits<std::int64_t>::max();  // Forward moves skip nothing from here on.
-    std::optional<CmVideoDataAccessAdapter> mAdapter;                    // Exists if the source supports playback.
+    std::optional<CmVideoReader> mReader;                                // Exists if the source supports playback.
     NmMediaProcessing::CmRandomAccessVideoDecoder mPlaybackDecoder;
     std::optional<std::int64_t> mPictureTime;
     std::int64_t mPicturePacketTime = 0;

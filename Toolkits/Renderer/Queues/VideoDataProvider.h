@@ -11,7 +11,7 @@
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Renderer/Queues/GOPBuffer.h"
 
 namespace NmToolkit {
@@ -77,7 +77,7 @@ private:
     void ReadGroup(std::int64_t packetTime);
 
     ImPlaybackCache& mCache;
-    CmVideoDataAccessAdapter mDataAccess;
+    CmVideoReader mReader;
     std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
     std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
     std::shared_ptr<CmGOP> mLastGroup;

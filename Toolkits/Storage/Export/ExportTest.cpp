@@ -731,7 +731,7 @@ TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
     CmExportReader reader(factory, Camera(), control, "");
-    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0)) && reader.Read(TimeOf(100)));
+    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(100)) && reader.Read(TimeOf(100)));
     mCamera.RemoveRecord(TimeOf(0));
     mCamera.AddRecord({MakeMetadataPacket("<early/>", TimeOf(2))});
     EXPECT_EQ(CodeOf<ImStreamError>([&] { reader.Read(TimeOf(100)); }), ImStreamError::Read);

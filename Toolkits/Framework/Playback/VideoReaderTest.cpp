@@ -2,14 +2,10 @@
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Testing/RecordedSource.h"
-#include "Toolkits/Framework/Data/EventData.h"
-#include "Toolkits/Framework/Data/ImageData.h"
-#include "Toolkits/Framework/Data/SharedData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/ImageAdapter.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Framework/Playback/RecordsForTests.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
 using namespace NmToolkit;
@@ -20,31 +16,30 @@ namespace {
 
 CmTimeStamp At(std::int64_t time) { return CmTimeStamp(time); }
 
-std::int64_t FrameFor(CmVideoDataAccessAdapter& adapter, std::int64_t time, TimeMatch match,
-                      bool sequenceStart = false) {
+std::int64_t FrameFor(CmVideoReader& reader, std::int64_t time, TimeMatch match, bool sequenceStart = false) {
     CmGenericByteData packet;
-    if (!adapter.GetVideoData(At(time), match, sequenceStart, packet)) return 0;
+    if (!reader.GetVideoData(At(time), match, sequenceStart, packet)) return 0;
     return CmGenericVideoStreamDataPacket(packet.GetData(), packet.GetLength()).GetEndTimeStamp().GetAsMilliseconds();
 }
 
 }  // namespace
 
-TEST(VideoDataAccessAdapter, FindsTheFrameForEveryTimeAndMatch) {
+TEST(VideoReader, FindsTheFrameForEveryTimeAndMatch) {
     const std::vector<NmTesting::CmFrames> records{{100, 110, 120}, {150}, {200, 205, 230}, {260, 270}};
     NmTesting::CmFrames frames;
     for (const auto& record : records) frames.insert(frames.end(), record.begin(), record.end());
     NmTesting::CmRecordedSource source(records);
     for (std::int64_t time = 95; time <= 275; ++time) {
         SCOPED_TRACE(time);
-        CmVideoDataAccessAdapter adapter(&source);
+        CmVideoReader reader(&source);
         const auto after = std::upper_bound(frames.begin(), frames.end(), time);
         const auto atOrAfter = std::lower_bound(frames.begin(), frames.end(), time);
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::After), after != frames.end() ? *after : 0);
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::Before), atOrAfter != frames.begin() ? *std::prev(atOrAfter) : 0);
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrAfter), atOrAfter != frames.end() ? *atOrAfter : 0);
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrBefore), after != frames.begin() ? *std::prev(after) : 0);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::After), after != frames.end() ? *after : 0);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::Before), atOrAfter != frames.begin() ? *std::prev(atOrAfter) : 0);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::AtOrAfter), atOrAfter != frames.end() ? *atOrAfter : 0);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::AtOrBefore), after != frames.begin() ? *std::prev(after) : 0);
         const bool exists = atOrAfter != frames.end() && *atOrAfter == time;
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::Exact), exists ? time : 0);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::Exact), exists ? time : 0);
     }
 }
 
@@ -81,17 +76,17 @@ TEST_P(CmKeySearch, GoesBackToTheKeyFrameOfTheGroup) {
     }
     const auto source = script.CreateSource();
     source->ConnectSimple(0);
-    const auto find = [](CmVideoDataAccessAdapter& adapter, std::int64_t at) {
+    const auto find = [](CmVideoReader& reader, std::int64_t at) {
         CmTimeStamp found;
-        const bool exists = adapter.GetVideoDataTime(At(at), TimeMatch::AtOrBefore, /*sequenceStart=*/true, found);
+        const bool exists = reader.GetVideoDataTime(At(at), TimeMatch::AtOrBefore, /*sequenceStart=*/true, found);
         return exists ? std::to_string(found.GetAsMilliseconds() / 100) : "-";
     };
-    CmVideoDataAccessAdapter adapter(source.get());
+    CmVideoReader reader(source.get());
     std::string forward, backward, separately;
-    for (const std::int64_t at : pictures) forward += find(adapter, at);
-    for (auto at = pictures.rbegin(); at != pictures.rend(); ++at) backward = find(adapter, *at) + backward;
+    for (const std::int64_t at : pictures) forward += find(reader, at);
+    for (auto at = pictures.rbegin(); at != pictures.rend(); ++at) backward = find(reader, *at) + backward;
     for (const std::int64_t at : pictures) {
-        CmVideoDataAccessAdapter fresh(source.get());
+        CmVideoReader fresh(source.get());
         separately += find(fresh, at);
     }
     EXPECT_EQ(forward, GetParam().keys);
@@ -108,7 +103,7 @@ INSTANTIATE_TEST_SUITE_P(, CmKeySearch,
                                          SmKeyCase{"TheRecordingBeginsInAGroup", "pp|m|p|Kp", 0, "---55"}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(VideoDataAccessAdapter, ReadsALongStretchWithoutVideoOnce) {
+TEST(VideoReader, ReadsALongStretchWithoutVideoOnce) {
     NmTesting::CmSourceScript script;
     const std::uint8_t payload[] = {1};
     constexpr std::int64_t last = 1000;
@@ -117,42 +112,42 @@ TEST(VideoDataAccessAdapter, ReadsALongStretchWithoutVideoOnce) {
         script.AddRecord({NmTesting::MakeVideoPacket(SmVideoCodec::H264, payload, time, time)});
     const auto source = script.CreateSource();
     source->ConnectSimple(0);
-    CmVideoDataAccessAdapter adapter(source.get());
+    CmVideoReader reader(source.get());
     for (std::int64_t time = 2; time < last; time += 50) {
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrBefore), 1);
-        EXPECT_EQ(FrameFor(adapter, time, TimeMatch::AtOrAfter), last);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::AtOrBefore), 1);
+        EXPECT_EQ(FrameFor(reader, time, TimeMatch::AtOrAfter), last);
     }
     EXPECT_LT(script.CountCalls(NmTesting::SmCall::GetData), 2 * last);
 }
 
-TEST(VideoDataAccessAdapter, UsesTheGroupThatWasFetchedLast) {
+TEST(VideoReader, UsesTheGroupThatWasFetchedLast) {
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
-    CmVideoDataAccessAdapter adapter(&source);
-    EXPECT_EQ(FrameFor(adapter, 105, TimeMatch::AtOrAfter), 110);
+    CmVideoReader reader(&source);
+    EXPECT_EQ(FrameFor(reader, 105, TimeMatch::AtOrAfter), 110);
     const int moves = source.moves;
-    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter), 120);
+    EXPECT_EQ(FrameFor(reader, 115, TimeMatch::AtOrAfter), 120);
     EXPECT_EQ(source.moves, moves);
-    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrAfter, true), 200);
-    EXPECT_EQ(FrameFor(adapter, 115, TimeMatch::AtOrBefore, true), 100);
+    EXPECT_EQ(FrameFor(reader, 115, TimeMatch::AtOrAfter, true), 200);
+    EXPECT_EQ(FrameFor(reader, 115, TimeMatch::AtOrBefore, true), 100);
 }
 
-TEST(VideoDataAccessAdapter, AsksACacheForTimesFirst) {
+TEST(VideoReader, AsksACacheForTimesFirst) {
     NmTesting::CmRecordedSource source({{100, 110, 120}, {200, 210}});
     CmPlaybackCache cache(&source);
-    CmVideoDataAccessAdapter adapter(&cache);
+    CmVideoReader reader(&cache);
     CmTimeStamp found;
-    EXPECT_TRUE(adapter.GetVideoDataTime(At(105), TimeMatch::AtOrBefore, true, found));
+    EXPECT_TRUE(reader.GetVideoDataTime(At(105), TimeMatch::AtOrBefore, true, found));
     EXPECT_EQ(found, At(100));
     const int moves = source.moves;
-    EXPECT_TRUE(adapter.GetVideoDataTime(At(111), TimeMatch::After, false, found));
+    EXPECT_TRUE(reader.GetVideoDataTime(At(111), TimeMatch::After, false, found));
     EXPECT_EQ(found, At(120));
     EXPECT_EQ(source.moves, moves);
-    EXPECT_THROW((void)adapter.GetVideoDataTime(At(1), static_cast<TimeMatch>(6), true, found),
+    EXPECT_THROW((void)reader.GetVideoDataTime(At(1), static_cast<TimeMatch>(6), true, found),
                  CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
-    EXPECT_THROW(CmVideoDataAccessAdapter(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
+    EXPECT_THROW(CmVideoReader(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
-TEST(VideoDataAccessAdapter, SelectsTheMaskOfEachPictureAfterReadingAhead) {
+TEST(VideoReader, SelectsTheMaskOfEachPictureAfterReadingAhead) {
     using CmIds = std::vector<std::uint64_t>;  // One for each picture. 0 means no mask.
     for (const CmIds& ids : {CmIds{7, 7, 0}, CmIds{7, 0, 0}, CmIds{7, 8, 9}, CmIds{0, 7, 7, 8, 8, 9}}) {
         SCOPED_TRACE(testing::PrintToString(ids));
@@ -168,86 +163,27 @@ TEST(VideoDataAccessAdapter, SelectsTheMaskOfEachPictureAfterReadingAhead) {
         script.AddRecords(clip);
         const auto source = script.CreateSource();
         source->ConnectSimple(0);
-        CmVideoDataAccessAdapter adapter(source.get());
+        CmVideoReader reader(source.get());
         // A picture without a mask of its own has that of its record, so no row clears a mask inside a record.
         const auto selectAll = [&](std::int64_t offset) {
             CmIds selected;
             for (std::size_t i = 0; i < ids.size(); ++i) {
-                const auto mask = adapter.SelectPrivacyMask(At(timeOf(i) + offset));
+                const auto mask = reader.SelectPrivacyMask(At(timeOf(i) + offset));
                 selected.push_back(mask ? mask->GetMaskId() : 0);
             }
             return selected;
         };
 
-        for (const auto& packet : clip) ASSERT_TRUE(adapter.HasVideoData(At(packet.time), TimeMatch::Exact, false));
+        for (const auto& packet : clip) ASSERT_TRUE(reader.HasVideoData(At(packet.time), TimeMatch::Exact, false));
         const int moves = script.CountCalls(NmTesting::SmCall::Move);
         EXPECT_EQ(selectAll(0), ids);
         EXPECT_EQ(script.CountCalls(NmTesting::SmCall::Move), moves) << "they are remembered";
-        adapter.Reset();
+        reader.Reset();
         EXPECT_EQ(selectAll(50), ids) << "they are fetched again, also between pictures";
 
-        EXPECT_THROW(adapter.SelectPrivacyMask(At(99)), ImStreamError);
-        adapter.Reset();
+        EXPECT_THROW(reader.SelectPrivacyMask(At(99)), ImStreamError);
+        reader.Reset();
         script.RemoveRecord(100);
-        EXPECT_THROW(adapter.SelectPrivacyMask(At(100)), ImStreamError);
+        EXPECT_THROW(reader.SelectPrivacyMask(At(100)), ImStreamError);
     }
-}
-
-// The library must treat this as a class of the host's, whose CmImage it cannot reach.
-class CmForeignImage : public ImImage {
-public:
-    explicit CmForeignImage(const ImImage& image) : mImage(image) {}
-    std::int64_t GetBeginTimeStamp() const override { return mImage.GetBeginTimeStamp(); }
-    std::int64_t GetEndTimeStamp() const override { return mImage.GetEndTimeStamp(); }
-    std::uint64_t GetDataSize() const override { return 0; }
-    const std::uint8_t* GetDataPointer() const override { return nullptr; }
-    const ImProperty* GetProperty(const std::string&) const override { return nullptr; }
-    ImData* Clone() const override { return new CmForeignImage(mImage); }
-    std::uint64_t GetMediaBodySize() const override { return 0; }
-    const std::uint8_t* GetMediaBodyPointer() const override { return nullptr; }
-    std::uint32_t GetColorFormat() const override { return mImage.GetColorFormat(); }
-    std::uint32_t GetColorSpaceDetail() const override { return mImage.GetColorSpaceDetail(); }
-    double GetPixelAspectRatio() const override { return mImage.GetPixelAspectRatio(); }
-    std::uint64_t GetWidth() const override { return mImage.GetWidth(); }
-    std::uint64_t GetHeight() const override { return mImage.GetHeight(); }
-    std::uint64_t GetPlaneWidth(std::uint64_t i) const override { return mImage.GetPlaneWidth(i); }
-    std::uint64_t GetPlaneHeight(std::uint64_t i) const override { return mImage.GetPlaneHeight(i); }
-    std::uint64_t GetPlaneRowStride(std::uint64_t i) const override { return mImage.GetPlaneRowStride(i); }
-    const std::uint8_t* GetPlaneData(std::uint64_t i) const override { return mImage.GetPlaneData(i); }
-
-private:
-    const ImImage& mImage;
-};
-
-TEST(ImageAdapter, ReachesTheImageInsideSharedData) {
-    CmImage image;
-    image.Allocate(64, 48, SmColorFormat::Gray);
-    const auto own = std::make_shared<CmImageData>(image, CmPropertySet());
-    const auto shared = ShareData(AddPropertiesToData(own, std::make_shared<CmPropertySet>()));
-    const std::unique_ptr<ImData> clone(shared->Clone());
-    // Only the image itself has the orientation and the interlacing.
-    EXPECT_EQ(CmImageAdapter(clone.get()).GetImage(), own->GetImage());
-}
-
-TEST(ImageAdapter, ShowsPicturesOfAnyKindWithoutCopying) {
-    for (const SmColorFormat format : {SmColorFormat::BGRA, SmColorFormat::YCbCr420_Planar, SmColorFormat::NV12}) {
-        CmImage image;
-        image.Allocate(64, 48, format);
-        image.GetAttributes().timeStamp = At(7);
-        CmImageData own(image, {});
-        CmImageAdapter direct(&own);
-        EXPECT_EQ(direct.GetImage(), own.GetImage());
-        const auto foreign = ShareData(std::make_shared<CmForeignImage>(own));
-        CmImageAdapter adapter(foreign.get());
-        const CmImage& seen = *adapter.GetImage();
-        ASSERT_TRUE(seen.IsValid());
-        EXPECT_EQ(seen.GetColorFormat(), format);
-        EXPECT_EQ(seen.GetAttributes().timeStamp, At(7));
-        const CmImage& original = *own.GetImage();
-        for (std::uint64_t i = 0; i < original.Allocator().GetPlaneCount(); ++i)
-            EXPECT_EQ(seen.Allocator().GetPlane(i).GetData(), original.Allocator().GetPlane(i).GetData());
-    }
-    CmEventData event("text", At(1), nullptr);
-    EXPECT_FALSE(CmImageAdapter(&event).GetImage()->IsValid());
-    EXPECT_FALSE(CmImageAdapter(nullptr).GetImage()->IsValid());
 }
