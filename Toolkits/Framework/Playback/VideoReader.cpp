@@ -8,7 +8,7 @@
 #include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
 #include "Toolkits/Framework/Data/VideoBlocks.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 
 namespace NmToolkit {
 namespace {
@@ -333,11 +333,10 @@ bool CmVideoReader::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool 
     const SmPicture* const picture =
         entry ? entry->FindAtOrBefore(found.GetAsMilliseconds(), SmPictures::All) : nullptr;
     if (picture == nullptr) return false;
-    if (picture->isKey && ReadSetsOf(*picture->data).AreMissing()) {
-        CmBytes sets = FindParameterSets(picture->time);
-        if (!sets.empty() && AddParameterSets(*picture->data, std::move(sets), packet)) return true;
-    }
-    CopyPacket(*picture->data, packet);
+    CmBytes sets;
+    if (picture->isKey && ReadSetsOf(*picture->data).AreMissing()) sets = FindParameterSets(picture->time);
+    if (sets.empty() || !AddParameterSets(*picture->data, std::move(sets), packet)) CopyPacket(*picture->data, packet);
+    packet.SetNotes(std::make_shared<SmItemNotes>(entry->record, *picture->data));
     return true;
 }
 
@@ -395,18 +394,6 @@ CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
     }
     if (!span.content.empty() || CountPassedRecords() == passedRecords) mParameterSets = span;
     return span.content;
-}
-
-// In a gap after a record, the mask of its last picture applies.
-std::shared_ptr<const ImPrivacyMaskProperty> CmVideoReader::SelectPrivacyMask(const CmTimeStamp& time) {
-    const std::int64_t milliseconds = time.GetAsMilliseconds();
-    const CmEntry entry = FindEntry(milliseconds);
-    const SmPicture* const picture = entry ? entry->FindAtOrBefore(milliseconds, SmPictures::All) : nullptr;
-    if (picture == nullptr)
-        throw CmStreamError<ImStreamError::Read>("The privacy mask of the picture at " + std::to_string(milliseconds) +
-                                                 " ms is not available!");
-    const ImPrivacyMaskProperty* const ownMask = GetPrivacyMaskProperty(*picture->data);
-    return {entry->record, ownMask != nullptr ? ownMask : GetPrivacyMaskProperty(*entry->record)};
 }
 
 }  // namespace NmToolkit

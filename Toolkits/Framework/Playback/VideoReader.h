@@ -1,6 +1,6 @@
-// Reads the video of a recording: which picture belongs to a time, which record comes next, which key frame and
-// parameter sets a picture needs, and which privacy mask covers it. Everything that plays or exports recorded video
-// asks this class, so a decoder can use it as its data access.
+// Reads the video of a recording: which picture belongs to a time, which record comes next, and which key frame and
+// parameter sets a picture needs. Everything that plays or exports recorded video asks this class, so a decoder can use
+// it as its data access. Each packet has SmItemNotes, so that its pictures get their privacy mask.
 //
 // A group of pictures may be stored as several records, with sound and events between them, which the reader passes
 // over. What it has read is remembered by time: the records next to the last request, up to a number of bytes, and how
@@ -56,11 +56,6 @@ public:
     // Returns the record of video whose group of pictures goes on in the record at that time. Returns null if that
     // begins with a key frame, or if the key frame was deleted or cannot be delivered.
     CmRecord FindContinuedRecord(std::int64_t time);
-
-    // Returns the mask of the picture at or before the time, or null if that picture has none. A picture's own mask
-    // takes precedence over its record's. If the record is no longer remembered, this moves the source to read it
-    // again. Throws ImStreamError if there is no such record, because a caller must never mistake that for "no mask".
-    std::shared_ptr<const ImPrivacyMaskProperty> SelectPrivacyMask(const CmTimeStamp& time);
 
 private:
     using CmBytes = std::vector<std::uint8_t>;

@@ -1,3 +1,4 @@
+#include <Ostrakit/PropertyKeys.h>
 #include <gmock/gmock.h>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
@@ -6,6 +7,7 @@
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Framework/Playback/RecordsForTests.h"
 #include "Toolkits/Framework/Playback/VideoReader.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 
 using namespace NmToolkit;
@@ -147,10 +149,9 @@ TEST(VideoReader, AsksACacheForTimesFirst) {
     EXPECT_THROW(CmVideoReader(nullptr), CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>);
 }
 
-TEST(VideoReader, SelectsTheMaskOfEachPictureAfterReadingAhead) {
+TEST(VideoReader, GivesEachPacketItsOwnMask) {
     using CmIds = std::vector<std::uint64_t>;  // One for each picture. 0 means no mask.
     for (const CmIds& ids : {CmIds{7, 7, 0}, CmIds{7, 0, 0}, CmIds{7, 8, 9}, CmIds{0, 7, 7, 8, 8, 9}}) {
-        SCOPED_TRACE(testing::PrintToString(ids));
         const auto timeOf = [](std::size_t picture) { return static_cast<std::int64_t>(picture + 1) * 100; };
         NmTesting::CmSourceScript script;
         NmTesting::CmClip clip;
@@ -165,25 +166,14 @@ TEST(VideoReader, SelectsTheMaskOfEachPictureAfterReadingAhead) {
         source->ConnectSimple(0);
         CmVideoReader reader(source.get());
         // A picture without a mask of its own has that of its record, so no row clears a mask inside a record.
-        const auto selectAll = [&](std::int64_t offset) {
-            CmIds selected;
-            for (std::size_t i = 0; i < ids.size(); ++i) {
-                const auto mask = reader.SelectPrivacyMask(At(timeOf(i) + offset));
-                selected.push_back(mask ? mask->GetMaskId() : 0);
-            }
-            return selected;
-        };
-
-        for (const auto& packet : clip) ASSERT_TRUE(reader.HasVideoData(At(packet.time), TimeMatch::Exact, false));
-        const int moves = script.CountCalls(NmTesting::SmCall::Move);
-        EXPECT_EQ(selectAll(0), ids);
-        EXPECT_EQ(script.CountCalls(NmTesting::SmCall::Move), moves) << "they are remembered";
-        reader.Reset();
-        EXPECT_EQ(selectAll(50), ids) << "they are fetched again, also between pictures";
-
-        EXPECT_THROW(reader.SelectPrivacyMask(At(99)), ImStreamError);
-        reader.Reset();
-        script.RemoveRecord(100);
-        EXPECT_THROW(reader.SelectPrivacyMask(At(100)), ImStreamError);
+        CmIds found;
+        for (std::size_t i = 0; i < ids.size(); ++i) {
+            CmGenericByteData packet;
+            ASSERT_TRUE(reader.GetVideoData(At(timeOf(i)), TimeMatch::Exact, false, packet));
+            const auto notes = std::dynamic_pointer_cast<const SmItemNotes>(packet.GetNotes());
+            const auto* const mask = AsPrivacyMaskProperty(notes->GetProperty(PropertyKeys::PrivacyMask));
+            found.push_back(mask != nullptr ? mask->GetMaskId() : 0);
+        }
+        EXPECT_EQ(found, ids);
     }
 }

@@ -19,7 +19,7 @@ public:
 private:
     struct SmPicture {
         NmMediaProcessing::CmImage image;
-        CmPropertySet properties;
+        SmOrigin origin;
         NmMediaProcessing::SmDecoderImplementation implementation = NmMediaProcessing::SmDecoderImplementation::None;
     };
 
@@ -37,8 +37,8 @@ private:
     // Returns the time of the next or previous record that can be a position.
     std::optional<std::int64_t> FindNeighbour(std::int64_t time, MoveToMode mode);
     // Returns nothing if the decoder threw an error.
-    std::optional<SmPicture> Decode(const ImData& item, const NmMediaProcessing::CmGenericByteData& firstPacket);
-    std::optional<SmPicture> DecodeRecord(const ImData& record);
+    std::optional<SmPicture> Decode(const CmRecordPtr& item, NmMediaProcessing::CmGenericByteData& firstPacket);
+    std::optional<SmPicture> DecodeRecord(const CmRecordPtr& record);
 
     NmMediaProcessing::CmGenericVideoDecoder mDecoder;
     std::optional<CmVideoReader> mReader;  // Exists if the source supports playback.

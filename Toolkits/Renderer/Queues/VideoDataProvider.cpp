@@ -6,7 +6,6 @@
 #include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Common/Timer.h"
-#include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
 namespace NmToolkit {
 
@@ -68,17 +67,8 @@ SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match
     if (!frame) return frame;
     frame.coded = Locate(frame.surface->GetPacketTime().GetAsMilliseconds());
     frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();
-    frame.coded.mask = SelectMask(*frame.surface);
+    frame.coded.mask = frame.surface->GetMask();
     return frame;
-}
-
-// A picture has the mask of the packet in which it was coded. If that has none, it has the mask of the packet whose
-// time it bears, which is another one in streams with B pictures.
-CmSharedMaskGrid CmVideoDataProvider::SelectMask(const CmDxSurface& surface) {
-    auto mask = mReader.SelectPrivacyMask(surface.GetPacketTime());
-    if ((!mask || mask->IsEmpty(/*removableLifted=*/false)) && surface.GetTimeStamp() != surface.GetPacketTime())
-        mask = mReader.SelectPrivacyMask(surface.GetTimeStamp());
-    return GetDrawableMask(mask.get());
 }
 
 SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {

@@ -71,7 +71,6 @@ private:
 
     std::shared_ptr<const ImData> GetCurrentRecord();
     SmRun FindRun(std::int64_t time);
-    CmSharedMaskGrid SelectMask(const NmMediaProcessing::CmDxSurface& surface);
     SmCodedPicture Locate(std::int64_t packetTime);
     // Reads the packets that it takes to decode that packet, which may be in several records.
     void ReadGroup(std::int64_t packetTime);
