@@ -29,6 +29,8 @@ std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmShar
     const bool isIncomplete = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);
     const bool isDamaged = !packet.IsKeyFrame() && (isIncomplete || (!mPackets.empty() && mPackets.back().isDamaged));
     CmSharedMaskGrid mask = notes ? notes->mask : nullptr;
+    // Some sources make a new grid for each packet.
+    if (!mPackets.empty() && IsSamePrivacyMaskGrid(mask, mPackets.back().mask)) mask = mPackets.back().mask;
     mPackets.push_back({packet.firstTimeStamp, packet.IsKeyFrame(), isDamaged, packet.orientationCode, std::move(mask),
                         std::move(notes)});
     if (mPackets.size() > RememberedPackets) {

@@ -146,7 +146,7 @@ CmDataPtr CmVideoDecoderBase::MakeImageData(CmImage& image, const SmOrigin& orig
 
     CmPropertySet properties;
     CloneProperties(*origin.packet, mFrameProperties, properties);
-    if (origin.mask != origin.packet->mask && mFrameProperties.contains(PrivacyMask))
+    if (mFrameProperties.contains(PrivacyMask) && !IsSamePrivacyMaskGrid(origin.mask, origin.packet->mask))
         properties.SetProperty(PrivacyMask,
                                new CmPrivacyMaskProperty(CmPrivacyMaskProperty::AlwaysDifferent, origin.mask));
     if (Delivers(Transcoded)) properties.SetProperty(Transcoded, new CmBooleanProperty(true));
