@@ -85,10 +85,10 @@ bool CmExportReader::Connect(const std::set<std::string>& properties) {
     return mSource.Connect(properties, mControl.isCancelled);
 }
 
-bool CmExportReader::MoveTo(std::int64_t time) {
+bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    return CallSource([&] { return mSource.MoveTo(time); });
+    return CallSource([&] { return mSource.MoveTo(time, end); });
 }
 
 std::unique_ptr<ImData> CmExportReader::Fetch(std::int64_t lastTime) {

@@ -20,7 +20,7 @@ constexpr std::int64_t Complete = 100;
 bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const NmTimeStamp::CmTimeSlice& span,
               const SmRunControl& control) {
     const std::int64_t begin = span.GetBegin().GetAsMilliseconds(), end = span.GetEnd().GetAsMilliseconds();
-    if (!reader.MoveTo(begin)) return false;
+    if (!reader.MoveTo(begin, end)) return false;
     bool copied = false;
     while (const std::optional<SmExportItem> item = reader.Read(end)) {
         writer.Write(*item);
