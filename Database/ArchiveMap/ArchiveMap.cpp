@@ -7,6 +7,7 @@
 #include "Primitives/Lock/GiveWay.h"
 
 using NmThread::CmScopedCriticalSectionLock;
+using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeSpan;
 using NmTimeStamp::CmTimeStamp;
 
@@ -37,7 +38,8 @@ SmArchiveTable Describe(const std::string& liveName, const std::shared_ptr<CmTab
 
 SmArchiveTableInfo GetInfo(const SmArchiveTable& archive) {
     // Only tables of earlier versions can cover more, because a clock was wrong.
-    const CmTimeSpan duration = std::min(archive.slice.GetEnd() - archive.slice.GetBegin(), CmTimeSpan::FromDays(1));
+    const CmTimeSlice media = archive.GetMediaSlice();
+    const CmTimeSpan duration = std::min(media.GetEnd() - media.GetBegin(), CmTimeSpan::FromDays(1));
     return {archive.name,
             archive.archiveSource,
             {archive.recordingTime, archive.recordingTime + duration},

@@ -560,7 +560,10 @@ TEST_P(Engine, NoTableCoversMuchMoreTimeThanTheLimit) {
                                     "</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
         CmTestRecorder recorder(*db, mode, db.GetPath("a"));
         // The clock is years behind, is corrected and is set back by a day, and two quiet days follow.
-        for (const int begin : {-9999 * day, 9 * day, 8 * day, 10 * day}) recorder.Write(begin, begin + 3);
+        for (const int begin : {-9999 * day, 9 * day, 8 * day, 10 * day}) {
+            recorder.Write(begin, begin + 3);
+            if (begin == 9 * day) db.Split(mode);  // Its sequence goes on in the live table.
+        }
         db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
         recorder.Write(12 * day, 12 * day + 3);
         db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(12 * day));

@@ -118,8 +118,9 @@ void CmRecordWriter::SplitIfStretched(SmWriteCheckState& state, CmTable& table, 
         else if (!scope.TryReserveTable(table.GetName()))
             return;
         if (!table.IsActive()) return;
-        mSplitter.SplitLiveTable(table.GetName(),
-                                 isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences);
+        const SmContinuity continuity = isStretched ? SmContinuity::EndSequences : SmContinuity::ContinueSequences;
+        // After a split, a table can hold nothing but the begin of a sequence, which would reach to the new record.
+        if (mSplitter.SplitLiveTable(table.GetName(), continuity).empty() && isStretched) table.RemoveAllRecords();
         all = added;
     }
     state.fitting = {all.GetEnd() - longest, all.GetBegin() + longest};

@@ -181,9 +181,9 @@ void CmTableSplitter::ExchangeContents(CmTable& live, const CmTablePtr& archive,
     error.Throw();
 }
 
-void CmTableSplitter::SplitLiveTable(const std::string& name, SmContinuity continuity) {
+std::string CmTableSplitter::SplitLiveTable(const std::string& name, SmContinuity continuity) {
     mContext.CheckTableReserved(name);
-    Split(name, {}, SmEmptyTest::CommittedRecords, continuity, {});
+    return Split(name, {}, SmEmptyTest::CommittedRecords, continuity, {});
 }
 
 CmTimeSpan CmTableSplitter::GetLongestSpan() const {

@@ -37,7 +37,8 @@ public:
     // Splits the table unless it is empty, and then runs the change. No record can be written in between, so the change
     // finds the table without records. Returns the archive's name, or an empty string if none was made.
     std::string SplitAndChange(const std::string& name, SmContinuity continuity, const CmChange& change);
-    void SplitLiveTable(const std::string& name, SmContinuity continuity = SmContinuity::ContinueSequences);
+    // Returns an empty string if there was nothing to split.
+    std::string SplitLiveTable(const std::string& name, SmContinuity continuity = SmContinuity::ContinueSequences);
     // Splits the table if it has reached the configured size or the span, and reports a split that took too long.
     void SplitTableIfNeeded(CmTable& table, NmTimeStamp::CmTimeSpan longestSpan);
 

@@ -545,6 +545,9 @@ TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
         for (int round = 0; round < 3; ++round) {
             db->Public_CreateSticker("Door", {std::to_string(round), TimeOfRecord(50), TimeOfRecord(51)});
             db.Record("Door", "alive", round, round + 1);
+            const CmTablePtr door = db->Public_OpenTable("Door");
+            db->Public_SetMetaDataOfTable(*door, RecordingTimeKey, "1000");  // It was recorded long ago.
+            db->Public_CloseTable(door);
             EXPECT_TRUE(Eventually([&] { return countArchives() == 1; }));
             db.Configure("alive", "<max_minutes>1</max_minutes>");
             EXPECT_TRUE(Eventually([&] { return countArchives() == 0; }));
@@ -603,10 +606,39 @@ TEST_P(RealWorkers, AndAStartGoesOnWithoutABankWhoseDiskDoesNotAnswer) {
     EXPECT_TRUE(fs::is_empty(paths.front()));
 }
 
-// All records are years old, so every archive moves on at once. "Gate" passes from a through b to c, and stays there.
-// "Door" is thinned on its way from d to e and deleted there, unless a sticker locks it. Clients remove and add e.
+// The system's clock, but with a time of day that runs two hundred times as fast, so that recordings get old.
+class CmFastDays {
+public:
+    CmFastDays() {
+        static SmState* const state = new SmState;  // Never freed: threads may be inside it after the test's end.
+        NmThread::CmClock::Replace(state);
+    }
+    ~CmFastDays() { NmThread::CmClock::Replace(nullptr); }
+    CmFastDays(const CmFastDays&) = delete;
+    CmFastDays& operator=(const CmFastDays&) = delete;
+
+private:
+    struct SmState final : NmThread::ImClock {
+        std::int64_t GetMonotonicTime() override { return NmThread::CmClock::GetSystemMonotonicTime(); }
+        std::uint64_t GetWallTime() override {
+            constexpr std::int64_t factor = 200, nanosecondsPerTick = 100;
+            return begin + static_cast<std::uint64_t>((GetMonotonicTime() - start) * factor / nanosecondsPerTick);
+        }
+        void Sleep(std::chrono::nanoseconds duration) override { std::this_thread::sleep_for(duration); }
+        void OnWaitBegun(std::int64_t) override {}
+        void OnWaitEnded(std::int64_t) override {}
+
+        const std::int64_t start = NmThread::CmClock::GetSystemMonotonicTime();
+        const std::uint64_t begin = NmTimeStamp::CmTimeStamp(NmTimeStamp::SmStampKind::Now).GetTicks();
+    };
+};
+
+// Every archive moves on after a minute, which takes less than a second. "Gate" passes from a through b to c, and stays
+// there. "Door" is thinned on its way from d to e and deleted there, unless a sticker locks it. Clients remove and add
+// e.
 TEST_P(RealWorkers, AndClientsRunAtRandomWithoutLosingARecord) {
     constexpr int Rounds = 30, RecordsInRound = 12;
+    const CmFastDays fastDays;
     db.configuration.tableSplit.maxTime = db.configuration.tableSplit.periodicCheckInterval =
         CmTimeSpan::FromSeconds(7);
     const auto banks = {"a", "b", "c", "d", "e"};
