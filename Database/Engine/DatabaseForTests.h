@@ -235,6 +235,7 @@ public:
 private:
     NmDatabase::SmRepairProgress GetRepairProgress() const override { return {}; }
     bool IsRepairing() const override { return false; }
+    std::vector<NmFile::CmDirectory> GetDirectories() const override { return {}; }
     void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override {
         const std::lock_guard lock(mLock);
         mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());

@@ -1,5 +1,6 @@
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "Toolkits/Framework/Configuration/Description.h"
@@ -28,6 +29,22 @@ public:
     }
 
     CmRecordReader& GetReader() { return *mReader; }
+
+    std::optional<std::vector<SmNamedTable>> GetRecordedTables() {
+        std::vector<SmNamedTable> tables;
+        if (!mSettings.includeArchives) return tables;
+        for (const std::string& name : mSettings.tableNames) {
+            CmClientTable* const table = mConnection->OpenTable(name);
+            const auto recorded = table->GetRecordedTables();
+            mConnection->CloseTable(table);
+            if (!recorded) return std::nullopt;
+            for (const SmRecordedTable& each : *recorded) tables.push_back({name, each});
+        }
+        std::stable_sort(tables.begin(), tables.end(), [](const SmNamedTable& a, const SmNamedTable& b) {
+            return a.table.recorded < b.table.recorded;
+        });
+        return tables;
+    }
 
     // A cursor stays unusable after its table has been moved or repaired. If no new one opens, the old one is kept.
     void ReopenCursor() {
@@ -67,8 +84,9 @@ private:
 
     std::unique_ptr<CmRecordReader> OpenCursor() {
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
-        return std::make_unique<CmRecordReader>(mConnection->OpenTableReadCursor(mSettings.tableNames, archives),
-                                                mSettings, mRequested);
+        return std::make_unique<CmRecordReader>(
+            mConnection->OpenTableReadCursor(mSettings.tableNames, archives, mSettings.recorded), mSettings,
+            mRequested);
     }
 
     const SmStorageSourceSettings mSettings;
@@ -145,6 +163,11 @@ void CmQVKStorageSourceToolkit::ConnectSimple(std::uint64_t timeout) {
 void CmQVKStorageSourceToolkit::Disconnect() {
     const CmScopedCriticalSectionLock lock(mLock);
     mPlayback.reset();
+}
+
+std::optional<std::vector<SmNamedTable>> CmQVKStorageSourceToolkit::GetRecordedTables() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return GetPlayback().GetRecordedTables();
 }
 
 // --- Playback ---
