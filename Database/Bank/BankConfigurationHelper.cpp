@@ -1,6 +1,5 @@
 #include "Database/Bank/BankConfigurationHelper.h"
 
-#include <bit>
 #include <boost/crc.hpp>
 #include <cerrno>
 #include <cstdio>
@@ -73,15 +72,6 @@ std::optional<std::string> ReadConfigCopy(const CmFile& copy) {
     return std::nullopt;
 }
 
-// A changed bit can leave a file that is valid, but names another camera or key.
-bool DifferInOneBit(std::string_view a, std::string_view b) {
-    if (a.size() != b.size()) return false;
-    int bits = 0;
-    for (std::size_t i = 0; i != a.size() && bits < 2; ++i)
-        bits += std::popcount(static_cast<unsigned char>(a[i] ^ b[i]));
-    return bits == 1;
-}
-
 // Other failures, such as a lack of descriptors, say nothing about the file.
 bool IsReadError(const CmError& error) {
     const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
@@ -96,9 +86,9 @@ CmFile BankConfigurationHelper::FindConfigFile(const CmDirectory& directory) {
     if (!copied) return file;
     try {
         if (!file.IsRegular()) return copy;
-        const std::string text = CmDatabaseStorage::ReadFile(file);
-        if (text == *copied) return file;
-        return DifferInOneBit(text, *copied) || !IsLoadableXmlFile(directory, ConfigFileName) ? copy : file;
+        // A readable file counts however little it differs, because an earlier version changes it without its copy.
+        return CmDatabaseStorage::ReadFile(file) == *copied || IsLoadableXmlFile(directory, ConfigFileName) ? file
+                                                                                                            : copy;
     } catch (const CmError& error) {
         return IsReadError(error) ? copy : file;
     }

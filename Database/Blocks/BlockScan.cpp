@@ -97,12 +97,15 @@ private:
     bool IsWholeGroup(const SmRecordHeader& header, std::uint32_t offset);
     bool BeginsChain(std::uint32_t offset);
     std::uint32_t FindRecords(std::uint32_t begin, std::uint32_t end, CmTimeStamp after = EarliestTime);
+    bool HasRecordsFrom(std::uint32_t begin);
 
     const CmRandomAccessFile& mFile;
     const std::uint32_t mBlock;
     const SmByteRange mArea;
     CmReadableBytes mHeaders, mSearched;
     std::uint32_t mHeadersAhead = HeaderSize;
+    std::uint32_t mLastFound = 0;         // HasRecordsFrom has found records here,
+    std::uint32_t mNoneFrom = mArea.end;  // and none from here on.
     SmBlockScan mResult;
 };
 
@@ -126,8 +129,11 @@ SmBlockScan CmBlockScanner::Run() {
         if (!IsFollowedByRecord(header, next) && !IsWholeGroup(header, position)) {
             // Either the next record is damaged, or this one states a wrong size and hides others. Those are later than
             // this one. The headers of its own sub-records are not, and encryption hides their count.
-            const std::uint32_t hidden = FindRecords(position + 1, next, IsTypical(header) ? header.end : EarliestTime);
-            if (hidden != next) {
+            // The last bytes of the last record may look like a header together with the zeros behind them.
+            const bool isLast = HasRoomForHeader(next) && IsZero(mHeaders.Get(next, HeaderSize, 0).first(HeaderSize));
+            const std::uint32_t end = isLast ? next - HeaderSize + 1 : next;
+            const std::uint32_t hidden = FindRecords(position + 1, end, IsTypical(header) ? header.end : EarliestTime);
+            if (hidden != end) {
                 skipTo(hidden);
                 continue;
             }
@@ -151,9 +157,18 @@ bool CmBlockScanner::IsUnfinished(const SmRecordHeader& header, std::uint32_t of
     if (next == mArea.end) return true;
     if (header.begin.GetTicks() != 0 || header.reserved != 0) return false;
     const auto end = static_cast<std::uint32_t>(std::min<std::uint64_t>(offset + header.GetTotalSize(), mArea.end));
-    if (next >= end || FindRecords(end, mArea.end) != mArea.end) return false;
+    if (next >= end || HasRecordsFrom(end)) return false;
     mResult.usedEnd = std::max(mResult.usedEnd, end);
     return true;
+}
+
+// Searches no byte twice, however often a damaged or crafted file leads here.
+bool CmBlockScanner::HasRecordsFrom(std::uint32_t begin) {
+    if (begin <= mLastFound) return true;
+    if (begin >= mNoneFrom) return false;
+    const std::uint32_t found = FindRecords(begin, mNoneFrom);
+    (found < mNoneFrom ? mLastFound : mNoneFrom) = found < mNoneFrom ? found : begin;
+    return found < mNoneFrom;
 }
 
 bool CmBlockScanner::IsFollowedByRecord(const SmRecordHeader& header, std::uint32_t next) {

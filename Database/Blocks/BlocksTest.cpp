@@ -67,7 +67,9 @@ TEST_F(Blocks, AScanGoesOnBehindADamage) {
                  {"SizeBeyondTheFile", flip(40 + 27, 4), 5, 1},
                  {"SizeThatHidesOthers", flip(40 + 24, 64), 5, 1},
                  {"SizeInsideTheRecord", flip(40 + 24, 8), 6, 1},
+                 {"SizeInsideTheNextHeader", flip(40 + 24, 4), 5, 1},
                  {"Zeros", [](std::string& bytes) { bytes.replace(50, 60, 60, '\0'); }, 4, 1},
+                 {"ZerosFromAHeaderOn", [](std::string& bytes) { bytes.replace(40, 60, 60, '\0'); }, 4, 1},
                  {"LastHeader", flip(200 + 7, 4), 5, 1},
                  {"Tail", [](std::string& bytes) { bytes.resize(1000); }, 6, 0}};
     for (const auto& each : cases) {
@@ -117,6 +119,18 @@ TEST_F(Blocks, AScanFindsGroupsAndNotTheirPictures) {
                 EXPECT_EQ(scan.records[0].endOffset, whole.size());
                 EXPECT_TRUE(scan.damages.empty());
             }
+        }
+    }
+}
+
+// Sixteen bytes of value 2 are a time in the year 2059.
+TEST_F(Blocks, TheLastRecordMayEndInAnyBytes) {
+    for (int byte = 0; byte != 8; ++byte) {
+        for (const std::size_t count : {16, 20, 24, 28, 100}) {
+            block.Open(0);
+            for (const int begin : {10, 20}) block.AddRecord(MakeRecord(begin, begin + 5, std::string(count, byte)));
+            block.Abandon();
+            EXPECT_EQ(Scan(), 2u) << count << " bytes of value " << byte;
         }
     }
 }

@@ -117,7 +117,8 @@ public:
     void AddTimeSlice(const CmTimeSlice& slice) override;
     void RemoveTimeSlice(const CmTimeSlice& slice) override;
     void ClearTimeSlice() override;
-    bool IsEmpty() const override { return !HasTimeSlice(); }
+    // A damaged column is not known to be empty.
+    bool IsEmpty() const override { return !HasTimeSlice() && !IsDamaged(); }
 
     // --- ImBlockFileStorage, in BlockFiles.cpp ---
 
@@ -131,6 +132,9 @@ public:
     void ReturnBlockFile(CmRandomAccessFile& file, std::uint32_t block, std::uint32_t usedBytes,
                          const SmBlockFileSettings& settings, IFileSpace& allocator) override;
     void FinishWriting(const CmRandomAccessFile& file, std::uint32_t block) override;
+    // Throws if the close of a block file has reported that its records were lost. Some disks tell only then that they
+    // are full.
+    void CheckForLostRecords() const { mUnsynced.CheckForLostWrite(GetDirectory()); }
     void TruncateBlockFile(std::uint32_t block, std::uint32_t size, IFileSpace& allocator) override;
     void DeleteBlockFile(std::uint32_t block, IFileSpace& allocator) override;
     CmRandomAccessFile CreateTemporaryBlockFile(SmColumnKind kind, std::uint32_t block,

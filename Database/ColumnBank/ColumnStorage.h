@@ -24,7 +24,7 @@ public:
     // See CmSpaceAndTime::Cut.
     virtual void RemoveTimeSlice(const NmTimeStamp::CmTimeSlice& slice) = 0;
     virtual void ClearTimeSlice() = 0;
-    // Returns true if there is no time range.
+    // Returns true if the column is known to have no records.
     virtual bool IsEmpty() const = 0;
 };
 

@@ -1,14 +1,17 @@
 #include "Database/ColumnBank/UnsyncedFiles.h"
 
-#include <utility>
-
 using NmFile::CmFileError;
 
 namespace NmDatabase {
 
+void CmUnsyncedFiles::CheckForLostWrite(const NmFile::CmDirectory& directory) const {
+    if (mLostWrite)
+        NM_THROW(CmFileError, "The disk has lost records that were written to a file in '" + directory.GetPath() + "'!",
+                 CmFileError::WriteFile);
+}
+
 void CmUnsyncedFiles::Sync(const NmFile::CmDirectory& directory) {
-    if (std::exchange(mLostWrite, false))
-        NM_THROW(CmFileError, "Failed to write a file in '" + directory.GetPath() + "'!", CmFileError::WriteFile);
+    CheckForLostWrite(directory);
     if (mEverything) {
         directory.SyncTree();
     } else {

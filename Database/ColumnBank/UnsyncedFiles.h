@@ -30,7 +30,8 @@ public:
     void NoteLostWrite() { mLostWrite = true; }
     void ForgetLostWrite() { mLostWrite = false; }
 
-    // Throws NmFile::CmFileError.
+    // These throw NmFile::CmFileError.
+    void CheckForLostWrite(const NmFile::CmDirectory& directory) const;
     void Sync(const NmFile::CmDirectory& directory);
 
 private:

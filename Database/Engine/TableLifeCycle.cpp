@@ -147,9 +147,6 @@ void CmTableLifeCycle::AbandonTable(CmTable& table) {
 
 void CmTableLifeCycle::ReloadTable(CmTable& table) {
     const std::string name = table.GetName();
-    SmTableConfigurationUpdate unstored;
-    unstored.preBufferMode = table.GetPrebufferMode();
-    unstored.bufferedTimeToKeep = table.GetBufferKeepTime();
     const SmTableConfiguration configuration = table.GetConfiguration();
     AbandonTable(table);
     Attempt([&] {
@@ -159,7 +156,6 @@ void CmTableLifeCycle::ReloadTable(CmTable& table) {
         std::unique_ptr<CmTable> fresh = mContext.CreateTable(tableBank);
         SmRepairInfo unwatched;
         fresh->RefreshColumnBanks(unwatched);
-        fresh->ApplyConfiguration(unstored);
         mContext.tables.AddTableOfBank(name, std::move(fresh), tableBank, bank);
     });
 }

@@ -8,17 +8,23 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     std::vector<int> counts(records.size());
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
+    CmTimeStamp lastPlayed;
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
         // Limits and stickers apply to whole tables, so what lies beside a limit may be kept or deleted.
         const CmTimeSlice table(record.time.GetBegin() - SplitLength, record.time.GetEnd() + SplitLength);
-        const bool mayBeDeleted = record.arrival <= now - MaxAge && !IsLocked(record.time);
+        const bool mayBeThinned =
+            isThinned && record.arrival <= now - ThinningAge && record.time.GetBegin() < lastPlayed + ThinningStep;
+        const bool mayBeDeleted = (record.arrival <= now - MaxAge || mayBeThinned) && !IsLocked(record.time);
         const bool mustBeDeleted = record.arrival < now - MaxAge - SplitLength * 2 && !IsLocked(table);
 
         const char* fault = nullptr;
         if (counts[i] > 1) fault = " is played twice";
         if (counts[i] != 0 && record.fate == SmFate::Deleted) fault = " was deleted and is back";
-        if (disks == SmDisks::AllThere) {
+        if (counts[i] != 0) lastPlayed = record.time.GetBegin();
+        if (record.fate == SmFate::Waiting) {
+            if (counts[i] != 0) fault = " is played before an event";
+        } else if (disks == SmDisks::AllThere) {
             if (counts[i] != 0 && mustBeDeleted) fault = " is kept beyond its limit";
             if (counts[i] == 0 && record.fate == SmFate::Kept && !mayBeDeleted) fault = " is missing";
             record.fate = counts[i] != 0 ? SmFate::Kept : SmFate::Deleted;

@@ -17,9 +17,12 @@ using NmTimeStamp::CmTimeStamp;
 // The site's settings.
 constexpr CmTimeSpan MaxAge = CmTimeSpan::FromDays(5);               // How long recordings are kept.
 constexpr CmTimeSpan SplitLength = CmTimeSpan::FromMinutes(6 * 60);  // Recordings are deleted in pieces of this length.
+constexpr CmTimeSpan ThinningAge = CmTimeSpan::FromDays(2);  // Older ones move to the archive, if the site has one.
+constexpr CmTimeSpan ThinningStep = CmTimeSpan::FromMinutes(90);  // The archive keeps one record of each step.
 
 enum class SmFate {
     Unknown,  // A write or a deletion was interrupted. What the next comparison finds is final.
+    Waiting,  // It is in a pre-buffer, and is not played before an event commits it.
     Kept,     // It was acknowledged, so it must be played until it reaches its age.
     Deleted,  // It must never be played again.
 };
@@ -41,6 +44,7 @@ struct CmExpectedRecording {
 
     std::vector<SmExpectedRecord> records;        // A record's number is its index.
     std::map<std::string, CmTimeSlice> stickers;  // Nothing that they cover may be deleted.
+    bool isThinned = false;
 };
 
 }  // namespace NmSimulation

@@ -21,15 +21,18 @@ constexpr std::uint16_t Everything =
 
 // The payloads have different sizes, and each says whose it is.
 std::string PayloadOf(const SmCamera& camera, std::size_t number) {
-    return camera.name + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
+    return camera.label + " " + std::to_string(number) + std::string(number * 7919 % 1000, '.');
 }
 
 }  // namespace
 
-// Kinds of events that are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;         // Some records are played twice, and others not at all.
-constexpr bool CamerasAreDeleted = false;  // They come back if a repair was under way.
-constexpr bool DisksAreTakenOut = false;   // A camera that went on in another bank is refused when its disk returns.
+// Some kinds of events are switched off, because the database doesn't keep its promises there yet.
+constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
+constexpr bool DisksAreTakenOut = false;      // A camera that went on in another bank is refused when its disk returns.
+constexpr bool RepairsAreSlow = false;        // Deleting or renaming a camera misses what waits for its repair.
+constexpr bool CamerasWaitForEvents = false;  // A table that waits isn't split, so its archive is thinned too early.
+constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
+constexpr bool PreBuffersSurviveRestarts = false;
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
@@ -37,21 +40,38 @@ const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"The server restarts", 2, &CmSite::RestartServer},
     {"The server will be killed", 5, &CmSite::KillServerSoon},
     {"A camera's clock is set", ClocksJump ? 3 : 0, &CmSite::SetCameraClock},
-    {"A camera is deleted with its recordings", CamerasAreDeleted ? 1 : 0, &CmSite::DeleteCamera},
+    {"A camera is deleted with its recordings", 1, &CmSite::DeleteCamera},
     {"A sticker is added", 3, &CmSite::AddSticker},
     {"A sticker is removed", 2, &CmSite::RemoveSticker},
     {"A disk is taken out", DisksAreTakenOut ? 1 : 0, &CmSite::TakeOutDisk},
     {"The missing disk returns", 2, &CmSite::ReturnDisk},
+    {"A camera waits for an event", CamerasWaitForEvents ? 5 : 0, &CmSite::WaitForEvent},
+    {"An event is recorded", CamerasWaitForEvents ? 5 : 0, &CmSite::CommitEvent},
+    {"A camera moves to another disk", 1, &CmSite::MoveCamera},
+    {"A camera is renamed", 1, &CmSite::RenameCamera},
+    {"A camera's recordings are encrypted", 1, &CmSite::EncryptCamera},
 };
 
 CmSite::CmSite(std::uint64_t seed) : mRandom(seed) {
     mDatabase.configuration.tableSplit.maxTime = SplitLength;
-    for (const char* const name : {"Gate", "Door", "Yard"}) mCameras.push_back({name, mCameras.size() % mDisks.size()});
+    mCameras.push_back({"Gate", 0, ""});
+    mCameras.push_back({"Door", 1, ""});
+    mCameras.push_back({"Yard", 0, "memory"});
+    mCameras.push_back({"Roof", 1, PreBuffersAreOnDisk ? "disk" : "memory"});
     mClock.SetWallTime(mNow);
     for (const SmDisk& disk : mDisks) fs::create_directories(GetPath(disk));
     StartServer();
-    for (const SmDisk& disk : mDisks)
-        mDatabase.Configure(disk.bank, "<max_minutes>" + std::to_string(MaxAge.GetMinutes()) + "</max_minutes>");
+    const bool hasArchive = Draw(2) == 0;
+    const std::string link = mDatabase.LinkTo("archive", "<minimum_millisecs_between_records>" +
+                                                             std::to_string(ThinningStep.GetMilliseconds()) +
+                                                             "</minimum_millisecs_between_records>");
+    for (const SmDisk& disk : mDisks) {
+        const bool isSource = hasArchive && disk.bank != "archive";
+        mDatabase.Configure(disk.bank, "<max_minutes>" +
+                                           std::to_string((isSource ? ThinningAge : MaxAge).GetMinutes()) +
+                                           "</max_minutes>" + (isSource ? link : ""));
+    }
+    for (SmCamera& camera : mCameras) camera.expected.isThinned = hasArchive;
 }
 
 std::string CmSite::LiveFor(int days) {
@@ -91,18 +111,17 @@ void CmSite::RecordHour(SmCamera& camera) {
 // Like any recorder, it opens the table anew where the time goes back, and goes on on another disk if its own is away.
 void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
     std::vector<SmExpectedRecord>& records = camera.expected.records;
-    if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) camera.recorder.reset();
+    if (!records.empty() && time.GetBegin() < records.back().time.GetEnd()) CloseRecorder(camera);
     if (mDisks[camera.disk].isAway) {
-        camera.recorder.reset();
-        camera.disk = (camera.disk + 1) % mDisks.size();
+        CloseRecorder(camera);
+        camera.disk = 1 - camera.disk;
     }
     records.push_back({time, mNow});
     const bool isAcknowledged = Ask([&] {
-        if (!camera.recorder)
-            camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
+        if (!camera.recorder) OpenRecorder(camera);
         camera.recorder->Write(time, PayloadOf(camera, records.size() - 1));
     });
-    if (isAcknowledged) records.back().fate = SmFate::Kept;
+    if (isAcknowledged) records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
 }
 
 void CmSite::HappenAtRandom() {
@@ -118,22 +137,19 @@ void CmSite::HappenAtRandom() {
 void CmSite::RunBackgroundTasks() {
     Ask([&] {
         mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
-        if (Draw(3) == 0) mDatabase.RunRepairs();
+        if (!RepairsAreSlow || Draw(3) == 0) mDatabase.RunRepairs();
         mDatabase->CheckDiskUsage();
         mDatabase.RunTasks();
     });
 }
 
 void CmSite::FinishBackgroundTasks() {
-    const bool isFinished = Ask([&] {
+    AskUntilDone([&] {
         mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
         mDatabase.RunRepairs();
         do mDatabase->CheckDiskUsage();
         while (mDatabase.RunTasks() != 0);
     });
-    if (isFinished) return;
-    RestartServer();
-    FinishBackgroundTasks();
 }
 
 // --- At random ---
@@ -145,7 +161,7 @@ void CmSite::SplitTable() {
     });
 }
 
-void CmSite::RestartRecorder() { DrawCamera().recorder.reset(); }
+void CmSite::RestartRecorder() { CloseRecorder(DrawCamera()); }
 
 void CmSite::RestartServer() {
     StopServer();
@@ -165,7 +181,7 @@ void CmSite::SetCameraClock() {
 void CmSite::DeleteCamera() {
     SmCamera& camera = DrawCamera();
     if (!camera.expected.stickers.empty()) return;
-    camera.recorder.reset();
+    CloseRecorder(camera);
     for (SmExpectedRecord& record : camera.expected.records)
         if (record.fate == SmFate::Kept) record.fate = SmFate::Unknown;
     const bool isDeleted = Ask([&] {
@@ -206,7 +222,7 @@ void CmSite::TakeOutDisk() {
     fs::rename(GetPath(disk), GetPath(disk) + ".away");
     disk.isAway = true;
     for (SmCamera& camera : mCameras)
-        if (&mDisks[camera.disk] == &disk) camera.recorder.reset();
+        if (&mDisks[camera.disk] == &disk) CloseRecorder(camera);
     mDatabase->Public_CheckBankAvailability();
     Note(disk.bank);
 }
@@ -219,6 +235,62 @@ void CmSite::ReturnDisk() {
         disk.isAway = false;
         if (!disk.isKnown) RestartServer();
     }
+}
+
+void CmSite::WaitForEvent() {
+    SmCamera& camera = DrawCamera();
+    if (camera.preBuffer.empty() || !camera.recorder) return;
+    camera.isWaiting = Ask([&] { mDatabase->Public_BeginBufferingRecordsOfTable(camera.recorder->GetTable()); });
+    Note(camera.name);
+}
+
+// The hour before the event is kept. Older records may stay where they were written together with it.
+void CmSite::CommitEvent() {
+    SmCamera& camera = DrawCamera();
+    if (!camera.isWaiting) return;
+    const CmTimeStamp from = mNow + camera.clockError - Hour;
+    const bool isCommitted = Ask([&] { mDatabase->Public_CommitRecordsOfTable(camera.recorder->GetTable(), from); });
+    for (SmExpectedRecord& record : camera.expected.records)
+        if (record.fate == SmFate::Waiting)
+            record.fate = isCommitted && record.time.GetBegin() >= from ? SmFate::Kept : SmFate::Unknown;
+    camera.isWaiting = false;
+    Note(camera.name);
+}
+
+void CmSite::MoveCamera() {
+    SmCamera& camera = DrawCamera();
+    if (IsAnyDiskAway()) return;
+    CloseRecorder(camera);
+    camera.disk = 1 - camera.disk;
+    AskUntilDone([&] {
+        if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude))
+            mDatabase->Public_MoveTableToOtherBank(camera.name, GetPath(mDisks[camera.disk]), {}, SmSignTable::No);
+    });
+    Note(camera.name);
+}
+
+void CmSite::RenameCamera() {
+    SmCamera& camera = DrawCamera();
+    if (IsAnyDiskAway() || !camera.expected.stickers.empty()) return;
+    CloseRecorder(camera);
+    const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(mDiary.size()));
+    AskUntilDone([&] {
+        if (mDatabase->Public_TableExists(before, SmArchives::Exclude))
+            mDatabase->Public_MakeTableArchiveOfOtherTable(before, camera.name);
+        OpenRecorder(camera);
+    });
+    Note(camera.name);
+}
+
+void CmSite::EncryptCamera() {
+    SmCamera& camera = DrawCamera();
+    CloseRecorder(camera);
+    const std::string password = Draw(2) == 0 ? "" : std::to_string(Draw(100));
+    Ask([&] {
+        if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude))
+            mDatabase->Public_EncryptTable(camera.name, {password, encryption_algorithm_t::Aes, 0});
+    });
+    Note(camera.name);
 }
 
 // --- Each day ---
@@ -247,7 +319,7 @@ std::vector<int> CmSite::Play(const SmCamera& camera, bool forward) {
         cursor->GetRecords({&media, 1}, {&request, 1});
         const auto payload = request.record->GetPayload();
         const std::string text(payload.begin(), payload.end());
-        const auto number = std::strtoul(text.c_str() + camera.name.size(), nullptr, 10);
+        const auto number = std::strtoul(text.c_str() + camera.label.size(), nullptr, 10);
         const std::vector<SmExpectedRecord>& records = camera.expected.records;
         if (number >= records.size() || text != PayloadOf(camera, number) ||
             request.record->GetBeginTime() != records[number].time.GetBegin())
@@ -273,6 +345,28 @@ bool CmSite::Ask(const Request& request) {
     return !mFiles.HasStruck();
 }
 
+template <class Request>
+void CmSite::AskUntilDone(const Request& request) {
+    while (!Ask(request)) RestartServer();
+}
+
+void CmSite::OpenRecorder(SmCamera& camera) {
+    const bool isNew = !mDatabase->Public_TableExists(camera.name, SmArchives::Exclude);
+    camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
+    if ((isNew || !PreBuffersSurviveRestarts) && !camera.preBuffer.empty())
+        mDatabase.ConfigureTable(
+            camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
+                             std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");
+}
+
+// Drops the records that wait for an event.
+void CmSite::CloseRecorder(SmCamera& camera) {
+    camera.recorder.reset();
+    camera.isWaiting = false;
+    for (SmExpectedRecord& record : camera.expected.records)
+        if (record.fate == SmFate::Waiting) record.fate = mFiles.HasStruck() ? SmFate::Unknown : SmFate::Deleted;
+}
+
 // A kill may strike during the start, too.
 void CmSite::StartServer() {
     std::vector<std::string> banks;
@@ -287,13 +381,14 @@ void CmSite::StartServer() {
     while (!Ask([&] {
         mDatabase.Start({});
         mDatabase->AddConfiguredBanks(banks);
+        if (!RepairsAreSlow) mDatabase.RunRepairs();
         mDatabase->Public_SetStickers(stickers);
     }))
         StopServer();
 }
 
 void CmSite::StopServer() {
-    for (SmCamera& camera : mCameras) camera.recorder.reset();
+    for (SmCamera& camera : mCameras) CloseRecorder(camera);
     mDatabase.Stop();
     if (mFiles.HasStruck()) mFiles.FailAt(CmFaultyFiles::Never);
 }

@@ -26,7 +26,10 @@ struct SmDisk {
 
 struct SmCamera {
     std::string name;
-    std::size_t disk;  // Where it records.
+    std::size_t disk;       // Where it records.
+    std::string preBuffer;  // Where records wait for an event, or empty if it records all the time.
+    std::string label = name;
+    bool isWaiting = false;  // For an event.
     CmTimeSpan clockError{};
     CmExpectedRecording expected{};
     std::unique_ptr<NmTesting::CmTestRecorder> recorder{};  // Null while it doesn't record.
@@ -66,6 +69,11 @@ private:
     void RemoveSticker();
     void TakeOutDisk();
     void ReturnDisk();
+    void WaitForEvent();
+    void CommitEvent();
+    void MoveCamera();
+    void RenameCamera();
+    void EncryptCamera();
 
     // --- Each day ---
     void Compare();
@@ -74,6 +82,11 @@ private:
     // Sends a request to the server. Returns false if the server was killed before it answered.
     template <class Request>
     bool Ask(const Request& request);
+    // Repeats the request after a kill.
+    template <class Request>
+    void AskUntilDone(const Request& request);
+    void OpenRecorder(SmCamera& camera);
+    void CloseRecorder(SmCamera& camera);
     void StartServer();
     void StopServer();
     bool IsAnyDiskAway() const;
@@ -84,7 +97,7 @@ private:
     void Note(const std::string& event);
 
     std::mt19937_64 mRandom;
-    std::vector<SmDisk> mDisks{{"a"}, {"b"}};
+    std::vector<SmDisk> mDisks{{"a"}, {"b"}, {"archive"}};
     std::vector<SmCamera> mCameras;
     CmTimeStamp mNow{1700000000000};
     std::vector<std::string> mDiary;

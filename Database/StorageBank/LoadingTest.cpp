@@ -259,7 +259,7 @@ TEST_F(Loading, LostOrDamagedSettingsOfATableComeFromTheirCopy) {
         {"Missing", std::nullopt, true},
         {"Cut", text.substr(0, text.size() / 2), true},
         {"Zeroed", std::string(text.size(), '\0'), true},
-        {"AnotherKeyByOneBit", with("selection>1", "selection>9"), true},
+        {"SavedByAnOlderVersionWithOneOtherBit", with("selection>1", "selection>0"), false},
         {"SavedByAnOlderVersion", with("<bank version=\"1.2\">", "<bank version=\"1.2\"><group>new</group>"), false},
     };
     for (const auto& c : cases) {

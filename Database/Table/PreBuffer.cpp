@@ -75,8 +75,20 @@ void CmMemoryPrebuffer::AddRecords(CmTableWriteCursor* handle, CmColumnNames nam
                        std::max(batch.slice.GetEnd(), each.record->GetEndTime())};
         batch.records.push_back({&batch.copies.emplace_back(*each.record, CmRecord::SmCopy::Deep), each.state});
     }
+    DropBatchesOfLaterClock(batch);
     DropBatchesEndingBefore(GoBack(batch.slice.GetEnd(), GetPreBufferTime()));
     mBatches.push_back(std::move(batch));
+}
+
+// After the camera's clock was set back, its earlier batches have later times. A column takes only rising times, so
+// they would keep out the new ones.
+void CmMemoryPrebuffer::DropBatchesOfLaterClock(const SmPreBufferedBatch& next) {
+    constexpr CmTimeSpan disorder = CmTimeSpan::FromSeconds(1);  // Sound can arrive a little after its pictures.
+    const auto isLater = [&](const SmPreBufferedBatch& each) { return each.slice.GetBegin() > next.slice.GetEnd(); };
+    const bool wasSetBack = std::any_of(mBatches.begin(), mBatches.end(), [&](const SmPreBufferedBatch& each) {
+        return isLater(each) && each.slice.GetBegin() - next.slice.GetEnd() > disorder && each.names == next.names;
+    });
+    if (wasSetBack) std::erase_if(mBatches, isLater);
 }
 
 bool CmMemoryPrebuffer::CommitRecords(CmTimeStamp from) {
@@ -106,7 +118,7 @@ void CmMemoryPrebuffer::SetPreBufferTime(CmTimeSpan keepTime) {
 }
 
 void CmMemoryPrebuffer::DropBatchesEndingBefore(CmTimeStamp time) {
-    while (!mBatches.empty() && mBatches.front().slice.GetEnd() < time) mBatches.pop_front();
+    std::erase_if(mBatches, [&](const SmPreBufferedBatch& each) { return each.slice.GetEnd() < time; });
 }
 
 }  // namespace NmDatabase

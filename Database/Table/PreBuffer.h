@@ -88,10 +88,11 @@ private:
     };
 
     void DropBatchesEndingBefore(CmTimeStamp time);
+    void DropBatchesOfLaterClock(const SmPreBufferedBatch& next);
     // Empties the queue, which must have batches, and returns the earliest begin among them.
     CmTimeStamp WriteBatches();
 
-    std::deque<SmPreBufferedBatch> mBatches;  // Oldest first.
+    std::deque<SmPreBufferedBatch> mBatches;  // In the order of arrival.
 };
 
 }  // namespace NmDatabase

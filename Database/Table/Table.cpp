@@ -21,6 +21,7 @@ CmTable::CmTable(const SmBlockFileSettings& settings, const CmCertificate& certi
       mBank(std::move(bank)),
       mPrebuffer(std::make_unique<CmNoPrebuffer>(*this, CmTimeSpan())) {
     if (!mBank) NM_THROW(NmError::CmIntegrityError, "Bank pointer is null.", NmError::CmIntegrityErrorCode::OutOfRange);
+    SetPrebufferConfiguration(mBank->GetPrebufferMode(), mBank->GetBufferedTimeToKeep());
 }
 
 CmTable::~CmTable() {

@@ -92,7 +92,7 @@ public:
     using CmTimeStamp = NmTimeStamp::CmTimeStamp;
     using CmColumnSummaries = CmNameMap<SmFirstAndLastRecord>;
 
-    // The first four must outlive the table. It starts closed and without a pre-buffer, whatever the bank has stored.
+    // The first four must outlive the table. It starts closed, with the pre-buffer that the bank has stored.
     CmTable(const SmBlockFileSettings& settings, const CmCertificate& certificate, ImEventSink& events,
             ImDumpFactory& dumps, std::shared_ptr<CmTableBank> bank);
     ~CmTable() override;

@@ -54,7 +54,7 @@ CmTableSplit::~CmTableSplit() {
 
 void CmTableSplit::Suspend(SmColumnPair& pair, const NmTimeStamp::CmTimeSlice& stored) {
     CmTableColumn& column = *pair.live;
-    pair.empty = column.IsBankEmpty();
+    pair.empty = column.GetNumberOfRecords(SmVisibility::IncludeBuffered) == 0;
     const bool wasRunning = column.EndOpenRecord(stored);
     column.UpdateCachedRecordValues();
     if (wasRunning) pair.sequence = {column.GetLatestRawTimeSlice().GetEnd(), column.GetCachedSummary().lastMetaData};

@@ -393,8 +393,37 @@ TEST_P(PreBuffer, AKeepTimeLongerThanTheCalendarKeepsEverything) {
     EXPECT_EQ(Walk(), Frames(0, 25000, Second));
 }
 
+TEST_P(PreBuffer, IsThereAgainAfterARestart) {
+    SmTableConfigurationUpdate update;
+    update.preBufferMode = GetParam();
+    update.bufferedTimeToKeep = CmTimeSpan::FromSeconds(5);
+    table->ApplyConfiguration(update);
+    writer.reset();
+    Reload();
+    table->Open();
+    writer.emplace(*table);
+    table->BeginBufferingRecords();
+    RecordUntil(20);
+    EXPECT_TRUE(CommitFrom(17));
+    EXPECT_THAT(Walk(), testing::IsSupersetOf(Frames(17000, 20000, Second)));
+}
+
 INSTANTIATE_TEST_SUITE_P(, PreBuffer, testing::Values(pre_buffer_mode_t::Disk, pre_buffer_mode_t::Memory),
                          [](const auto& info) { return info.param == pre_buffer_mode_t::Disk ? "Disk" : "Memory"; });
+
+TEST_F(Table, AMemoryPreBufferGoesOnAfterAClockWasSetBack) {
+    table->SetPrebufferConfiguration(pre_buffer_mode_t::Memory, CmTimeSpan::FromSeconds(5));
+    table->BeginBufferingRecords();
+    CmTestWriter writer(*table);
+    writer.AddAll(Frames(3600000, 3610000, 1000));
+    writer.SetMotion(3609000, true);
+    writer.AddAll(Frames(0, 10000, 1000));
+    writer.SetMotion(8000, true);  // Motion is found a little later.
+    writer.AddAll(Frames(10000, 12000, 1000));
+    EXPECT_TRUE(table->CommitPreBuffer(At(0)));
+    EXPECT_EQ(Walk(), Frames(6000, 12000, 1000));
+    EXPECT_THAT(Walk(MotionColumnName), ElementsAre(testing::Property(&CmTimeSlice::GetBegin, At(8000))));
+}
 
 TEST_F(Table, WithoutAPreBufferDropsRecordsWhileBuffering) {
     CmTestWriter writer(*table);

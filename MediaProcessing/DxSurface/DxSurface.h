@@ -10,8 +10,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
+#include "MediaProcessing/GenericByteData/PacketNotes.h"
 #include "MediaProcessing/HardwareInformation/DX11Information.h"
 #include "MediaProcessing/Image/Image.h"
 #include "MediaProcessing/Image/StaticImageAllocator.h"
@@ -113,6 +115,12 @@ public:
     // The time of the packet that carried the picture. With B pictures it differs from the time stamp.
     NmTimeStamp::CmTimeStamp GetPacketTime() const { return mPicture.packetTime; }
     void SetPacketTime(NmTimeStamp::CmTimeStamp time) { mPicture.packetTime = time; }
+    // Those of the packet that carried the picture.
+    const CmSharedNotes& GetNotes() const { return mPicture.notes; }
+    void SetNotes(CmSharedNotes notes) { mPicture.notes = std::move(notes); }
+    // The privacy mask that covers the picture, which is null if nothing is hidden. See CmPictureMasks.
+    const CmSharedMaskGrid& GetMask() const { return mPicture.mask; }
+    void SetMask(CmSharedMaskGrid mask) { mPicture.mask = std::move(mask); }
     SmInterlacing GetInterlacingFormat() const { return mPicture.image.interlacing; }
     void SetInterlacingFormat(SmInterlacing interlacing) { mPicture.image.interlacing = interlacing; }
     SmImageOrientation GetOrientation() const { return mPicture.image.orientation; }
@@ -156,6 +164,8 @@ private:
         CmStandardImageAttributes image;
         NmTimeStamp::CmTimeStamp endTime, packetTime;
         std::uint64_t frameTag = 0;
+        CmSharedNotes notes;
+        CmSharedMaskGrid mask;
     };
 
     NmPlatform::TexturePlanes MapTexture(SmMapAccess access);

@@ -1,6 +1,7 @@
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
 
 #include <cstring>
+#include <utility>
 
 #include "MediaProcessing/GenericByteData/PacketFields.h"
 
@@ -15,14 +16,16 @@ CmGenericByteData::CmGenericByteData(std::unique_ptr<std::uint8_t[]> data, std::
 }
 
 CmGenericByteData::CmGenericByteData(const CmGenericByteData& other)
-    : CmGenericByteDataOS(), mBuffer(other.DeepCopy()) {}
+    : CmGenericByteDataOS(), mBuffer(other.DeepCopy()), mNotes(other.GetNotes()) {}
 
 CmGenericByteData& CmGenericByteData::operator=(const CmGenericByteData& other) {
     if (this == &other) return *this;
     const SmBuffer copy = other.DeepCopy();  // Never hold both locks: another thread may run b = a.
+    CmSharedNotes notes = other.GetNotes();
     const CmLock lock(*this);
     Release();
     mBuffer = copy;
+    mNotes = std::move(notes);
     return *this;
 }
 
@@ -105,7 +108,18 @@ bool CmGenericByteData::Allocate(std::uint64_t payloadLength) {
 bool CmGenericByteData::Clear() {
     const CmLock lock(*this);
     Release();
+    mNotes.reset();
     return true;
+}
+
+void CmGenericByteData::SetNotes(CmSharedNotes notes) {
+    const CmLock lock(*this);
+    mNotes = std::move(notes);
+}
+
+CmSharedNotes CmGenericByteData::GetNotes() const {
+    const CmLock lock(*this);
+    return mNotes;
 }
 
 bool CmGenericByteData::SetPayload(const std::uint8_t* data, std::uint64_t length) {

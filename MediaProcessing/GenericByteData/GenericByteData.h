@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
+#include "MediaProcessing/GenericByteData/PacketNotes.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Primitives/TimeStamp/TimeStamp.h"
 
@@ -68,6 +69,10 @@ public:
     std::uint64_t GetLength() const;
     std::uint8_t* GetPayload() const;
     std::uint64_t GetPayloadLength() const;
+
+    // Copies of the packet have the same notes. Clear removes them.
+    void SetNotes(CmSharedNotes notes);
+    CmSharedNotes GetNotes() const;
 
     std::uint32_t GetDataType() const;
     bool HasValidDataType() const;
@@ -161,6 +166,7 @@ private:
     bool Write(std::uint64_t offset, T value) NM_REQUIRES(mSection);
 
     SmBuffer mBuffer NM_GUARDED_BY(mSection);
+    CmSharedNotes mNotes NM_GUARDED_BY(mSection);
     bool mOneThread = false;  // Set once, by the constructor.
 };
 

@@ -101,6 +101,7 @@ void CmRawVideoByteDataAccess::ReadStreamPacket(const void* data, std::uint64_t 
     payload = video.GetPayload();
     payloadLength = video.GetPayloadLength();
     firstTimeStamp = video.GetEndTimeStamp();
+    keyTimeStamp = video.GetBeginTimeStamp();
     numberOfImages = 1;
 }
 

@@ -53,6 +53,7 @@ public:
     bool topFieldFirst = false;
     std::uint32_t fieldMode = 0;
     NmTimeStamp::CmTimeStamp firstTimeStamp;
+    NmTimeStamp::CmTimeStamp keyTimeStamp;  // For a stream packet, the time of the key frame that it depends on.
     std::uint64_t numberOfImages = 0;
     bool keyFrame = false;
     bool lenient = false;

@@ -29,8 +29,8 @@ SmInterlacing ToInterlacing(const CmRawVideoByteDataAccess& packet) {
 
 }  // namespace
 
-std::int32_t CmDecodedFrameTracker::Add(const CmRawVideoByteDataAccess& packet) {
-    return Issue({ToOrientation(packet.orientationCode), ToInterlacing(packet), packet.firstTimeStamp});
+std::int32_t CmDecodedFrameTracker::Add(const CmRawVideoByteDataAccess& packet, std::uint64_t packetNumber) {
+    return Issue({ToOrientation(packet.orientationCode), ToInterlacing(packet), packet.firstTimeStamp, packetNumber});
 }
 
 std::int32_t CmDecodedFrameTracker::AddRepeat() {
@@ -61,10 +61,9 @@ bool CmDecodedFrameTracker::Lookup(std::int32_t tag, CmStandardImageAttributes& 
     return true;
 }
 
-std::optional<NmTimeStamp::CmTimeStamp> CmDecodedFrameTracker::GetPacketTime(std::int32_t tag) const {
+const SmDecodedFrameInfo* CmDecodedFrameTracker::Find(std::int32_t tag) const {
     const auto entry = mEntries.find(tag);
-    if (entry == mEntries.end()) return std::nullopt;
-    return entry->second.packetTime;
+    return entry != mEntries.end() ? &entry->second : nullptr;
 }
 
 void CmDecodedFrameTracker::EraseRange(std::int32_t first, std::int32_t last) {

@@ -60,6 +60,8 @@ bool CmGenericVideoDecoder::DecodeSurface(const CmGenericByteData& packet, DxSur
     mQueue.pop_front();
     pictureTaken = true;
     mPacketTime = output->GetPacketTime();
+    mMask = output->GetMask();
+    mNotes = output->GetNotes();
     if (packet.IsEmpty() && !mQueue.empty()) inputPending = true;
     return true;
 }
@@ -67,7 +69,7 @@ bool CmGenericVideoDecoder::DecodeSurface(const CmGenericByteData& packet, DxSur
 bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inputPending) {
     inputPending = false;
     const bool flush = packet.IsEmpty();
-    SmStep step = flush ? DrainOne() : FeedPacket(CmRawVideoByteDataAccess(packet, false, nullptr));
+    SmStep step = flush ? DrainOne() : FeedPacket(CmRawVideoByteDataAccess(packet, false, nullptr), packet);
     inputPending = step.succeeded && step.status.inputPending;
     if (flush) mInputPending = false;
     mUsedImplementation = step.status.usedImplementation;
@@ -90,12 +92,17 @@ bool CmGenericVideoDecoder::FeedData(const CmGenericByteData& packet, bool& inpu
     return true;
 }
 
-CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideoByteDataAccess& packet) {
+CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideoByteDataAccess& packet,
+                                                                const CmGenericByteData& bytes) {
     // Cleared until the call has succeeded, so that the packet after an error is not taken for a repeat.
     bool repeated = std::exchange(mInputPending, false) && packet.payloadLength == mPayloadLength;
     if (!packet.IsValid())
         NM_THROW(NmError::CmIntegrityError, "Invalid source data for decoding",
                  NmError::CmIntegrityErrorCode::OutOfRange);
+    if (packet.IsKeyFrame()) mKeyTime = packet.keyTimeStamp;
+    // A time of 0 means that it is unknown.
+    const bool isOrphan = mKeyTime != packet.keyTimeStamp && packet.keyTimeStamp != CmTimeStamp(0);
+    if (isOrphan && !FindsKeyFrames()) return {.status = {.usedImplementation = mUsedImplementation}};
     mPayloadLength = packet.payloadLength;
 
     if (!mDecoder || (mImplementationChanged && !repeated)) {
@@ -116,8 +123,10 @@ CmGenericVideoDecoder::SmStep CmGenericVideoDecoder::FeedPacket(const CmRawVideo
 
     if (!repeated) mImageIndex = mEstimatedFromIndex = mPixels = 0;
     SmFrameInfo input = DescribeNextPicture(packet);
-    input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet);
+    input.frameTag = repeated ? mTracker.AddRepeat() : mTracker.Add(packet, mMasks.Add(packet, bytes.GetNotes()));
     SmStep step = DecodeWithFallback(packet, input);
+    if (!step.succeeded || isOrphan) mMasks.NoteDamage();
+    if (!step.succeeded && packet.IsKeyFrame()) DrainAll();  // Afterwards the decoder waits for the next key frame.
     if (!step.status.inputUntouched) ++mImageIndex;
     mInputPending = step.succeeded && step.status.inputPending;
     return step;
@@ -211,8 +220,15 @@ void CmGenericVideoDecoder::Enqueue(SmStep& step) {
     const SmSurfaceSize size = surface.GetImageSize();
     mPixels +=
         std::uint64_t{size.width} * size.height * mConfiguration.GetScaleDivisor() * mConfiguration.GetScaleDivisor();
-    surface.SetPacketTime(mTracker.GetPacketTime(step.status.frameTag).value_or(time));
+    const SmDecodedFrameInfo* const info = mTracker.Find(step.status.frameTag);
+    surface.SetPacketTime(info != nullptr ? info->packetTime : time);
+    mMasks.Describe(info != nullptr ? info->packetNumber : 0, surface);
     mQueue.push_back(std::move(step.surface));
+}
+
+void CmGenericVideoDecoder::ReplaceMasks(const CmSharedMaskGrid& mask) {
+    mMasks.Replace(mask);
+    for (const DxSurfacePtr& surface : mQueue) surface->SetMask(mask);
 }
 
 void CmGenericVideoDecoder::DropRestOfPacket() {
@@ -224,6 +240,7 @@ void CmGenericVideoDecoder::DropRestOfPacket() {
 void CmGenericVideoDecoder::Reset() {
     mTracker.Reset();
     mQueue.clear();
+    mKeyTime.reset();
     mInputPending = false;
     mImageIndex = mEstimatedFromIndex = 0;
     mEstimatedBaseTime = mPacketTime = CmTimeStamp();

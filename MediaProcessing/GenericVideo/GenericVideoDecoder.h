@@ -2,8 +2,10 @@
 //
 // It creates the decoder for the packet's codec, falls back from hardware to software, and gives every picture the
 // orientation and interlacing of the packet that it was coded in. Pictures come in display order with rising times, and
-// a delivered picture is never written to again. A stream that is joined between key frames gives no picture until the
-// next one. An empty packet flushes the decoder, after which decoding continues at a key frame.
+// a delivered picture is never written to again. A packet whose key frame never came, or could not be decoded, gives no
+// picture. An empty packet flushes the decoder, after which decoding continues at a key frame.
+//
+// A surface has the notes of the packet that it was coded in, and the privacy mask that covers it.
 //
 // A packet may hold many pictures, but no more than MostPicturesPerPacket, and fewer if they are large. The rest of a
 // packet beyond that is dropped.
@@ -15,10 +17,12 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "MediaProcessing/GenericByteData/GenericByteData.h"
 #include "MediaProcessing/GenericVideo/DecodedFrameTracker.h"
+#include "MediaProcessing/GenericVideo/PictureMasks.h"
 #include "MediaProcessing/GenericVideo/SmartVideoDecoderPointer.h"
 #include "MediaProcessing/Image/Image.h"
 
@@ -57,26 +61,33 @@ public:
     // Leaves both texts alone before the first packet.
     virtual void GetImplementationDetails(std::string& first, std::string& second) const;
     // The first time of the packet in which the picture handed out last was coded. With B pictures this differs from
-    // the picture's own time. Use it to find what belongs to the picture's data, such as its privacy mask.
+    // the picture's own time.
     NmTimeStamp::CmTimeStamp GetPacketTime() const { return mPacketTime; }
+    // That picture's mask, and the notes of its packet. Only for pictures that are taken as images; surfaces have them.
+    const CmSharedMaskGrid& GetMask() const { return mMask; }
+    const CmSharedNotes& GetNotes() const { return mNotes; }
+    // Gives this mask to all pictures of the packets that were fed until now.
+    void ReplaceMasks(const CmSharedMaskGrid& mask);
 
 protected:
     void SetDecoderMaker(CmSmartVideoDecoderPointer::DecoderMaker maker) { mDecoder.SetDecoderMaker(std::move(maker)); }
     void SetSurfaceOutput(bool surfaceOutput) { mConfiguration.surfaceOutput = surfaceOutput; }
     void SetPacketTime(const NmTimeStamp::CmTimeStamp& time) { mPacketTime = time; }
+    // Returns true if the class itself feeds each packet after its key frame. Recordings do not always name its time.
+    virtual bool FindsKeyFrames() const { return false; }
 
 private:
     // What one call of the codec's decoder gave.
     struct SmStep {
         bool succeeded = true;
         SmVideoDecodingResult status;
-        std::shared_ptr<CmDxSurface> surface;
+        std::shared_ptr<CmDxSurface> surface = {};
 
         bool HasPicture() const { return succeeded && status.pictureReady; }
     };
     enum class SmStart { Current, Configured };
 
-    SmStep FeedPacket(const CmRawVideoByteDataAccess& packet);
+    SmStep FeedPacket(const CmRawVideoByteDataAccess& packet, const CmGenericByteData& bytes);
     SmFrameInfo DescribeNextPicture(const CmRawVideoByteDataAccess& packet);
     SmStep DecodeWithFallback(const CmRawVideoByteDataAccess& packet, const SmFrameInfo& input);
     bool SelectNextImplementation(SmStart start);
@@ -90,8 +101,12 @@ private:
     SmVideoDecoderConfiguration mConfiguration;
     CmSmartVideoDecoderPointer mDecoder;
     CmDecodedFrameTracker mTracker;
+    CmPictureMasks mMasks;                             // It outlives a reset, as the memory of the codec does.
+    std::optional<NmTimeStamp::CmTimeStamp> mKeyTime;  // Of the key frame on which the next packets may depend.
     std::deque<std::shared_ptr<CmDxSurface>> mQueue;
     NmTimeStamp::CmTimeStamp mPacketTime;
+    CmSharedMaskGrid mMask;
+    CmSharedNotes mNotes;
 
     // Progress through the current packet.
     bool mInputPending = false;

@@ -147,7 +147,7 @@ TEST(DecodedFrameTracker, TagsWrapAndAKeyPictureForgetsTheOlderHalf) {
     ASSERT_TRUE(tracker.Lookup(3, attributes));
     EXPECT_EQ(attributes.orientation, (SmImageOrientation{1, true, false}));
     for (const int tag : {1, 2, 3, 5002, 5003, 10000})
-        EXPECT_EQ(tracker.GetPacketTime(tag).has_value(), tag == 3 || tag == 5002) << tag;
+        EXPECT_EQ(tracker.Find(tag) != nullptr, tag == 3 || tag == 5002) << tag;
 }
 
 }  // namespace

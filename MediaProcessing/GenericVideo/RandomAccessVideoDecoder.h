@@ -58,6 +58,8 @@ private:
         std::map<CmTimeStamp, std::shared_ptr<CmDxSurface>> mSurfaces;
         CmTimeStamp mPreviousRequest, mLastRequest;
     };
+    bool FindsKeyFrames() const override { return true; }
+
     enum class SmPictures { All, Keys };
     enum class SmRunResult { Found, Overshot, EndOfData, Failed };
     // Pictures of one group that did not come out of the decoder. They are not tried again.

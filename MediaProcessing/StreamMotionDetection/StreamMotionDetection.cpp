@@ -287,7 +287,7 @@ void CmStreamMotionDetection::OnImage(const CmImage& decoded) {
         }
     }
     mPreviousImage = image;
-    mPreviousPacketTime = mDecoder->GetPacketTime();
+    mExamined = {image.GetAttributes().timeStamp, mDecoder->GetMask(), mDecoder->GetNotes()};
 }
 
 void CmStreamMotionDetection::Examine(const CmImage& image) {
@@ -346,9 +346,15 @@ CmImage& CmStreamMotionDetection::GetLastImage(CmImage& image) const {
     return image = mParameters.provideFullColorImage ? mLastImageDecoder.GetImage() : mPreviousImage;
 }
 
-CmTimeStamp CmStreamMotionDetection::GetPacketTime() const {
-    if (mLastKeyFrame) return CmRawVideoByteDataAccess(*mLastKeyFrame, false, nullptr).firstTimeStamp;
-    return mParameters.provideFullColorImage ? mLastImageDecoder.GetPacketTime() : mPreviousPacketTime;
+SmPictureOrigin CmStreamMotionDetection::GetOriginOfLastImage() const {
+    if (mLastKeyFrame || !mParameters.provideFullColorImage) return mExamined;
+    return {mLastImageDecoder.GetImage().GetAttributes().timeStamp, mLastImageDecoder.GetMask(),
+            mLastImageDecoder.GetNotes()};
+}
+
+void CmStreamMotionDetection::ReplaceMasks(const CmSharedMaskGrid& mask) {
+    mDecoder->ReplaceMasks(mask);
+    mLastImageDecoder.ReplaceMasks(mask);
 }
 
 void CmStreamMotionDetection::PopMotionLevelGrid(std::unique_ptr<CmMotionLevelGrid>& grid) {

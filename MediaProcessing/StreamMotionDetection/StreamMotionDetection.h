@@ -63,10 +63,13 @@ struct SmStreamMotionDetectionParameters {
     bool operator==(const SmStreamMotionDetectionParameters&) const = default;
 };
 
-// Identifies a picture: the time of the packet in which it was coded, and its own.
-struct SmExaminedPicture {
-    NmTimeStamp::CmTimeStamp packetTime, time;
-    bool operator==(const SmExaminedPicture&) const = default;
+// What belongs to a picture besides its pixels: its time, its privacy mask, and the notes of the packet in which it was
+// coded.
+struct SmPictureOrigin {
+    NmTimeStamp::CmTimeStamp time;
+    CmSharedMaskGrid mask;
+    CmSharedNotes notes;
+    bool operator==(const SmPictureOrigin&) const = default;
 };
 
 class CmStreamMotionDetection : public ImImageConsumer {
@@ -96,12 +99,11 @@ public:
 
     // Returns the last full-colour picture if those are provided, and otherwise the last examined one. It may be empty.
     CmImage& GetLastImage(CmImage& image) const;
-    // Returns the time of the packet in which the picture of GetLastImage was coded. Use it to find its privacy mask.
-    NmTimeStamp::CmTimeStamp GetPacketTime() const;
+    SmPictureOrigin GetOriginOfLastImage() const;
     // Returns the picture that the next one will be compared with. It is not valid before the first picture.
-    SmExaminedPicture GetExaminedPicture() const {
-        return {mPreviousPacketTime, mPreviousImage.GetAttributes().timeStamp};
-    }
+    const SmPictureOrigin& GetExaminedPicture() const { return mExamined; }
+    // Gives this mask to all pictures of the packets that were fed until now.
+    void ReplaceMasks(const CmSharedMaskGrid& mask);
     SmDecoderImplementation GetUsedImplementation() const { return mDecoder->GetUsedImplementation(); }
 
     // Each comparison queues a level grid if the parameters ask for one. This takes the oldest, or gives null.
@@ -142,7 +144,7 @@ private:
     std::optional<CmGenericByteData> mLastKeyFrame;
 
     CmImage mPreviousImage;
-    NmTimeStamp::CmTimeStamp mPreviousPacketTime;
+    SmPictureOrigin mExamined;                   // The same picture.
     std::optional<std::uint32_t> mOverlayFlags;  // Set during CheckMotionLevelWithOverlay.
     CmImage mOverlay;
 

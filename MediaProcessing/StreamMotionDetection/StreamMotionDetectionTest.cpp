@@ -263,8 +263,8 @@ TEST(StreamMotion, ProvidesTheLastPictureAndItsPacketTime) {
             ASSERT_EQ(color.GetLastImage().IsValid(), !reference.images.empty());
             if (reference.images.empty()) continue;
             ASSERT_EQ(GetPixels(color.GetLastImage()), GetPixels(reference.images.back()));
-            EXPECT_EQ(color.detection.GetPacketTime().GetAsMilliseconds(), reference.packetTimes.back());
-            EXPECT_EQ(gray.detection.GetPacketTime().GetAsMilliseconds(), reference.packetTimes.back());
+            EXPECT_EQ(color.detection.GetOriginOfLastImage().notes, reference.decoder.GetNotes());
+            EXPECT_EQ(gray.detection.GetOriginOfLastImage().notes, reference.decoder.GetNotes());
         }
         EXPECT_EQ(gray.GetLastImage().GetColorFormat(), SmColorFormat::Gray);
         EXPECT_EQ(color.moving.times, gray.moving.times);

@@ -126,7 +126,7 @@ CmSourceToolkitWrapper::LiveResult CmSourceToolkitWrapper::GetLiveData() {
     try {
         CallSynchronized([&] {
             ImData* received = nullptr;
-            if (mStreamState == SmStreamState::Live) status = GetSoundLiveData(*mLive, received, LiveTimeout);
+            if (mStreamState == SmStreamState::Live) status = AwaitLiveData(*mLive, received, LiveTimeout);
             if (received != nullptr) data.reset(received);
         });
     } catch (const ImInvalidArgumentError&) {

@@ -160,7 +160,7 @@ TEST(DeviceDriverSource, ABadBlockCostsALiveConsumerOnlyThatBlock) {
     source.ConnectSimple(0);
     source.StartLiveStream({});
     ImData* data = nullptr;
-    EXPECT_EQ(GetSoundLiveData(source, data, -1), StatusSuccess);
+    EXPECT_EQ(AwaitLiveData(source, data, -1), StatusSuccess);
     delete data;
     EXPECT_TRUE(blocks.empty());
 }

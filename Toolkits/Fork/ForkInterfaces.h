@@ -12,6 +12,7 @@
 #include <string>
 
 #include "Toolkits/Fork/ForkQueue.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 
 namespace NmToolkit {
 
@@ -39,9 +40,8 @@ public:
     // Returns null on timeout.
     virtual std::unique_ptr<ImData> GetLiveData(SmBranchState& branch, std::int64_t timeout) = 0;
     // The source receives the settings between two reads. An urgent update ends the current read.
-    virtual void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) = 0;
+    virtual void Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency) = 0;
     // See ImHeldMasksSource.
-    virtual void ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) = 0;
     virtual SmHeldMasks GetHeldMasks() = 0;
     // Ends the branch's current call, and returns at once. Set breakRequested first.
     virtual void BreakBranch(SmBranchState& branch) = 0;

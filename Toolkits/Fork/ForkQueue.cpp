@@ -59,17 +59,6 @@ SmMediaFacts Examine(const ImMediaData& media) {
     return {size, !header.IsVideo() || header.keyFrame};
 }
 
-std::unique_ptr<ImData> AddProperty(std::unique_ptr<ImData> item, const char* name, ImProperty* property) {
-    const std::shared_ptr<ImData> shared = std::move(item);
-    auto properties = std::make_shared<CmPropertySetOverData>(shared);
-    properties->SetProperty(name, property);
-    return AddPropertiesToData(shared, std::move(properties));
-}
-
-bool HasDrawnMask(const ImData& item) {
-    return item.GetProperty(PropertyKeys::PrivacyMask) == nullptr && IsSinglePicture(item);
-}
-
 }  // namespace
 
 const CmForkQueue::SmEntry* CmForkQueue::SmLane::Find(std::uint64_t& next) const {
@@ -93,7 +82,7 @@ void CmForkQueue::Push(std::unique_ptr<ImData> item) {
     const CmLock lock(mLock);
     const SmPosition before = GetEnd();
     (media != nullptr ? mMedia : mOther)
-        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, std::move(shared)});
+        .entries.push_back({before.index + 1, facts.size, facts.startsGroup, std::move(shared), mMasks});
     mSize += facts.size;
     if (facts.startsGroup) mGroupStart = before;
     const bool keepsGroup = mSettings.bufferCurrentGOP && !facts.startsGroup && mGroupStart;
@@ -103,9 +92,6 @@ void CmForkQueue::Push(std::unique_ptr<ImData> item) {
 
 void CmForkQueue::ReplaceMasks(const SmHeldMasks& masks) {
     const CmLock lock(mLock);
-    const std::uint64_t end = GetEnd().index;
-    if (masks.mask != mMasks.mask) mOldMasksEnd = end;
-    if (masks.redraws != mMasks.redraws) mOldPicturesEnd = end;
     mMasks = masks;
 }
 
@@ -180,36 +166,35 @@ void CmForkQueue::Join(CmReader& reader, SmJoin how) {
 
 std::unique_ptr<ImData> CmForkQueue::Read(CmReader& reader, const NmThread::CmDeadline& deadline,
                                           const std::atomic<bool>& cancel) {
-    std::shared_ptr<ImData> item;
-    bool isPreamble = false, mayHaveDrawnMask = false;
-    std::shared_ptr<const ImProperty> newMask;
+    std::unique_ptr<ImData> result;
+    bool isPreamble = false;
     std::uint64_t losses = 0;
     do {
-        const CmLock lock(mLock);
-        for (;;) {
-            if (cancel) throw CmBreakError<ImBreakError::Requested>();
-            ThrowIfFailed(reader);
-            if (mSettings.reportsLosses) losses += CountNewLosses(reader);
-            if (const SmEntry* const entry = Advance(reader)) {
-                item = entry->item;
-                isPreamble = entry->index <= reader.mPreambleEnd;
-                mayHaveDrawnMask = entry->index <= mOldPicturesEnd;
-                if (entry->index <= mOldMasksEnd) newMask = mMasks.mask;
-                break;
+        SmEntry entry;
+        SmHeldMasks masks;
+        {
+            const CmLock lock(mLock);
+            for (;;) {
+                if (cancel) throw CmBreakError<ImBreakError::Requested>();
+                ThrowIfFailed(reader);
+                if (mSettings.reportsLosses) losses += CountNewLosses(reader);
+                if (const SmEntry* const next = Advance(reader)) {
+                    entry = *next;
+                    break;
+                }
+                if (deadline.IsOver()) return nullptr;
+                mWaiting.push_back(&reader);
+                reader.mWakeUp.WaitUntil(mLock, deadline);
+                std::erase(mWaiting, &reader);
             }
-            if (deadline.IsOver()) return nullptr;
-            mWaiting.push_back(&reader);
-            reader.mWakeUp.WaitUntil(mLock, deadline);
-            std::erase(mWaiting, &reader);
+            isPreamble = entry.index <= reader.mPreambleEnd;
+            masks = mMasks;
         }
-    } while (mayHaveDrawnMask && HasDrawnMask(*item));
+        result = UpdateMask(std::unique_ptr<ImData>(entry.item->Clone()), entry.masks, masks);
+    } while (!result);
     if (losses != 0)
         NmThread::WriteDebugLine("Media fork: the reader of a pipe has fallen behind, and misses " +
                                  std::to_string(losses) + " or more items. See <max_queue_length>");
-
-    std::unique_ptr<ImData> result(item->Clone());
-    if (newMask)
-        result = AddProperty(HideMasksOfPackets(std::move(result)), PropertyKeys::PrivacyMask, newMask->Clone());
     return isPreamble ? AddProperty(std::move(result), PropertyKeys::LivePreamble, new CmBooleanProperty(true))
                       : std::move(result);
 }

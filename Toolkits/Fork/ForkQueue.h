@@ -6,7 +6,7 @@
 // and a reader takes the lower index of its two next items. A step therefore costs the same for any queue length.
 //
 // When an update changes the privacy masks, the queue keeps its items, because a recorder needs them. Read gives them
-// the new mask instead, and leaves out pictures into which the old one may have been drawn.
+// the new mask instead, and leaves out pictures into which the old one was drawn.
 //
 // Thread-safe. The lock is never held while an item is examined, cloned or deleted.
 #pragma once
@@ -34,6 +34,7 @@ private:
         std::uint64_t size;  // In bytes, of which a decoded picture counts a quarter.
         bool startsGroup;
         std::shared_ptr<ImData> item;  // The result of ShareData, so its Clone copies nothing.
+        SmHeldMasks masks;             // Those of the queue when the item arrived.
     };
     // Unlike a std::deque, an empty one allocates nothing.
     using CmEntries = boost::container::deque<SmEntry>;
@@ -85,7 +86,7 @@ public:
     explicit CmForkQueue(const SmSettings& settings) : mSettings(settings) {}
 
     void Push(std::unique_ptr<ImData> item);
-    // Applies the masks to all items that are queued now.
+    // Tells the masks of the source, which apply to all items that are queued now. See HeldMasks.h.
     void ReplaceMasks(const SmHeldMasks& masks);
     SmHeldMasks GetMasks();
     [[nodiscard]] SmCleared Clear();
@@ -135,8 +136,6 @@ private:
     std::uint64_t mSize NM_GUARDED_BY(mLock) = 0;                // The sum of both lanes.
     std::optional<SmPosition> mGroupStart NM_GUARDED_BY(mLock);  // Just before the newest item that started a group.
     SmHeldMasks mMasks NM_GUARDED_BY(mLock);
-    std::uint64_t mOldMasksEnd NM_GUARDED_BY(mLock) = 0;     // The index of the last item that needs the new mask.
-    std::uint64_t mOldPicturesEnd NM_GUARDED_BY(mLock) = 0;  // The same for pictures that must not be shown.
     std::vector<CmReader*> mWaiting NM_GUARDED_BY(mLock);
     std::uint64_t mFailures NM_GUARDED_BY(mLock) = 0;
     std::exception_ptr mLastFailure NM_GUARDED_BY(mLock);  // Null once a reader has taken it.

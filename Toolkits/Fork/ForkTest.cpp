@@ -445,10 +445,11 @@ TEST_F(ForkOverASource, ForwardsTheListedSettingsAndUrgentOnesAtOnce) {
     EXPECT_EQ(TryRead(*branch), nullptr);
 }
 
-TEST_F(ForkOverASource, AppliesTheOtherSettingsIfOneIsRefused) {
+TEST_F(ForkOverASource, AppliesOrRefusesEachUpdateAsAWhole) {
     const auto branch =
         mFork.CreateBranch("<forward_configuration_update key='rate'/><forward_configuration_update key='token'/>");
-    branch->UpdateConfigurationList({{"rate", CmSourceScript::RefusedValue}, {"token", "a"}});
+    branch->UpdateConfigurationList({{"rate", CmSourceScript::RefusedValue}, {"token", "b"}});
+    branch->UpdateConfigurationList({{"token", "a"}});
     branch->ConnectSimple(-1);
     EXPECT_EQ(mCamera.GetConfigurationUpdates(), (ConfigurationList{{"token", "a"}}));
 }

@@ -196,47 +196,41 @@ void CmSharedSource::UpdateLiveStreamSelection(const SmBranchState& branch,
     mHasPendingUpdates = true;
 }
 
-void CmSharedSource::UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) {
+void CmSharedSource::Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency) {
     {
         const CmLock lock(mMutex);
-        for (const auto& [name, value] : settings) {
-            mPendingSettings[name] = value;
-            mPendingMaskingValues.erase(name);
+        mUpdates.Add(std::move(update));
+        mHasPendingUpdates = true;
+        // Nobody reads the source, but a branch may still show its last picture.
+        if (const SmState state = mState; state == SmState::Connected || state == SmState::Idle) {
+            SetState(state == SmState::Idle ? SmState::Disconnecting : SmState::Stopping);
+            {
+                const CmLock unlock(mMutex, NmThread::SmInverse::Unlock);
+                ApplyPendingUpdates();
+            }
+            SetState(state);
         }
-        mHasPendingUpdates = true;
-    }
-    if (urgency == SmUrgency::Urgent) mSource->Break();
-}
-
-void CmSharedSource::ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) {
-    if (mMaskingSource == nullptr) return;
-    {
-        const CmLock lock(mMutex);
-        for (const auto& [name, value] : settings) mPendingMaskingValues[name] = value;
-        mHasPendingUpdates = true;
     }
     if (urgency == SmUrgency::Urgent) mSource->Break();
 }
 
 void CmSharedSource::ApplyPendingUpdates() {
     if (!mHasPendingUpdates) return;
-    ConfigurationList settings, maskingValues;
+    CmWaitingUpdates updates;
     std::optional<std::shared_ptr<ImLiveStreamSelection>> selection;
     {
         const CmLock lock(mMutex);
-        settings.assign(mPendingSettings.begin(), mPendingSettings.end());
-        mPendingSettings.clear();
-        maskingValues.assign(mPendingMaskingValues.begin(), mPendingMaskingValues.end());
-        mPendingMaskingValues.clear();
+        std::swap(updates, mUpdates);
         selection.swap(mPendingSelection);
         mHasPendingUpdates = false;
     }
-    // The branches that asked have long returned, so there is nobody to report a failure to. But a setting that is
-    // refused must not cost the others, which another branch may have asked for.
-    if (!settings.empty() && Attempt([&] { mSource->UpdateConfigurationList(settings); }))
-        for (const auto& setting : settings)
-            Attempt([&] { mSource->UpdateConfiguration(setting.first, setting.second); });
-    if (!maskingValues.empty()) Attempt([&] { mMaskingSource->ApplyMaskingValues(maskingValues); });
+    // The branches that asked have long returned, so there is nobody to report a failure to.
+    while (const auto update = updates.Take()) {
+        if (!update->isRefused)
+            Attempt([&] { mSource->UpdateConfigurationList(update->settings); });
+        else if (mMaskingSource != nullptr)
+            Attempt([&] { mMaskingSource->ApplyMaskingValues(update->settings); });
+    }
     FollowMasks();
     if (selection) Attempt([&] { mSource->UpdateLiveStreamSelection(*selection); });
 }
@@ -261,10 +255,10 @@ void CmSharedSource::Read() {
         try {
             ApplyPendingUpdates();
             ImData* data = nullptr;
-            const std::uint32_t status = GetSoundLiveData(*mSource, data, ReadTimeout);
+            const std::uint32_t status = AwaitLiveData(*mSource, data, ReadTimeout);
             std::unique_ptr<ImData> item(data);
-            FollowMasks();  // A fork inside the source may have applied an update by itself.
             if (status == StatusSuccess && item) mQueue.Push(std::move(item));
+            FollowMasks();  // A fork inside the source may have applied an update by itself, after the item or before.
         } catch (const ImBreakError&) {  // It announces a stop or an urgent update.
         } catch (const ImToolkitError&) {
             throw;

@@ -18,7 +18,6 @@
 #include <cstdint>
 #include <exception>
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -28,6 +27,7 @@
 #include "Primitives/Thread/Thread.h"
 #include "Toolkits/Fork/ForkInterfaces.h"
 #include "Toolkits/Fork/ForkQueue.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 
 namespace NmToolkit {
 
@@ -42,8 +42,7 @@ public:
     void StartLiveStream(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection);
     void UpdateLiveStreamSelection(const SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection);
     void StopLiveStream(SmBranchState& branch);
-    void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency);
-    void ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency);
+    void Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency);
     void BreakBranch(const SmBranchState& branch);
 
 private:
@@ -82,8 +81,7 @@ private:
     std::set<std::string> mGranted NM_GUARDED_BY(mMutex);
     bool mHasStartFailed NM_GUARDED_BY(mMutex) = false;  // The connection may be dead without anybody reading it.
 
-    std::map<std::string, std::string> mPendingSettings NM_GUARDED_BY(mMutex);
-    std::map<std::string, std::string> mPendingMaskingValues NM_GUARDED_BY(mMutex);
+    CmWaitingUpdates mUpdates NM_GUARDED_BY(mMutex);
     std::optional<std::shared_ptr<ImLiveStreamSelection>> mPendingSelection NM_GUARDED_BY(mMutex);
     std::atomic<bool> mHasPendingUpdates{false};  // Written under the lock. It saves the reader from taking the lock.
 

@@ -81,12 +81,8 @@ std::unique_ptr<ImData> CmZFORKInputSourceToolkit::GetLiveData(SmBranchState& br
     return mQueue.Read(branch.reader, GetForkDeadline(timeout), branch.breakRequested);
 }
 
-void CmZFORKInputSourceToolkit::UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) {
-    if (mSource) mSource->UpdateConfiguration(settings, urgency);
-}
-
-void CmZFORKInputSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) {
-    if (mSource) mSource->ApplyMaskingValues(settings, urgency);
+void CmZFORKInputSourceToolkit::Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency) {
+    if (mSource) mSource->Update(std::move(update), urgency);
 }
 
 void CmZFORKInputSourceToolkit::BreakBranch(SmBranchState& branch) {

@@ -36,8 +36,7 @@ public:
     void UpdateLiveStreamSelection(SmBranchState& branch, std::shared_ptr<ImLiveStreamSelection> selection) override;
     void StopLiveStream(SmBranchState& branch) override;
     std::unique_ptr<ImData> GetLiveData(SmBranchState& branch, std::int64_t timeout) override;
-    void UpdateConfiguration(const ConfigurationList& settings, SmUrgency urgency) override;
-    void ApplyMaskingValues(const ConfigurationList& settings, SmUrgency urgency) override;
+    void Update(CmWaitingUpdates::SmUpdate update, SmUrgency urgency) override;
     SmHeldMasks GetHeldMasks() override { return mQueue.GetMasks(); }
     void BreakBranch(SmBranchState& branch) override;
 

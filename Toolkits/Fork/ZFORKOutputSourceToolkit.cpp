@@ -111,28 +111,17 @@ std::uint32_t CmZFORKOutputSourceToolkit::GetLiveData(ImData*& data, std::int64_
     return data != nullptr ? StatusSuccess : StatusNone;
 }
 
-void CmZFORKOutputSourceToolkit::UpdateConfigurationList(const ConfigurationList& settings) {
-    Forward(settings, &ImZFORKOutputSource::UpdateConfiguration);
-}
-
-void CmZFORKOutputSourceToolkit::ApplyMaskingValues(const ConfigurationList& settings) {
-    Forward(settings, &ImZFORKOutputSource::ApplyMaskingValues);
-}
-
-void CmZFORKOutputSourceToolkit::Forward(const ConfigurationList& settings, CmUpdate update) {
-    ConfigurationList forwarded;
+void CmZFORKOutputSourceToolkit::Forward(const ConfigurationList& settings, bool isRefused) {
+    CmWaitingUpdates::SmUpdate update{{}, isRefused};
     SmUrgency urgency = SmUrgency::Normal;
     for (const auto& setting : settings) {
         const auto key = mForwardedKeys.find(setting.first);
         if (key == mForwardedKeys.end()) continue;
-        forwarded.push_back(setting);
+        update.settings.remove_if([&](const auto& earlier) { return earlier.first == setting.first; });
+        update.settings.push_back(setting);
         urgency = std::max(urgency, key->second);
     }
-    if (!forwarded.empty()) ((*mFork).*update)(forwarded, urgency);
-}
-
-void CmZFORKOutputSourceToolkit::UpdateConfiguration(const std::string& name, const std::string& value) {
-    UpdateConfigurationList({{name, value}});
+    if (!update.settings.empty()) mFork->Update(std::move(update), urgency);
 }
 
 }  // namespace NmToolkit

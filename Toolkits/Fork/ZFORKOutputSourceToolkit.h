@@ -28,8 +28,10 @@ public:
                  std::uint64_t timeout) override;
     void ConnectSimple(std::uint64_t timeout) override;
     void Disconnect() override;
-    void UpdateConfigurationList(const ConfigurationList& settings) override;
-    void UpdateConfiguration(const std::string& name, const std::string& value) override;
+    void UpdateConfigurationList(const ConfigurationList& settings) override { Forward(settings, /*isRefused=*/false); }
+    void UpdateConfiguration(const std::string& name, const std::string& value) override {
+        UpdateConfigurationList({{name, value}});
+    }
 
     void StartLiveStream(std::shared_ptr<ImLiveStreamSelection> selection) override;
     void UpdateLiveStreamSelection(std::shared_ptr<ImLiveStreamSelection> selection) override;
@@ -37,12 +39,10 @@ public:
     std::uint32_t GetLiveData(ImData*& data, std::int64_t timeout) override;
 
     SmHeldMasks GetHeldMasks() override { return mFork->GetHeldMasks(); }
-    void ApplyMaskingValues(const ConfigurationList& settings) override;
+    void ApplyMaskingValues(const ConfigurationList& settings) override { Forward(settings, /*isRefused=*/true); }
 
 private:
-    using CmUpdate = void (ImZFORKOutputSource::*)(const ConfigurationList& settings, SmUrgency urgency);
-
-    void Forward(const ConfigurationList& settings, CmUpdate update);
+    void Forward(const ConfigurationList& settings, bool isRefused);
     // Runs a call into the fork. This branch's Break ends it and is thereby consumed. A Break that somebody else sent
     // to the fork's source makes the call begin again.
     template <class Call>

@@ -89,7 +89,7 @@ bool CmBufferedLiveSourceToolkit::ThreadFunction(void*) {
     try {
         for (;;) {
             ImData* data = nullptr;
-            if (GetSoundLiveData(mSource, data, ReadTimeout) != StatusSuccess || data == nullptr)
+            if (AwaitLiveData(mSource, data, ReadTimeout) != StatusSuccess || data == nullptr)
                 throw CmStreamError<ImStreamError::Read>(NM_LOCATION + ": Timeout or bad data");
             std::unique_ptr<ImData> item(data);
             if (!mQueue.EnqueueBlocking(item.get())) throw CmBreakError<ImBreakError::Requested>();

@@ -188,7 +188,7 @@ void CmChRecCompositeToolkit::RecordUntilDisconnected() {
 void CmChRecCompositeToolkit::Receive(CmRecorderStatistics& statistics, SmLoggedState& logged) {
     while (!mStop.IsSet()) {
         ImData* data = nullptr;
-        if (GetSoundLiveData(GetReadSource(), data, ReadTimeout) == StatusSuccess && data != nullptr)
+        if (AwaitLiveData(GetReadSource(), data, ReadTimeout) == StatusSuccess && data != nullptr)
             HandleItem(std::unique_ptr<ImData>(data), statistics, logged);
         else
             mBuffer->FlushGroup();

@@ -94,6 +94,11 @@ void CmColumnData::LoadRuns() {
         files.ThrowInconsistency(NM_LOCATION, "Record counter conflict in primary table!");
     if (primary.IsEmpty() != files.GetCompound().IsEmpty())
         files.ThrowInconsistency(NM_LOCATION, "Primary table and compound table out of sync!");
+    // A repair may have failed only because the disk could not be read for a moment.
+    if (bank.IsDamaged() && !files.AreRemembered()) {
+        UpdateTimeRange();
+        bank.SetDamaged(false);
+    }
     if (primary.IsEmpty()) return slices.Reset({}, {}, 0);
 
     const CmTimeSlice first = files.ReadSecondary(0)->GetEntries().front().times.GetSlice();

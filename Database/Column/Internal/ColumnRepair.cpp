@@ -26,9 +26,9 @@ constexpr double InventoryShare = 10;
 constexpr double SizeWeight = 0.5, TableWeight = 1, PartialScanWeight = 5, BlockScanWeight = 20;
 constexpr double SmallestCount = 0.1;
 
-// A new record is refused unless it follows the last one, so one damaged time in the future would stop the recording.
-// If a camera's clock is ahead by more than this, more than one record ends in the future.
-constexpr CmTimeSpan IgnoredClockError = CmTimeSpan::FromSeconds(60);
+// A new record is refused unless it follows the last one, so one damaged end time in the future would stop the
+// recording. Unlike the clock of a camera that is ahead, it makes the record much longer than a group of pictures.
+constexpr CmTimeSpan IgnoredClockError = CmTimeSpan::FromSeconds(60), LongestGroup = IgnoredClockError;
 
 enum class SmPassResult { Done, Cancelled, NeedsFullRepair };
 
@@ -297,7 +297,7 @@ void CmRepairPass::DropRecordsInsideTables() {
     mRecords.erase(inside, mRecords.end());
 }
 
-// Drops the last record if it alone ends in the future. State columns are exempt, because their sequences may.
+// Drops the last record if its end alone lies in the future. State columns are exempt, because their sequences may.
 void CmRepairPass::DropRecordInTheFuture() {
     if (IsStateColumn(mData.kind) || mRecords.empty()) return;
     const CmTimeStamp limit = CmTimeStamp(NmTimeStamp::SmStampKind::Now) + IgnoredClockError;
@@ -307,6 +307,7 @@ void CmRepairPass::DropRecordInTheFuture() {
         return;
     if (mRecords.size() == 1 && mTables.empty()) return;
     const auto record = std::find_if(mRecords.begin(), mRecords.end(), isInTheFuture);
+    if (record->times.GetEnd() <= record->times.GetBegin() + LongestGroup) return;
     mDropped.push_back(*record);
     mRecords.erase(record);
 }
@@ -428,12 +429,8 @@ void DoRepair(CmColumnData& data, SmRepairInfo& repairInfo, SmRepairDepth depth,
         if (repairInfo.IsStopRequested()) NM_THROW(CmError, "Operation was cancelled!");
         data.bank.SetDamaged(data.bank.IsWritable() && data.files.AreRemembered());
     } catch (const CmError&) {
+        // The bank keeps the size and the times that it knew: a column that cannot be read is not an empty one.
         data.bank.SetDamaged(!repairInfo.IsStopRequested());
-        // The repair that is still needed will measure the column again.
-        if (data.bank.IsWritable() && CmTableColumn::NeedsRepair(data.bank, data.settings)) {
-            data.bank.ReleaseAllSpace();
-            data.bank.ClearTimeSlice();
-        }
         throw;
     }
 }

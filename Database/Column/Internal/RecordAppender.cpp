@@ -52,6 +52,7 @@ bool CmRecordAppender::IsBlockFull(std::uint64_t recordSize) const {
 
 void CmRecordAppender::StartBlock(const CmTimeSlice& slice) {
     mBlock.Close();
+    mData.bank.CheckForLostRecords();
     mRecordsInBlock = 0;
     // A file that is missing from the index may still hold records. An empty one was left by a crash.
     mFiles.GetCompound().AddBlock(slice, [this](std::uint32_t number) {

@@ -292,6 +292,50 @@ TEST_F(ColumnFaults, CanBePlayedIfItNeedsRepairOnAFullDisk) {
     EXPECT_EQ(column.ReadAll(), Numbered(0, 9));
 }
 
+// Somebody opens the column while the process has no file descriptor left, or while its disk is away for a moment.
+TEST_F(ColumnFaults, IsNotEmptyIfItCannotBeReadForAMoment) {
+    struct CmNoFiles : CmForwardingFiles {
+        int Open(int, const char*, int, mode_t) override {
+            errno = EMFILE;
+            return -1;
+        }
+    };
+    CmTestColumn column;
+    column.Write(Numbered(0, 8));
+    for (const bool isRestarted : {false, true}) {
+        isRestarted ? column.Restart() : column->Close();
+        {
+            const CmNoFiles noFiles;
+            EXPECT_THROW(column->Open(), CmError);
+        }
+        EXPECT_FALSE(column.bank->IsEmpty());
+        column->Open();
+        EXPECT_FALSE(column.bank->IsDamaged());
+        EXPECT_EQ(column.bank->GetTimeSlice(), Slice(0, 740));
+        EXPECT_EQ(column.bank->GetSize(), column.bank->GetDirectorySize());
+        EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
+    }
+}
+
+// A network disk that is over its quota says so only when a file is closed.
+TEST_F(ColumnFaults, RefusesRecordsAfterABlockFileWasLost) {
+    struct CmOverQuota : CmForwardingFiles {
+        int Close(int file) override {
+            const bool wasWritten = (::fcntl(file, F_GETFL) & O_ACCMODE) != O_RDONLY;
+            const int result = mNext.Close(file);
+            if (!wasWritten) return result;
+            errno = EDQUOT;
+            return -1;
+        }
+    };
+    CmTestColumn column;
+    const CmScopedWriteCursor cursor(*column);
+    for (const SmTestRecord& record : Numbered(0, 3)) Add(*cursor, record);
+    const CmOverQuota disk;
+    EXPECT_THROW(Add(*cursor, Numbered(3)), CmWriteCursorError);
+    EXPECT_TRUE(column->HasFatalError());
+}
+
 // Runs a step that may meet the damage, and heals the column if it does.
 void Attempt(CmTestColumn& column, const std::function<void()>& step) {
     try {
@@ -431,6 +475,14 @@ TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAFlippedBitHits) {
     for (const auto& [name, intact] : closed)
         for (std::size_t bit = 0; name.ends_with(".idx") && bit < 8 * intact.size() && !HasFailure(); bit += 11)
             flip(closed, name, bit);
+}
+
+TEST_F(ColumnFaults, KeepsTheLastRecordOfACameraWhoseClockIsAhead) {
+    mClock.SetWallTime(At(0));
+    CmTestColumn column;
+    column.Write({Numbered(0), Numbered(2000)});
+    column.RepairInFull();
+    EXPECT_EQ(column.ReadAll(), (CmTestRecords{Numbered(0), Numbered(2000)}));
 }
 
 TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAnUnreadableOrMissingPartHits) {

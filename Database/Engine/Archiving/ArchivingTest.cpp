@@ -281,6 +281,56 @@ TEST_P(Archiving, ThinningKeepsOnlyVideoThatCanBeDecoded) {
     }
 }
 
+TEST_P(Archiving, ADamagedRecordDoesNotKeepTheOthersFromTheirDestination) {
+    struct CmBadDisk : CmBadSectors {
+        ssize_t CopyRange(int, int, std::size_t) override {
+            errno = EIO;
+            return -1;
+        }
+    };
+    for (const std::string& link : {std::string(), EveryThirdSecond}) {
+        SCOPED_TRACE(link);
+        Start();
+        RecordArchive("Gate", 0, 6);
+        CmBadDisk disk;
+        const std::string file = mDatabase.GetPath("a") + "/" + ListTables("a").back() + "/" + MediaColumnName;
+        const std::uint64_t size = std::filesystem::file_size(file + "/block0.blk") / 6;
+        disk.Damage(file + "/block0.blk", 3 * size, 1);
+        mDatabase.Configure("a", mDatabase.LinkTo("b", link));
+        mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+        mDatabase.RunTasks();
+        ASSERT_EQ(ListTables("b").size(), 1u);
+        EXPECT_THAT(mDatabase.events.TakeIds(), Contains(SmEventId::DamagedRecords));
+        EXPECT_EQ(mDatabase.Read("Gate"), link.empty() ? (std::vector<int>{0, 1, 2, 4, 5}) : (std::vector<int>{0, 4}));
+        mDatabase->Public_DeleteTable("Gate", SmSelectTables::Table | SmSelectTables::ArchivesInOtherBanks);
+    }
+}
+
+// The disk is pulled out during the copy. Nothing but its cached pages can be read, and nothing can be written.
+TEST_P(Archiving, ADiskThatGoesDuringTheCopyIsNoDamage) {
+    Start();
+    RecordArchive("Gate", 0, 6);
+    const std::string folder = mDatabase.GetPath("a") + "/" + ListTables("a").back();
+    mDatabase.Configure("a", mDatabase.LinkTo("b", EveryThirdSecond));
+    mDatabase->Public_TriggerArchivingOfBank(mDatabase.GetPath("b"));
+    {
+        struct CmGoneDisk : CmBadSectors {
+            int Open(int at, const char* path, int flags, mode_t mode) override {
+                if ((flags & O_CREAT) == 0 || !std::string_view(path).starts_with(folder))
+                    return mNext.Open(at, path, flags, mode);
+                errno = EIO;
+                return -1;
+            }
+            std::string folder;
+        } disk;
+        disk.folder = folder;
+        disk.Damage(folder + "/" + MediaColumnName + "/block0.blk", 0, 1 << 20);
+        mDatabase.RunTasks();
+    }
+    EXPECT_THAT(ListTables("b"), IsEmpty());
+    EXPECT_EQ(mDatabase.Read("Gate"), Numbers(0, 6));
+}
+
 TEST_P(Archiving, AStickerWinsAgainstWorkThatIsQueuedOrRunning) {
     Start();
     mDatabase.Configure("a", "<max_minutes>1</max_minutes>");

@@ -1,5 +1,7 @@
 #include "Database/Engine/Archiving/TableArchiver.h"
 
+#include <cerrno>
+
 #include "Database/Engine/Archiving/ThinningCopy.h"
 #include "Database/Recovery/RepairNames.h"
 #include "Primitives/Common/Fips.h"
@@ -19,6 +21,11 @@ private:
     ImArchiveProgressCallback& mCallback;
 };
 
+bool CanReadRecords(const CmTable& table) {
+    return table.GetTableBank()->GetEncryptionAlgorithm() != encryption_algorithm_t::Des ||
+           !NmCommon::IsFipsModeEnabled();
+}
+
 [[noreturn]] void ThrowLockedMeanwhile(const std::string& name) {
     NM_THROW(CmError, "Table '" + name + "' has been locked by a sticker!");
 }
@@ -32,7 +39,7 @@ void CmTableArchiver::ArchiveTable(ImArchiveProgressCallback& progress, const Sm
         progress.OnBegin();
         TableReservationsScope scope(mContext.reservations, request.name);
         const SmArchivePreparation preparation = PrepareToArchive(request, checkBanksOnFailure);
-        if (!preparation.isEmpty) CopyAndHandOver(preparation, scope, request.link, progress);
+        if (!preparation.isEmpty) MoveToBank(preparation, scope, request.link, progress);
         RemoveSource(preparation);
     } catch (const CmError& error) {
         // `scope` has released the table names by now. Removing an unavailable bank waits for the names of its tables.
@@ -102,11 +109,28 @@ void CmTableArchiver::DiscardBufferedRecords(const SmArchivePreparation& prepara
     mLifeCycle.UpdateTableDatabase(*table, RecoveryAction::None);
 }
 
+void CmTableArchiver::MoveToBank(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+                                 const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
+    const SmCopy copy = ChooseCopy(preparation, link);
+    try {
+        return CopyAndHandOver(preparation, scope, copy, link, progress);
+    } catch (const CmError& error) {
+        // A bad sector makes its whole file unreadable. Evidence stays where an expert may still save it.
+        const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
+        const bool isBadSector = system != nullptr && system->GetErrorCode() == EIO;
+        if (!isBadSector || copy == SmCopy::RecordByRecord || preparation.source->IsLocked() ||
+            !CanReadRecords(*preparation.source))
+            throw;
+    }
+    SmArchiveLink allRecords;
+    allRecords.destination = link.destination;
+    CopyAndHandOver(preparation, scope, SmCopy::RecordByRecord, allRecords, progress);
+}
+
 void CmTableArchiver::CopyAndHandOver(const SmArchivePreparation& preparation, TableReservationsScope& scope,
-                                      const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
+                                      SmCopy copy, const SmArchiveLink& link, ImArchiveProgressCallback& progress) {
     const CmTablePtr archive = CreateArchiveTable(preparation, scope, link.destination);
     try {
-        const SmCopy copy = ChooseCopy(preparation, link);
         if (copy == SmCopy::RecordByRecord) {
             CopyRecordByRecord(preparation, *archive, link, progress);
         } else {
@@ -142,9 +166,7 @@ CmTableArchiver::SmCopy CmTableArchiver::ChooseCopy(const SmArchivePreparation& 
                                                     const SmArchiveLink& link) const {
     const CmTable& source = *preparation.source;
     const bool thins = link.onlyFirstSubRecord || link.minimumTimeBetweenRecords != NmTimeStamp::CmTimeSpan();
-    const bool canDecrypt = source.GetTableBank()->GetEncryptionAlgorithm() != encryption_algorithm_t::Des ||
-                            !NmCommon::IsFipsModeEnabled();
-    return thins && canDecrypt && !source.IsLocked() &&
+    return thins && CanReadRecords(source) && !source.IsLocked() &&
                    mContext.tables.FindExistingTable(preparation.liveTableName)->GetPruneDataDuringArchiving()
                ? SmCopy::RecordByRecord
                : SmCopy::WholeTable;
@@ -159,9 +181,17 @@ void CmTableArchiver::CopyRecordByRecord(const SmArchivePreparation& preparation
     {
         const CmTableLease source = mLifeCycle.OpenTableAlreadyReserved(preparation.source->GetName());
         const CmTableLease target = mLifeCycle.OpenTableAlreadyReserved(archive.GetName());
-        CmThinningCopy(*source, *target, link, progress).Run();
+        CmThinningCopy copy(*source, *target, link, progress);
+        copy.Run();
         // If the source was deactivated meanwhile, it had no more columns to copy, and Run ended without an error.
         source->ThrowIfNotActive();
+        if (copy.GetLostRecords() != 0) {
+            // The source will be deleted. If its disk has gone, this fails, because the records are not damaged then.
+            source->SaveConfiguration();
+            source->PostEvent(SmEventId::DamagedRecords, SmSeverity::Error,
+                              "The archive '" + source->GetName() + "' is moved without " +
+                                  std::to_string(copy.GetLostRecords()) + " damaged records.");
+        }
     }
     archive.GetTableBank()->SetMetaData(preparation.source->GetTableBank()->GetMetaData());
     archive.GetTableBank()->SetArchiveSource(preparation.liveTableName);

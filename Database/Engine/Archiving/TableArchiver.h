@@ -44,7 +44,9 @@ private:
 
     SmArchivePreparation PrepareToArchive(const SmArchiveRequest& request, bool& checkBanksOnFailure);
     void DiscardBufferedRecords(const SmArchivePreparation& preparation, SmDropBuffered drop);
-    void CopyAndHandOver(const SmArchivePreparation& preparation, TableReservationsScope& scope,
+    void MoveToBank(const SmArchivePreparation& preparation, TableReservationsScope& scope, const SmArchiveLink& link,
+                    ImArchiveProgressCallback& progress);
+    void CopyAndHandOver(const SmArchivePreparation& preparation, TableReservationsScope& scope, SmCopy copy,
                          const SmArchiveLink& link, ImArchiveProgressCallback& progress);
     CmTablePtr CreateArchiveTable(const SmArchivePreparation& preparation, TableReservationsScope& scope,
                                   const NmFile::CmDirectory& bankDirectory);

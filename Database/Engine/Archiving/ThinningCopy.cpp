@@ -1,10 +1,12 @@
 #include "Database/Engine/Archiving/ThinningCopy.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <list>
 #include <memory>
 #include <optional>
 
+#include "Database/Errors/CodedErrors.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 
 namespace NmDatabase {
@@ -19,6 +21,12 @@ NmMediaProcessing::SmStreamPacketHeader ReadFirstHeader(const CmRecord& record) 
     const auto packet =
         record.GetSubRecords().empty() ? record.GetPayload() : record.GetSubRecords().front().GetPayload();
     return {packet.data(), packet.size()};
+}
+
+// Returns false for errors that say nothing about the record, such as a lack of memory.
+bool IsDamagedRecord(const CmError& error) {
+    const auto* const system = NmError::FindCause<NmError::CmSystemError>(error);
+    return NmError::FindCause<CmBlockError>(error) != nullptr && (system == nullptr || system->GetErrorCode() == EIO);
 }
 
 }  // namespace
@@ -56,11 +64,19 @@ void CmThinningCopy::CopyColumn(const std::string& name) {
     target->UpdateCachedRecordValues();
 }
 
-void CmThinningCopy::ReadRecord(CmReadCursor& reader) {
+// Returns false if the record is damaged.
+bool CmThinningCopy::ReadRecord(CmReadCursor& reader) {
     if (!mProgress.OnProgress(100.0 * static_cast<double>(mDone) / static_cast<double>(mTotal)))
         NM_THROW(CmError, "Operation cancelled!");
-    reader.GetRecord(mRecord);
     ++mDone;
+    try {
+        reader.GetRecord(mRecord);
+        return true;
+    } catch (const CmError& error) {
+        if (!IsDamagedRecord(error)) throw;
+        ++mLost;
+        return false;
+    }
 }
 
 void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer) {
@@ -68,7 +84,7 @@ void CmThinningCopy::CopyRecords(const CmTableColumn& column, CmReadCursor& read
     if (isMaster) mNextVideo = mNextOther = reader.GetTimeSlice().GetBegin();
     bool isFirst = true;
     do {
-        ReadRecord(reader);
+        if (!ReadRecord(reader)) continue;
         if (isMaster && !IsKept() && !isFirst) {
             for (const NmTimeStamp::CmTimeSlice& slice : GetHashedSlices(mRecord)) mRemovedSlices.insert(slice);
             continue;
@@ -137,7 +153,7 @@ void CmThinningCopy::CopySignatures(const std::string& column, CmReadCursor& rea
         return isSigned;
     };
     do {
-        ReadRecord(reader);
+        if (!ReadRecord(reader)) continue;
         CmSignature signature;
         const bool isRead = attempt([&] {
             auto source = std::make_unique<CmSignature>();

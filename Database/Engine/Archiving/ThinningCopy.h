@@ -3,6 +3,9 @@
 // The master column is copied first. The slices that it drops are remembered, and each signature is then recomputed
 // over the remaining hashes, with the old signature as its source. All other columns are copied unchanged.
 //
+// A damaged record is left out, and its column reports it. Its hash stays in the signature, so that a verification
+// shows that it is missing.
+//
 // One object serves one copy on one thread. Failures throw NmError::CmError.
 #pragma once
 
@@ -23,10 +26,12 @@ public:
         : mSource(source), mTarget(target), mLink(link), mProgress(progress) {}
 
     void Run();
+    // The number of records that were left out because they could not be read.
+    std::uint64_t GetLostRecords() const { return mLost; }
 
 private:
     void CopyColumn(const std::string& name);
-    void ReadRecord(CmReadCursor& reader);
+    bool ReadRecord(CmReadCursor& reader);
     void CopyRecords(const CmTableColumn& column, CmReadCursor& reader, CmWriteCursor& writer);
     void KeepOnlyFirstSubRecord();
     bool IsKept();
@@ -36,7 +41,7 @@ private:
     CmTable& mTarget;
     const SmArchiveLink& mLink;
     ImArchiveProgressCallback& mProgress;
-    std::uint64_t mTotal = 0, mDone = 0;  // records
+    std::uint64_t mTotal = 0, mDone = 0, mLost = 0;  // records
     CmRecord mRecord;
     NmTimeStamp::CmTimeStamp mNextVideo, mNextOther;  // Nothing is kept before these times.
     std::set<NmTimeStamp::CmTimeSlice, CmSignature::CmEarlierThan> mRemovedSlices;

@@ -1,8 +1,11 @@
 #include "Toolkits/Export/MatroskaExport/AudioSource.h"
 
 #include <algorithm>
+#include <deque>
+#include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Toolkits/Export/Matroska/AACBlocks.h"
 
 namespace NmToolkit {
@@ -43,23 +46,36 @@ bool CmAudioSource::IsCopied() const {
     return mEntry.codec == SmAudioCodec::MPEG2AAC || mEntry.codec == SmAudioCodec::MPEG4AAC;
 }
 
-SmOpenSource CmAudioSource::Open() const {
+SmOpenSource CmAudioSource::Open() {
     const SmRawAudioFormat& format = mEntry.format;
-    const std::string decoder = "<audio_decoder channels = '" + std::to_string(format.channels) + "' sampling_rate='" +
-                                std::to_string(format.samplingRate) + "' bits_per_sample='" +
-                                std::to_string(format.bitsPerSample) + "'>" + mDescription + "</audio_decoder>";
-    return mConsumer->OpenSource(IsCopied() ? mDescription : DescribeChain(decoder), SmMedia::Audio);
+    mTranscoder.reset();
+    if (!IsCopied())
+        mTranscoder = std::make_shared<CmGenericAudioTranscoder>(CmPCMEncoderParameters(
+            static_cast<std::uint32_t>(format.channels), static_cast<std::uint32_t>(format.samplingRate),
+            static_cast<std::uint32_t>(format.bitsPerSample), /*outputBufferSize=*/0, /*frameDuration=*/{}));
+    return mConsumer->OpenSource(mDescription, SmMedia::Audio);
 }
 
-void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const {
+void CmAudioSource::WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) {
     std::vector<SmBlock> blocks;
+    std::deque<CmGenericAudioStreamDataPacket> decoded;
     for (const ImMediaData* packet : GetMediaPackets(item)) {
         const std::int64_t time = packet->GetBeginTimeStamp() - fileBegin;
         if (time < 0) continue;
-        if (IsCopied())
+        if (IsCopied()) {
             AppendAACBlocks(GetPayload(*packet), time, blocks);
-        else
-            blocks.push_back({.time = time, .bytes = {{GetPayload(*packet)}}});
+            continue;
+        }
+        const CmGenericAudioStreamDataPacket coded(packet->GetDataPointer(), packet->GetDataSize(),
+                                                   SmAttach::OneThread);
+        bool more = false;  // This stays false, because the parameters set no limit on a packet.
+        try {
+            mTranscoder->Transcode(coded, decoded.emplace_back(/*releaseOnDestruction=*/true), more);
+        } catch (const NmError::CmError&) {
+            continue;
+        }
+        const CmByteSpan samples(decoded.back().GetPayload(), decoded.back().GetPayloadLength());
+        if (!samples.empty()) blocks.push_back({.time = time, .bytes = {{samples}}});
     }
     segment.WriteBlocks(mEntry.number, blocks);
 }

@@ -4,9 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <utility>
 
+#include "MediaProcessing/GenericAudio/GenericAudioTranscoder.h"
 #include "MediaProcessing/GenericByteData/PacketFormat.h"
 #include "MediaProcessing/RawAudio/RawAudioData.h"
 #include "Toolkits/Export/Matroska/MatroskaSegment.h"
@@ -40,10 +42,10 @@ public:
     void SetDefault(bool isDefault) { mEntry.isDefault = isDefault; }
     void WriteTrackEntry(CmMatroskaEmitter& emitter) const { WriteAudioTrackEntry(emitter, mEntry); }
 
-    // Opens the source that delivers the items for WriteItem.
-    SmOpenSource Open() const;
-    // fileBegin is the instant of the file's time 0.
-    void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin) const;
+    // Opens the source that delivers the items for WriteItem, as they were recorded.
+    SmOpenSource Open();
+    // fileBegin is the instant of the file's time 0. Sound that cannot be decoded leaves a gap.
+    void WriteItem(CmMatroskaSegment& segment, const ImData& item, std::int64_t fileBegin);
 
 private:
     bool IsCopied() const;
@@ -51,6 +53,7 @@ private:
     ImSourceConsumer* mConsumer;
     std::string mDescription;
     SmAudioTrackEntry mEntry;
+    std::shared_ptr<NmMediaProcessing::CmGenericAudioTranscoder> mTranscoder;  // Null if the sound is copied.
 };
 
 }  // namespace NmToolkit

@@ -29,23 +29,22 @@ std::int64_t GetItemTime(const SmOpenSource& open) { return open.item ? open.ite
 }  // namespace
 
 void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching,
-              SmSteps steps) {
-    constexpr int mostSingleSteps = 100;
-    constexpr std::int64_t shortestStep = 1000;
-    std::int64_t time = range.begin;
-    for (int skipped = 0; isAtItem;) {
+              ImSourceConsumer::SmSearch search) {
+    constexpr std::int64_t step = 1000, sampleLength = 2000;
+    constexpr int mostWithoutTime = 100;
+    std::int64_t time = range.begin, sampleBegin = range.begin;
+    for (int withoutTime = 0; isAtItem; isAtItem = isAtItem && time <= range.end) {
         open.item = open.source->GetNextData();
         if (open.item && HasMedia(*open.item, open.media)) return;
         if (!keepSearching()) break;
-        // Items of another kind have a time, unlike those that a stage could not produce.
-        const bool isOther = open.item && !GetMediaPackets(*open.item).empty();
-        if (isOther) time = std::max(time, open.item->GetBeginTimeStamp());
-        if (time > range.end) break;
-        if ((isOther && open.media == SmMedia::Video) || skipped++ < mostSingleSteps) {
+        if (open.item) time = std::max(time, open.item->GetBeginTimeStamp());
+        if (search == ImSourceConsumer::SmSearch::Quick && time - sampleBegin > sampleLength) {
+            sampleBegin = time += std::max(step, (time - range.begin) / 10);
+            isAtItem = open.source->SkipTo(time);
+        } else if (open.item || ++withoutTime <= mostWithoutTime) {
             isAtItem = open.source->MoveNext();
-        } else {
-            time += steps == SmSteps::Even ? shortestStep : std::max(shortestStep, (time - range.begin) / 10);
-            isAtItem = time <= range.end && open.source->SkipTo(time);
+        } else {  // Only steps of a known length find the end of the range.
+            isAtItem = open.source->SkipTo(time += step);
         }
     }
     open = {};
@@ -76,7 +75,7 @@ bool CmExportRun::OpenSources(const CmVideoTrack::SmOptions& options) {
     if (mVideo.item) AcceptItem(mVideo);
     if (!mVideo.item) return false;
     mFile.begin = mWrittenEnd = std::min(mSpan.begin, GetItemTime(mVideo));
-    for (const CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
+    for (CmAudioSource& track : mAudioTracks) AcceptItem(mAudio.emplace_back(track.Open()));
 
     if (mMixer) mMixer->SetFileBegin(mFile.begin);
     for (std::size_t index = 0; index < mAudio.size(); ++index) FeedMixer(index);

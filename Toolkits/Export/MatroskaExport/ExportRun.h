@@ -23,15 +23,12 @@ struct SmExportSpan {
     std::int64_t begin = 0, end = 0;
 };
 
-// How a search continues once it has passed over very many items: in steps of a second, or in longer and longer ones.
-enum class SmSteps { Even, Growing };
-
 // Advances until the source has an item of its media, or has ended. `isAtItem` is the result of the preceding move.
-// Items that a stage could not produce, and those of the other media, are passed over, and keepSearching is asked after
-// each of them. If there are very many, the search continues in steps up to the end of `range`. Video is never searched
-// for in steps among sound, which would rarely hit it.
+// Items of the other media, and those that a stage could not produce, are passed over up to the end of `range`, and
+// keepSearching is asked after each of them. A quick search reads only samples of the range, the further apart the
+// longer it takes.
 void FindItem(SmOpenSource& open, bool isAtItem, const SmExportSpan& range, const std::function<bool()>& keepSearching,
-              SmSteps steps = SmSteps::Even);
+              ImSourceConsumer::SmSearch search = ImSourceConsumer::SmSearch::Thorough);
 
 class CmExportRun {
 public:
@@ -75,7 +72,7 @@ private:
     CmMatroskaEmitter& mEmitter;
     CmMatroskaSegment mSegment;
     CmVideoTrack& mVideoTrack;
-    const std::vector<CmAudioSource>& mAudioTracks;
+    std::vector<CmAudioSource>& mAudioTracks;
     const SmSpan mSpan;
     const SmMode mMode;
     const std::function<bool()> mShouldContinue;

@@ -164,10 +164,11 @@ SmOpenSource CmMKVExportToolkit::OpenSource(const std::string& description, SmMe
         throw CmBreakError<ImBreakError::Requested>();
     if (IsRunEnded()) open.source->GetToolkit().Break();  // Connect has discarded the one from EndRuns.
     const SmExportSpan range{std::max(mSpan.begin, mFirstTime.value_or(mSpan.begin)), mSpan.end};
-    const SmSteps steps = search == SmSearch::Quick ? SmSteps::Growing : SmSteps::Even;
+    const auto keepSearching = [this] { return !mBreakRequested && !IsRunEnded(); };
     try {
-        FindItem(
-            open, open.source->MoveTo(mSpan.begin), range, [this] { return !mBreakRequested && !IsRunEnded(); }, steps);
+        const bool isAtItem =
+            media == SmMedia::Video ? open.source->MoveTo(mSpan.begin, mSpan.end) : open.source->SkipTo(mSpan.begin);
+        FindItem(open, isAtItem, range, keepSearching, search);
     } catch (const ImBreakError&) {
         if (!IsRunEnded()) throw;
         open = {};

@@ -913,9 +913,9 @@ TEST_F(MatroskaExport, BreakInterruptsEveryWaitAndIsReportedOnce) {
 TEST_F(MatroskaExport, TakesUpdatesAndReportsProgressWhileItRuns) {
     camera.AddRecords(GetClip());
     Create(0, 1999).UpdateConfiguration("token", "first");
-    camera.Hang(SmCall::GetData, {.after = 8, .times = 1});
+    camera.Hang(SmCall::GetData, {.after = 12, .times = 1});  // The film has ten groups.
     auto result = std::async(std::launch::async, [&] { return RunExport(*toolkit); });
-    camera.AwaitCalls(SmCall::GetData, 9);
+    camera.AwaitCalls(SmCall::GetData, 13);
     const std::uint64_t progress = toolkit->GetProgress(nullptr);
     EXPECT_TRUE(progress > 0 && progress < 100) << progress;
     EXPECT_EQ(camera.GetConfigurationUpdates().back().second, "first");

@@ -24,7 +24,7 @@ struct SmOpenSource {
 
 class ImSourceConsumer {
 public:
-    // Thorough finds every item. Quick may miss one that follows a long stretch without any.
+    // Thorough finds every item. Quick finds a microphone that is silent for a while, but may miss a single sound.
     enum class SmSearch { Thorough, Quick };
 
     virtual ~ImSourceConsumer() = default;

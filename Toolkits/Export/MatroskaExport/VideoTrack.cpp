@@ -24,21 +24,26 @@ CmGenericByteData GetBytes(const ImMediaData& packet) {
 }
 
 // Returns the first packet of the item, with the parameter sets that belong to it.
-CmGenericByteData GetFirstPacket(const SmOpenSource& open, CmParameterSetSearch& parameterSets) {
+CmGenericByteData GetFirstPacket(const SmOpenSource& open, CmVideoReader& reader) {
     const ImMediaData& packet = *GetMediaPackets(*open.item).front();
+    const CmByteSpan payload(packet.GetMediaBodyPointer(), packet.GetMediaBodySize());
     CmGenericByteData completed;
-    if (!parameterSets.Complete(packet, open.source->GetToolkit(), completed)) return GetBytes(packet);
-    (void)open.source->SkipTo(open.item->GetBeginTimeStamp());  // The search has moved the source.
+    if (!IsKeyFrame(packet) || !ReadParameterSets(GetVideoCodec(packet), payload).AreMissing() ||
+        !reader.GetVideoData(NmTimeStamp::CmTimeStamp(packet.GetBeginTimeStamp()), CmVideoReader::TimeMatch::Exact,
+                             /*sequenceStart=*/true, completed))
+        return GetBytes(packet);
+    (void)open.source->SkipTo(open.item->GetBeginTimeStamp());  // The reader has moved the source.
     return completed;
 }
 
-// Moves to the next record of video up to that time.
-bool MoveToNextVideo(SmOpenSource& open, std::int64_t end) {
-    do {
-        open.item = open.source->MoveNext() ? open.source->GetNextData() : nullptr;
-        if (!open.item || open.item->GetBeginTimeStamp() > end) return false;
-    } while (!IsVideoRecord(*open.item));
-    return true;
+// Moves to the next group of pictures that begins up to that time.
+bool MoveToNextGroup(SmOpenSource& open, CmVideoReader& reader, std::int64_t end) {
+    NmTimeStamp::CmTimeStamp time(open.item->GetEndTimeStamp());
+    reader.SetEnd(end);
+    const bool hasNext = reader.GetVideoDataTime(time, CmVideoReader::TimeMatch::After, /*sequenceStart=*/true, time) &&
+                         time.GetAsMilliseconds() <= end && open.source->SkipTo(time.GetAsMilliseconds());
+    if (hasNext) open.item = open.source->GetNextData();
+    return hasNext && open.item && IsVideoRecord(*open.item);
 }
 
 std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& video,
@@ -63,16 +68,13 @@ std::unique_ptr<ImVideoStrategy> CreateStrategy(const CmRawVideoByteDataAccess& 
 }
 
 // Tries several groups of pictures, because the first ones may be damaged.
-bool CanDecodeVideo(SmOpenSource open, CmParameterSetSearch& parameterSets) {
+bool CanDecodeVideo(SmOpenSource open, CmVideoReader& reader, std::int64_t end) {
     constexpr int mostGroups = 10;
     CmGenericVideoDecoder decoder({.lowDelay = true, .surfaceOutput = false});
     for (int group = 0; group < mostGroups; ++group) {
-        if (open.item && !GetMediaPackets(*open.item).empty()) {
-            const auto picture = DecodeKeyFrame(decoder, GetFirstPacket(open, parameterSets));
-            if (picture && picture->IsValid()) return true;
-        }
-        if (!open.source->MoveNext()) return false;
-        open.item = open.source->GetNextData();
+        const auto picture = DecodeKeyFrame(decoder, GetFirstPacket(open, reader));
+        if (picture && picture->IsValid()) return true;
+        if (!MoveToNextGroup(open, reader, end)) break;
     }
     return false;
 }
@@ -97,7 +99,7 @@ void BeginVideoEntry(CmMatroskaEmitter& emitter, std::uint64_t track) {
 }  // namespace
 
 void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t spanEnd) {
-    constexpr int mostDamagedRecords = 1000;
+    constexpr int mostDamagedGroups = 1000;
     mDescription = description;
     mStrategy = std::make_unique<CmJPEGStrategy>();
     mWidth = mHeight = 1;
@@ -109,18 +111,18 @@ void CmVideoTrack::SetConfiguration(const std::string& description, std::int64_t
     if (!probe.item) return;
     mFirstTime = probe.item->GetBeginTimeStamp();
     mCodec = GetVideoCodec(*GetMediaPackets(*probe.item).front());
-    CmParameterSetSearch parameterSets;
+    CmVideoReader reader(&probe.source->GetToolkit());
     bool isAtVideo = dynamic_cast<const ImMediaDataVector*>(probe.item.get()) != nullptr;
-    for (int records = 0; isAtVideo && records < mostDamagedRecords; ++records) {
-        if (ReadFormat(GetFirstPacket(probe, parameterSets))) break;
-        isAtVideo = MoveToNextVideo(probe, spanEnd);
+    for (int groups = 0; isAtVideo && groups < mostDamagedGroups; ++groups) {
+        if (ReadFormat(GetFirstPacket(probe, reader))) break;
+        isAtVideo = MoveToNextGroup(probe, reader, spanEnd);
     }
-    if (isAtVideo) ReadUsualFormat(probe, parameterSets, spanEnd);
+    if (isAtVideo) ReadUsualFormat(probe, reader, spanEnd);
     const std::int64_t formatTime = isAtVideo && probe.item ? probe.item->GetBeginTimeStamp() : *mFirstTime;
     // Video that cannot be decoded can still be copied if it states its size. A decoder would search the whole span for
     // a picture.
     const bool hasSize = mWidth > 1;
-    if ((isAtVideo && CanDecodeVideo(std::move(probe), parameterSets)) || !hasSize)
+    if ((isAtVideo && probe.item && CanDecodeVideo(std::move(probe), reader, spanEnd)) || !hasSize)
         ProbeSize(formatTime, spanEnd);
     else
         mPixelAspectRatio.reset();
@@ -142,8 +144,9 @@ bool CmVideoTrack::ReadFormat(const CmGenericByteData& packet) {
 
 // A damaged picture can claim any size, and would give it to the whole film. The second group of pictures confirms the
 // format of the first one, or else the first groups vote.
-void CmVideoTrack::ReadUsualFormat(SmOpenSource& probe, CmParameterSetSearch& parameterSets, std::int64_t spanEnd) {
-    constexpr int mostGroups = 11, mostRecords = 100;
+void CmVideoTrack::ReadUsualFormat(SmOpenSource& probe, CmVideoReader& reader, std::int64_t spanEnd) {
+    constexpr int mostGroups = 11;
+    constexpr std::int64_t longestSample = 60'000;
     struct SmFormat {
         std::string codec;
         std::uint64_t width, height;
@@ -162,16 +165,12 @@ void CmVideoTrack::ReadUsualFormat(SmOpenSource& probe, CmParameterSetSearch& pa
         return ++format->groups;
     };
     count();
-    int groups = 1;
-    for (int records = 1; records < mostRecords && groups < mostGroups; ++records) {
-        if (!MoveToNextVideo(probe, spanEnd)) break;
-        if (ContinuesGroup(*probe.item)) continue;
-        ++groups;
-        if (ReadFormat(GetFirstPacket(probe, parameterSets)) && count() == 2 && groups == 2) break;
-    }
+    const std::int64_t end = std::min(spanEnd, probe.item->GetBeginTimeStamp() + longestSample);
+    for (int groups = 2; groups <= mostGroups && MoveToNextGroup(probe, reader, end); ++groups)
+        if (ReadFormat(GetFirstPacket(probe, reader)) && count() == 2 && groups == 2) break;
     const std::int64_t time = std::ranges::max_element(formats, {}, &SmFormat::groups)->firstTime;
     probe.item = probe.source->SkipTo(time) ? probe.source->GetNextData() : nullptr;
-    if (probe.item) ReadFormat(GetFirstPacket(probe, parameterSets));
+    if (probe.item) ReadFormat(GetFirstPacket(probe, reader));
 }
 
 void CmVideoTrack::ReadCodedSize(const CmGenericByteData& packet) {

@@ -16,7 +16,7 @@
 #include "Toolkits/Export/Matroska/ShownTimes.h"
 #include "Toolkits/Export/Matroska/VideoStrategies.h"
 #include "Toolkits/Export/MatroskaExport/SourceConsumer.h"
-#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 
 namespace NmToolkit {
 
@@ -62,7 +62,7 @@ private:
     bool ReadFormat(const NmMediaProcessing::CmGenericByteData& packet);
     // Moves the source from the first group of pictures whose format was read to the first one with the usual format,
     // and reads that.
-    void ReadUsualFormat(SmOpenSource& probe, CmParameterSetSearch& parameterSets, std::int64_t spanEnd);
+    void ReadUsualFormat(SmOpenSource& probe, CmVideoReader& reader, std::int64_t spanEnd);
     void ReadCodedSize(const NmMediaProcessing::CmGenericByteData& packet);
     // Decodes the first picture from that time on.
     void ProbeSize(std::int64_t time, std::int64_t spanEnd);

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <exception>
 #include <future>
-#include <optional>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/StreamAnalyzer/CodecTable.h"
@@ -11,7 +10,7 @@
 #include "Toolkits/Framework/Break/RepeatedBreak.h"
 #include "Toolkits/Framework/Data/ExportPermission.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Playback/RecordSearch.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 
 namespace NmToolkit {
 namespace {
@@ -81,55 +80,36 @@ bool CmExportSource::Connect(const std::set<std::string>& requested, const std::
     return false;
 }
 
-bool CmExportSource::MoveTo(std::int64_t time) {
-    const bool hasEarlierData = mSource->MoveTo(time, MoveToMode::TimeOrBefore) == StatusSuccess;
-    if (!(hasEarlierData && IsAtGroupEndingAt(time)) && !SkipTo(time)) return false;
-    if (hasEarlierData) GoBackToKeyFrame();
-    return true;
+bool CmExportSource::MoveTo(std::int64_t time, std::int64_t end) {
+    if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) != StatusSuccess) return SkipTo(time);
+    std::optional<std::int64_t> keyTime;
+    try {
+        const std::unique_ptr<ImData> item = GetData();
+        if (dynamic_cast<const ImImage*>(item.get()) != nullptr) return SkipTo(time);
+        if (item && IsVideoRecord(*item) && !ContinuesGroup(*item) && item->GetEndTimeStamp() >= time) return true;
+        keyTime = FindKeyFrame(time, end);
+    } catch (const ImStreamError& error) {
+        if (error.GetErrorCode() != ImStreamError::Read) throw;  // Whoever reads a damaged item will meet its error.
+    }
+    if (!keyTime || *keyTime >= time) return SkipTo(time);
+    return mSource->MoveTo(*keyTime, MoveToMode::TimeOrBefore) == StatusSuccess;
+}
+
+// Returns the key frame that the next picture depends on.
+std::optional<std::int64_t> CmExportSource::FindKeyFrame(std::int64_t time, std::int64_t end) {
+    using TimeMatch = CmVideoReader::TimeMatch;
+    CmVideoReader reader(mSource);
+    reader.SetEnd(end);
+    NmTimeStamp::CmTimeStamp found;
+    if (!reader.GetVideoDataTime(NmTimeStamp::CmTimeStamp(time), TimeMatch::AtOrAfter, /*sequenceStart=*/false,
+                                 found) ||
+        !reader.GetVideoDataTime(found, TimeMatch::AtOrBefore, /*sequenceStart=*/true, found))
+        return std::nullopt;
+    return found.GetAsMilliseconds();
 }
 
 bool CmExportSource::SkipTo(std::int64_t time) {
     return mSource->MoveTo(time, MoveToMode::TimeOrAfter) == StatusSuccess;
-}
-
-// A group of pictures ends at the time of its last picture, so TimeOrAfter passes over it when given that very time.
-bool CmExportSource::IsAtGroupEndingAt(std::int64_t time) {
-    std::unique_ptr<ImData> item;
-    try {
-        item = GetData();
-    } catch (const ImStreamError&) {  // A damaged record before the span must not fail the export.
-    }
-    const auto* const group = dynamic_cast<const ImMediaDataVector*>(item.get());
-    return group != nullptr && !group->GetMediaDataVector().empty() &&
-           group->GetMediaDataVector().back()->GetBeginTimeStamp() == time;
-}
-
-// If the item at the position is sound from the same camera, the next video decides whether a group has begun before.
-void CmExportSource::GoBackToKeyFrame() {
-    constexpr int mostItemsWithoutVideo = 50;
-    const auto read = [this]() -> std::unique_ptr<ImData> {
-        try {
-            return GetData();
-        } catch (const ImStreamError&) {  // Whoever reads the item will meet this error again.
-            return nullptr;
-        }
-    };
-    std::unique_ptr<ImData> item = read();
-    if (!item || dynamic_cast<const ImImage*>(item.get()) != nullptr) return;
-    const std::int64_t begin = item->GetBeginTimeStamp();
-    for (int i = 0; i < mostItemsWithoutVideo && item && !IsVideoRecord(*item); ++i)
-        item = MoveNext() ? read() : nullptr;
-
-    std::optional<std::int64_t> keyTime;
-    if (item && ContinuesGroup(*item))
-        keyTime = CmKeyFrameSearch().Find(*item, item->GetBeginTimeStamp(), [this](std::int64_t time) {
-            std::unique_ptr<ImData> earlier;
-            if (mSource->MoveTo(time, MoveToMode::TimeOrBefore) == StatusSuccess)
-                (void)ReadDeliverableRecord(*mSource, SmSearch::Backward, earlier);
-            return earlier;
-        });
-    if (keyTime || !item || item->GetBeginTimeStamp() != begin || ContinuesGroup(*item))
-        mSource->MoveTo(keyTime.value_or(begin), MoveToMode::TimeOrBefore);
 }
 
 bool CmExportSource::MoveNext() { return mSource->MoveNext() == StatusSuccess; }

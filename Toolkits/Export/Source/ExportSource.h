@@ -2,7 +2,7 @@
 //
 //     CmExportSource source(sources, description);
 //     if (!source.IsOpen() || !source.Connect({PropertyKeys::ExportDisallowed}, [&] { return stopped.load(); })) ...
-//     for (bool more = source.MoveTo(begin); more; more = source.MoveNext())
+//     for (bool more = source.MoveTo(begin, end); more; more = source.MoveNext())
 //         if (const auto item = source.GetData()) ...
 //
 // Threads: use a source from one thread at a time. Any thread may call CmExportSourceFactory::BreakAll.
@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -58,10 +59,10 @@ public:
     // is interrupted and Connect returns false. The source is then good for nothing but to be destroyed.
     [[nodiscard]] bool Connect(const std::set<std::string>& requested, const std::function<bool()>& isCancelled);
 
-    // These return false if there is no more data. MoveTo goes to the first item with data at or after the time. If
-    // that continues a group of pictures, it goes back to the item with the group's key frame.
-    [[nodiscard]] bool MoveTo(std::int64_t time);
-    // Never goes back, for a search among items that cannot be used.
+    // These return false if there is no more data. MoveTo goes to the first item with data at or after the time. If the
+    // next picture up to `end` continues a group, it goes back to the item with the group's key frame.
+    [[nodiscard]] bool MoveTo(std::int64_t time, std::int64_t end);
+    // Never goes back, for sound and for a search among items that cannot be used.
     [[nodiscard]] bool SkipTo(std::int64_t time);
     [[nodiscard]] bool MoveNext();
     // Returns null if there is no item at this position, for example because a stage could not encode it.
@@ -71,8 +72,7 @@ public:
     std::unique_ptr<ImData> GetNextData();
 
 private:
-    bool IsAtGroupEndingAt(std::int64_t time);
-    void GoBackToKeyFrame();
+    std::optional<std::int64_t> FindKeyFrame(std::int64_t time, std::int64_t end);
 
     CmExportSourceFactory& mFactory;
     ImPlaybackSourceToolkit* const mSource;

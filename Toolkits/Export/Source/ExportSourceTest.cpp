@@ -60,7 +60,7 @@ TEST(ExportSource, MovesToTheGroupThatHoldsThePictureAtTheTime) {
                  {"last picture of a group", 1160, 1000}, {"just after a group", 1161, 1200},
                  {"last picture of all", 1360, 1200},     {"after the last picture", 1361, None}};
     for (const auto& c : cases)
-        EXPECT_EQ(source.MoveTo(c.time) ? source.GetData()->GetBeginTimeStamp() : None, c.group) << c.name;
+        EXPECT_EQ(source.MoveTo(c.time, c.time) ? source.GetData()->GetBeginTimeStamp() : None, c.group) << c.name;
 }
 
 TEST(ExportSource, IsNotOpenForALiveSource) {

@@ -87,7 +87,7 @@ void CmQVStillImageExportToolkit::ReadPictures(const SmJob& job, std::int64_t be
         Open(job.codec->CreateSourceConfiguration(job.source, job.removableMasksLifted, end), isCancelled);
     if (!source) return;
 
-    CmToolkitPrefetchThread reader(*source, begin);
+    CmToolkitPrefetchThread reader(*source, begin, end);
     while (const std::shared_ptr<ImData> item = reader.GetNext(isCancelled)) {
         ForwardConfigurationUpdates(reader);
         std::vector<ImData*> pictures{item.get()};
@@ -118,7 +118,7 @@ bool CmQVStillImageExportToolkit::ExportImages(const SmJob& job) {
 
 void CmQVStillImageExportToolkit::RequireNoVideo(const SmJob& job, const std::function<bool()>& isCancelled) {
     const auto source = isCancelled() ? nullptr : Open(job.source, isCancelled);
-    for (bool isAtItem = source && source->MoveTo(job.begin); isAtItem && !isCancelled();
+    for (bool isAtItem = source && source->MoveTo(job.begin, job.end); isAtItem && !isCancelled();
          isAtItem = source->MoveNext()) {
         const std::unique_ptr<ImData> record = source->GetNextData();
         if (!record) continue;

@@ -29,8 +29,8 @@ namespace {
 
 }  // namespace
 
-CmToolkitPrefetchThread::CmToolkitPrefetchThread(CmExportSource& source, std::int64_t startTime)
-    : mSource(source), mStartTime(startTime) {
+CmToolkitPrefetchThread::CmToolkitPrefetchThread(CmExportSource& source, std::int64_t startTime, std::int64_t endTime)
+    : mSource(source), mStartTime(startTime), mEndTime(endTime) {
     Run(nullptr);
 }
 
@@ -66,7 +66,7 @@ bool CmToolkitPrefetchThread::ThreadFunction(void* /*argument*/) {
 void CmToolkitPrefetchThread::ReadAll() {
     constexpr int mostSkipped = 1000;
     int skipped = 0;
-    for (bool isAtItem = mSource.MoveTo(mStartTime); isAtItem; isAtItem = mSource.MoveNext()) {
+    for (bool isAtItem = mSource.MoveTo(mStartTime, mEndTime); isAtItem; isAtItem = mSource.MoveNext()) {
         ApplyConfigurationUpdates();
         const std::shared_ptr<ImData> item = mSource.GetNextData();
         if (!item && ++skipped > mostSkipped)

@@ -22,8 +22,8 @@ namespace NmToolkit {
 
 class CmToolkitPrefetchThread final : private NmThread::CmThread {
 public:
-    // Starts reading at the first data at or after the time.
-    CmToolkitPrefetchThread(CmExportSource& source, std::int64_t startTime);
+    // Starts reading at the first data at or after the time. See CmExportSource::MoveTo.
+    CmToolkitPrefetchThread(CmExportSource& source, std::int64_t startTime, std::int64_t endTime);
     ~CmToolkitPrefetchThread() override;
 
     // Waits for the next item. Returns null at the end of the data, or once isCancelled returns true. Do not call it
@@ -40,7 +40,7 @@ private:
     void ApplyConfigurationUpdates();
 
     CmExportSource& mSource;
-    const std::int64_t mStartTime;
+    const std::int64_t mStartTime, mEndTime;
     NmThread::CmThreadQueue<std::shared_ptr<ImData>> mQueue{QueueCapacity};  // The last entry is null.
     std::exception_ptr mError;  // Set before the last entry is queued, and read after it was taken.
 

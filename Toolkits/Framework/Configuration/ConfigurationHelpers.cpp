@@ -117,9 +117,9 @@ bool ReadRemovableMasksLifted(const CmToolkitDescription& description) {
     const auto node = description->SelectSingleNode(path);
     if (!node) return false;
     std::string text;
-    if (node->GetValue(text) && (text == "true" || text == "false")) return text == "true";
-    throw CmInvalidArgumentError<ImInvalidArgumentError::MissingValue>(
-        path, "The element removable_masks_lifted must be either 'true' or 'false'!");
+    node->GetValue(text);
+    if (!NmCommon::EqualsNoCase(text, "true") && !NmCommon::EqualsNoCase(text, "false")) ReportUnknownValue(path, text);
+    return NmCommon::EqualsNoCase(text, "true");
 }
 
 }  // namespace NmToolkit

@@ -32,7 +32,7 @@ SmAuthorizationSettings ReadAuthorizationConfiguration(const std::string& descri
 using CmToolkitDescription = boost::shared_ptr<NmXerces::CmXmlDocumentWrapper>;
 // Reads "/toolkit/config/span". An end before the begin is not rejected.
 NmTimeStamp::CmTimeSlice ReadExportSpan(const CmToolkitDescription& description);
-// Reads "/toolkit/config/removable_masks_lifted". Returns false if it is missing.
+// Reads "/toolkit/config/removable_masks_lifted". Returns true only for "true", in any case.
 bool ReadRemovableMasksLifted(const CmToolkitDescription& description);
 
 // For example, "3x2;010;000;" is a mask of 3 columns and 2 rows with one black cell. Throws std::invalid_argument if

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 
 using namespace NmToolkit;
@@ -94,13 +95,25 @@ TEST(ExportSpan, IsReadAsItIs) {
     EXPECT_EQ(ErrorOf([] { ReadExportSpan(Describe("<span begin='yesterday'/>")); }), "0 /toolkit/config/span/begin");
 }
 
-TEST(RemovableMasks, AreLiftedOnlyByTheExactWord) {
-    EXPECT_FALSE(ReadRemovableMasksLifted(Describe("")));
-    EXPECT_TRUE(ReadRemovableMasksLifted(Describe("<removable_masks_lifted>true</removable_masks_lifted>")));
-    EXPECT_FALSE(ReadRemovableMasksLifted(Describe("<removable_masks_lifted>false</removable_masks_lifted>")));
-    for (const char* text : {"<removable_masks_lifted/>", "<removable_masks_lifted>TRUE</removable_masks_lifted>"})
-        EXPECT_EQ(ErrorOf([&] { ReadRemovableMasksLifted(Describe(text)); }),
-                  "2 /toolkit/config/removable_masks_lifted");
+TEST(RemovableMasks, AreLiftedOnlyByTheWordTrue) {
+    for (const char* word : {"true", "True", "TRUE"})
+        EXPECT_TRUE(ReadRemovableMasksLifted(
+            Describe("<removable_masks_lifted>" + std::string(word) + "</removable_masks_lifted>")));
+    for (const char* text : {"", "<removable_masks_lifted/>", "<removable_masks_lifted>False</removable_masks_lifted>",
+                             "<removable_masks_lifted>yes</removable_masks_lifted>"})
+        EXPECT_FALSE(ReadRemovableMasksLifted(Describe(text))) << text;
+}
+
+TEST(WaitingUpdates, StayWholeUntilALaterOneSetsTheSame) {
+    CmWaitingUpdates updates;
+    for (const ConfigurationList& settings : std::vector<ConfigurationList>{
+             {{"mask", "a"}}, {{"mask", "b"}, {"on", "true"}}, {{"token", "1"}}, {{"mask", "c"}}, {{"token", "2"}}})
+        updates.Add({settings});
+    updates.Add({{{"token", "3"}}, /*isRefused=*/true});
+    std::vector<ConfigurationList> left;
+    while (const auto update = updates.Take()) left.push_back(update->settings);
+    EXPECT_EQ(left, (std::vector<ConfigurationList>{
+                        {{"mask", "b"}, {"on", "true"}}, {{"mask", "c"}}, {{"token", "2"}}, {{"token", "3"}}}));
 }
 
 struct SmMaskTextCase {

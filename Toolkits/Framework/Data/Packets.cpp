@@ -43,6 +43,13 @@ bool IsSinglePicture(const ImData& item) {
     return video.IsValid() && video.codec == SmVideoCodec::JPEG;
 }
 
+std::unique_ptr<ImData> AddProperty(std::unique_ptr<ImData> item, const char* name, ImProperty* property) {
+    const std::shared_ptr<ImData> shared = std::move(item);
+    auto properties = std::make_shared<CmPropertySetOverData>(shared);
+    properties->SetProperty(name, property);
+    return AddPropertiesToData(shared, std::move(properties));
+}
+
 std::unique_ptr<ImData> HideMasksOfPackets(std::unique_ptr<ImData> item) {
     const auto packets = GetPackets(*item);
     const auto hasOwnMask = [&](const ImData* packet) {

@@ -29,4 +29,7 @@ bool IsSinglePicture(const ImData& item);
 // would hide a mask that is imposed on it.
 std::unique_ptr<ImData> HideMasksOfPackets(std::unique_ptr<ImData> item);
 
+// Returns the same item with one more property, or with another value of it. Takes ownership of the property.
+std::unique_ptr<ImData> AddProperty(std::unique_ptr<ImData> item, const char* name, ImProperty* property);
+
 }  // namespace NmToolkit

@@ -1,5 +1,6 @@
-// Keeps a damaged item from costing a live consumer more than that item. Other read errors can mean that the stream has
-// ended, so whoever meets one connects again or restarts the stream.
+// Reading a live source whose items are not all of use: a damaged one costs only itself, and one that a stage cannot
+// deliver is no silence. Other read errors can mean that the stream has ended, so whoever meets one connects again or
+// restarts the stream.
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -18,8 +19,8 @@ public:
     ImToolkitError* Clone() const override { return new CmDamagedItemError(*this); }
 };
 
-// Calls GetLiveData until it has something else than a damaged item, or the timeout in milliseconds is over. A negative
-// timeout means no limit.
-std::uint32_t GetSoundLiveData(ImLiveSourceToolkit& source, ImData*& data, std::int64_t timeout);
+// Calls GetLiveData until it delivers an item or the timeout in milliseconds is over. Sources may return StatusNone
+// earlier, for example for sound that a video stage has no use for. A negative timeout means no limit.
+std::uint32_t AwaitLiveData(ImLiveSourceToolkit& source, ImData*& data, std::int64_t timeout);
 
 }  // namespace NmToolkit

@@ -1,9 +1,12 @@
 // How a source tells what an update of its settings means for the privacy masks of items that it has already delivered.
 //
 // Forks, queues and decoders hold such items. Without this, pictures that a new mask should hide would still leave them
-// after the update, and late branches of a fork would get them with the old mask.
+// after the update, and late branches of a fork would get them with the old mask. So whoever keeps an item also keeps
+// the masks of the source from when it was read:
 //
-//     if (const SmHeldMasks masks = source.GetHeldMasks(); masks != known) ReplaceMasksOfWhatIsHeld(known = masks);
+//     queue.push_back({source.GetHeldMasks(), Read(source)});
+//     ...
+//     item = UpdateMask(std::move(entry.item), entry.masks, source.GetHeldMasks());
 #pragma once
 
 #include <Ostrakit/Toolkit.h>
@@ -22,6 +25,10 @@ struct SmHeldMasks {
 
     bool operator==(const SmHeldMasks&) const = default;
 };
+
+// Returns the item as it may leave now, or null if an old mask was drawn into it. `then` was the source's answer before
+// it delivered the item.
+std::unique_ptr<ImData> UpdateMask(std::unique_ptr<ImData> item, const SmHeldMasks& then, const SmHeldMasks& now);
 
 class ImHeldMasksSource {
 public:

@@ -5,9 +5,6 @@
 
 #include <cstdint>
 
-#include "Primitives/TimeStamp/TimeSpan.h"
-#include "Primitives/TimeStamp/TimeStamp.h"
-
 namespace NmToolkit {
 
 class ImPlaybackCache : public ImLiveSourceToolkit, public ImPlaybackSourceToolkit {
@@ -21,15 +18,10 @@ public:
     // A positive rate is forward, a negative one is backward, and 0 is stopped. The cache prefetches unless it is 0.
     virtual double GetPlaybackRate() const = 0;
     virtual void SetPlaybackRate(double rate) = 0;
-    // Estimates the duration of a frame near a time from the cached records. Returns 0 if they are not sufficient.
-    virtual NmTimeStamp::CmTimeSpan GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) = 0;
     // Predicts the result of MoveTo from the cached records. If that is possible, returns true with the status and the
     // record's begin time.
     [[nodiscard]] virtual bool FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
                                               std::int64_t& key) const = 0;
-    // Like FindCachedTime, but for the individual items inside groups of pictures.
-    [[nodiscard]] virtual bool FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
-                                                  std::int64_t& itemTime) const = 0;
 };
 
 }  // namespace NmToolkit

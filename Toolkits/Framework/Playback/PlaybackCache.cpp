@@ -22,7 +22,6 @@ constexpr std::size_t WantedSize = 8;
 constexpr std::uint64_t LargestItemsAhead = 15;
 // A record at the end of a growing recording may gain a neighbour, so it is read again after this time.
 constexpr auto OpenEndLifetime = CmTimeSpan::FromMilliseconds(100);
-constexpr auto FrameIntervalLifetime = CmTimeSpan::FromMilliseconds(100);
 
 std::int64_t ReadTime(const ImData& data, const char* name) {
     const auto* property = dynamic_cast<const ImUTCTimeProperty*>(data.GetProperty(name));
@@ -289,7 +288,6 @@ std::uint32_t CmPlaybackCache::GetData(ImData*& data) {
 void CmPlaybackCache::ClearEntries() {
     ++mGeneration;
     mEntries.clear();
-    mFrameInterval = 0;
 }
 
 void CmPlaybackCache::Clear() {
@@ -381,30 +379,6 @@ bool CmPlaybackCache::FindCachedTime(std::int64_t time, MoveToMode mode, std::ui
     status = move->status;
     key = move->key;
     return true;
-}
-
-bool CmPlaybackCache::FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
-                                         std::int64_t& itemTime) const {
-    const CmScopedCriticalSectionLock lock(mLock);
-    const auto item = FindCachedItem(mEntries, time, mode);
-    if (!item) return false;
-    status = StatusSuccess;
-    itemTime = *item;
-    return true;
-}
-
-NmTimeStamp::CmTimeSpan CmPlaybackCache::GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    std::int64_t interval = mFrameInterval;
-    if (interval == 0 || mFrameIntervalGoodUntil.IsOver()) {
-        const SmFrameInterval found = FindFrameInterval(mEntries, at.GetAsMilliseconds());
-        interval = found.milliseconds;
-        if (found.isTypical) {
-            mFrameInterval = interval;
-            mFrameIntervalGoodUntil = CmDeadline::After(FrameIntervalLifetime);
-        }
-    }
-    return NmTimeStamp::CmTimeSpan::FromMilliseconds(interval);
 }
 
 // --- Fetching ahead ---

@@ -89,11 +89,8 @@ public:
     void Clear() override;
     double GetPlaybackRate() const override;
     void SetPlaybackRate(double rate) override;
-    NmTimeStamp::CmTimeSpan GetFrameInterval(const NmTimeStamp::CmTimeStamp& at) override;
     [[nodiscard]] bool FindCachedTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
                                       std::int64_t& key) const override;
-    [[nodiscard]] bool FindCachedItemTime(std::int64_t time, MoveToMode mode, std::uint32_t& status,
-                                          std::int64_t& itemTime) const override;
 
 private:
     using SourceMove = std::uint32_t (ImPlaybackSourceToolkit::*)();
@@ -170,8 +167,6 @@ private:
     double mRate NM_GUARDED_BY(mLock) = 0;
     std::uint64_t mGeneration NM_GUARDED_BY(mLock) = 0;  // Clear increments it, which voids earlier fetches.
     SmTimeRange mInvalidated NM_GUARDED_BY(mLock);       // Since the latest move of the source began.
-    std::int64_t mFrameInterval NM_GUARDED_BY(mLock) = 0;
-    NmThread::CmDeadline mFrameIntervalGoodUntil NM_GUARDED_BY(mLock) = NmThread::CmDeadline::Never();
 
     NmThread::CmCriticalSection mThreadLock{"CmPlaybackCache thread"};  // Taken before the other locks.
     bool mRunning NM_GUARDED_BY(mThreadLock) = false;

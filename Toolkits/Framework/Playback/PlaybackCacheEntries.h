@@ -35,8 +35,6 @@ struct SmCachedMove {
 
 // Returns the result of MoveTo, or nothing if the source must be asked.
 std::optional<SmCachedMove> FindCachedMove(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
-// Returns the begin time of the matching item in a group of pictures, or of a neighbouring record.
-std::optional<std::int64_t> FindCachedItem(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
 
 struct SmMoveTarget {
     std::int64_t time;
@@ -44,11 +42,5 @@ struct SmMoveTarget {
 };
 // Rewrites a move so that it reaches the same record by a begin time that the source knows.
 SmMoveTarget AdjustMoveTarget(const CmPlaybackCacheEntries& entries, std::int64_t time, MoveToMode mode);
-
-struct SmFrameInterval {
-    std::int64_t milliseconds;
-    bool isTypical;  // It describes the surrounding recording rather than this frame, so it may be cached.
-};
-SmFrameInterval FindFrameInterval(const CmPlaybackCacheEntries& entries, std::int64_t at);
 
 }  // namespace NmToolkit

@@ -26,11 +26,6 @@ CmPlaybackCacheEntries Cache(const std::vector<CmFrames>& records, unsigned mask
     }
     return entries;
 }
-constexpr unsigned All = ~0u;
-
-std::int64_t IntervalAt(const std::vector<CmFrames>& records, std::int64_t at) {
-    return FindFrameInterval(Cache(records, All), at).milliseconds;
-}
 
 }  // namespace
 
@@ -67,48 +62,4 @@ TEST(PlaybackCacheEntries, FindTheSameRecordsAsTheWholeRecording) {
         }
     }
     EXPECT_GT(answered, 10000);
-}
-
-TEST(PlaybackCacheEntries, FindTheSameItemsAsTheWholeRecording) {
-    // All groups are cached, so an item is found for every time within the recording.
-    const std::vector<CmFrames> records{{10, 12, 14}, {20, 22}, {30, 33, 36}};
-    const auto entries = Cache(records, All);
-    CmFrames frames;
-    for (const CmFrames& record : records) frames.insert(frames.end(), record.begin(), record.end());
-    for (std::int64_t at = 10; at <= 36; ++at) {
-        SCOPED_TRACE(at);
-        const auto after = std::upper_bound(frames.begin(), frames.end(), at);
-        const auto atOrAfter = std::lower_bound(frames.begin(), frames.end(), at);
-        const auto expect = [&](MoveToMode mode, bool exists, auto place) {
-            if (const auto item = FindCachedItem(entries, at, mode)) {
-                ASSERT_TRUE(exists) << int(mode);
-                EXPECT_EQ(*item, *place) << int(mode);
-            }
-        };
-        expect(MoveToMode::TimeAfter, after != frames.end(), after);
-        expect(MoveToMode::TimeOrAfter, atOrAfter != frames.end(), atOrAfter);
-        expect(MoveToMode::TimeBefore, atOrAfter != frames.begin(), std::prev(atOrAfter));
-        // This mode is resolved only within the newest group. The source must be asked for all others.
-        const auto atOrBefore = FindCachedItem(entries, at, MoveToMode::TimeOrBefore);
-        EXPECT_EQ(atOrBefore, at >= 30 ? std::optional(*std::prev(after)) : std::nullopt);
-        EXPECT_FALSE(FindCachedItem(entries, at, MoveToMode::Time));
-    }
-    EXPECT_EQ(FindCachedItem(entries, 37, MoveToMode::TimeOrBefore), std::nullopt);
-    EXPECT_EQ(FindCachedItem(entries, 12, MoveToMode::TimeAfter), 14);
-}
-
-TEST(FrameInterval, IsThatOfTheFrameOrTheTypicalOne) {
-    const std::vector<CmFrames> even{{1000}, {1040}, {1080}, {1120}};
-    EXPECT_EQ(IntervalAt(even, 1050), 40);
-    EXPECT_EQ(IntervalAt({{1000}}, 1000), 0);
-    EXPECT_EQ(IntervalAt({}, 1000), 0);
-    // Each frame of a group has its own interval.
-    EXPECT_EQ(IntervalAt({{1000, 1010, 1040}, {1050, 1060}}, 1015), 30);
-    // A gap in the recording is not the interval of a frame.
-    const std::vector<CmFrames> gap{{1000}, {1040}, {1080}, {1480}, {1520}, {1560}};
-    EXPECT_EQ(IntervalAt(gap, 1200), 40);
-    EXPECT_FALSE(FindFrameInterval(Cache(even, All), 1050).isTypical);
-    EXPECT_TRUE(FindFrameInterval(Cache(gap, All), 1200).isTypical);
-    // More than 24 days without a record.
-    EXPECT_EQ(IntervalAt({{1000}, {1040}, {5000001040}, {5000001080}}, 2000000000), 40);
 }

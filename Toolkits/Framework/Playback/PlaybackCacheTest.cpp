@@ -489,7 +489,9 @@ TEST(PlaybackCache, IsThreadSafe) {
     std::thread other([&] {
         for (int i = 0; !stop; ++i) {
             if (i % 64 == 0) cache.InvalidateTimeRange(100 * (i % 400), 100 * (i % 400) + 50);
-            cache.GetFrameInterval(NmTimeStamp::CmTimeStamp(std::int64_t{i % 40000}));
+            std::uint32_t status;
+            std::int64_t key;
+            (void)cache.FindCachedTime(i % 40000, MoveToMode::Time, status, key);
         }
     });
     for (int i = 0; i < 3000; ++i) {

@@ -1,4 +1,4 @@
-// The random-access decoder reading a source toolkit through CmVideoDataAccessAdapter.
+// The random-access decoder reading a source toolkit through CmVideoReader.
 #include <gmock/gmock.h>
 
 #include <functional>
@@ -8,7 +8,8 @@
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 #include "Testing/Errors.h"
 #include "Testing/RecordedSource.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 
 namespace NmMediaProcessing {
 namespace {
@@ -18,24 +19,24 @@ using NmTimeStamp::CmTimeStamp;
 
 class CmCountingAccess : public ImVideoDataAccess {
 public:
-    explicit CmCountingAccess(NmToolkit::ImSourceToolkit& source) : mAdapter(&source) {}
+    explicit CmCountingAccess(NmToolkit::ImSourceToolkit& source) : mReader(&source) {}
 
-    void Reset() override { mAdapter.Reset(); }
+    void Reset() override { mReader.Reset(); }
     bool GetVideoData(const CmTimeStamp& time, TimeMatch match, bool keys, CmGenericByteData& packet) override {
         ++packetsRead;
-        return mAdapter.GetVideoData(time, match, keys, packet);
+        return mReader.GetVideoData(time, match, keys, packet);
     }
     bool HasVideoData(const CmTimeStamp& time, TimeMatch match, bool keys) override {
-        return mAdapter.HasVideoData(time, match, keys);
+        return mReader.HasVideoData(time, match, keys);
     }
     bool GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool keys, CmTimeStamp& found) override {
-        return mAdapter.GetVideoDataTime(time, match, keys, found);
+        return mReader.GetVideoDataTime(time, match, keys, found);
     }
 
     int packetsRead = 0;
 
 private:
-    NmToolkit::CmVideoDataAccessAdapter mAdapter;
+    NmToolkit::CmVideoReader mReader;
 };
 
 struct SmRecordingCase {
@@ -110,7 +111,8 @@ TEST_P(CmRandomAccess, AStepForwardFeedsOnePacketAndAStepBackNone) {
 
 TEST_P(CmRandomAccess, SnapsToKeyPicturesAndSurvivesErrors) {
     ExpectPicture(TimeOfPicture(1), TimeMatch::Exact, 1);
-    mScript.Fail(NmTesting::SmCall::GetData, {.times = 1});
+    using CmConnectionLost = NmToolkit::CmNotConnectedError<NmToolkit::ImNotConnectedError::NotConnected>;
+    mScript.Fail(NmTesting::SmCall::GetData, {.times = 1}, std::make_exception_ptr(CmConnectionLost()));
     EXPECT_ANY_THROW(mDecoder.GetImage(CmTimeStamp(TimeOfPicture(12)), TimeMatch::Exact));
     ExpectPicture(TimeOfPicture(13), TimeMatch::Exact, 13);
 

@@ -2,7 +2,6 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
-#include <bitset>
 #include <map>
 #include <stdexcept>
 #include <tuple>
@@ -33,22 +32,17 @@ private:
     std::uint32_t mCounter = 1;
 };
 
-bool IsSameMethod(const CmPrivacyMaskGridDefinition::Method& a, const CmPrivacyMaskGridDefinition::Method& b) {
-    using CmSolid = CmPrivacyMaskGridDefinition::Solid;
-    using CmBlurry = CmPrivacyMaskGridDefinition::Blurry;
-    if (a.GetType() != b.GetType() || a.IsRemovable() != b.IsRemovable()) return false;
-    if (a.GetType() == CmBlurry::Type)
-        return static_cast<const CmBlurry&>(a).GetLevel() == static_cast<const CmBlurry&>(b).GetLevel();
-    const auto color = [](const CmSolid& solid) {
-        return std::tuple(solid.GetRed(), solid.GetGreen(), solid.GetBlue());
-    };
-    return color(static_cast<const CmSolid&>(a)) == color(static_cast<const CmSolid&>(b));
-}
-
 }  // namespace
 
 std::uint8_t NormalizePrivacyMaskGridSize(std::uint64_t rows) {
     return rows == 1 || rows == 8 || rows == 16 || rows == 32 || rows == 64 ? static_cast<std::uint8_t>(rows) : 0;
+}
+
+std::string CmPrivacyMaskProperty::GetValue() const { return GetValueReference(); }
+
+const std::string& CmPrivacyMaskProperty::GetValueReference() const {
+    throw std::logic_error(
+        "The usage of Privacy_Mask property as ImStringProperty has been obsoleted. Use ImPrivacyMaskProperty instead.");
 }
 
 std::uint8_t CmPrivacyMaskProperty::GetGridSize() const {
@@ -104,21 +98,10 @@ CmSharedMaskGrid SharePrivacyMaskGrid(const ImPrivacyMaskProperty* property) {
     return BuildPrivacyMaskGridDefinition(property);
 }
 
-bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
-    if (a == b) return true;
-    if (!a || !b || a->GetSize() != b->GetSize()) return false;
-    std::bitset<256> compared;
-    const auto [columns, rows] = a->GetSize();
-    for (std::uint64_t row = 0; row < rows; ++row) {
-        for (std::uint64_t column = 0; column < columns; ++column) {
-            const std::uint8_t selector = a->GetCell(row, column);
-            if (selector != b->GetCell(row, column)) return false;
-            if (selector == 0 || compared[selector]) continue;
-            if (!IsSameMethod(*a->GetMethod(selector), *b->GetMethod(selector))) return false;
-            compared[selector] = true;
-        }
-    }
-    return true;
+CmSharedMaskGrid GetDrawableMask(const ImPrivacyMaskProperty* property) {
+    CmSharedMaskGrid grid = SharePrivacyMaskGrid(property);
+    const bool isUnknown = grid && grid->IsEmpty(/*excludeRemovable=*/false) && !property->IsEmpty(false);
+    return isUnknown ? NmMediaProcessing::GetMaskOfWholePicture() : grid;
 }
 
 bool ComparePrivacyMaskCellMethods(const SmPrivacyMaskCellMethod& a, const SmPrivacyMaskCellMethod& b) {

@@ -13,19 +13,29 @@
 
 namespace NmToolkit {
 
-using CmSharedMaskGrid = std::shared_ptr<const NmMediaProcessing::CmPrivacyMaskGridDefinition>;
+using NmMediaProcessing::CmSharedMaskGrid;
 
-// Clones share one constant grid.
-class CmPrivacyMaskProperty : public ImPrivacyMaskProperty {
+// Clones share one constant grid. A host that reads the mask as a string, as early versions allowed, gets a
+// std::logic_error. It would otherwise take the picture for one without a mask.
+class CmPrivacyMaskProperty : public ImPrivacyMaskProperty, public ImStringProperty {
 public:
+    static constexpr std::uint64_t AlwaysDifferent = ~std::uint64_t{0};  // An identifier that never matches another.
+
     // Creates an empty mask whose identifier never matches that of an earlier mask.
-    CmPrivacyMaskProperty() : CmPrivacyMaskProperty(~std::uint64_t{0}, {}) {}
+    CmPrivacyMaskProperty()
+        : CmPrivacyMaskProperty(AlwaysDifferent, NmMediaProcessing::CmPrivacyMaskGridDefinition()) {}
     CmPrivacyMaskProperty(std::uint64_t id, NmMediaProcessing::CmPrivacyMaskGridDefinition grid)
-        : mId(id), mGrid(std::make_shared<NmMediaProcessing::CmPrivacyMaskGridDefinition>(std::move(grid))) {}
+        : CmPrivacyMaskProperty(
+              id, std::make_shared<const NmMediaProcessing::CmPrivacyMaskGridDefinition>(std::move(grid))) {}
+    // The grid must not be null.
+    CmPrivacyMaskProperty(std::uint64_t id, CmSharedMaskGrid grid) : mId(id), mGrid(std::move(grid)) {}
 
     ImProperty* Clone() const override { return new CmPrivacyMaskProperty(*this); }
     std::uint64_t GetSize() const override { return 0; }
     const std::uint8_t* GetData() const override { return nullptr; }
+
+    std::string GetValue() const override;
+    const std::string& GetValueReference() const override;
 
     std::uint64_t GetMaskId() const override { return mId; }
     std::uint8_t GetGridSize() const override;
@@ -57,8 +67,8 @@ std::unique_ptr<NmMediaProcessing::CmPrivacyMaskGridDefinition> BuildPrivacyMask
 
 // Like GetPrivacyMaskGridDefinition, but the grid of a CmPrivacyMaskProperty is not copied.
 CmSharedMaskGrid SharePrivacyMaskGrid(const ImPrivacyMaskProperty* property);
-// Returns whether two grids have the same cells and methods. Null equals only null.
-bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
+// The same for drawing. A mask that hides something, but does not tell its cells, hides the whole picture.
+CmSharedMaskGrid GetDrawableMask(const ImPrivacyMaskProperty* property);
 
 // Returns whether a is ordered before b. Parameters that their kind does not use are ignored.
 bool ComparePrivacyMaskCellMethods(const SmPrivacyMaskCellMethod& a, const SmPrivacyMaskCellMethod& b);

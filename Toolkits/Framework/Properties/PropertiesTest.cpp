@@ -182,7 +182,9 @@ TEST(PrivacyMaskProperty, RefusesAPropertyOfAnotherType) {
     EXPECT_THROW(GetPrivacyMaskProperty(data), CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>);
     EXPECT_EQ(GetPrivacyMaskProperty(CmPropertySet()), nullptr);
     EXPECT_EQ(GetPrivacyMaskGridDefinition(nullptr), nullptr);
-    // A host that prints every property which can be cast to a string must not meet an error.
+    // A host that looks for the mask as a string must not take the picture for one without a mask.
     const CmPrivacyMaskProperty mask;
-    EXPECT_EQ(dynamic_cast<const ImStringProperty*>(static_cast<const ImProperty*>(&mask)), nullptr);
+    const auto* const text = dynamic_cast<const ImStringProperty*>(static_cast<const ImProperty*>(&mask));
+    ASSERT_NE(text, nullptr);
+    EXPECT_THROW(text->GetValue(), std::logic_error);
 }

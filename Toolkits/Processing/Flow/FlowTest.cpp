@@ -101,7 +101,7 @@ TEST(SetProperty, MakesEachKindOfProperty) {
     EXPECT_EQ(ValueOf<ImBooleanProperty>(*get(""), ExportDisallowed), true);
     for (const char* mistake :
          {"name='Privacy_Mask' value='x'", "name='Privacy_Mask' valeu='1x1;1'", "nmae='Privacy_Mask' value='1x1;1'",
-          "name='privacy_mask' value='1x1;1'", "name='Privacy_Mask' value='1x1;1' enable='True'"})
+          "name='privacy_mask' value='1x1;1'", "name='Privacy_Mask' value='1x1;1' enable='yes'"})
         EXPECT_THROW(get(mistake), ImConfigurationError) << mistake;
 
     CmTestChain chain(camera, Nest({"set_property name='Privacy_Mask' value='1x1;1' value_update_key='mask'"}));

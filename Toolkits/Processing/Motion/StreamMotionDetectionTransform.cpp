@@ -11,6 +11,7 @@
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
 #include "MediaProcessing/Image/Overlays/SemitransparentMaskOverlay.h"
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -64,7 +65,7 @@ CmRegionMotionDetection MakeRegions(const CmPrivacyMaskGridDefinition& grid, dou
 
 CmPropertyNames CmStreamMotionDetectionTransform::PrepareConnect(const CmPropertyNames& requested) {
     if (mMode == SmMode::Detection) return {};
-    if (!IsConnected()) mAppliesMasks = Settings().IsOn("apply_privacy_mask", true);
+    if (!IsConnected()) mAppliesMasks = !Settings().LiftsMasks("apply_privacy_mask", "false");
     if (!mAppliesMasks || requested.contains(PrivacyMask)) return {};
     return {PrivacyMask};
 }
@@ -101,18 +102,13 @@ void CmStreamMotionDetectionTransform::ChooseProperties(const CmPropertyNames& k
     for (const char* name : {NextBeginTime, NextEndTime, PreviousBeginTime, PreviousEndTime, HasMotion, MotionLevel,
                              Transcoded, DecoderImplementation})
         mKeptProperties.erase(name);
-    mNeededProperties = mKeptProperties;
-    if (!mAppliesMasks) return;
     // A mask that has been drawn must not be drawn again, perhaps after a crop.
-    mKeptProperties.erase(PrivacyMask);
-    mNeededProperties.insert(PrivacyMask);
+    if (mAppliesMasks) mKeptProperties.erase(PrivacyMask);
 }
 
 CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
     const bool enabled =
         mMode == SmMode::Overlay ? Settings().IsOn("enable", true) : Settings().IsExactlyTrue("enable", true);
-    // An update must not keep the stage from connecting again.
-    if (mMode == SmMode::Overlay) Settings().IsOn("apply_privacy_mask", true);
     const bool blendsAlpha = Settings().GetBoolValue("alpha_blend_overlay", false);
     const bool forcesColor = Settings().GetBoolValue("force_color_overlay", true);
     CmMotionChecker check(mCheck);
@@ -142,15 +138,14 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
         detection->AddRegionDetection(regions);
         mDetection = std::move(detection);
         mMotion = motion;  // An update must not look like the end of the motion.
-        mPacketProperties.Clear();
-        mMaskOfExamined.reset();
+        mExamined = {};
     };
 }
 
 std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(const std::string& setting,
                                                                               const std::string& value) {
     const bool isSwitch = setting == "enable" || setting == "apply_privacy_mask";
-    if (mMode == SmMode::Overlay && isSwitch && value != "false") return "true";
+    if (mMode == SmMode::Overlay && isSwitch && !NmCommon::EqualsNoCase(value, "false")) return "true";
     return std::nullopt;
 }
 
@@ -161,7 +156,7 @@ std::uint32_t CmStreamMotionDetectionTransform::Pull(CmDataPtr& item, CmLiveTime
         const SmItemKind kind = GetKind(*item);
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
         if (kind == SmItemKind::Other) return StatusNone;
-        item = mMode == SmMode::Detection ? Annotate(std::move(item)) : MakeOverlay(*item);
+        item = mMode == SmMode::Detection ? Annotate(std::move(item)) : MakeOverlay(std::move(item));
         return item ? std::optional(StatusSuccess) : std::nullopt;
     });
 }
@@ -189,23 +184,19 @@ CmDataPtr CmStreamMotionDetectionTransform::Annotate(CmDataPtr item) {
     });
 }
 
-std::optional<CmPropertySet> CmStreamMotionDetectionTransform::DrawMotion(const ImData& item, const ImData& packet,
-                                                                          CmImage& picture) {
+bool CmStreamMotionDetectionTransform::DrawMotion(const std::shared_ptr<const ImData>& item, const ImData& packet,
+                                                  CmImage& picture) {
     constexpr std::uint8_t red = 100, green = 255, blue = 100, opacity = 191;
-    const CmGenericByteData bytes = ViewPacket(packet);
-    const CmRawVideoByteDataAccess video(bytes, /*lenient=*/false, nullptr);
-    if (!video.IsValid()) return std::nullopt;
-    mPacketProperties.Add(video.firstTimeStamp.GetAsMilliseconds(),
-                          GetPacketProperties(item, packet, mNeededProperties));
+    CmGenericByteData bytes = ViewPacket(packet);
+    bytes.SetNotes(std::make_shared<SmItemNotes>(item, packet));
     CmImage changes;
     try {
         mDetection->CheckMotionLevelWithOverlay(changes, bytes, mBlendsAlpha ? ColorMotionMask | AlphaMotionMask : 0);
     } catch (const NmError::CmError&) {  // The packet counts as one without a picture.
     }
-    std::optional<CmPropertySet> properties = TakeProperties(changes.IsValid());
-    if (!properties) return std::nullopt;
+    if (!MayShowChanges(changes.IsValid())) return false;
     try {
-        if (!mDetection->GetLastImage(picture).IsValid()) return std::nullopt;
+        if (!mDetection->GetLastImage(picture).IsValid()) return false;
         if (mForcesColor && picture.GetColorFormat() == SmColorFormat::Gray)
             CmImageColorFormatConvert(SmColorFormat::YCbCr444_Planar, 0).Execute(picture);
         if (mBlendsAlpha)
@@ -213,44 +204,38 @@ std::optional<CmPropertySet> CmStreamMotionDetectionTransform::DrawMotion(const 
         else
             CmSemitransparentMaskOverlay(changes, red, green, blue, opacity).Execute(picture);
     } catch (const NmError::CmError&) {
-        return std::nullopt;
+        return false;
     }
-    return properties;
+    return true;
 }
 
-std::optional<CmPropertySet> CmStreamMotionDetectionTransform::TakeProperties(bool wasCompared) {
-    const SmExaminedPicture examined = mDetection->GetExaminedPicture();
-    if (std::exchange(mExamined, examined) == examined && !wasCompared) return std::nullopt;
-    std::optional<CmPropertySet> properties =
-        mPacketProperties.Take(mDetection->GetPacketTime().GetAsMilliseconds(), examined.time.GetAsMilliseconds());
-    std::optional<CmSharedMaskGrid> mask;
-    if (properties) mask = SharePrivacyMaskGrid(GetPrivacyMaskProperty(*properties));
-    const std::optional<CmSharedMaskGrid> previous = std::exchange(mMaskOfExamined, mask);
-    if (!wasCompared || !properties || !mAppliesMasks) return wasCompared ? properties : std::nullopt;
-    // Where a mask has ended, the changes would show the outlines of what it hid.
-    if (!previous || (*previous && !(*previous)->IsEmpty(false) && !(*mask && (*mask)->Covers(**previous))))
-        return std::nullopt;
-    return properties;
+bool CmStreamMotionDetectionTransform::MayShowChanges(bool wereCompared) {
+    const SmPictureOrigin previous = std::exchange(mExamined, mDetection->GetExaminedPicture());
+    if (!wereCompared || !mAppliesMasks) return wereCompared;
+    const CmSharedMaskGrid& mask = mExamined.mask;
+    return previous.notes && (!previous.mask || previous.mask->IsEmpty(/*excludeRemovable=*/false) ||
+                              (mask && mask->Covers(*previous.mask)));
 }
 
-CmDataPtr CmStreamMotionDetectionTransform::MakeOverlay(const ImData& item) {
+CmDataPtr CmStreamMotionDetectionTransform::MakeOverlay(CmDataPtr data) {
+    const std::shared_ptr<const ImData> item = std::move(data);
     CmImage picture;
-    std::optional<CmPropertySet> packetProperties;
-    for (const ImData* packet : GetPackets(item)) {
+    SmPictureOrigin origin;
+    for (const ImData* packet : GetPackets(*item)) {
         CmImage drawn;
-        std::optional<CmPropertySet> properties = DrawMotion(item, *packet, drawn);
-        if (!properties) continue;
+        if (!DrawMotion(item, *packet, drawn)) continue;
         picture = drawn;
-        packetProperties = std::move(properties);
+        origin = mDetection->GetOriginOfLastImage();
     }
-    if (!packetProperties) return nullptr;
+    const auto* const notes = dynamic_cast<const SmItemNotes*>(origin.notes.get());
+    if (notes == nullptr) return nullptr;
     if (mAppliesMasks) {
-        mApplier.UpdateFromProperty(GetPrivacyMaskProperty(*packetProperties));
+        mApplier.SetMask(origin.mask);
         mApplier.Apply(picture);
     }
 
     CmPropertySet properties;
-    CloneProperties(*packetProperties, mKeptProperties, properties);
+    CloneProperties(*notes, mKeptProperties, properties);
     if (Delivers(Transcoded)) properties.SetProperty(Transcoded, new CmBooleanProperty(true));
     if (Delivers(DecoderImplementation))
         properties.SetProperty(DecoderImplementation,

@@ -13,7 +13,7 @@
 #include <string>
 
 #include "MediaProcessing/StreamMotionDetection/StreamMotionDetection.h"
-#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 #include "Toolkits/Processing/Stage/StandAloneAPM.h"
 #include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
 
@@ -62,7 +62,9 @@ private:
     CmCommit ReadSettings() override;
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     void ChooseProperties(const CmPropertyNames& kept) override;
-    void ReplaceHeldMasks(const ImProperty& mask) override { mPacketProperties.ReplaceMasks(mask); }
+    void ReplaceHeldMasks(const ImProperty& mask) override {
+        mDetection->ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(&mask)));
+    }
     bool DrawsMasks() const override { return mAppliesMasks; }
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
 
@@ -70,27 +72,24 @@ private:
     void AddMotionProperties(CmPropertySet& properties) const;
     CmDataPtr Annotate(CmDataPtr item);
     // Returns null if the item led to no comparison of pictures.
-    CmDataPtr MakeOverlay(const ImData& item);
-    // Draws the result of a comparison. Returns the properties of the picture, or nothing if there was no comparison.
-    std::optional<CmPropertySet> DrawMotion(const ImData& item, const ImData& packet,
-                                            NmMediaProcessing::CmImage& picture);
-    // Returns the properties of the picture that has just been compared, or nothing if it must not be shown.
-    std::optional<CmPropertySet> TakeProperties(bool wasCompared);
+    CmDataPtr MakeOverlay(CmDataPtr item);
+    // Draws the result of a comparison. Returns false if there was none, or if the picture must not be shown.
+    bool DrawMotion(const std::shared_ptr<const ImData>& item, const ImData& packet,
+                    NmMediaProcessing::CmImage& picture);
+    // Returns false if the changes would show the outlines of what an earlier mask has hidden.
+    bool MayShowChanges(bool wereCompared);
 
     const SmMode mMode;
     bool mEnabled = true;
     bool mBlendsAlpha = false;
     bool mForcesColor = true;
-    bool mAppliesMasks = false;         // Only the overlay does.
-    CmPropertyNames mKeptProperties;    // Those that travel from the input to the output.
-    CmPropertyNames mNeededProperties;  // The same, and the mask if it is drawn.
+    bool mAppliesMasks = false;       // Only the overlay does.
+    CmPropertyNames mKeptProperties;  // Those that travel from the input to the output.
 
     SmMotionState mMotion;
     CmMotionChecker mCheck{mMotion};  // Holds the levels. Only the detection's copy of it is fed.
     std::unique_ptr<NmMediaProcessing::CmStreamMotionDetection> mDetection;
-    CmPacketPropertiesQueue mPacketProperties;
-    NmMediaProcessing::SmExaminedPicture mExamined;
-    std::optional<CmSharedMaskGrid> mMaskOfExamined;  // Absent if it is unknown, and null if there is none.
+    NmMediaProcessing::SmPictureOrigin mExamined;
     CmStandAloneAPM mApplier;
 };
 

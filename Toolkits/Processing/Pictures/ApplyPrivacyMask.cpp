@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 
 namespace NmToolkit {
@@ -28,13 +29,13 @@ CmCommit CmApplyPrivacyMask::ReadSettings() {
 }
 
 std::optional<std::string> CmApplyPrivacyMask::FindMaskingValue(const std::string& setting, const std::string& value) {
-    if (setting == "enable" && value != "false") return "true";
+    if (setting == "enable" && !NmCommon::EqualsNoCase(value, "false")) return "true";
     if (setting == "mask" && mHasOwnMask && HidesAtLeast(value, *mApplier.GetMask())) return value;
     return std::nullopt;
 }
 
 CmDataPtr CmApplyPrivacyMask::Process(CmDataPtr item) {
-    if (!mHasOwnMask) mApplier.UpdateFromProperty(GetPrivacyMaskProperty(*item));
+    if (!mHasOwnMask) mApplier.SetMask(GetDrawableMask(GetPrivacyMaskProperty(*item)));
     return CmImageTransform::Process(std::move(item));
 }
 

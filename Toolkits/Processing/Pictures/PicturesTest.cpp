@@ -132,7 +132,7 @@ INSTANTIATE_TEST_SUITE_P(, CmRefusedSetting,
                                          SmRefusedSetting{"UnreadableMask", "apply_privacy_mask mask='x'"},
                                          SmRefusedSetting{"MisspeltMask", "apply_privacy_mask msak='1x1;1'"},
                                          SmRefusedSetting{"MisspeltKey", "apply_privacy_mask maks_update_key='mask'"},
-                                         SmRefusedSetting{"NeitherTrueNorFalse", "apply_privacy_mask enable='True'"}),
+                                         SmRefusedSetting{"NeitherTrueNorFalse", "apply_privacy_mask enable='yes'"}),
                          NameOfRow);
 
 TEST(Dewarping, IsAimedByUpdatesAndFollowsTheSizeOfItsInput) {

@@ -95,10 +95,17 @@ bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) 
 
 bool CmStageSettings::IsOn(const std::string& name, bool defaultValue) {
     const auto text = GetConfigurationValue(name);
-    if (text && *text != "true" && *text != "false")
+    const bool isTrue = text && NmCommon::EqualsNoCase(*text, "true");
+    if (text && !isTrue && !NmCommon::EqualsNoCase(*text, "false"))
         throw std::invalid_argument("The setting '" + name + "' must be \"true\" or \"false\", but not \"" + *text +
                                     "\"");
-    return text ? *text == "true" : defaultValue;
+    return text ? isTrue : defaultValue;
+}
+
+bool CmStageSettings::LiftsMasks(const std::string& name, const std::string& liftingValue) {
+    const std::string text = GetStringValue(name, "");
+    if (!NmCommon::EqualsNoCase(text, "true") && !NmCommon::EqualsNoCase(text, "false")) ReportUnknown(name, text);
+    return NmCommon::EqualsNoCase(text, liftingValue);
 }
 
 void CmStageSettings::RefuseMisspelling() const {

@@ -2,7 +2,7 @@
 //
 // The attribute "NAME_update_key" binds the setting NAME to an update key. A value that is stored under that key takes
 // the place of the attribute's. A value that is missing or unreadable gives the default. Settings on which masks depend
-// are stricter: IsOn and RefuseMisspelling throw std::invalid_argument.
+// are stricter: LiftsMasks lifts them for one word only, and IsOn and RefuseMisspelling throw std::invalid_argument.
 //
 // Not thread-safe.
 #pragma once
@@ -53,8 +53,10 @@ public:
     // gives the default. For IsExactlyTrue, every value except "true" is false.
     bool GetBoolValue(const std::string& name, bool defaultValue);
     bool IsExactlyTrue(const std::string& name, bool defaultValue);
-    // The same for a switch on which masks depend. It throws for a value that is neither "true" nor "false".
+    // Like GetBoolValue, for a switch on which masks depend. It throws for a value that is neither "true" nor "false".
     bool IsOn(const std::string& name, bool defaultValue);
+    // Returns whether the setting has the value with which it lifts masks, in any case. Any other text leaves them.
+    bool LiftsMasks(const std::string& name, const std::string& liftingValue);
     // Names a value that the setting does not know in the debug file, because the host gets a default without an error.
     void ReportUnknown(const std::string& name, const std::string& value) const;
     // Throws if the element has an attribute that no lookup has asked for. Without this, a misspelt mask is no mask.

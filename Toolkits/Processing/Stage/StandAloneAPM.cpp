@@ -1,7 +1,5 @@
 #include "Toolkits/Processing/Stage/StandAloneAPM.h"
 
-#include <Ostrakit/PropertyKeys.h>
-
 #include <stdexcept>
 #include <utility>
 
@@ -9,7 +7,6 @@
 #include "MediaProcessing/Masking/PrivacyMaskLayout.h"
 #include "MediaProcessing/Masking/PrivacyMaskTransform.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
-#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Processing/Stage/Items.h"
 
 namespace NmToolkit {
@@ -32,14 +29,6 @@ void CmStandAloneAPM::SetMask(CmSharedMaskGrid grid) {
         mTransformation =
             grid ? std::make_unique<CmPrivacyMaskTransform>(CmPrivacyMaskLayout(*grid), mLifted) : nullptr;
     mGrid = std::move(grid);
-}
-
-void CmStandAloneAPM::UpdateFromProperty(const ImPrivacyMaskProperty* property) {
-    CmSharedMaskGrid grid = SharePrivacyMaskGrid(property);
-    // The cells of a foreign property cannot be read if it reports no grid size.
-    if (grid && grid->IsEmpty(mLifted) && !property->IsEmpty(mLifted))
-        throw CmInvalidArgumentError<ImInvalidArgumentError::InvalidType>(PropertyKeys::PrivacyMask);
-    SetMask(std::move(grid));
 }
 
 void CmStandAloneAPM::SetRemovableMasksLifted(bool lifted) {

@@ -1,8 +1,8 @@
 // Holds the privacy mask that is in force and draws it. The drawing operation is rebuilt only when the grid changes.
 // Identifiers are not trusted, because some sources reuse them and others change them for every picture.
 //
-// Not thread-safe. Failures: ImInvalidArgumentError for a mask property that cannot be used. After any failure of
-// SetMask or UpdateFromProperty, the picture that it was called for must not be delivered.
+// Not thread-safe. Failures: std::logic_error for an invalid grid. The picture that SetMask was called for must not be
+// delivered then.
 #pragma once
 
 #include <memory>
@@ -25,9 +25,8 @@ public:
     CmStandAloneAPM();
     ~CmStandAloneAPM();
 
-    // For both, null removes the mask.
+    // Null removes the mask.
     void SetMask(CmSharedMaskGrid grid);
-    void UpdateFromProperty(const ImPrivacyMaskProperty* property);
 
     // Returns the mask that is in force, or null.
     const CmSharedMaskGrid& GetMask() const { return mGrid; }

@@ -135,6 +135,12 @@ void CmZKRSourceToolkit::Connect(const CmPropertyNames& requested, CmPropertyNam
 
 void CmZKRSourceToolkit::ConnectSource(const CmPropertyNames& requested, CmPropertyNames& provided,
                                        std::uint64_t timeout) {
+    while (const auto update = mWaitingUpdates.Take()) {
+        try {
+            mSources.front()->UpdateConfigurationList(update->settings);
+        } catch (const ImToolkitError&) {  // The source would have refused the update when it was made.
+        }
+    }
     CmPropertyNames delivered;
     mSource->Connect(requested, delivered, timeout);
     if (mConnected) return;
@@ -207,19 +213,30 @@ void CmZKRSourceToolkit::Update(const ConfigurationList& settings,
         before.push_back(stage->mSettings.GetUpdates());
     }
     CmCommits commits;
-    bool hasSourceSeenIt = false;
-    try {
-        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadUpdate(settings));
-        const CmZKRSourceToolkit& innermost = *stages.back();
-        hasSourceSeenIt = true;
-        if (!innermost.mSources.empty()) updateSource(*innermost.mSources.front());
-    } catch (...) {
-        // If the updates stayed, all later ones would be refused too, and the chain could never connect again.
+    // If the updates stayed, all later ones would be refused too, and the chain could never connect again.
+    const auto takeBack = [&] {
         for (std::size_t i = 0; i < stages.size(); ++i) stages[i]->mSettings.RestoreUpdates(std::move(before[i]));
         commits.clear();
         for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadMaskingValues(settings));
         Commit(stages, commits);
-        if (mNestedMasks != nullptr && !hasSourceSeenIt) mNestedMasks->ApplyMaskingValues(settings);
+    };
+    try {
+        for (CmZKRSourceToolkit* stage : stages) commits.push_back(stage->ReadUpdate(settings));
+    } catch (...) {
+        takeBack();
+        if (mNestedMasks != nullptr) mNestedMasks->ApplyMaskingValues(settings);
+        throw;
+    }
+    CmZKRSourceToolkit& innermost = *stages.back();
+    try {
+        if (!innermost.mSources.empty()) updateSource(*innermost.mSources.front());
+    } catch (const std::exception& error) {
+        if (!IsUnreachable(error)) {
+            takeBack();
+            throw;
+        }
+        innermost.mWaitingUpdates.Add({settings});
+        Commit(stages, commits);
         throw;
     }
     Commit(stages, commits);
@@ -289,6 +306,14 @@ std::optional<CmCommit> CmZKRSourceToolkit::ReadUpdate(const ConfigurationList& 
     if (!changed) return std::nullopt;
     std::string reason;
     if (std::optional<CmCommit> commit = TryReadSettings(reason)) return commit;
+    // Where a connection has failed because of several settings, they must be mended one after the other.
+    CmStageSettings::CmUpdates after = mSettings.GetUpdates();
+    mSettings.RestoreUpdates(before);
+    std::string earlierReason;
+    if (!mConnected && !TryReadSettings(earlierReason)) {
+        mSettings.RestoreUpdates(std::move(after));
+        return std::nullopt;
+    }
 
     using CmInvalidValue = CmInvalidArgumentError<ImInvalidArgumentError::InvalidValue>;
     const std::string stage = "The stage '" + mSettings.GetElementName() + "' does not accept ";
@@ -368,7 +393,12 @@ void CmZKRSourceToolkit::StartLiveStream(std::shared_ptr<ImLiveStreamSelection> 
     mBreak.Reset();
     RequireConnection();
     if (!std::exchange(mLiveMode, true)) ResetLive();
-    StartLive(selection);
+    try {
+        StartLive(selection);
+    } catch (...) {
+        mLiveMode = false;
+        throw;
+    }
 }
 
 void CmZKRSourceToolkit::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {

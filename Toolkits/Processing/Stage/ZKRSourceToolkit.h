@@ -6,7 +6,8 @@
 //
 // An update concerns the whole chain, and the outermost stage carries it out: every stage reads its settings, then the
 // nested toolkit gets the update, and only then is anything changed. So a value that one of them refuses leaves all
-// stages as they were. The exception are values that put masking back, which are applied in any case.
+// stages as they were. The exception are values that put masking back, which are applied in any case. If the nested
+// toolkit has lost its connection, that is no refusal: it gets the update again before the next Connect.
 //
 // A nested media fork gets updates through any of its branches, and applies them later. So each stage asks it before
 // each live item whether the masks of what it holds have changed, and tells the same to a fork around the chain.
@@ -27,6 +28,7 @@
 #include <vector>
 
 #include "Primitives/Thread/Condition.h"
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Live/HeldMasks.h"
 #include "Toolkits/Processing/Stage/Commit.h"
 #include "Toolkits/Processing/Stage/Items.h"
@@ -206,6 +208,8 @@ private:
     std::unique_ptr<ImToolkitError> mBuildError;  // The reason, if it was a toolkit error.
     ImPlaybackSourceToolkit* mPlayback = nullptr;
     ImLiveSourceToolkit* mLive = nullptr;
+
+    CmWaitingUpdates mWaitingUpdates;  // For the innermost source, which could not be reached.
 
     bool mConnected = false;
     bool mLiveMode = false;

@@ -22,7 +22,6 @@ CmCommit CmConditionalVideoDecoder::ReadSettings() {
         base();
         mConditions.Set(conditions);
         mFailsOnUndecodable = failsOnUndecodable;
-        if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(failsOnUndecodable);
         mTestedRecords.clear();
         if (GetPlaybackSource() != nullptr) Cache().SetFailsOnDamage(mFailsOnUndecodable);
     };
@@ -46,33 +45,33 @@ CmRecordPtr CmConditionalVideoDecoder::ReadRecord(std::int64_t time, MoveToMode 
     return record;
 }
 
-CmRecordPtr CmConditionalVideoDecoder::ReadVideo(std::int64_t time, MoveToMode mode) {
-    CmRecordPtr record = ReadRecord(time, mode);
-    while (record && !IsVideoRecord(*record)) record = ReadRecord(record->GetBeginTimeStamp(), mode);
-    return record;
+void CmConditionalVideoDecoder::LeaveRecording() {
+    CmVideoDecoder::LeaveRecording();
+    mTestedRecords.clear();
 }
 
 bool CmConditionalVideoDecoder::Passes(const CmRecordPtr& record) {
     if (!mConditions.PassesMask(*record, AreRemovableMasksLifted())) return false;
+    if (!IsVideoRecord(*record)) return mConditions.PassesVideo(*record);
     for (const auto& [tested, passes] : mTestedRecords)
         if (tested == record) return passes;
     if (mTestedRecords.size() == 2) mTestedRecords.pop_front();
-    return mTestedRecords.emplace_back(record, PassesWithItsGroup(record)).second;
+    return mTestedRecords.emplace_back(record, PassesWithItsGroup(*record)).second;
 }
 
-bool CmConditionalVideoDecoder::PassesWithItsGroup(CmRecordPtr record) {
-    const auto read = [this](std::int64_t time) { return Cache().Read(time, MoveToMode::TimeOrBefore); };
-    while (const CmRecordPtr earlier = FindContinuedRecord(*record, read)) {
+bool CmConditionalVideoDecoder::PassesWithItsGroup(const ImData& record) {
+    const std::int64_t begin = record.GetBeginTimeStamp();
+    for (auto earlier = Reader().FindContinuedRecord(begin); earlier;
+         earlier = Reader().FindContinuedRecord(earlier->GetBeginTimeStamp())) {
         if (!mConditions.PassesMask(*earlier, AreRemovableMasksLifted())) return false;
         for (const auto& [tested, passes] : mTestedRecords)
             if (tested->GetBeginTimeStamp() == earlier->GetBeginTimeStamp()) return passes;
-        record = earlier;
     }
-    const auto packets = GetPackets(*record);
-    const auto* const first = packets.empty() ? nullptr : dynamic_cast<const ImMediaData*>(packets.front());
-    CmGenericByteData completed;
-    return first != nullptr && mParameterSets.Complete(*first, Cache(), completed) ? mConditions.PassesVideo(completed)
-                                                                                   : mConditions.PassesVideo(*record);
+    CmGenericByteData keyFrame;
+    const bool hasKeyFrame =
+        Reader().GetVideoData(NmTimeStamp::CmTimeStamp(begin), CmVideoReader::TimeMatch::AtOrBefore,
+                              /*sequenceStart=*/true, keyFrame);
+    return hasKeyFrame ? mConditions.PassesVideo(keyFrame) : mConditions.PassesVideo(record);
 }
 
 std::optional<std::int64_t> CmConditionalVideoDecoder::GetPosition() const {
@@ -104,8 +103,8 @@ bool CmConditionalVideoDecoder::Seek(std::int64_t time, MoveToMode mode) {
         if (!forward && !backward) {
             if (IsVideoRecord(*record)) return ShowImageIn(*record, std::max(begin, std::min(time, end)), mode);
             // Sound and events are no pictures, so the video next to them counts.
-            const CmRecordPtr earlier = ReadVideo(begin, MoveToMode::TimeBefore);
-            const CmRecordPtr later = mode == MoveToMode::Time ? ReadVideo(begin, MoveToMode::TimeAfter) : nullptr;
+            const CmRecordPtr earlier = Reader().FindRecordAtOrBefore(begin - 1);
+            const CmRecordPtr later = mode == MoveToMode::Time ? Reader().FindRecordAfter(begin) : nullptr;
             const bool isLaterNearer =
                 later && (!earlier || later->GetBeginTimeStamp() - time < time - earlier->GetEndTimeStamp());
             record = isLaterNearer ? later : earlier;

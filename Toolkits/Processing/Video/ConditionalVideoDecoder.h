@@ -12,7 +12,6 @@
 #include <optional>
 #include <utility>
 
-#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
 #include "Toolkits/Processing/Video/PassConditions.h"
 #include "Toolkits/Processing/Video/VideoDecoder.h"
 
@@ -27,6 +26,7 @@ private:
     CmCommit ReadSettings() override;
     std::optional<std::string> FindMaskingValue(const std::string& setting, const std::string& value) override;
     bool Seek(std::int64_t time, MoveToMode mode) override;
+    void LeaveRecording() override;
     std::optional<std::int64_t> GetPosition() const override;
     void OnUndecodable(std::int64_t time) const override;
     std::uint32_t Fetch(CmDataPtr& item) override;
@@ -35,20 +35,17 @@ private:
 
     // Like CmCache::Read, but a record that the source finds and does not deliver counts as undecodable.
     CmRecordPtr ReadRecord(std::int64_t time, MoveToMode mode);
-    // Returns the nearest record of video before or after a time.
-    CmRecordPtr ReadVideo(std::int64_t time, MoveToMode mode);
     bool Passes(const CmRecordPtr& record);
-    bool PassesWithItsGroup(CmRecordPtr record);
+    bool PassesWithItsGroup(const ImData& record);
     // Like ShowImageAt, for the pictures of one record.
     bool ShowImageIn(const ImData& record, std::int64_t time, MoveToMode mode);
 
     CmPassConditions mConditions;
-    CmParameterSetSearch mParameterSets;
     bool mFailsOnUndecodable = false;
     SmLiveRoute mRoute = SmLiveRoute::Decode;    // Of the current live group.
     std::optional<std::int64_t> mPassingRecord;  // Its begin time, if the position is a record that passes.
-    // The latest results for records without their own masks. Every move tests its record again, and the test may have
-    // to decode.
+    // The latest results for records of video without their own masks. Every move tests its record again, and the test
+    // may have to decode.
     std::deque<std::pair<CmRecordPtr, bool>> mTestedRecords;
 };
 

@@ -6,33 +6,48 @@ using namespace NmMediaProcessing;
 
 CmKeyFramesOnlyVideoDecoder::CmKeyFramesOnlyVideoDecoder(const SmStageDefinition& definition)
     : CmVideoDecoderBase(definition, {.frameSelection = SmFrameSelection::KeyPictures, .lowDelay = true}),
-      mDecoder(GetDecoderConfiguration()) {}
+      mDecoder(GetDecoderConfiguration()) {
+    if (GetPlaybackSource() != nullptr) mReader.emplace(&Cache());
+}
+
+CmPropertyNames CmKeyFramesOnlyVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
+    if (!IsConnected() && mReader) mReader->Reset();
+    return CmVideoDecoderBase::PrepareConnect(requested);
+}
+
+void CmKeyFramesOnlyVideoDecoder::PrepareUpdate() {
+    CmVideoDecoderBase::PrepareUpdate();
+    if (mReader) mReader->Reset();
+}
 
 std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::Decode(
-    const ImData& item, const CmGenericByteData& firstPacket) {
-    const auto packets = GetPackets(item);
-    const ImData& first = packets.empty() ? item : *packets.front();
-    SmPicture picture{CmImage(), CopyFrameProperties(item, first)};
-    if (BeginsWithKeyFrame(item)) {
+    const CmRecordPtr& item, CmGenericByteData& firstPacket) {
+    const auto packets = GetPackets(*item);
+    const auto notes = std::make_shared<SmItemNotes>(item, packets.empty() ? *item : *packets.front());
+    SmPicture picture{CmImage(), {notes, notes->mask}};
+    if (BeginsWithKeyFrame(*item)) {
+        firstPacket.SetNotes(notes);
         const auto image = DecodeKeyFrame(mDecoder, firstPacket);
         if (!image) return std::nullopt;
         picture.image = *image;
     }
-    if (picture.image.IsValid())
+    if (picture.image.IsValid()) {
         picture.implementation = mDecoder.GetUsedImplementation();
-    else
-        picture.image.GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(LimitTime(item.GetBeginTimeStamp()));
+        picture.origin.mask = mDecoder.GetMask();
+    } else {
+        picture.image.GetAttributes().timeStamp = NmTimeStamp::CmTimeStamp(LimitTime(item->GetBeginTimeStamp()));
+    }
     return picture;
 }
 
-std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::DecodeRecord(const ImData& record) {
-    const auto packets = GetPackets(record);
-    const auto* const first = packets.empty() ? nullptr : dynamic_cast<const ImMediaData*>(packets.front());
-    CmGenericByteData completed;
-    if (first == nullptr || !mParameterSets.Complete(*first, Cache(), completed))
-        return Decode(record, ViewFirstPacket(record));
-    Cache().MoveTo(record.GetBeginTimeStamp(), MoveToMode::TimeOrBefore);  // The search has changed the position.
-    return Decode(record, completed);
+std::optional<CmKeyFramesOnlyVideoDecoder::SmPicture> CmKeyFramesOnlyVideoDecoder::DecodeRecord(
+    const CmRecordPtr& record) {
+    const std::int64_t begin = record->GetBeginTimeStamp();
+    CmGenericByteData packet = ViewFirstPacket(*record);
+    if (BeginsWithKeyFrame(*record) &&
+        mReader->GetVideoData(NmTimeStamp::CmTimeStamp(begin), TimeMatch::Exact, /*sequenceStart=*/true, packet))
+        Cache().MoveTo(begin, MoveToMode::TimeOrBefore);  // The reader has changed the position.
+    return Decode(record, packet);
 }
 
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Move(const SmMove& move) {
@@ -92,12 +107,12 @@ std::optional<std::int64_t> CmKeyFramesOnlyVideoDecoder::FindNeighbour(std::int6
 std::uint32_t CmKeyFramesOnlyVideoDecoder::Fetch(CmDataPtr& item) {
     const CmRecordPtr record = Cache().ReadCurrent();
     if (dynamic_cast<const ImMediaData*>(record.get()) == nullptr) return StatusNone;
-    std::optional<SmPicture> picture = DecodeRecord(*record);
+    std::optional<SmPicture> picture = DecodeRecord(record);
     if (!picture) return StatusNone;
     SmNeighbourTimes neighbours;
     if (WantsPreviousTime()) neighbours.previous = FindNeighbour(record->GetBeginTimeStamp(), MoveToMode::TimeBefore);
     if (WantsNextTime()) neighbours.next = FindNeighbour(record->GetBeginTimeStamp(), MoveToMode::TimeAfter);
-    item = MakeImageData(picture->image, picture->properties, picture->implementation, neighbours);
+    item = MakeImageData(picture->image, picture->origin, picture->implementation, neighbours);
     return StatusSuccess;
 }
 
@@ -109,9 +124,11 @@ std::uint32_t CmKeyFramesOnlyVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& 
         if (kind == SmItemKind::OutOfBand) return StatusSuccess;
         if (kind == SmItemKind::Other) return StatusNone;
         if (kind == SmItemKind::Image) RefuseItem(NeedsCodedVideo);
-        std::optional<SmPicture> picture = Decode(*item, ViewFirstPacket(*item));
-        if (!picture || !picture->image.IsValid() || IsPreamble(picture->properties)) return std::nullopt;
-        item = MakeImageData(picture->image, picture->properties, picture->implementation, {});
+        const CmRecordPtr received = std::move(item);
+        CmGenericByteData packet = ViewFirstPacket(*received);
+        std::optional<SmPicture> picture = Decode(received, packet);
+        if (!picture || !picture->image.IsValid() || picture->origin.packet->IsPreamble()) return std::nullopt;
+        item = MakeImageData(picture->image, picture->origin, picture->implementation, {});
         return StatusSuccess;
     });
 }

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "Toolkits/Framework/Playback/ParameterSetSearch.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -19,13 +19,15 @@ public:
 private:
     struct SmPicture {
         NmMediaProcessing::CmImage image;
-        CmPropertySet properties;
+        SmOrigin origin;
         NmMediaProcessing::SmDecoderImplementation implementation = NmMediaProcessing::SmDecoderImplementation::None;
     };
 
     void ApplyDecoderConfiguration(const SmConfiguration& configuration) override {
         mDecoder.SetConfiguration(configuration);
     }
+    CmPropertyNames PrepareConnect(const CmPropertyNames& requested) override;
+    void PrepareUpdate() override;
     std::uint32_t Move(const SmMove& move) override;
     std::uint32_t Fetch(CmDataPtr& item) override;
     std::uint32_t Pull(CmDataPtr& item, CmLiveTimeout& timeout) override;
@@ -35,11 +37,11 @@ private:
     // Returns the time of the next or previous record that can be a position.
     std::optional<std::int64_t> FindNeighbour(std::int64_t time, MoveToMode mode);
     // Returns nothing if the decoder threw an error.
-    std::optional<SmPicture> Decode(const ImData& item, const NmMediaProcessing::CmGenericByteData& firstPacket);
-    std::optional<SmPicture> DecodeRecord(const ImData& record);
+    std::optional<SmPicture> Decode(const CmRecordPtr& item, NmMediaProcessing::CmGenericByteData& firstPacket);
+    std::optional<SmPicture> DecodeRecord(const CmRecordPtr& record);
 
     NmMediaProcessing::CmGenericVideoDecoder mDecoder;
-    CmParameterSetSearch mParameterSets;
+    std::optional<CmVideoReader> mReader;  // Exists if the source supports playback.
 };
 
 }  // namespace NmToolkit

@@ -7,7 +7,6 @@
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
 #include "Testing/ManualClock.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
-#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
 #include "Toolkits/Framework/Properties/PrivacyMaskProperty.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 #include "Toolkits/Processing/Testing/TestChain.h"
@@ -324,6 +323,11 @@ INSTANTIATE_TEST_SUITE_P(
                         {{"mask", TopRight}},
                         TopLeft,
                         TopLeft},
+        SmRefusedUpdate{"ALargerMaskToDrawIsNot",
+                        Nest({Applying + "'true'", "video_decoder apply_privacy_mask='false'"}),
+                        {{"mask", "2x1;11"}},
+                        TopLeft,
+                        "2x2;11;11"},
         SmRefusedUpdate{"ALargerMaskIsNot",
                         Nest({"video_decoder", Imposing + "'true'"}),
                         {{"mask", "2x1;11"}},
@@ -357,17 +361,6 @@ TEST(Masks, ThatCannotBeReadLeaveNoPicture) {
     camera.PushLive(CmClip(GetWhiteClip().begin() + 20, GetWhiteClip().end()));
     EXPECT_THROW(chain.Start().Pull(), ImInvalidArgumentError);
     EXPECT_EQ(ReadMask(*chain.PullAll().at(0)), TopLeft);
-}
-
-TEST(Masks, AreNotGuessedForPacketsWithEqualTimes) {
-    CmPropertySet masked;
-    masked.SetProperty(PrivacyMask, new CmPrivacyMaskProperty(1, PrivacyMaskFromString(TopLeft)));
-    CmPacketPropertiesQueue queue;
-    queue.Add(5, {});
-    queue.Add(5, masked);
-    EXPECT_FALSE(queue.Take(4, 4));
-    EXPECT_FALSE(queue.Take(5, 5));
-    EXPECT_TRUE(HasMaskedCells(queue.Take(5, 5).value()));
 }
 
 // Returns 'P' for each packet that passed coded, and '#' or '.' for each picture with or without a mask.

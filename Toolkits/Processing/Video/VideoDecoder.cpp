@@ -24,7 +24,7 @@ constexpr std::int64_t LongestStep = 10'000;
 CmVideoDecoder::CmVideoDecoder(const SmStageDefinition& definition) : CmVideoDecoderBase(definition, {}) {
     CmVideoDecoder::ApplyDecoderConfiguration(GetDecoderConfiguration());
     mPlaybackDecoder.SetInterruption([this] { return IsBreakPending(); });
-    if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mAdapter.emplace(&Cache()));
+    if (GetPlaybackSource() != nullptr) mPlaybackDecoder.SetDataAccess(&mReader.emplace(&Cache()));
 }
 
 void CmVideoDecoder::ApplyDecoderConfiguration(const SmConfiguration& configuration) {
@@ -34,8 +34,8 @@ void CmVideoDecoder::ApplyDecoderConfiguration(const SmConfiguration& configurat
 }
 
 CmPropertyNames CmVideoDecoder::PrepareConnect(const CmPropertyNames& requested) {
-    if (!IsConnected() && mAdapter) {
-        mAdapter->Reset();
+    if (!IsConnected() && mReader) {
+        mReader->Reset();
         mPlaybackDecoder.Reset();
         mPicture.Reset();
         mPictureTime.reset();
@@ -49,20 +49,21 @@ CmCommit CmVideoDecoder::ReadSettings() {
          searchEnd = Settings().GetTimeValue("search_end_time", std::numeric_limits<std::int64_t>::max())]() mutable {
             base();
             mSearchEnd = searchEnd;
+            if (mReader) mReader->SetEnd(searchEnd);
         };
 }
 
 // A stage inside may draw a new mask into what it encodes from now on, or encode what it has passed until now.
 void CmVideoDecoder::PrepareUpdate() {
     CmVideoDecoderBase::PrepareUpdate();
-    if (mAdapter) mAdapter->Reset();
+    if (mReader) mReader->Reset();
     mPlaybackDecoder.Reset();
     mPicture.Reset();
 }
 
 void CmVideoDecoder::ReplaceHeldMasks(const ImProperty& mask) {
-    mLiveProperties.ReplaceMasks(mask);
-    if (mPendingItem) mMaskOfPendingItem.reset(mask.Clone());
+    mLiveDecoder.ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(&mask)));
+    if (mPendingItem) SetPendingItem(ReplaceMask(CmDataPtr(mPendingItem->Clone()), mask));
     if (mWaitingItem) mWaitingItem = ReplaceMask(std::move(mWaitingItem), mask);
 }
 
@@ -84,7 +85,7 @@ std::uint32_t CmVideoDecoder::Move(const SmMove& move) {
             break;
         case SmMove::SmKind::To:
             if (move.mode > MoveToMode::TimeOrAfter) RefuseMode(move.mode);
-            if (std::abs(time - position) > LongestStep) mAdapter->ForgetRecords();
+            if (std::abs(time - position) > LongestStep) mReader->ForgetRecords();
             found = Seek(time, move.mode);
             break;
     }
@@ -117,7 +118,7 @@ bool CmVideoDecoder::MoveByRecord(const SmMove& move, std::int64_t position) {
 }
 
 void CmVideoDecoder::LeaveRecording() {
-    mAdapter->ForgetRecords();
+    mReader->ForgetRecords();
     mPlaybackDecoder.Reset();
 }
 
@@ -147,8 +148,8 @@ std::optional<std::int64_t> CmVideoDecoder::FindPictureTime(std::int64_t time, M
                                      TimeMatch::AtOrAfter};  // In the order of MoveToMode.
     CmTimeStamp stamp;
     try {
-        if (!mAdapter->GetVideoDataTime(CmTimeStamp(time), matches[static_cast<std::size_t>(mode)],
-                                        /*sequenceStart=*/false, stamp))
+        if (!mReader->GetVideoDataTime(CmTimeStamp(time), matches[static_cast<std::size_t>(mode)],
+                                       /*sequenceStart=*/false, stamp))
             return std::nullopt;
     } catch (const NmError::CmError&) {
         OnUndecodable(time);
@@ -168,6 +169,7 @@ bool CmVideoDecoder::DecodePicture(std::int64_t time) {
         if (mPlaybackDecoder.GetSurface(CmTimeStamp(time), TimeMatch::AtOrBefore, surface) != SmPictureSearch::Found)
             return false;
         surface->GetImage(picture, /*toPlanar420=*/true);
+        mPictureOrigin = {surface->GetNotes(), surface->GetMask()};
     } catch (const NmError::CmError&) {
         ThrowIfBroken();
         return false;
@@ -175,19 +177,16 @@ bool CmVideoDecoder::DecodePicture(std::int64_t time) {
     if (!picture.IsValid() || GetImageTime(picture) != time) return false;
     mPicture = picture;
     mPictureTime = time;
-    mPicturePacketTime = mPlaybackDecoder.GetPacketTime().GetAsMilliseconds();
     return true;
 }
 
 std::uint32_t CmVideoDecoder::Fetch(CmDataPtr& item) {
     if (!mPictureTime || (!mPicture.IsValid() && !DecodePicture(*mPictureTime))) return StatusNone;
-    const auto properties = FetchFramePropertiesAt(mPicturePacketTime, *mPictureTime);
-    if (!properties) return StatusNone;
     SmNeighbourTimes neighbours;
     if (WantsPreviousTime()) neighbours.previous = FindPictureTime(*mPictureTime, MoveToMode::TimeBefore);
     if (WantsNextTime()) neighbours.next = FindPictureTime(*mPictureTime, MoveToMode::TimeAfter);
     CmImage image = mPicture;
-    item = MakeImageData(image, *properties, mPlaybackDecoder.GetUsedImplementation(), neighbours);
+    item = MakeImageData(image, mPictureOrigin, mPlaybackDecoder.GetUsedImplementation(), neighbours);
     return StatusSuccess;
 }
 
@@ -195,7 +194,7 @@ std::uint32_t CmVideoDecoder::Fetch(CmDataPtr& item) {
 
 void CmVideoDecoder::StartLive(const std::shared_ptr<ImLiveStreamSelection>& selection) {
     if (GetLiveSource() == nullptr) throw CmNotConnectedError<ImNotConnectedError::NotConnected>();
-    if (mAdapter) mAdapter->Reset();
+    if (mReader) mReader->Reset();
     mPlaybackDecoder.Reset();
     CmVideoDecoderBase::StartLive(selection);
 }
@@ -207,11 +206,8 @@ void CmVideoDecoder::StopLive() {
 
 void CmVideoDecoder::ResetLive() {
     mLiveDecoder.Reset();
-    mLiveProperties.Clear();
-    mPendingPackets.clear();
     mPendingItem.reset();
-    mMaskOfPendingItem.reset();
-    mFedTime.reset();
+    mNotes.reset();
     mHasFed = false;
     mWaitingItem.reset();
 }
@@ -219,7 +215,7 @@ void CmVideoDecoder::ResetLive() {
 std::uint32_t CmVideoDecoder::Pull(CmDataPtr& item, CmLiveTimeout& timeout) {
     return Repeat(timeout, [&]() -> std::optional<std::uint32_t> {
         if (mWaitingItem) return Drain(item);
-        if (!mPendingPackets.empty()) return FeedPacket(item);
+        if (mPendingItem) return FeedPacket(item);
         if (const std::uint32_t status = PullFromSource(item, timeout.ForNextRequest()); status != StatusSuccess)
             return status;
         const SmItemKind kind = GetKind(*item);
@@ -241,48 +237,41 @@ std::optional<std::uint32_t> CmVideoDecoder::RouteItem(CmDataPtr& item) {
             if (GetKind(*item) == SmItemKind::Image) RefuseItem(NeedsCodedVideo);
             break;
     }
-    const auto packets = GetPackets(*item);
-    if (packets.empty()) return StatusNone;
+    mNextPacket = 0;
+    SetPendingItem(std::move(item));
+    if (!mPendingPackets.empty()) return FeedPacket(item);
+    mPendingItem.reset();
+    return StatusNone;
+}
+
+void CmVideoDecoder::SetPendingItem(CmDataPtr item) {
     mPendingItem = std::move(item);
-    mPendingPackets.assign(packets.begin(), packets.end());
-    return FeedPacket(item);
+    mPendingPackets = GetPackets(*mPendingItem);
 }
 
 std::optional<std::uint32_t> CmVideoDecoder::FeedPacket(CmDataPtr& item) {
-    const CmGenericByteData packet = ViewPacket(*mPendingPackets.front());
+    const ImData& data = *mPendingPackets[mNextPacket];
+    CmGenericByteData packet = ViewPacket(data);
     CmImage image;
     bool succeeded = false, pending = false, taken = false;
     try {
-        const CmRawVideoByteDataAccess video(packet, /*lenient=*/false, nullptr);
-        if (video.IsValid()) {
-            if (!mFedTime) {
-                mFedTime = video.firstTimeStamp.GetAsMilliseconds();
-                CmPropertySet properties = CopyFrameProperties(*mPendingItem, *mPendingPackets.front());
-                if (mMaskOfPendingItem) properties.SetProperty(PropertyKeys::PrivacyMask, mMaskOfPendingItem->Clone());
-                mLiveProperties.Add(*mFedTime, std::move(properties));
-            }
-            mHasFed = true;
-            succeeded = mLiveDecoder.DecodeImage(packet, image, pending, taken);
-        }
+        if (!mNotes) mNotes = std::make_shared<SmItemNotes>(mPendingItem, data);
+        packet.SetNotes(mNotes);
+        mHasFed = true;
+        succeeded = mLiveDecoder.DecodeImage(packet, image, pending, taken);
     } catch (const NmError::CmError&) {  // This counts as a packet that cannot be decoded.
     } catch (...) {
         FinishPacket();
         throw;
     }
-    // A bare JPEG image has no time, so the decoder gives it one of its own. Its picture comes out at once.
-    const std::int64_t packetTime =
-        taken && !pending && packet.IsPlainJPEG() ? *mFedTime : mLiveDecoder.GetPacketTime().GetAsMilliseconds();
     if (!succeeded || !pending) FinishPacket();
     if (!succeeded) return StatusNone;
-    return taken ? DeliverPicture(item, image, packetTime) : std::nullopt;
+    return taken ? DeliverPicture(item, image) : std::nullopt;
 }
 
 void CmVideoDecoder::FinishPacket() {
-    mFedTime.reset();
-    mPendingPackets.pop_front();
-    if (!mPendingPackets.empty()) return;
-    mPendingItem.reset();
-    mMaskOfPendingItem.reset();
+    mNotes.reset();
+    if (++mNextPacket == mPendingPackets.size()) mPendingItem.reset();
 }
 
 std::optional<std::uint32_t> CmVideoDecoder::Drain(CmDataPtr& item) {
@@ -293,18 +282,17 @@ std::optional<std::uint32_t> CmVideoDecoder::Drain(CmDataPtr& item) {
     } catch (const NmError::CmError&) {
         taken = false;
     }
-    if (taken) return DeliverPicture(item, image, mLiveDecoder.GetPacketTime().GetAsMilliseconds());
+    if (taken) return DeliverPicture(item, image);
     mLiveDecoder.Reset();
-    mLiveProperties.Clear();
     mHasFed = false;
     item = std::move(mWaitingItem);
     return RouteItem(item);
 }
 
-std::optional<std::uint32_t> CmVideoDecoder::DeliverPicture(CmDataPtr& item, CmImage& image, std::int64_t packetTime) {
-    const auto properties = mLiveProperties.Take(packetTime, GetImageTime(image));
-    if (!properties || IsPreamble(*properties)) return std::nullopt;
-    item = MakeImageData(image, *properties, mLiveDecoder.GetUsedImplementation(), {});
+std::optional<std::uint32_t> CmVideoDecoder::DeliverPicture(CmDataPtr& item, CmImage& image) {
+    const SmOrigin origin(mLiveDecoder.GetNotes(), mLiveDecoder.GetMask());
+    if (!origin.packet || origin.packet->IsPreamble()) return std::nullopt;
+    item = MakeImageData(image, origin, mLiveDecoder.GetUsedImplementation(), {});
     return StatusSuccess;
 }
 

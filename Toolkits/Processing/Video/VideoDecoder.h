@@ -1,21 +1,20 @@
 // The stage "video_decoder", which turns coded video into pictures.
 //
-// Live, it feeds each packet to a decoder and remembers the packet's properties until its picture comes out. In
-// playback, a move decodes the picture at the new position, and GetData masks and delivers it as often as it is asked.
+// Live, it feeds each packet to a decoder. In playback, a move decodes the picture at the new position, and GetData
+// masks and delivers it as often as it is asked.
 //
-// The playback decoder, the search for neighbours and the search for masks share one cache, and the decoder reads
-// ahead. None of them relies on the cache's position; every request names its time.
+// The playback decoder and the search for neighbours share one cache, and the decoder reads ahead. Neither of them
+// relies on the cache's position; every request names its time.
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <limits>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
-#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Processing/Video/VideoDecoderBase.h"
 
 namespace NmToolkit {
@@ -40,6 +39,10 @@ protected:
 
     // Decides what happens to a live item. One that has to wait for the decoder to drain is asked about again.
     virtual SmLiveRoute ChooseRoute(const ImData& /*item*/) { return SmLiveRoute::Decode; }
+    // Exists if the source supports playback.
+    CmVideoReader& Reader() { return *mReader; }
+    // Everything that is known by its time may be from another recording of the same time.
+    virtual void LeaveRecording();
     // Every move ends here. Returns false, and keeps the position, if there is nowhere to go.
     virtual bool Seek(std::int64_t time, MoveToMode mode) { return ShowImageAt(time, mode, {}); }
     virtual std::optional<std::int64_t> GetPosition() const { return mPictureTime; }
@@ -64,8 +67,6 @@ private:
     bool MoveByRecord(const SmMove& move, std::int64_t position);
     // Shows the next or the previous picture.
     bool Step(const SmMove& step, std::int64_t position);
-    // Everything that is known by its time may be from another recording of the same time.
-    void LeaveRecording();
     std::optional<std::int64_t> FindPictureTime(std::int64_t time, MoveToMode mode);
     bool DecodePicture(std::int64_t time);
 
@@ -73,25 +74,24 @@ private:
     std::optional<std::uint32_t> RouteItem(CmDataPtr& item);
     std::optional<std::uint32_t> FeedPacket(CmDataPtr& item);
     std::optional<std::uint32_t> Drain(CmDataPtr& item);
-    std::optional<std::uint32_t> DeliverPicture(CmDataPtr& item, NmMediaProcessing::CmImage& image,
-                                                std::int64_t packetTime);
+    std::optional<std::uint32_t> DeliverPicture(CmDataPtr& item, NmMediaProcessing::CmImage& image);
+    void SetPendingItem(CmDataPtr item);
     void FinishPacket();
 
     std::int64_t mSearchEnd = std::numeric_limits<std::int64_t>::max();  // Forward moves skip nothing from here on.
-    std::optional<CmVideoDataAccessAdapter> mAdapter;                    // Exists if the source supports playback.
+    std::optional<CmVideoReader> mReader;                                // Exists if the source supports playback.
     NmMediaProcessing::CmRandomAccessVideoDecoder mPlaybackDecoder;
     std::optional<std::int64_t> mPictureTime;
-    std::int64_t mPicturePacketTime = 0;
     NmMediaProcessing::CmImage mPicture;  // As it was decoded. If it is empty, GetData decodes it again.
+    SmOrigin mPictureOrigin;
 
     NmMediaProcessing::CmGenericVideoDecoder mLiveDecoder;
-    CmPacketPropertiesQueue mLiveProperties;
-    CmDataPtr mPendingItem;                          // The item that is being fed.
-    std::deque<const ImData*> mPendingPackets;       // What is left of it.
-    std::unique_ptr<ImProperty> mMaskOfPendingItem;  // Set if an update has replaced it.
-    std::optional<std::int64_t> mFedTime;            // Set once the first of them is in mLiveProperties.
-    bool mHasFed = false;                            // The live decoder may hold pictures.
-    CmDataPtr mWaitingItem;                          // An item that passes coded once those pictures are out.
+    std::shared_ptr<const ImData> mPendingItem;  // The item that is being fed.
+    std::vector<const ImData*> mPendingPackets;  // All of it.
+    std::size_t mNextPacket = 0;
+    NmMediaProcessing::CmSharedNotes mNotes;  // Of the next packet, once a part of it has been fed.
+    bool mHasFed = false;                     // The live decoder may hold pictures.
+    CmDataPtr mWaitingItem;                   // An item that passes coded once those pictures are out.
 };
 
 }  // namespace NmToolkit

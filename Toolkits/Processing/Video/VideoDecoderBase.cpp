@@ -11,7 +11,6 @@
 #include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
-#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
 #include "Toolkits/Framework/Properties/Properties.h"
 
 namespace NmToolkit {
@@ -83,7 +82,7 @@ CmVideoDecoderBase::CmVideoDecoderBase(const SmStageDefinition& definition, cons
 
 CmPropertyNames CmVideoDecoderBase::PrepareConnect(const CmPropertyNames&) {
     // The source keeps its connection, so a change would come too late to ask it for masks.
-    if (!IsConnected()) mAppliesMasks = Settings().IsOn("apply_privacy_mask", true);
+    if (!IsConnected()) mAppliesMasks = !Settings().LiftsMasks("apply_privacy_mask", "false");
     if (!mAppliesMasks) return {};
     return {PrivacyMask, LivePreamble};
 }
@@ -94,13 +93,9 @@ void CmVideoDecoderBase::ChooseProperties(const CmPropertyNames& kept) {
     for (const char* name :
          {NextBeginTime, NextEndTime, PreviousBeginTime, PreviousEndTime, Transcoded, DecoderImplementation})
         mFrameProperties.erase(name);
-    mNeededProperties = mFrameProperties;
-    mNeededProperties.insert(LivePreamble);
-    if (mAppliesMasks) mNeededProperties.insert(PrivacyMask);
 }
 
 CmCommit CmVideoDecoderBase::ReadSettings() {
-    Settings().IsOn("apply_privacy_mask", true);  // An update must not keep the stage from connecting again.
     SmConfiguration configuration = mConfiguration;
     configuration.luminanceOnly = Settings().IsExactlyTrue("luminance_only", false);
     configuration.numberOfThreads = Settings().GetInteger("number_of_threads", 0);
@@ -109,7 +104,7 @@ CmCommit CmVideoDecoderBase::ReadSettings() {
     configuration.targetHeight = Settings().GetInteger("target_resolution_height", SmConfiguration::NoTarget);
     configuration.targetWidth = Settings().GetInteger("target_resolution_width", SmConfiguration::NoTarget);
     return [=, this, normalizer = MakeNormalizer(Settings()),
-            areMasksLifted = Settings().IsOn("removable_masks_lifted", false)]() mutable {
+            areMasksLifted = Settings().LiftsMasks("removable_masks_lifted", "true")]() mutable {
         mApplier.SetRemovableMasksLifted(areMasksLifted);
         mNormalizer = std::move(normalizer);
         if (std::exchange(mConfiguration, configuration) != configuration) ApplyDecoderConfiguration(configuration);
@@ -121,45 +116,14 @@ void CmVideoDecoderBase::PrepareUpdate() {
 }
 
 std::optional<std::string> CmVideoDecoderBase::FindMaskingValue(const std::string& setting, const std::string& value) {
-    if (setting == "removable_masks_lifted" && value != "true") return "false";
-    if (setting == "apply_privacy_mask" && value != "false") return "true";
+    if (setting == "removable_masks_lifted" && !NmCommon::EqualsNoCase(value, "true")) return "false";
+    if (setting == "apply_privacy_mask" && !NmCommon::EqualsNoCase(value, "false")) return "true";
     return std::nullopt;
 }
 
 bool CmVideoDecoderBase::WantsPreviousTime() const { return Delivers(PreviousBeginTime) || Delivers(PreviousEndTime); }
 
 bool CmVideoDecoderBase::WantsNextTime() const { return Delivers(NextBeginTime) || Delivers(NextEndTime); }
-
-CmPropertySet CmVideoDecoderBase::CopyFrameProperties(const ImData& item, const ImData& packet) const {
-    return GetPacketProperties(item, packet, mNeededProperties);
-}
-
-CmPropertySet CmVideoDecoderBase::GetPropertiesInRecord(const ImData& record, std::int64_t time) const {
-    const ImData* found = &record;
-    for (const ImData* packet : GetPackets(record))
-        if (packet->GetBeginTimeStamp() <= time) found = packet;
-    return CopyFrameProperties(record, *found);
-}
-
-std::optional<CmPropertySet> CmVideoDecoderBase::FetchFramePropertiesAt(std::int64_t packetTime,
-                                                                        std::int64_t pictureTime) {
-    if (!mAppliesMasks && mFrameProperties.empty()) return CmPropertySet();
-    const CmRecordPtr record = mCache->ReadExactly(packetTime);
-    if (!record || packetTime < record->GetBeginTimeStamp() || packetTime > record->GetEndTimeStamp())
-        return std::nullopt;
-    CmPropertySet properties = GetPropertiesInRecord(*record, packetTime);
-    if (pictureTime != packetTime && !HasMaskedCells(properties)) {
-        const CmRecordPtr other = mCache->ReadExactly(pictureTime);
-        if (!other) return std::nullopt;
-        AddMaskOfPictureTime(properties, GetPropertiesInRecord(*other, pictureTime));
-    }
-    return properties;
-}
-
-bool CmVideoDecoderBase::IsPreamble(const CmPropertySet& frameProperties) {
-    const auto* preamble = dynamic_cast<const ImBooleanProperty*>(frameProperties.GetProperty(LivePreamble));
-    return preamble != nullptr && preamble->GetValue();
-}
 
 void CmVideoDecoderBase::NormalizeImage(CmImage& image) {
     try {
@@ -171,17 +135,20 @@ void CmVideoDecoderBase::NormalizeImage(CmImage& image) {
     }
 }
 
-CmDataPtr CmVideoDecoderBase::MakeImageData(CmImage& image, const CmPropertySet& frameProperties,
+CmDataPtr CmVideoDecoderBase::MakeImageData(CmImage& image, const SmOrigin& origin,
                                             SmDecoderImplementation implementation,
                                             const SmNeighbourTimes& neighbours) {
     if (image.IsValid()) NormalizeImage(image);
     if (mAppliesMasks) {
-        mApplier.UpdateFromProperty(GetPrivacyMaskProperty(frameProperties));
+        mApplier.SetMask(origin.mask);
         mApplier.Apply(image);
     }
 
     CmPropertySet properties;
-    CloneProperties(frameProperties, mFrameProperties, properties);
+    CloneProperties(*origin.packet, mFrameProperties, properties);
+    if (mFrameProperties.contains(PrivacyMask) && !IsSamePrivacyMaskGrid(origin.mask, origin.packet->mask))
+        properties.SetProperty(PrivacyMask,
+                               new CmPrivacyMaskProperty(CmPrivacyMaskProperty::AlwaysDifferent, origin.mask));
     if (Delivers(Transcoded)) properties.SetProperty(Transcoded, new CmBooleanProperty(true));
     if (Delivers(DecoderImplementation))
         properties.SetProperty(DecoderImplementation,

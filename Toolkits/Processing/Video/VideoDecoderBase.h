@@ -1,17 +1,19 @@
 // The base of the video decoder stages. It reads their settings, puts a cache in front of a playback source, and turns
 // decoded pictures into items.
 //
-// MakeImageData is the only way for a decoded picture to leave a stage. It needs the properties of the packet that the
-// picture was coded in, so a picture is delivered with its own privacy mask or not at all.
+// MakeImageData is the only way for a decoded picture to leave a stage. It needs the picture's origin, so a picture is
+// delivered with its own privacy mask or not at all.
 #pragma once
 
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "MediaProcessing/GenericVideo/GenericVideoDecoder.h"
 #include "MediaProcessing/Image/Operations/NormalizeImage.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 #include "Toolkits/Processing/Stage/Cache.h"
 #include "Toolkits/Processing/Stage/StandAloneAPM.h"
 #include "Toolkits/Processing/Stage/ZKRSourceToolkit.h"
@@ -55,29 +57,30 @@ protected:
     bool WantsPreviousTime() const;
     bool WantsNextTime() const;
 
-    // Returns the properties of one of the item's packets that matter to its picture.
-    CmPropertySet CopyFrameProperties(const ImData& item, const ImData& packet) const;
-    // The same for a recorded picture. Returns nothing if its record cannot be read.
-    std::optional<CmPropertySet> FetchFramePropertiesAt(std::int64_t packetTime, std::int64_t pictureTime);
-    // Returns true for a packet that only primes the decoder.
-    static bool IsPreamble(const CmPropertySet& frameProperties);
+    // Where a decoded picture came from, as its decoder tells.
+    struct SmOrigin {
+        SmOrigin() = default;
+        SmOrigin(const NmMediaProcessing::CmSharedNotes& notes, CmSharedMaskGrid grid)
+            : packet(std::dynamic_pointer_cast<const SmItemNotes>(notes)), mask(std::move(grid)) {}
+
+        std::shared_ptr<const SmItemNotes> packet;
+        CmSharedMaskGrid mask;  // It covers the picture.
+    };
 
     // Normalizes and masks the picture, and adds its properties. It draws in place if the pixels are not shared.
-    CmDataPtr MakeImageData(NmMediaProcessing::CmImage& image, const CmPropertySet& frameProperties,
+    CmDataPtr MakeImageData(NmMediaProcessing::CmImage& image, const SmOrigin& origin,
                             NmMediaProcessing::SmDecoderImplementation implementation,
                             const SmNeighbourTimes& neighbours);
 
 private:
     void NormalizeImage(NmMediaProcessing::CmImage& image);
-    CmPropertySet GetPropertiesInRecord(const ImData& record, std::int64_t time) const;
 
     std::optional<CmCache> mCache;
     SmConfiguration mConfiguration;
     std::unique_ptr<NmMediaProcessing::CmNormalizeImage> mNormalizer;
     CmStandAloneAPM mApplier;
     bool mAppliesMasks = true;
-    CmPropertyNames mFrameProperties;   // Those that travel from a packet to its picture.
-    CmPropertyNames mNeededProperties;  // The same, and those that the stage itself looks at.
+    CmPropertyNames mFrameProperties;  // Those that travel from a packet to its picture.
 };
 
 }  // namespace NmToolkit

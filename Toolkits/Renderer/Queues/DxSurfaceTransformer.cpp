@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "MediaProcessing/DxSurface/ImageDxSurface.h"
-#include "MediaProcessing/Error/MediaProcessingError.h"
 
 namespace NmToolkit {
 namespace {
@@ -25,13 +24,6 @@ SmSurfaceSize Turn(const CmDxSurface& surface, SmSurfaceSize size) {
 }
 
 }  // namespace
-
-CmSharedMaskGrid GetDrawableMask(const ImPrivacyMaskProperty* mask) {
-    CmSharedMaskGrid grid = SharePrivacyMaskGrid(mask);
-    if (grid && grid->IsEmpty(/*excludeRemovable=*/false) && !mask->IsEmpty(/*removableLifted=*/false))
-        NM_THROW(CmVideoProcessingError, "The privacy mask cannot be drawn");
-    return grid;
-}
 
 void CmDxSurfaceTransformer::SetParameters(const SmImageRenderingParameters& parameters) {
     if (parameters.deinterlacingMode <= ImRendererToolkit::DeinterlacingMode::Adaptive)

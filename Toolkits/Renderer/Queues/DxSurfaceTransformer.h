@@ -16,10 +16,6 @@
 
 namespace NmToolkit {
 
-// Returns the grid of a mask, or null for null. Throws CmVideoProcessingError if the mask hides something but has no
-// grid.
-CmSharedMaskGrid GetDrawableMask(const ImPrivacyMaskProperty* mask);
-
 class CmDxSurfaceTransformer : private NmMediaProcessing::CmDxNormalTransformers {
 public:
     using DxSurfacePtr = NmMediaProcessing::DxSurfacePtr;

@@ -14,8 +14,6 @@ using NmThread::CmScopedCriticalSectionLock;
 
 constexpr std::size_t MostPacketsInGroup = 10'000;
 constexpr std::uint64_t MostBytesInGroup = 64 << 20;
-// No decoder holds back more pictures than this, even if each is a group of its own.
-constexpr std::size_t MostGroups = 17;
 
 // Chooses by the packet, because with B pictures a picture's time depends on the packets that follow. The time only
 // decides among the pictures of a video block.
@@ -43,15 +41,18 @@ private:
 
 void CmGOP::AddRecord(const std::shared_ptr<const ImData>& record) {
     const auto* const vector = dynamic_cast<const ImMediaDataVector*>(record.get());
-    if (vector == nullptr) return Add(record, record->GetBeginTimeStamp());
-    for (const ImMediaData* item : vector->GetMediaDataVector()) Add({record, item}, item->GetBeginTimeStamp());
+    if (vector == nullptr)
+        Add(record, record->GetBeginTimeStamp());
+    else
+        for (const ImMediaData* item : vector->GetMediaDataVector()) Add({record, item}, item->GetBeginTimeStamp());
 }
 
-void CmGOP::Add(std::shared_ptr<const ImData> packet, std::int64_t time) {
+std::optional<std::size_t> CmGOP::Add(std::shared_ptr<const ImData> packet, std::int64_t time) {
     const CmScopedCriticalSectionLock lock(mLock);
-    if (mPackets.size() >= MostPacketsInGroup || mBytes >= MostBytesInGroup) return;
+    if (mPackets.size() >= MostPacketsInGroup || mBytes >= MostBytesInGroup) return std::nullopt;
     mBytes += packet->GetDataSize();
     mPackets.push_back({std::move(packet), time});
+    return mPackets.size() - 1;
 }
 
 std::optional<std::size_t> CmGOP::Find(std::int64_t packetTime) const {
@@ -84,25 +85,15 @@ DxSurfacePtr SmCodedPicture::DecodeSnapshot(const SmImageRenderingParameters& pa
     return decoded ? CmDxSurfaceTransformer(parameters).Transform(decoded, std::nullopt, mask) : nullptr;
 }
 
-bool CmGOPBuffer::Add(std::shared_ptr<const ImData> packet, bool isKeyFrame, std::int64_t keyTime, std::int64_t time) {
+std::optional<SmCodedPicture> CmGOPBuffer::Add(std::shared_ptr<const ImData> packet, bool isKeyFrame,
+                                               std::int64_t keyTime, std::int64_t time) {
     if (isKeyFrame) {
-        if (mGroups.size() == MostGroups) mGroups.pop_front();
-        mGroups.push_back(std::make_shared<CmGOP>());
+        mGroup = std::make_shared<CmGOP>();
         mKeyTime = keyTime;
     }
-    if (mGroups.empty() || keyTime != mKeyTime) return false;
-    mGroups.back()->Add(std::move(packet), time);
-    return true;
-}
-
-SmCodedPicture CmGOPBuffer::Take(std::int64_t packetTime, std::int64_t pictureTime) {
-    for (auto group = mGroups.end(); group != mGroups.begin();) {
-        if (const auto index = (*--group)->Find(packetTime)) {
-            mGroups.erase(mGroups.begin(), group);
-            return {mGroups.front(), *index, pictureTime};
-        }
-    }
-    return {};
+    if (!mGroup || keyTime != mKeyTime) return std::nullopt;
+    const std::optional<std::size_t> index = mGroup->Add(std::move(packet), time);
+    return index ? SmCodedPicture{mGroup, *index, time} : SmCodedPicture{.time = time};
 }
 
 }  // namespace NmToolkit

@@ -7,7 +7,6 @@
 #include <Ostrakit/Data.h>
 
 #include <cstdint>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -24,8 +23,9 @@ class CmGOP {
 public:
     // Adds the items of a vector, or else the record itself.
     void AddRecord(const std::shared_ptr<const ImData>& record);
-    // A camera may never send another key frame, so packets beyond a generous limit are not kept.
-    void Add(std::shared_ptr<const ImData> packet, std::int64_t time);
+    // Returns the packet's index. A camera may never send another key frame, so packets beyond a generous limit are not
+    // kept.
+    std::optional<std::size_t> Add(std::shared_ptr<const ImData> packet, std::int64_t time);
     // Returns the index of the last packet with that time.
     std::optional<std::size_t> Find(std::int64_t packetTime) const;
     // Returns the picture that was coded in one packet, or null. Errors of the decoder pass through.
@@ -53,18 +53,16 @@ struct SmCodedPicture {
     CmSharedMaskGrid mask = {};
 };
 
-// Sorts live packets into groups, until their pictures have left the decoder. Not thread-safe.
+// Sorts live packets into groups. Not thread-safe.
 class CmGOPBuffer {
 public:
-    // Returns false if the packet cannot be decoded, because the key frame that it depends on was not received.
-    [[nodiscard]] bool Add(std::shared_ptr<const ImData> packet, bool isKeyFrame, std::int64_t keyTime,
-                           std::int64_t time);
-    // Locates a decoded picture, and forgets the groups before its own.
-    SmCodedPicture Take(std::int64_t packetTime, std::int64_t pictureTime);
+    // Returns where the packet is, or nothing if the key frame that it depends on was not received.
+    std::optional<SmCodedPicture> Add(std::shared_ptr<const ImData> packet, bool isKeyFrame, std::int64_t keyTime,
+                                      std::int64_t time);
 
 private:
-    std::deque<std::shared_ptr<CmGOP>> mGroups;  // The oldest first.
-    std::int64_t mKeyTime = 0;                   // Of the newest group.
+    std::shared_ptr<CmGOP> mGroup;  // The newest.
+    std::int64_t mKeyTime = 0;
 };
 
 }  // namespace NmToolkit

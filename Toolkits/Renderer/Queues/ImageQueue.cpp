@@ -116,6 +116,16 @@ void CmImageQueue::DiscardImages() {
     mImages.swap(discarded);
 }
 
+void CmImageQueue::UpdateMasks(const SmHeldMasks& then, const SmHeldMasks& now) {
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (then.redraws != now.redraws) mShown.coded = {};
+        if (then.mask != now.mask) mShown.coded.mask = GetDrawableMask(AsPrivacyMaskProperty(now.mask.get()));
+    }
+    DiscardImages();
+    RequireRedraw();
+}
+
 void CmImageQueue::Clear() {
     DiscardImages();
     {

@@ -17,6 +17,7 @@
 #include "MediaProcessing/DxSurface/DxSurfacePool.h"
 #include "MediaProcessing/VideoCodecCommon/VideoDecoderConfiguration.h"
 #include "Primitives/Lock/CriticalSection.h"
+#include "Toolkits/Framework/Live/HeldMasks.h"
 #include "Toolkits/Renderer/Common/DiagnosticsLogger.h"
 #include "Toolkits/Renderer/Common/ImageDetails.h"
 #include "Toolkits/Renderer/Queues/DigitalZoomController.h"
@@ -74,9 +75,10 @@ public:
     void OnDigitalZoomChanged() { RequireRedraw(); }
     // Makes the next step draw a recorded picture again.
     void RequireRedraw() { mRedraw = SmRedraw::Required; }
-    // Reports that the recording, or the masks that the source gives it, have changed between two times, which may be
-    // given in either order.
+    // Reports that the recording has changed between two times, which may be given in either order.
     virtual void Invalidate(std::int64_t, std::int64_t) {}
+    // An update has changed the masks of what the source delivered before. See HeldMasks.h.
+    virtual void UpdateMasks(const SmHeldMasks& then, const SmHeldMasks& now);
     // Discards the images and replaces the decoder.
     void Clear();
 

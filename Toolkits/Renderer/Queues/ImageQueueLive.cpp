@@ -1,13 +1,11 @@
 #include "Toolkits/Renderer/Queues/ImageQueueLive.h"
 
-#include <Ostrakit/PropertyKeys.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "MediaProcessing/GenericByteData/GenericByteDataHelpers.h"
 #include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
-#include "Toolkits/Framework/Properties/Properties.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
 
 namespace NmToolkit {
 namespace {
@@ -20,14 +18,15 @@ constexpr std::size_t StagingCapacity = 4;
 // Decoding a key frame takes as long as several of the pictures after it, so leaving out fewer would save nothing.
 constexpr std::size_t LeastLeftOut = 12;
 
-// Works for data and for property sets. A preamble was sent before the stream started.
-template <class Item>
-bool IsPreamble(const Item& item) {
-    const auto* const preamble = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(PropertyKeys::LivePreamble));
-    return preamble != nullptr && preamble->GetValue();
-}
-
 }  // namespace
+
+struct CmImageQueueLive::SmLiveNotes : SmItemNotes {
+    SmLiveNotes(const std::shared_ptr<const ImData>& data, SmCodedPicture place)
+        : SmItemNotes(data, *data), coded(std::move(place)), isHidden(IsPreamble()) {}
+
+    SmCodedPicture coded;
+    bool isHidden;  // The picture is decoded only for those that follow.
+};
 
 CmImageQueueLive::CmImageQueueLive(const SmImageQueueSettings& settings, ImImageQueueObserver& observer)
     : CmImageQueue(settings, observer), mDecoder(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this)) {}
@@ -37,21 +36,22 @@ void CmImageQueueLive::DiscardImages() {
     mPending.clear();
     mCopied.clear();
     CmImageQueue::DiscardImages();
+    // The next picture is shown at once, and the buffer builds up again.
+    const CmScopedCriticalSectionLock lock(mLock);
+    mIsClockSet = false;
+    SetBuffering(false);
 }
 
 void CmImageQueueLive::ResetDecoder() {
     mDecoder.reset(new CmSequentialVideoDecoder(GetDecoderConfiguration(), this));
     DiscardImages();
     mPutOff.clear();
-    mMasks.Clear();
     mHasDecodedPicture = false;
     mHeldKeyFrame = nullptr;
     mLastAcceptedTime.reset();
 
     const CmScopedCriticalSectionLock lock(mLock);
-    mIsClockSet = false;
     mOwesPlaceholder = true;
-    SetBuffering(false);
     ReportQueueSize();
 }
 
@@ -76,9 +76,11 @@ void CmImageQueueLive::SetBuffering(bool isBuffering) {
     mClock.SetSpeed(isBuffering ? BufferingSpeed : 1);
 }
 
-void CmImageQueueLive::Invalidate(std::int64_t, std::int64_t) {
-    mMayHaveNewMask = true;
-    mOldMasks = mPutOff.size();
+void CmImageQueueLive::UpdateMasks(const SmHeldMasks& then, const SmHeldMasks& now) {
+    CmImageQueue::UpdateMasks(then, now);
+    if (then.mask != now.mask) mDecoder->ReplaceMasks(GetDrawableMask(AsPrivacyMaskProperty(now.mask.get())));
+    for (auto& data : mPutOff) data = UpdateMask(std::unique_ptr<ImData>(data->Clone()), then, now);
+    std::erase(mPutOff, nullptr);
 }
 
 void CmImageQueueLive::PutOff(std::shared_ptr<const ImData> data) {
@@ -88,7 +90,6 @@ void CmImageQueueLive::PutOff(std::shared_ptr<const ImData> data) {
         mObserver.GetDiagnostics().IncreaseValue(DiagnosticsKeys::LostFrames, std::ssize(mPutOff));
         mHasLeftOutPackets = true;
         mPutOff.clear();
-        mOldMasks = 0;
     }
     mPutOff.push_back(std::move(data));
 }
@@ -99,16 +100,14 @@ bool CmImageQueueLive::DecodePutOff() {
     if (std::exchange(mHasLeftOutPackets, false)) RestartDecoder();
     const std::shared_ptr<const ImData> data = std::move(mPutOff.front());
     mPutOff.pop_front();
-    const bool hasOldMask = mOldMasks != 0;
-    if (hasOldMask) --mOldMasks;
-    Feed(data, hasOldMask ? SmShow::No : SmShow::Yes);
+    PutData(data);
     return true;
 }
 
-void CmImageQueueLive::Feed(std::shared_ptr<const ImData> data, SmShow show) {
+void CmImageQueueLive::PutData(std::shared_ptr<const ImData> data) {
     mBreaksBefore = mObserver.GetBreakCount();
     if (mMaximumFrameRate == ImRendererToolkit::LiveOff) return;
-    const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
+    CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
     if (!packet.IsVideoPacket()) return;
     mHeldKeyFrame = nullptr;
     mPacketCodec = packet.GetCodec();
@@ -116,33 +115,23 @@ void CmImageQueueLive::Feed(std::shared_ptr<const ImData> data, SmShow show) {
     const std::int64_t time = packet.GetEndTimeStamp().GetAsMilliseconds();
     mObserver.GetDiagnostics().AddFrame(isKeyFrame, data->GetDataSize(), time);
 
-    CmPropertySet properties;
-    const ImPrivacyMaskProperty* const mask = GetPrivacyMaskProperty(*data);
-    if (mask != nullptr) properties.SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
-    const bool isHidden = show == SmShow::No || IsPreamble(*data);
-    if (isHidden) properties.SetProperty(PropertyKeys::LivePreamble, new CmBooleanProperty(true));
-    CmSharedMaskGrid grid = SharePrivacyMaskGrid(mask);
-    if (show == SmShow::Yes && std::exchange(mMayHaveNewMask, false) && mask != nullptr &&
-        !IsSamePrivacyMaskGrid(grid, mNewestMask)) {
-        mMasks.ReplaceMasks(*mask);
-        DiscardImages();
-    }
-    mNewestMask = std::move(grid);
-    if (!mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time)) return;
-
-    mMasks.Add(time, std::move(properties));
-    if (Decode(packet) && isKeyFrame && !isHidden && !mHasDecodedPicture) mHeldKeyFrame = std::move(data);
+    auto place = mGroups.Add(data, isKeyFrame, packet.GetBeginTimeStamp().GetAsMilliseconds(), time);
+    if (!place) return;
+    const auto notes = std::make_shared<SmLiveNotes>(data, std::move(*place));
+    packet.SetNotes(notes);
+    if (Decode(packet) && isKeyFrame && !notes->isHidden && !mHasDecodedPicture) mHeldKeyFrame = notes;
 }
 
 // Flushing makes the decoder deliver the picture, but the packet must then be fed again for those that depend on it.
 void CmImageQueueLive::ShowHeldKeyFrame() {
-    const std::shared_ptr<const ImData> data = std::exchange(mHeldKeyFrame, nullptr);
+    const std::shared_ptr<SmLiveNotes> notes = std::exchange(mHeldKeyFrame, nullptr);
     mBreaksBefore = mObserver.GetBreakCount();
-    if (!data || !Decode(CmGenericByteData())) return;
-    const CmGenericVideoStreamDataPacket packet(data->GetDataPointer(), data->GetDataSize(), SmAttach::OneThread);
-    CmPropertySet properties;
-    properties.SetProperty(PropertyKeys::LivePreamble, new CmBooleanProperty(true));
-    mMasks.Add(packet.GetEndTimeStamp().GetAsMilliseconds(), std::move(properties));
+    if (!notes || !Decode(CmGenericByteData())) return;
+    const auto hidden = std::make_shared<SmLiveNotes>(*notes);
+    hidden->isHidden = true;
+    const ImData& data = *notes->item;
+    CmGenericVideoStreamDataPacket packet(data.GetDataPointer(), data.GetDataSize(), SmAttach::OneThread);
+    packet.SetNotes(hidden);
     Decode(packet);
 }
 
@@ -161,7 +150,6 @@ bool CmImageQueueLive::Decode(const CmGenericByteData& packet) {
 void CmImageQueueLive::RestartDecoder() {
     mDecoder->Reset();
     mDecoder->SetConsumer(this);
-    mMasks.Clear();
     mHasDecodedPicture = false;
 }
 
@@ -177,21 +165,16 @@ void CmImageQueueLive::OnSurface(const DxSurfacePtr& surface) {
     // A packet can hold thousands of pictures. Without a consumer, the decoder gives up the rest.
     if (IsBroken()) return mDecoder->SetConsumer(nullptr);
     const std::int64_t time = surface->GetTimeStamp().GetAsMilliseconds();
-    const std::int64_t packetTime = surface->GetPacketTime().GetAsMilliseconds();
-    const std::optional<CmPropertySet> properties = mMasks.Take(packetTime, time);
-    SmCodedPicture coded = mGroups.Take(packetTime, time);
+    const auto notes = std::dynamic_pointer_cast<const SmLiveNotes>(surface->GetNotes());
+    surface->SetNotes(nullptr);  // The group of packets must not live as long as the surface.
     mHasDecodedPicture = true;
-    if ((properties && IsPreamble(*properties)) || !SuitsFrameRate(time)) return;
+    if (!notes || notes->isHidden || !SuitsFrameRate(time)) return;
 
     if (mSkipped) ReportOverflow(1);
-    mSkipped.reset();
-    if (properties) {
-        coded.mask = GetDrawableMask(GetPrivacyMaskProperty(*properties));
-        mSkipped = {surface, std::move(coded)};
-        if (AdvanceClock(time)) PrepareSkipped();
-    } else {
-        ReportOverflow(1);  // A picture whose mask is unknown must not be shown.
-    }
+    mSkipped = {surface, notes->coded};
+    mSkipped->coded.time = time;
+    mSkipped->coded.mask = surface->GetMask();
+    if (AdvanceClock(time)) PrepareSkipped();
     ProcessStaging();
 }
 

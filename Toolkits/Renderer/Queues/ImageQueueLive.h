@@ -15,7 +15,6 @@
 #include <optional>
 
 #include "MediaProcessing/GenericVideo/SequentialVideoDecoder.h"
-#include "Toolkits/Framework/Live/PacketPropertiesQueue.h"
 #include "Toolkits/Renderer/Common/Timer.h"
 #include "Toolkits/Renderer/Queues/ImageQueue.h"
 
@@ -28,7 +27,7 @@ public:
     bool IsLive() const override { return true; }
 
     // Anything but a video packet is ignored.
-    void PutData(std::shared_ptr<const ImData> data) { Feed(std::move(data), SmShow::Yes); }
+    void PutData(std::shared_ptr<const ImData> data);
     // A source that has fallen behind puts off what is waiting, and then decodes it packet by packet. A key frame makes
     // the packets before it superfluous, unless they are few.
     void PutOff(std::shared_ptr<const ImData> data);
@@ -38,8 +37,7 @@ public:
     void OnIdle();
     // With 0 nothing is decoded. A negative rate means no limit.
     void SetMaximumFrameRate(int rate) { mMaximumFrameRate = rate; }
-    // If the next packet has a new mask, it also applies to the pictures that have not been handed out.
-    void Invalidate(std::int64_t, std::int64_t) override;
+    void UpdateMasks(const SmHeldMasks& then, const SmHeldMasks& now) override;
 
 private:
     bool TakeNextImage(CmImageDetails& image) NM_REQUIRES(mLock) override;
@@ -47,8 +45,7 @@ private:
         DxSurfacePtr surface;
         SmCodedPicture coded;
     };
-
-    enum class SmShow { Yes, No };
+    struct SmLiveNotes;
 
     void ResetDecoder() override;
     void ReconfigureDecoder(const SmImageRenderingParameters& previous) override;
@@ -57,7 +54,6 @@ private:
     void OnDecodingFailed() override;
 
     bool IsBroken() const { return mObserver.GetBreakCount() != mBreaksBefore; }
-    void Feed(std::shared_ptr<const ImData> data, SmShow show);
     // Returns false if the packet could not be decoded.
     bool Decode(const NmMediaProcessing::CmGenericByteData& packet);
     void RestartDecoder();
@@ -73,16 +69,12 @@ private:
 
     std::unique_ptr<NmMediaProcessing::CmSequentialVideoDecoder> mDecoder;
     CmGOPBuffer mGroups;
-    CmPacketPropertiesQueue mMasks;
-    CmSharedMaskGrid mNewestMask;  // That of the latest packet.
-    bool mMayHaveNewMask = false;  // Since then, the source's settings have changed.
     int mMaximumFrameRate = ImRendererToolkit::UnlimitedFrameRate;
     std::deque<std::shared_ptr<const ImData>> mPutOff;
-    std::size_t mOldMasks = 0;        // So many of them were sent before the settings changed.
     bool mHasLeftOutPackets = false;  // Before the first of them.
     bool mHasDecodedPicture = false;  // Since the decoder was started.
     // The decoder's first packet, while it has no other and holds the picture until more packets come.
-    std::shared_ptr<const ImData> mHeldKeyFrame;
+    std::shared_ptr<SmLiveNotes> mHeldKeyFrame;
     bool mHasFailed = false;          // The latest call of Decode.
     std::uint64_t mBreaksBefore = 0;  // As the current packet began.
     std::uint32_t mPacketCodec = NmMediaProcessing::SmVideoCodec::None;

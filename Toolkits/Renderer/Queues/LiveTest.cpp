@@ -90,6 +90,7 @@ protected:
     SmTestQueueObserver mObserver;
     std::optional<CmImageQueueLive> mQueue{std::in_place, SmImageQueueSettings{MakeWindow()}, mObserver};
     const CmPrivacyMaskProperty mMask{1, MakeGreenMask()};
+    const SmHeldMasks mNewMask{std::make_shared<CmPrivacyMaskProperty>(mMask), 0};
 };
 using Numbers = std::vector<int>;
 
@@ -114,36 +115,41 @@ TEST_F(CmLiveQueue, DrawsTheMaskOfAnUpdateOnAllPicturesThatItShowsAfterwards) {
     Open(parameters);
     for (int i = 0; i < 10; ++i) Put(GetClip()[i]);
     EXPECT_NE(GetRightSide(TakeImage(*mQueue)->surface), "green green");
-    mQueue->Invalidate(0, ClipBeginTime);
-    int shown = 0;
-    for (int i = 10; i < 40; ++i, Advance()) {
-        Put(GetClip()[i], &mMask);
-        const auto image = TakeImage(*mQueue);
-        if (!image || !image->surface) continue;
-        ++shown;
-        EXPECT_EQ(GetRightSide(image->surface), "green green") << i;
-    }
-    EXPECT_GE(shown, 15);
+    mQueue->UpdateMasks({}, mNewMask);
+    EXPECT_EQ(GetRightSide(Snapshot()), "green green");
+    EXPECT_FALSE(TakeImage(*mQueue));
+    Put(GetClip()[10], &mMask);
+    EXPECT_EQ(GetRightSide(TakeImage(*mQueue)->surface), "green green") << "The next picture is shown at once.";
 }
 
-TEST_F(CmLiveQueue, WhatWasPutOffBeforeAnUpdateIsDecodedButNotShownWithItsOldMask) {
-    Play(0, 3);
-    const auto putOff = [&](int i, const ImProperty* mask) {
-        auto properties = std::make_unique<CmPropertySet>();
-        if (mask != nullptr) properties->SetProperty(PropertyKeys::PrivacyMask, mask->Clone());
-        mQueue->PutOff(CmMediaDataFactory().CreateSingleMediaData(GetClip()[i].bytes.data(), GetClip()[i].bytes.size(),
-                                                                  {}, std::move(properties)));
-    };
-    for (int i = 3; i < 22; ++i) putOff(i, nullptr);
-    mQueue->Invalidate(0, ClipBeginTime);
-    putOff(22, &mMask);
-    int decoded = 0;
-    for (; mQueue->DecodePutOff(); ++decoded, Advance()) {
+TEST_F(CmLiveQueue, DrawsItOnPicturesThatWereReorderedOrPutOff) {
+    const CmClip clip = MakeNumberedClip({.pictures = 12, .groupLength = 12, .bPictures = 2});
+    for (int i = 0; i < 6; ++i) Put(clip[i]);
+    for (int i = 6; i < 10; ++i)
+        mQueue->PutOff(CmMediaDataFactory().CreateSingleMediaData(clip[i].bytes.data(), clip[i].bytes.size(), {},
+                                                                  std::make_unique<CmPropertySet>()));
+    mQueue->UpdateMasks({}, mNewMask);
+    int shown = 0;
+    for (bool isLeft = true; isLeft; Advance()) {
+        isLeft = mQueue->DecodePutOff();
+        mQueue->OnIdle();
         const auto image = TakeImage(*mQueue);
-        EXPECT_TRUE(!image || GetRightSide(image->surface) == "green green") << decoded;
+        if (!image) continue;
+        ++shown;
+        EXPECT_EQ(GetRightSide(image->surface), "green green") << image->time;
     }
-    EXPECT_EQ(decoded, 8) << "The groups before picture 15 are left out.";
-    EXPECT_EQ(mQueue->GetShownPicture().time, TimeOfPicture(22));
+    EXPECT_GE(shown, 3);
+}
+
+TEST_F(CmLiveQueue, ForgetsPicturesIntoWhichAnOldMaskWasDrawn) {
+    const CmClip clip = MakeNumberedClip({.codec = SmVideoCodec::JPEG, .pictures = 2});
+    Put(clip[0]);
+    EXPECT_TRUE(TakeImage(*mQueue)->surface);
+    mQueue->PutOff(CmMediaDataFactory().CreateSingleMediaData(clip[1].bytes.data(), clip[1].bytes.size(), {},
+                                                              std::make_unique<CmPropertySet>()));
+    mQueue->UpdateMasks({}, {nullptr, 1});
+    EXPECT_FALSE(mQueue->DecodePutOff());
+    EXPECT_EQ(Snapshot(), nullptr);
 }
 
 TEST_F(CmLiveQueue, LimitsTheFrameRateAlsoAfterTheCamerasClockWentBack) {

@@ -6,7 +6,6 @@
 #include "MediaProcessing/GenericByteData/RisingTime.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Renderer/Common/Timer.h"
-#include "Toolkits/Renderer/Queues/DxSurfaceTransformer.h"
 
 namespace NmToolkit {
 
@@ -21,8 +20,8 @@ constexpr std::int64_t LongestRun = 17;
 }  // namespace
 
 CmVideoDataProvider::CmVideoDataProvider(ImPlaybackCache& cache)
-    : mCache(cache), mDataAccess(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
-    mDecoder->SetDataAccess(&mDataAccess);
+    : mCache(cache), mReader(&cache), mDecoder(std::make_unique<CmRandomAccessVideoDecoder>()) {
+    mDecoder->SetDataAccess(&mReader);
 }
 
 CmVideoDataProvider::~CmVideoDataProvider() = default;
@@ -34,7 +33,7 @@ void CmVideoDataProvider::SetDecoderConfiguration(const SmVideoDecoderConfigurat
 void CmVideoDataProvider::RecreateDecoder() {
     auto decoder = std::make_unique<CmRandomAccessVideoDecoder>();
     decoder->SetConfiguration(mDecoder->GetConfiguration());
-    decoder->SetDataAccess(&mDataAccess);
+    decoder->SetDataAccess(&mReader);
     mDecoder = std::move(decoder);
 }
 
@@ -49,7 +48,7 @@ void CmVideoDataProvider::Invalidate(std::int64_t time1, std::int64_t time2) {
 }
 
 void CmVideoDataProvider::Reset() {
-    mDataAccess.Reset();  // This also clears the cache.
+    mReader.Reset();  // This also clears the cache.
     mDecoder->Reset();
     mLastGroup.reset();
 }
@@ -68,17 +67,8 @@ SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match
     if (!frame) return frame;
     frame.coded = Locate(frame.surface->GetPacketTime().GetAsMilliseconds());
     frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();
-    frame.coded.mask = SelectMask(*frame.surface);
+    frame.coded.mask = frame.surface->GetMask();
     return frame;
-}
-
-// A picture has the mask of the packet in which it was coded. If that has none, it has the mask of the packet whose
-// time it bears, which is another one in streams with B pictures.
-CmSharedMaskGrid CmVideoDataProvider::SelectMask(const CmDxSurface& surface) {
-    auto mask = mDataAccess.SelectPrivacyMask(surface.GetPacketTime());
-    if ((!mask || mask->IsEmpty(/*removableLifted=*/false)) && surface.GetTimeStamp() != surface.GetPacketTime())
-        mask = mDataAccess.SelectPrivacyMask(surface.GetTimeStamp());
-    return GetDrawableMask(mask.get());
 }
 
 SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {
@@ -94,31 +84,30 @@ SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {
 
 void CmVideoDataProvider::ReadGroup(std::int64_t packetTime) {
     NmTimeStamp::CmTimeStamp keyTime;
-    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(packetTime), TimeMatch::AtOrBefore, /*sequenceStart=*/true, keyTime))
+    if (!mReader.GetVideoDataTime(ToTimeStamp(packetTime), TimeMatch::AtOrBefore, /*sequenceStart=*/true, keyTime))
         return mLastGroup.reset();
     // Playback moves on from record to record within the group, so only the new ones are read.
     const bool isContinued = mLastGroup && mLastKeyTime == keyTime.GetAsMilliseconds() && mLastRecordBegin < packetTime;
     mLastKeyTime = keyTime.GetAsMilliseconds();
-    auto record =
-        isContinued ? mDataAccess.FindRecordAfter(mLastRecordBegin) : mDataAccess.FindRecordAtOrBefore(*mLastKeyTime);
+    auto record = isContinued ? mReader.FindRecordAfter(mLastRecordBegin) : mReader.FindRecordAtOrBefore(*mLastKeyTime);
     if (!isContinued) mLastGroup = std::make_shared<CmGOP>();
     while (record && record->GetBeginTimeStamp() <= packetTime) {
         mLastGroup->AddRecord(record);
         mLastRecordBegin = record->GetBeginTimeStamp();
         if (record->GetEndTimeStamp() >= packetTime) break;
-        record = mDataAccess.FindRecordAfter(mLastRecordBegin);
+        record = mReader.FindRecordAfter(mLastRecordBegin);
     }
 }
 
 std::optional<std::int64_t> CmVideoDataProvider::FindFrameTime(std::int64_t time, TimeMatch match) {
     NmTimeStamp::CmTimeStamp found;
-    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/false, found)) return std::nullopt;
+    if (!mReader.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/false, found)) return std::nullopt;
     return found.GetAsMilliseconds();
 }
 
 std::optional<std::int64_t> CmVideoDataProvider::FindKeyFrameTime(std::int64_t time, TimeMatch match) {
     NmTimeStamp::CmTimeStamp found;
-    if (!mDataAccess.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/true, found)) return std::nullopt;
+    if (!mReader.GetVideoDataTime(ToTimeStamp(time), match, /*sequenceStart=*/true, found)) return std::nullopt;
     return found.GetAsMilliseconds();
 }
 
@@ -154,8 +143,9 @@ bool CmVideoDataProvider::HasGapAt(std::int64_t time) {
     const auto before = FindFrameTime(time, TimeMatch::AtOrBefore);
     const auto after = before ? FindFrameTime(time, TimeMatch::AtOrAfter) : std::nullopt;
     if (!after || *after - *before <= shortestThreshold) return false;
+    const auto earlier = FindFrameTime(*before, TimeMatch::Before), later = FindFrameTime(*after, TimeMatch::After);
     const std::int64_t interval =
-        mCache.GetFrameInterval(ToTimeStamp(time)).GetTicks() / NmTimeStamp::CmTimeSpan::TicksPerMillisecond;
+        std::max(earlier ? *before - *earlier : 0, later ? *later - *after : 0);  // That of a slow camera.
     return *after - *before > std::min(interval * framesInGap, longestThreshold);
 }
 

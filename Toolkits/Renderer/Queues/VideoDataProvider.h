@@ -11,7 +11,7 @@
 
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 #include "Toolkits/Framework/Playback/ImPlaybackCache.h"
-#include "Toolkits/Framework/Playback/VideoDataAccessAdapter.h"
+#include "Toolkits/Framework/Playback/VideoReader.h"
 #include "Toolkits/Renderer/Queues/GOPBuffer.h"
 
 namespace NmToolkit {
@@ -71,13 +71,12 @@ private:
 
     std::shared_ptr<const ImData> GetCurrentRecord();
     SmRun FindRun(std::int64_t time);
-    CmSharedMaskGrid SelectMask(const NmMediaProcessing::CmDxSurface& surface);
     SmCodedPicture Locate(std::int64_t packetTime);
     // Reads the packets that it takes to decode that packet, which may be in several records.
     void ReadGroup(std::int64_t packetTime);
 
     ImPlaybackCache& mCache;
-    CmVideoDataAccessAdapter mDataAccess;
+    CmVideoReader mReader;
     std::unique_ptr<NmMediaProcessing::CmRandomAccessVideoDecoder> mDecoder;
     std::uint32_t mLastCodec = NmMediaProcessing::SmVideoCodec::None;
     std::shared_ptr<CmGOP> mLastGroup;

@@ -80,13 +80,15 @@ bool CmCommandBuffer::ShouldWake(SmWakeOn wakeOn) const {
                        [](const CommandPtr& command) { return IsOneOf(command->type, ConnectionCommands); });
 }
 
-void CmCommandBuffer::Wait(std::int64_t milliseconds, SmWakeOn wakeOn) {
-    if (milliseconds == 0) return;
+bool CmCommandBuffer::Wait(std::int64_t milliseconds, SmWakeOn wakeOn) {
+    if (milliseconds == 0) return false;
     const CmDeadline deadline = CmDeadline::After(NmTimeStamp::CmTimeSpan::FromMilliseconds(milliseconds));
     const CmScopedMutexLock lock(mMutex);
     while (!ShouldWake(wakeOn) && mChanged.WaitUntil(mMutex, deadline)) {
     }
+    const bool isWoken = ShouldWake(wakeOn);
     mIsInterrupted = false;
+    return isWoken;
 }
 
 void CmCommandBuffer::ExecuteNext() {

@@ -53,8 +53,8 @@ public:
     void Stop();
     bool IsStopped() const;
 
-    // A negative time means no limit.
-    void Wait(std::int64_t milliseconds, SmWakeOn wakeOn);
+    // A negative time means no limit. Returns false if the time has passed.
+    bool Wait(std::int64_t milliseconds, SmWakeOn wakeOn);
     void ExecuteNext();
     // Does nothing if that command is still waiting, since it would otherwise run twice.
     void ReplayLastCommand();

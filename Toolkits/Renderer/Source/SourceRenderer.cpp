@@ -1,6 +1,5 @@
 #include "Toolkits/Renderer/Source/SourceRenderer.h"
 
-#include <limits>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -13,6 +12,13 @@ namespace NmToolkit {
 
 using NmMediaProcessing::DxSurfacePtr;
 using NmThread::CmScopedCriticalSectionLock;
+
+namespace {
+
+// Milliseconds in which the masked picture usually arrives, so that the tile does not flicker.
+constexpr std::int64_t TimeToRedraw = 250;
+
+}  // namespace
 
 std::shared_ptr<ImSourceRenderer> CmSourceRendererFactory::CreateSourceRenderer(
     int sourceId, const std::string& description, const ImRendererToolkit::ImRenderingParameters* parameters) {
@@ -32,6 +38,7 @@ CmSourceRenderer::CmSourceRenderer(int sourceId, const std::string& description,
     SetFlag(Flag::NoLive, !hasLive);
     SetFlag(Flag::NoPlayback, !hasPlayback);
     mSource = std::make_unique<CmPlaybackCache>(toolkit);
+    mMaskingSource = dynamic_cast<ImHeldMasksSource*>(toolkit);
     Run(nullptr);
 }
 
@@ -67,26 +74,16 @@ void CmSourceRenderer::DisconnectSource() {
 }
 
 void CmSourceRenderer::UpdateSourceConfigurationList(const ConfigurationList& settings) {
-    PostSourceUpdate(SmCommandType::UpdateConfigurationList,
-                     [this, settings] { mSource->UpdateConfigurationList(settings); });
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        mUpdates.Add({settings});
+        if (mMaskingSource != nullptr && !mUpdatedAt) mUpdatedAt = GetSteadyTime();
+    }
+    mCommands->Post(SmCommandType::UpdateConfiguration, [this] { ApplyUpdates(); });
 }
 
 void CmSourceRenderer::UpdateSourceConfiguration(const std::string& name, const std::string& value) {
-    PostSourceUpdate(SmCommandType::UpdateConfiguration,
-                     [this, name, value] { mSource->UpdateConfiguration(name, value); });
-}
-
-void CmSourceRenderer::PostSourceUpdate(SmCommandType type, std::function<void()> update) {
-    mCommands->Post(type, [this, update = std::move(update)] {
-        try {
-            update();
-        } catch (const ImInvalidArgumentError&) {  // The host's call has long returned.
-        }
-        // The update may have given the pictures another privacy mask, even if a part of it was refused.
-        constexpr std::int64_t first = 0, last = std::numeric_limits<std::int64_t>::max();
-        mSource->InvalidateTimeRange(first, last);
-        if (const auto mode = mMode) mode->GetQueue().Invalidate(first, last);
-    });
+    UpdateSourceConfigurationList({{name, value}});
 }
 
 void CmSourceRenderer::UpdateSourceRenderingParameters(const ImRendererToolkit::ImRenderingParameters* parameters) {
@@ -227,7 +224,7 @@ DxSurfacePtr CmSourceRenderer::GetCurrentImage() {
     SmCodedPicture shown;
     {
         const CmScopedCriticalSectionLock lock(mLock);
-        if (mQueue != nullptr) shown = mQueue->GetShownPicture();
+        if (mQueue != nullptr && !IsUpdateLate()) shown = mQueue->GetShownPicture();
     }
     const SmImageQueueSettings settings = GetRequestedSettings();
     CmImageDetails image;
@@ -240,25 +237,33 @@ DxSurfacePtr CmSourceRenderer::GetCurrentImage() {
     return image.surface;
 }
 
+bool CmSourceRenderer::IsUpdateLate() const { return mUpdatedAt && GetSteadyTime() - *mUpdatedAt >= TimeToRedraw; }
+
+bool CmSourceRenderer::ShowsWhatIsHidden() const {
+    if (!mHostShowsPicture) return false;
+    const std::int64_t latest = GetSteadyTime() - TimeToRedraw;
+    return IsUpdateLate() || (mMasksChangedAt && *mMasksChangedAt <= latest) ||
+           (mHostShowsLiftedMask && !mRequested.parameters.removableMasksLifted && mMasksRestoredAt <= latest);
+}
+
 // The render thread must not wait for a source, so a busy one gets its turn in the next frame. The analysis cannot
 // follow an attempt to lock.
 bool CmSourceRenderer::GetNextImage(CmImageDetails& image) NM_NO_LOCK_CHECK {
-    // Milliseconds in which the masked picture usually arrives, so that the tile does not flicker.
-    constexpr std::int64_t timeToRedraw = 250;
-
     NmThread::CmCriticalSectionLock lock(mLock, /*lockNow=*/false);
     if (!lock.TryLock()) return false;
-    const bool areMasksLifted = mRequested.parameters.removableMasksLifted;
-    if (TakeDueImage(image) && image.isLive == IsLive()) {
-        if (areMasksLifted || !image.hasLiftedMask) {
+    const bool isWithheld = mQueue != nullptr && IsUpdateLate();
+    if (!isWithheld && TakeDueImage(image) && image.isLive == IsLive()) {
+        if (mRequested.parameters.removableMasksLifted || !image.hasLiftedMask) {
+            mHostShowsPicture = image.surface != nullptr;
             mHostShowsLiftedMask = image.hasLiftedMask;
+            mMasksChangedAt.reset();
             return true;
         }
         mHasWithheldPicture = true;
     }
-    if (areMasksLifted || !mHostShowsLiftedMask || GetSteadyTime() - mMasksRestoredAt < timeToRedraw) return false;
+    if (!ShowsWhatIsHidden()) return false;
 
-    mHostShowsLiftedMask = false;
+    mHostShowsPicture = false;
     mHasWithheldPicture = true;
     image = CmImageDetails::MakeBlank(ImageStatus::NoPictureYet, mRequested.synchronizationTag, GetTimeOfDay());
     image.isLive = IsLive();

@@ -18,8 +18,13 @@
 //    while they hold mLock.
 // 4. The move decodes a picture into the queue, where the render thread finds it.
 //
-// Taking back lifted masks is the one request that does not wait for the renderer's thread, which may be stuck in the
-// source or have no connection to redraw from. GetNextImage enforces it on the render thread.
+// Updates of the source's settings are state: they wait in mUpdates until they can be applied, and survive a
+// disconnection. Whether one of them, or one that another tile of the same fork has made, has changed the privacy masks
+// is known from the source's GetHeldMasks.
+//
+// Covering what a mask hides is the one thing that does not wait for the renderer's thread, which may be stuck in the
+// source or have no connection to redraw from. GetNextImage sees to it on the render thread: what the host shows is
+// replaced by a blank if no picture with the new masks has arrived soon after the request.
 #pragma once
 
 #include <atomic>
@@ -29,6 +34,7 @@
 #include <optional>
 #include <string>
 
+#include "Toolkits/Framework/Configuration/WaitingUpdates.h"
 #include "Toolkits/Framework/Errors/FaultLine.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
@@ -89,10 +95,12 @@ private:
     void PostModeCommand(SmCommandType type, SmSourceActivity activity, std::function<void()> action);
     void PostMove(SmCommandType type, std::function<void(CmImageQueuePause&)> move);
     // The action runs only if the source is connected.
-    void PostSourceUpdate(SmCommandType type, std::function<void()> update);
     void PostToMode(SmCommandType type, std::function<void(CmSourceRendererMode&)> action);
     SmImageQueueSettings GetRequestedSettings();
     bool TakeDueImage(CmImageDetails& image) NM_REQUIRES(mLock);
+    // Returns true if an update that may change the masks should have been applied by now.
+    bool IsUpdateLate() const NM_REQUIRES(mLock);
+    bool ShowsWhatIsHidden() const NM_REQUIRES(mLock);
     // Returns whether that changed the flag.
     bool SetFlag(std::uint32_t flag, bool isSet);
     void NotifyState();
@@ -100,6 +108,10 @@ private:
     // --- The renderer's thread ---
     bool ThreadFunction(void*) override;
     void Tick();
+    void Wait(const SmWait& wait);
+    // Errors mean that the source cannot be reached.
+    void ApplyUpdates();
+    void FollowMasks();
     SmWait ExecuteState();
     void StepConnecting();
     std::int64_t StepConnected();
@@ -129,8 +141,9 @@ private:
     void OnDigitalZoomApplied(bool isApplied) override;
 
     const int mSourceId;
-    CmToolkitFactory mFactory;                 // Owns the source toolkit.
-    std::unique_ptr<CmPlaybackCache> mSource;  // All calls to the source toolkit go through it.
+    CmToolkitFactory mFactory;                    // Owns the source toolkit.
+    std::unique_ptr<CmPlaybackCache> mSource;     // All calls to the source toolkit go through it.
+    ImHeldMasksSource* mMaskingSource = nullptr;  // The source toolkit, or null if its settings do not change masks.
     // Shared with the zoom controller, which wakes the thread and may outlive the renderer.
     const std::shared_ptr<CmCommandBuffer> mCommands = std::make_shared<CmCommandBuffer>();
     CmDiagnosticsLogger mDiagnostics;
@@ -148,12 +161,19 @@ private:
     SmImageQueueSettings mRequested NM_GUARDED_BY(mLock);  // The host's latest values.
     CmImageQueue* mQueue NM_GUARDED_BY(mLock) = nullptr;   // That of mMode.
     bool mOwesPlaceholder NM_GUARDED_BY(mLock) = true;
-    bool mHostShowsLiftedMask NM_GUARDED_BY(mLock) = false;  // In the image that was handed out last.
-    std::int64_t mMasksRestoredAt NM_GUARDED_BY(mLock) = 0;  // A steady time.
+    CmWaitingUpdates mUpdates NM_GUARDED_BY(mLock);
+    // These tell of the image that was handed out last.
+    bool mHostShowsPicture NM_GUARDED_BY(mLock) = false;
+    bool mHostShowsLiftedMask NM_GUARDED_BY(mLock) = false;
+    // Steady times.
+    std::int64_t mMasksRestoredAt NM_GUARDED_BY(mLock) = 0;
+    std::optional<std::int64_t> mUpdatedAt NM_GUARDED_BY(mLock);       // The first update that may not be applied yet.
+    std::optional<std::int64_t> mMasksChangedAt NM_GUARDED_BY(mLock);  // Until the host has got a new image.
     std::shared_ptr<ImRendererToolkit::ImSourceStateHandler> mStateHandler NM_GUARDED_BY(mLock);
     std::shared_ptr<ImRendererToolkit::ImOutOfBandHandler> mOutOfBandHandler NM_GUARDED_BY(mLock);
 
     // Only the renderer's thread uses these.
+    SmHeldMasks mMasks;                           // The source's latest answer.
     SmPixelSize mWindow;                          // While a side is 0, the state is not run.
     std::shared_ptr<CmSourceRendererMode> mMode;  // Null unless the source is connected.
     std::optional<std::int64_t> mConnectedAt;     // A steady time, until the connection has failed.

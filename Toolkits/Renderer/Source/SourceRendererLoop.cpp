@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <limits>
 #include <utility>
 
 #include "MediaProcessing/Error/MediaProcessingError.h"
@@ -23,6 +24,7 @@ constexpr std::int64_t SoundConnection = 1000;
 constexpr std::int64_t PauseAfterError = 10, PauseAfterVideoError = 1000;
 
 constexpr int MostVideoErrors = 31;
+constexpr std::int64_t MaskInterval = 100;  // In milliseconds, between two looks at the masks of a source at rest.
 
 }  // namespace
 
@@ -45,8 +47,61 @@ void CmSourceRenderer::Tick() {
     const bool hasWindow = mWindow.width != 0 && mWindow.height != 0;
     const SmWait wait = hasWindow ? ExecuteState() : SmWait{WaitUntilWoken};
     if (std::exchange(mHaveFlagsChanged, false)) NotifyState();
-    mCommands->Wait(wait.milliseconds, wait.wakeOn);
+    Wait(wait);
     mCommands->ExecuteNext();
+    FollowMasks();
+}
+
+// Somebody else can change the masks of a fork whose picture this tile shows.
+void CmSourceRenderer::Wait(const SmWait& wait) {
+    if (mMaskingSource == nullptr || wait.milliseconds != WaitUntilWoken) {
+        mCommands->Wait(wait.milliseconds, wait.wakeOn);
+        return;
+    }
+    while (!mCommands->Wait(MaskInterval, wait.wakeOn)) FollowMasks();
+}
+
+void CmSourceRenderer::ApplyUpdates() {
+    for (;;) {
+        std::optional<CmWaitingUpdates::SmUpdate> update;
+        {
+            const CmScopedCriticalSectionLock lock(mLock);
+            update = mUpdates.Take();
+        }
+        if (!update) break;
+        for (bool isDone = false; !isDone && !mCommands->IsStopped();) {
+            try {
+                isDone = true;
+                mSource->UpdateConfigurationList(update->settings);
+            } catch (const ImBreakError&) {  // It was meant for another call.
+                isDone = false;
+            } catch (const ImToolkitError& error) {  // If it is refused, the host's call has long returned.
+                if (IsUnreachable(error)) throw;
+            }
+        }
+    }
+    FollowMasks();
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        if (mUpdates.IsEmpty()) mUpdatedAt.reset();
+    }
+    // The recording may look different now.
+    constexpr std::int64_t first = 0, last = std::numeric_limits<std::int64_t>::max();
+    mSource->InvalidateTimeRange(first, last);
+    const auto mode = mMode;
+    if (!mode) return;
+    mode->GetQueue().Invalidate(first, last);
+    if (mHasWithheldPicture.exchange(false)) mode->GetQueue().RequireRedraw();
+}
+
+void CmSourceRenderer::FollowMasks() {
+    if (mMaskingSource == nullptr) return;
+    SmHeldMasks masks = mMaskingSource->GetHeldMasks();
+    if (masks == mMasks) return;
+    const SmHeldMasks before = std::exchange(mMasks, std::move(masks));
+    if (const auto mode = mMode) mode->GetQueue().UpdateMasks(before, mMasks);
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (!mMasksChangedAt) mMasksChangedAt = GetSteadyTime();
 }
 
 CmSourceRenderer::SmWait CmSourceRenderer::ExecuteState() {
@@ -69,6 +124,7 @@ void CmSourceRenderer::StepConnecting() {
     SetAuthorized(true);
     try {
         if (std::exchange(mMustDisconnect, false)) mSource->Disconnect();
+        ApplyUpdates();
         std::set<std::string> provided;
         mSource->Connect({PropertyKeys::PrivacyMask, PropertyKeys::LivePreamble}, provided, ConnectTimeout);
     } catch (const ImBreakError&) {

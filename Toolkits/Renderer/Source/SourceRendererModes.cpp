@@ -114,7 +114,7 @@ std::int64_t CmSourceRendererLiveMode::Tick() {
     const std::int64_t readStart = GetSteadyTime();
     ImData* data = nullptr;
     try {
-        if (GetSoundLiveData(*mSource, data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
+        if (AwaitLiveData(*mSource, data, mIsIdle ? LiveReadTimeout : 0) == StatusNone) {
             if (mIsIdle) return OnEmptyRead(0);
             mIsIdle = true;
             mIsBehind = false;

@@ -102,10 +102,10 @@ bool CmExportReader::ConnectToNextRun() {
     return mSource->Connect(mProperties, mControl.isCancelled);
 }
 
-bool CmExportReader::MoveTo(std::int64_t time) {
+bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    return CallSource([&] { return mSource->MoveTo(time); });
+    return CallSource([&] { return mSource->MoveTo(time, end); });
 }
 
 // If another process records into the bank, it can have renamed the table's folder. A new source then finds the rest.

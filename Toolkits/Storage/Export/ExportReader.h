@@ -57,7 +57,7 @@ public:
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
     // Also returns false if there is no further run.
     [[nodiscard]] bool ConnectToNextRun();
-    [[nodiscard]] bool MoveTo(std::int64_t time);
+    [[nodiscard]] bool MoveTo(std::int64_t time, std::int64_t end);
     // Returns the item that MoveTo found, and then those after it. Returns nothing at the end of the source, for an
     // item that begins after `lastTime`, and if the run was cancelled.
     std::optional<SmExportItem> Read(std::int64_t lastTime);

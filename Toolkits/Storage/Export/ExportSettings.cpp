@@ -45,9 +45,9 @@ void ReadTable(CmXmlDocumentWrapper& document, SmStorageExportSettings& settings
     const auto table = document.SelectSingleNode("/toolkit/config/table");
     std::string reexport = "true";
     table->GetAttributeValue("reexport_enabled", reexport);
-    settings.reexportEnabled = EqualsNoCase(reexport, "true");
-    if (!settings.reexportEnabled && !EqualsNoCase(reexport, "false"))
-        throw CmInvalidValue("/toolkit/config/table/reexport_enabled", reexport, "The value must be true or false.");
+    settings.reexportEnabled = !EqualsNoCase(reexport, "false");
+    if (settings.reexportEnabled && !EqualsNoCase(reexport, "true"))
+        ReportUnknownValue("/toolkit/config/table/reexport_enabled", reexport);
     if (const auto description = table->SelectSingleNode("description"))
         description->GetValue(settings.tableDescription);
     for (const auto& entry : table->SelectNodes("meta_data/entry")) {
@@ -87,7 +87,8 @@ std::optional<SmEncryptionSettings> ReadEncryption(CmXmlDocumentWrapper& documen
 // A mistyped mode must not give an export without signatures.
 SmSignatureMode ReadSignatureMode(const CmXmlNodeWrapper& node, const std::string& attribute, bool canGenerate) {
     std::string mode;
-    if (!node.GetAttributeValue(attribute, mode) || EqualsNoCase(mode, "none")) return SmSignatureMode::None;
+    if (!node.GetAttributeValue(attribute, mode) || mode.empty() || EqualsNoCase(mode, "none"))
+        return SmSignatureMode::None;
     if (EqualsNoCase(mode, "include")) return SmSignatureMode::Include;
     if (canGenerate && EqualsNoCase(mode, "generate")) return SmSignatureMode::Generate;
     throw CmInvalidValue(

@@ -701,8 +701,6 @@ TEST_F(StorageExport, ReportsBadDescriptionsWhenItRuns) {
         {{Camera(), "<signing recorded_signatures='verify'/>"}, "must be include or none."},
         {{Camera(), "<signing exported_signatures='generated'/>"}, "must be include, generate or none."},
         {{Camera(), "<signing exported_signature='generate'/>"}, "The element has no such attribute."},
-        {{.source = Camera(), .table = "<table reexport_enabled='no'><name>gate</name></table>"},
-         "must be true or false."},
         {{Camera(), "", "case", "<table/>"}, "A table name node must be present"},
         {{Camera(), "", "case", metaData("<entry>x</entry>")}, "A key attribute must be present"},
         {{Camera(), "", "case", metaData("<entry key='x'/>")}, "Could not parse value of meta_data node!"},
@@ -829,7 +827,7 @@ TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
     CmExportReader reader(factory, {{Camera()}}, control, "");
-    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0)) && reader.Read(TimeOf(100)));
+    ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(100)) && reader.Read(TimeOf(100)));
     mCamera.RemoveRecord(TimeOf(0));
     mCamera.AddRecord({MakeMetadataPacket("<early/>", TimeOf(2))});
     EXPECT_EQ(CodeOf<ImStreamError>([&] { reader.Read(TimeOf(100)); }), ImStreamError::Read);

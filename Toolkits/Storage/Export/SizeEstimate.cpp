@@ -69,7 +69,7 @@ std::uint64_t EstimateExportSize(CmExportReader& reader, const SmStorageExportSe
     do {
         for (std::int64_t i = 0; i < windows; ++i) {
             const std::int64_t windowBegin = begin + i * StepMilliseconds, windowEnd = windowBegin + SampleMilliseconds;
-            if (!reader.MoveTo(windowBegin)) break;
+            if (!reader.MoveTo(windowBegin, windowEnd)) break;
             // The span includes its end, but a window does not.
             total += meter.MeasureUntil(reader, end <= windowEnd ? end : windowEnd - 1);
             control.setProgress((i + 1) * 100 / windows);

@@ -30,7 +30,7 @@ bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const SmStorageExp
               const SmRunControl& control) {
     const NmTimeStamp::CmTimeSlice& span = settings.span;
     const std::int64_t begin = span.GetBegin().GetAsMilliseconds(), end = span.GetEnd().GetAsMilliseconds();
-    if (!reader.MoveTo(begin)) return false;
+    if (!reader.MoveTo(begin, end)) return false;
     bool copied = false;
     while (const std::optional<SmExportItem> item = reader.Read(end)) {
         RequireWholeRecords(reader, settings);

@@ -1,6 +1,7 @@
 // A bank of empty tables in a private temporary folder, which the destructor deletes.
 //
-// Archives can only be read through their live table. If no bank holds that table, an empty one stands in for it.
+// Archives can only be read through their live table. If no bank holds that table, an empty one stands in for it. It is
+// for a source's private server only, because a recorder may need the name.
 //
 // Failures: NmError::CmError or std::filesystem::filesystem_error. No folder is left behind.
 #pragma once

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "Database/ArchiveMap/ArchiveTable.h"
 #include "Database/Signing/Signature.h"
 #include "Testing/Errors.h"
 #include "Testing/FaultyFiles.h"
@@ -192,23 +193,53 @@ TEST_F(StorageSource, ReportsARecordThatIsNoPacketAndMovesPastIt) {
     EXPECT_EQ(player.At(player->MoveNext()), 10);
 }
 
-TEST_F(StorageSource, PlaysAMissingTableAsEmptyAndLeavesNothingBehind) {
-    const CmTemporaryFolder temporary;
+// Neither a tile nor its reconnection may need anything that a recorder needs.
+TEST_F(StorageSource, KeepsNoCameraFromRecordingWhileItPlaysItsMissingTable) {
+    const CmStorageConnection administrator(mServer.GetServer());
+    administrator->SetStickers({});
+    std::vector<std::string> cameras;
+    for (int camera = 0; camera != 8; ++camera) cameras.push_back("camera " + std::to_string(camera));
+    std::vector<CmTestPlayer> players;
+    for (const std::string& name : cameras)
+        players.emplace_back(mServer.DescribeSource("<name>" + name + "</name>"), std::set<std::string>{HasMotion});
+
+    for (int first = 0; first != 200; first += 100) {
+        const CmClip clip = MakePictures(first, first + 10);
+        for (std::size_t i = 0; i != cameras.size(); ++i) {
+            SCOPED_TRACE(cameras[i]);
+            CmTestPlayer& player = players[i];
+            EXPECT_THAT(player.provided, ElementsAre(HasMotion));
+            EXPECT_EQ(player->MoveFirst(), StatusNone);
+            EXPECT_EQ(CodeOf<ImStreamError>([&] { player.Get(); }), ImStreamError::Read);
+            CmTestRecording(mServer, cameras[i]).Add(clip);
+            EXPECT_EQ(player.PlayAll(), clip);
+            administrator->DeleteTable(cameras[i], SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);
+        }
+    }
+}
+
+TEST_F(StorageSource, PlaysTwoTablesOfWhichOneIsMissing) {
+    CmTestPlayer player(mServer.DescribeSource(Gate + "<name>edge</name>"));
+    CmTestRecording(mServer, "edge").Add(MakePictures(0, 10));
+    EXPECT_EQ(player.PlayAll(), MakePictures(0, 10));
+    CmTestRecording(mServer, "gate").Add(MakePictures(10, 20));
+    EXPECT_EQ(player.PlayAll(), MakePictures(0, 20));
+    EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(Gate + "<name>b</name><name>c</name>")), ImNotConnectedError);
+}
+
+TEST_F(StorageSource, PlaysABankThatHoldsOnlyArchivesAndLeavesNothingBehind) {
+    RecordTwoSequences();
+    const CmTemporaryFolder bank, temporary;
+    CmStorageConnection().AddBank({.path = bank.GetPath(), .alternateId = {}, .password = {}});
+    for (const auto& folder : std::filesystem::directory_iterator(mServer.GetBank()))
+        if (folder.path().filename().string().starts_with("gate_"))
+            std::filesystem::copy(folder, bank / folder.path().filename(), std::filesystem::copy_options::recursive);
     const char* const previous = std::getenv("TMPDIR");
     const std::string restored = previous != nullptr ? previous : "/tmp";
     ::setenv("TMPDIR", temporary.GetPath().c_str(), 1);
-    {
-        CmTestPlayer player(mServer.DescribeSource(Gate));
-        EXPECT_FALSE(std::filesystem::is_empty(temporary.GetPath()));
-        EXPECT_EQ(player->MoveFirst(), StatusNone);
-        EXPECT_EQ(CodeOf<ImStreamError>([&] { player.Get(); }), ImStreamError::Read);
-        player->Disconnect();
-        EXPECT_EQ(CodeOf<ImNotConnectedError>([&] { player->MoveFirst(); }), ImNotConnectedError::NotConnected);
-        EXPECT_THROW(CmTestPlayer(mServer.DescribeSource(Gate + "<name>b</name><name>c</name>")), ImNotConnectedError);
-    }
+    EXPECT_EQ(CmTestPlayer(DescribeBankSource(bank.GetPath(), "gate")).PlayAll(), MakePictures(0, 10));
     ::setenv("TMPDIR", restored.c_str(), 1);
     EXPECT_TRUE(std::filesystem::is_empty(temporary.GetPath()));
-    EXPECT_FALSE(CmStorageConnection(mServer.GetServer())->TableExists("gate", SmArchives::Include));
 }
 
 TEST_F(StorageSource, RemovesExactlyItsOwnBanksFromASharedServer) {

@@ -1,7 +1,9 @@
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
 #include <algorithm>
+#include <list>
 #include <optional>
+#include <vector>
 
 #include "Toolkits/Framework/Configuration/Description.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -19,21 +21,30 @@ using NmXerces::CmXmlWrapper;
 namespace NmToolkit {
 
 // Everything that exists while the source is connected. Its members undo a connection, also one that failed halfway.
+//
+// Nothing is created in a shared server, because a recorder may need the name of any table. A table that is missing
+// there plays as an empty one, and every move looks for it again.
 class CmQVKStorageSourceToolkit::CmPlayback {
 public:
     CmPlayback(CmServer* sharedServer, SmStorageSourceSettings settings, const std::set<std::string>& requested)
         : mSettings(std::move(settings)), mRequested(requested), mConnection(sharedServer) {
+        if (mSettings.tableNames.size() > 2) NM_THROW(CmError, "No more than two tables can be played as one.");
         AddBanks();
-        ProvideMissingTables();
-        mReader = OpenCursor();
+        const std::vector<std::string> missing = FindMissingTables();
+        if (sharedServer == nullptr && !missing.empty() && mSettings.includeArchives) AddPlaceholder(missing);
+        OpenReader();
+        for (const std::string& name : missing)
+            ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
     }
 
-    CmRecordReader& GetReader() { return *mReader; }
+    // Returns null while none of the tables exists.
+    CmRecordReader* GetReader() const { return mReader.get(); }
 
     std::optional<std::vector<SmNamedTable>> GetRecordedTables() {
         std::vector<SmNamedTable> tables;
         if (!mSettings.includeArchives) return tables;
         for (const std::string& name : mSettings.tableNames) {
+            if (!Exists(name)) continue;
             CmClientTable* const table = mConnection->OpenTable(name);
             const auto recorded = table->GetRecordedTables();
             mConnection->CloseTable(table);
@@ -46,18 +57,32 @@ public:
         return tables;
     }
 
-    // A cursor stays unusable after its table has been moved or repaired. If no new one opens, the old one is kept.
-    void ReopenCursor() {
+    std::set<std::string> GetSupportedProperties() const {
+        return mReader ? mReader->GetSupportedProperties()
+                       : CmRecordReader::GetPropertiesOfMissingTable(mSettings, mRequested);
+    }
+
+    void LookForMissingTables() {
+        if (mMissingTables != 0 && FindMissingTables().size() < mMissingTables) ReopenCursor();
+    }
+
+    // A cursor stays unusable after its table has been deleted, moved or repaired. If no new one opens, the old one is
+    // kept, and the result is false.
+    bool ReopenCursor() {
         try {
-            const auto time = mReader->GetCursor().GetCurrentTimeStamp();
-            std::unique_ptr<CmRecordReader> reader = OpenCursor();
-            reader->GetCursor().MoveTo(reader->GetPrimaryColumnId(), time, SmMoveMode::Nearest);
-            mReader = std::move(reader);
+            const auto time = mReader ? std::optional(mReader->GetCursor().GetCurrentTimeStamp()) : std::nullopt;
+            OpenReader();
+            if (time && mReader)
+                mReader->GetCursor().MoveTo(mReader->GetPrimaryColumnId(), *time, SmMoveMode::AtOrBefore);
+            return true;
         } catch (const CmError&) {  // The caller reports the error that led here.
+            return false;
         }
     }
 
 private:
+    bool Exists(const std::string& table) const { return mConnection->TableExists(table, SmArchives::Include); }
+
     void AddBanks() {
         for (const SmStorageBankEntry& bank : mSettings.banks) {
             if (NmFile::CmDirectory(bank.path).GetState() != NmFile::SmDirectoryState::Directory)
@@ -66,33 +91,38 @@ private:
         }
     }
 
-    void ProvideMissingTables() {
+    std::vector<std::string> FindMissingTables() const {
         std::vector<std::string> missing;
         for (const std::string& name : mSettings.tableNames)
-            if (!mConnection->TableExists(name, SmArchives::Include)) missing.push_back(name);
-        if (missing.empty()) return;
-        if (!mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
-        for (const std::string& name : missing)
-            ReportMistake("No bank has a table '" + name + "', so it plays as an empty one.");
-
-        // Archives are attached to their live table when their bank is added, so the placeholder has to come first.
-        mConnection.RemoveBanks();
-        mPlaceholder.emplace(missing, mSettings.primaryColumn);
-        mConnection.AddBank({.path = mPlaceholder->GetPath(), .alternateId = {}, .password = {}});
-        AddBanks();
+            if (!Exists(name)) missing.push_back(name);
+        return missing;
     }
 
-    std::unique_ptr<CmRecordReader> OpenCursor() {
+    // A disk may hold only the archives of a camera. They are read through their live table, so an empty one stands in
+    // for it.
+    void AddPlaceholder(const std::vector<std::string>& tables) {
+        mPlaceholder.emplace(tables, mSettings.primaryColumn);
+        mConnection.AddBank({.path = mPlaceholder->GetPath(), .alternateId = {}, .password = {}});
+    }
+
+    void OpenReader() {
+        std::list<std::string> names = mSettings.tableNames;
+        std::erase_if(names, [this](const std::string& name) { return !Exists(name); });
+        const std::size_t missing = mSettings.tableNames.size() - names.size();
+        if (missing != 0 && !mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
-        return std::make_unique<CmRecordReader>(
-            mConnection->OpenTableReadCursor(mSettings.tableNames, archives, mSettings.recorded), mSettings,
-            mRequested);
+        mReader = names.empty() ? nullptr
+                                : std::make_unique<CmRecordReader>(
+                                      mConnection->OpenTableReadCursor(names, archives, mSettings.recorded), mSettings,
+                                      mRequested);
+        mMissingTables = missing;
     }
 
     const SmStorageSourceSettings mSettings;
     const std::set<std::string> mRequested;
     std::optional<CmPlaceholderBank> mPlaceholder;  // Its folder must outlive the connection.
     CmStorageConnection mConnection;
+    std::size_t mMissingTables = 0;
     std::unique_ptr<CmRecordReader> mReader;
 };
 
@@ -152,7 +182,7 @@ void CmQVKStorageSourceToolkit::Connect(const std::set<std::string>& requested, 
     } catch (const std::exception& error) {
         throw CmConnectError(error.what());
     }
-    provided = mPlayback->GetReader().GetSupportedProperties();
+    provided = mPlayback->GetSupportedProperties();
 }
 
 void CmQVKStorageSourceToolkit::ConnectSimple(std::uint64_t timeout) {
@@ -180,9 +210,19 @@ CmQVKStorageSourceToolkit::CmPlayback& CmQVKStorageSourceToolkit::GetPlayback() 
 template <class Step>
 std::uint32_t CmQVKStorageSourceToolkit::Move(const Step& step) {
     const CmScopedCriticalSectionLock lock(mLock);
-    CmRecordReader& reader = GetPlayback().GetReader();
+    CmPlayback& playback = GetPlayback();
+    const auto move = [&] {
+        CmRecordReader* const reader = playback.GetReader();
+        return reader != nullptr && step(reader->GetCursor(), *reader) ? StatusSuccess : StatusNone;
+    };
+    playback.LookForMissingTables();
     try {
-        return step(reader.GetCursor(), reader) ? StatusSuccess : StatusNone;
+        return move();
+    } catch (const CmError&) {
+        if (!playback.ReopenCursor()) throw CmStreamError<ImStreamError::Position>();
+    }
+    try {
+        return move();
     } catch (const CmError&) {
         throw CmStreamError<ImStreamError::Position>();
     }
@@ -223,11 +263,13 @@ std::uint32_t CmQVKStorageSourceToolkit::GetData(ImData*& data) {
     data = nullptr;
     const CmScopedCriticalSectionLock lock(mLock);
     CmPlayback& playback = GetPlayback();
+    CmRecordReader* const reader = playback.GetReader();
+    if (reader == nullptr) throw CmStreamError<ImStreamError::Read>("The table does not exist.");
     try {
-        data = playback.GetReader().Read().release();
+        data = reader->Read().release();
         return StatusSuccess;
     } catch (const CmError& error) {
-        const NmTimeStamp::CmTimeSlice record = playback.GetReader().GetCurrentSlice();
+        const NmTimeStamp::CmTimeSlice record = reader->GetCurrentSlice();
         playback.ReopenCursor();
         throw CmUnreadableRecordError(record, NM_LOCATION + ": The record at " +
                                                   record.GetBegin().GetAsRFC3339String(true) +

@@ -1,0 +1,91 @@
+#include "MediaProcessing/GenericVideo/PictureMasks.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
+
+namespace NmMediaProcessing {
+
+using NmTimeStamp::CmTimeStamp;
+
+namespace {
+
+// More than any decoder holds back for reordering and for its threads together.
+constexpr std::size_t RememberedPackets = 128;
+// A codec can fill a picture from one that it still holds, although a sound key frame has come in between.
+constexpr std::ptrdiff_t MostHeldPictures = 17;
+constexpr std::uint32_t OtherOrientation = ~std::uint32_t{0};
+
+bool HidesNothing(const CmSharedMaskGrid& mask) { return !mask || mask->IsEmpty(/*excludeRemovable=*/false); }
+
+// Streams without sequence numbers have 0 in every packet.
+bool HasGap(std::int32_t last, std::int32_t next) { return last > 0 && next > 0 && next != last && next != last + 1; }
+
+}  // namespace
+
+std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes) {
+    // A picture also lacks what the packets would have given it that were lost on the way.
+    const bool isIncomplete = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);
+    const bool isDamaged = !packet.IsKeyFrame() && (isIncomplete || (!mPackets.empty() && mPackets.back().isDamaged));
+    CmSharedMaskGrid mask = notes ? notes->mask : nullptr;
+    // Some sources make a new grid for each packet.
+    if (!mPackets.empty() && IsSamePrivacyMaskGrid(mask, mPackets.back().mask)) mask = mPackets.back().mask;
+    mPackets.push_back({packet.firstTimeStamp, packet.IsKeyFrame(), isDamaged, packet.orientationCode, std::move(mask),
+                        std::move(notes)});
+    if (mPackets.size() > RememberedPackets) {
+        const SmPacket& oldest = mPackets.front();
+        const bool isSoundKeyFrame = oldest.isKeyFrame && !oldest.isDamaged;
+        mOlder = isSoundKeyFrame ? oldest.mask : CombinePrivacyMasks(mOlder, oldest.mask);
+        mPackets.pop_front();
+    }
+    return ++mLastNumber;
+}
+
+void CmPictureMasks::Replace(const CmSharedMaskGrid& mask) {
+    mOlder.reset();
+    for (SmPacket& packet : mPackets) packet.mask = mask;
+}
+
+void CmPictureMasks::Describe(std::uint64_t number, CmDxSurface& picture) {
+    const std::uint64_t age = mLastNumber - number;
+    if (age >= mPackets.size()) return picture.SetMask(GetMaskOfWholePicture());
+    const auto own = mPackets.end() - 1 - static_cast<std::ptrdiff_t>(age);
+    // Over a picture of another size, the mask of an earlier one would lie elsewhere.
+    if (std::exchange(mSize, picture.GetImageSize()) != picture.GetImageSize())
+        for (auto packet = mPackets.begin(); packet != own; ++packet) packet->orientation = OtherOrientation;
+    if (picture.GetMarkerFlag()) {
+        own->isDamaged = true;
+        for (auto next = own + 1; next != mPackets.end() && !next->isKeyFrame; ++next) next->isDamaged = true;
+    }
+    const CmSharedMaskGrid mask = FindOwnMask(*own, picture.GetTimeStamp());
+    picture.SetMask(own->isDamaged ? CombinePrivacyMasks(mask, FindEarlierMasks(own)) : mask);
+    picture.SetNotes(own->notes);
+    if (const std::uint64_t last = std::exchange(mDescribed, number);
+        last != number && mLastNumber - last < mPackets.size())
+        (mPackets.end() - 1 - static_cast<std::ptrdiff_t>(mLastNumber - last))->notes.reset();
+    for (auto packet = mPackets.begin(); own - packet > MostHeldPictures; ++packet) packet->notes.reset();
+}
+
+CmSharedMaskGrid CmPictureMasks::FindOwnMask(const SmPacket& own, CmTimeStamp pictureTime) const {
+    if (!HidesNothing(own.mask) || pictureTime == own.time) return own.mask;
+    const auto found = std::find_if(mPackets.rbegin(), mPackets.rend(),
+                                    [&](const SmPacket& packet) { return packet.time == pictureTime; });
+    return found != mPackets.rend() && !HidesNothing(found->mask) ? found->mask : own.mask;
+}
+
+CmSharedMaskGrid CmPictureMasks::FindEarlierMasks(CmPackets::const_iterator own) const {
+    auto first = own;
+    do {
+        if (first == mPackets.begin()) break;
+        --first;
+    } while (!first->isKeyFrame || first->isDamaged);
+    CmSharedMaskGrid masks = first == mPackets.begin() ? mOlder : nullptr;
+    for (first -= std::min(first - mPackets.begin(), MostHeldPictures); first != own; ++first) {
+        const bool isTurned = first->orientation != own->orientation && !HidesNothing(first->mask);
+        masks = CombinePrivacyMasks(masks, isTurned ? GetMaskOfWholePicture() : first->mask);
+    }
+    return masks;
+}
+
+}  // namespace NmMediaProcessing

@@ -1,0 +1,399 @@
+#include "Toolkits/Framework/Playback/VideoReader.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "MediaProcessing/GenericByteData/GenericByteDataSinglePacket.h"
+#include "MediaProcessing/StreamAnalyzer/ParameterSets.h"
+#include "Toolkits/Framework/Data/VideoBlocks.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
+#include "Toolkits/Framework/Properties/ItemNotes.h"
+
+namespace NmToolkit {
+namespace {
+
+using namespace NmMediaProcessing;
+
+constexpr std::uint64_t MostBytesRemembered = 8 << 20;
+constexpr std::int64_t LongestTimeRemembered = 600'000;
+// A search for parameter sets ends after this much video. It then goes on where the camera was connected.
+constexpr std::uint64_t MostBytesSearched = 64 << 20;
+constexpr std::int64_t LongestTimeSearched = 600'000;
+// Records of one recording can overlap by so much, because the ends of blocks are rounded.
+constexpr std::int64_t LongestOverlap = 10;
+// A source that has nothing at its positions would otherwise be searched forever.
+constexpr int MostEmptyPositions = 1000;
+
+SmParameterSets ReadSetsOf(const ImMediaData& picture) {
+    const CmGenericVideoStreamDataPacket packet(picture.GetDataPointer(), picture.GetDataSize(), SmAttach::OneThread);
+    return ReadParameterSets(packet.GetCodec(), {picture.GetMediaBodyPointer(), picture.GetMediaBodySize()});
+}
+
+// Makes a packet that begins with the parameter sets.
+bool AddParameterSets(const ImMediaData& picture, std::vector<std::uint8_t> payload, CmGenericByteData& packet) {
+    const std::uint8_t* const body = picture.GetMediaBodyPointer();
+    payload.insert(payload.end(), body, body + picture.GetMediaBodySize());
+    CmGenericByteData original;
+    CopyPacket(picture, original);
+    const CmGenericVideoStreamDataPacket header(original.GetData(), original.GetLength(), SmAttach::OneThread);
+    CmGenericVideoStreamDataPacket completed(/*releaseOnDestruction=*/true);
+    std::uint32_t orientation = 0, fieldMode = 0;
+    bool isInterlaced = false, isTopFieldFirst = false;
+    if (!completed.Allocate(payload.size()) || !completed.SetPayload(payload.data(), payload.size()) ||
+        !completed.SetCodec(header.GetCodec()) || !completed.SetSequenceNumber(header.GetSequenceNumber()) ||
+        !completed.SetKeyFrame(true) || !completed.SetBeginTimeStamp(header.GetBeginTimeStamp()) ||
+        !completed.SetEndTimeStamp(header.GetEndTimeStamp()) || !header.GetOrientation(orientation) ||
+        !completed.SetOrientation(orientation) || !header.GetInterlacing(isInterlaced, isTopFieldFirst, fieldMode) ||
+        !completed.SetInterlacing(isInterlaced, isTopFieldFirst, fieldMode))
+        return false;
+    packet = completed;
+    return true;
+}
+
+}  // namespace
+
+CmVideoReader::CmVideoReader(ImSourceToolkit* source)
+    : mPlayback(dynamic_cast<ImPlaybackSourceToolkit*>(source)), mCache(dynamic_cast<ImPlaybackCache*>(source)) {
+    if (mPlayback == nullptr)
+        throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+            "Specified toolkit does not support playback interface");
+}
+
+void CmVideoReader::Reset() {
+    if (mCache != nullptr) mCache->Clear();
+    ForgetRecords();
+    mParameterSets.reset();
+}
+
+void CmVideoReader::ForgetRecords() {
+    mEntries.clear();
+    mSize = 0;
+}
+
+// --- What is remembered ---
+
+void CmVideoReader::SmEntry::SetRecord(CmRecord video) {
+    record = std::move(video);
+    end = record->GetEndTimeStamp();
+    std::vector<const ImMediaData*> items{record.get()};
+    if (const auto* const vector = dynamic_cast<const ImMediaDataVector*>(record.get())) {
+        const auto elements = vector->GetMediaDataVector();
+        items.assign(elements.begin(), elements.end());
+    }
+    for (const ImMediaData* item : items) {
+        pictures.push_back({item->GetBeginTimeStamp(), IsKeyFrame(*item), item});
+        size += item->GetDataSize() + sizeof(SmPicture);
+    }
+    const ImData& first = *items.front();
+    const std::int64_t named =
+        CmGenericVideoStreamDataPacket(first.GetDataPointer(), first.GetDataSize(), SmAttach::OneThread)
+            .GetBeginTimeStamp()
+            .GetAsMilliseconds();
+    if (named != 0 && named < begin) namedKeyTime = named;
+}
+
+const CmVideoReader::SmPicture* CmVideoReader::SmEntry::FindAtOrBefore(std::int64_t time, SmPictures wanted) const {
+    const auto found = std::find_if(pictures.rbegin(), pictures.rend(), [&](const SmPicture& each) {
+        return each.time <= time && (wanted == SmPictures::All || each.isKey);
+    });
+    return found != pictures.rend() ? &*found : nullptr;
+}
+
+void CmVideoReader::SmEntry::ExtendTo(std::int64_t lastRecord, std::int64_t time) {
+    lastSeen = std::max(lastSeen, lastRecord);
+    searchedUntil = std::max(searchedUntil, time);
+}
+
+CmVideoReader::CmEntry CmVideoReader::FindInMemory(std::int64_t time) const {
+    const auto next = mEntries.upper_bound(time);
+    if (next == mEntries.begin()) return nullptr;
+    const CmEntry& entry = std::prev(next)->second;
+    return time <= std::max(entry->end, entry->searchedUntil) ? entry : nullptr;
+}
+
+CmVideoReader::CmEntry CmVideoReader::Remember(const std::shared_ptr<const ImData>& record) {
+    const std::int64_t begin = record->GetBeginTimeStamp();
+    const auto entry = std::make_shared<SmEntry>(begin);
+    if (IsVideoRecord(*record)) {
+        entry->SetRecord(std::dynamic_pointer_cast<const ImMediaData>(record));
+    } else if (const CmEntry known = FindInMemory(begin)) {
+        known->ExtendTo(begin, begin);
+        return known;
+    }
+    const auto overlap = [](const CmEntry& earlier, const CmEntry& later) {
+        return earlier->record && later->record && earlier->end >= later->begin + LongestOverlap;
+    };
+    const auto next = mEntries.upper_bound(begin);
+    const CmEntry previous = next != mEntries.begin() ? std::prev(next)->second : nullptr;
+    if (previous && previous->begin == begin) {  // It was read again, and may have grown.
+        entry->ExtendTo(previous->lastSeen, previous->searchedUntil);
+        entry->keyTime = previous->keyTime;
+        entry->isKeyTimeKnown = previous->isKeyTimeKnown;
+        mSize -= previous->size;
+    } else if ((previous && overlap(previous, entry)) || (next != mEntries.end() && overlap(entry, next->second))) {
+        ForgetRecords();  // They are from another recording of the same time.
+    }
+    mEntries[begin] = entry;
+    mSize += entry->size;
+    ForgetFarEntries(begin);
+    return entry;
+}
+
+void CmVideoReader::ForgetFarEntries(std::int64_t time) {
+    while (mEntries.size() > 1) {
+        const auto first = mEntries.begin(), last = std::prev(mEntries.end());
+        const std::int64_t before = time - first->second->searchedUntil, after = last->first - time;
+        if (mSize <= MostBytesRemembered && std::max(before, after) <= LongestTimeRemembered) return;
+        const auto farthest = after > std::max<std::int64_t>(before, 0) ? last : first;
+        mSize -= farthest->second->size;
+        mEntries.erase(farthest);
+    }
+}
+
+// --- Records ---
+
+std::shared_ptr<const ImData> CmVideoReader::Read(std::uint32_t moveStatus, SmSearch direction) {
+    for (int positions = 0; moveStatus == StatusSuccess && positions < MostEmptyPositions; ++positions) {
+        std::unique_ptr<ImData> record;
+        if (!ReadDeliverableRecord(*mPlayback, direction, record)) break;
+        if (record) return record;
+        moveStatus = direction == SmSearch::Forward ? mPlayback->MoveNext() : mPlayback->MovePrevious();
+    }
+    return nullptr;
+}
+
+CmVideoReader::CmEntry CmVideoReader::FindEntry(std::int64_t time) {
+    const CmEntry known = FindInMemory(time);
+    return known && known->record ? known : ReadEntry(time);
+}
+
+CmVideoReader::CmEntry CmVideoReader::ReadEntry(std::int64_t time) {
+    const std::uint64_t passedRecords = CountPassedRecords();
+    // Where a time was recorded twice, the neighbour of a record can only be found from there.
+    if (mEntries.contains(time + 1)) mPlayback->MoveTo(time + 1, MoveToMode::TimeOrBefore);
+    auto record = Read(mPlayback->MoveTo(time, MoveToMode::TimeOrBefore), SmSearch::Backward);
+    CmEntry passed;
+    for (std::int64_t latest = time; record && record->GetBeginTimeStamp() <= latest;) {
+        const CmEntry entry = Remember(record);
+        if (passed) {
+            entry->ExtendTo(passed->lastSeen, passed->searchedUntil);
+            mEntries.erase(passed->begin);
+        }
+        // Nothing is recorded before what exists already.
+        if (mEntries.upper_bound(time) != mEntries.end() && CountPassedRecords() == passedRecords)
+            entry->ExtendTo(entry->lastSeen, time);
+        if (entry->record) return entry;
+        passed = entry;
+        if (entry->begin < record->GetBeginTimeStamp()) mPlayback->MoveTo(entry->begin, MoveToMode::TimeOrBefore);
+        latest = entry->begin - 1;
+        // A step could lead to another recording of the same time.
+        record = Read(mPlayback->MoveTo(entry->begin, MoveToMode::TimeBefore), SmSearch::Backward);
+    }
+    return passed;
+}
+
+CmVideoReader::CmEntry CmVideoReader::ReadEntryAfter(std::int64_t time) {
+    const auto record = Read(mPlayback->MoveTo(time, MoveToMode::TimeAfter), SmSearch::Forward);
+    return record && record->GetBeginTimeStamp() > time ? Remember(record) : nullptr;
+}
+
+CmVideoReader::CmEntry CmVideoReader::FindNext(const CmEntry& entry) {
+    const std::uint64_t passedRecords = CountPassedRecords();
+    for (std::int64_t last = entry->lastSeen;;) {
+        const auto known = mEntries.upper_bound(entry->begin);
+        CmEntry next = known != mEntries.end() && known->first <= entry->searchedUntil + 1 ? known->second : nullptr;
+        if (next && next->record) return next;
+        if (!next) {
+            if (last > entry->begin && last > mEnd) return nullptr;
+            mPlayback->MoveTo(last, MoveToMode::TimeOrBefore);
+            next = ReadEntryAfter(last);
+        }
+        if (!next) return nullptr;
+        const bool isNeighbour = next != entry && CountPassedRecords() == passedRecords;
+        if (next != entry && next->record) {
+            if (isNeighbour) LinkNext(*entry, *next);
+            return next;
+        }
+        last = next->lastSeen;
+        if (!isNeighbour) continue;
+        entry->ExtendTo(next->lastSeen, next->searchedUntil);
+        mEntries.erase(next->begin);
+    }
+}
+
+void CmVideoReader::LinkNext(SmEntry& entry, SmEntry& next) {
+    entry.ExtendTo(entry.lastSeen, next.begin - 1);
+    const SmPicture* const key = entry.FindAtOrBefore(entry.end, SmPictures::Keys);
+    if (next.isKeyTimeKnown || !entry.record || (key == nullptr && !entry.isKeyTimeKnown)) return;
+    next.isKeyTimeKnown = true;
+    if (!next.IsSeparatedFrom(entry)) next.keyTime = key != nullptr ? key->time : entry.keyTime;
+}
+
+CmVideoReader::CmEntry CmVideoReader::FindContinued(const SmEntry& entry) {
+    const CmEntry earlier = entry.ContinuesGroup() ? FindEntry(entry.begin - 1) : nullptr;
+    return earlier && earlier->record && !entry.IsSeparatedFrom(*earlier) ? earlier : nullptr;
+}
+
+CmVideoReader::CmRecord CmVideoReader::FindRecordAtOrBefore(std::int64_t time) {
+    const CmEntry entry = FindEntry(time);
+    return entry ? entry->record : nullptr;
+}
+
+CmVideoReader::CmRecord CmVideoReader::FindRecordAfter(std::int64_t time) {
+    CmEntry entry = FindEntry(time);
+    if (!entry) entry = ReadEntryAfter(time);
+    if (entry && (entry->begin <= time || !entry->record)) entry = FindNext(entry);
+    return entry ? entry->record : nullptr;
+}
+
+CmVideoReader::CmRecord CmVideoReader::FindContinuedRecord(std::int64_t time) {
+    const CmEntry entry = FindEntry(time), continued = entry ? FindContinued(*entry) : nullptr;
+    return continued ? continued->record : nullptr;
+}
+
+// --- Pictures ---
+
+std::optional<std::int64_t> CmVideoReader::FindAtOrBefore(std::int64_t time, SmPictures wanted) {
+    const CmEntry entry = FindEntry(time);
+    if (!entry) return std::nullopt;
+    if (const SmPicture* const picture = entry->FindAtOrBefore(time, wanted)) return picture->time;
+    if (wanted == SmPictures::All || !entry->record) return std::nullopt;
+    return FindKeyTime(entry);
+}
+
+std::optional<std::int64_t> CmVideoReader::FindKeyTime(const CmEntry& entry) {
+    if (entry->isKeyTimeKnown) return entry->keyTime;
+    const std::uint64_t passedRecords = CountPassedRecords();
+    std::int64_t first = entry->begin;  // Of the records that depend on the same key frame.
+    const CmEntry named = entry->namedKeyTime ? FindEntry(*entry->namedKeyTime) : nullptr;
+    const SmPicture* key = named ? named->FindAtOrBefore(*entry->namedKeyTime, SmPictures::Keys) : nullptr;
+    std::optional<std::int64_t> keyTime;
+    if (key != nullptr && key->time == entry->namedKeyTime) {
+        keyTime = key->time;
+    } else {
+        for (CmEntry earlier = FindContinued(*entry); earlier; earlier = FindContinued(*earlier)) {
+            key = earlier->FindAtOrBefore(earlier->end, SmPictures::Keys);
+            keyTime = key != nullptr ? key->time : earlier->keyTime;
+            if (key != nullptr || earlier->isKeyTimeKnown) break;
+            first = earlier->begin;
+        }
+    }
+    if (CountPassedRecords() != passedRecords) return keyTime;
+    entry->SetKeyTime(keyTime);
+    for (auto each = mEntries.lower_bound(first); each != mEntries.end() && each->first < entry->begin; ++each)
+        each->second->SetKeyTime(keyTime);
+    return keyTime;
+}
+
+// Returns the first picture that begins at or after a time. The search starts at the record of `time`, which is the
+// same time or the one before it.
+std::optional<std::int64_t> CmVideoReader::FindFrom(std::int64_t first, std::int64_t time, SmPictures wanted) {
+    CmEntry entry = FindInMemory(time);
+    // The last record of a recording may have grown, so it is read again when its pictures have been used up.
+    const bool mayHaveGrown = entry && entry->end <= time && entry->searchedUntil == entry->begin;
+    if (!entry || !entry->record || mayHaveGrown) entry = ReadEntry(time);
+    if (!entry) entry = ReadEntryAfter(time);
+    for (; entry; entry = FindNext(entry))
+        for (const SmPicture& picture : entry->pictures)
+            if (picture.time >= first && (wanted == SmPictures::All || picture.isKey)) return picture.time;
+    return std::nullopt;
+}
+
+std::optional<std::int64_t> CmVideoReader::FindTime(std::int64_t time, TimeMatch match, SmPictures wanted) {
+    switch (match) {
+        case TimeMatch::After:
+            return FindFrom(time + 1, time, wanted);
+        case TimeMatch::AtOrAfter:
+            return FindFrom(time, time, wanted);
+        case TimeMatch::Before:
+            return FindAtOrBefore(time - 1, wanted);
+        case TimeMatch::AtOrBefore:
+            return FindAtOrBefore(time, wanted);
+        case TimeMatch::Exact: {
+            const auto found = FindAtOrBefore(time, wanted);
+            return found == time ? found : std::nullopt;
+        }
+        case TimeMatch::Nearest: {
+            const auto before = FindAtOrBefore(time, wanted);
+            if (before == time) return before;
+            const auto after = FindFrom(time + 1, time, wanted);
+            return before && (!after || time - *before <= *after - time) ? before : after;
+        }
+    }
+    throw CmToolkitIntegrityError<ImToolkitIntegrityError::Unspecified>(
+        "Unknown time match value (" + std::to_string(static_cast<std::uint32_t>(match)) + ")");
+}
+
+bool CmVideoReader::GetVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart,
+                                 CmGenericByteData& packet) {
+    CmTimeStamp found;
+    if (!GetVideoDataTime(time, match, sequenceStart, found)) return false;
+    const CmEntry entry = FindEntry(found.GetAsMilliseconds());
+    const SmPicture* const picture =
+        entry ? entry->FindAtOrBefore(found.GetAsMilliseconds(), SmPictures::All) : nullptr;
+    if (picture == nullptr) return false;
+    CmBytes sets;
+    if (picture->isKey && ReadSetsOf(*picture->data).AreMissing()) sets = FindParameterSets(picture->time);
+    if (sets.empty() || !AddParameterSets(*picture->data, std::move(sets), packet)) CopyPacket(*picture->data, packet);
+    packet.SetNotes(std::make_shared<SmItemNotes>(entry->record, *picture->data));
+    return true;
+}
+
+bool CmVideoReader::HasVideoData(const CmTimeStamp& time, TimeMatch match, bool sequenceStart) {
+    CmTimeStamp found;
+    return GetVideoDataTime(time, match, sequenceStart, found);
+}
+
+bool CmVideoReader::GetVideoDataTime(const CmTimeStamp& time, TimeMatch match, bool sequenceStart, CmTimeStamp& found) {
+    const auto foundTime =
+        FindTime(time.GetAsMilliseconds(), match, sequenceStart ? SmPictures::Keys : SmPictures::All);
+    if (!foundTime) return false;
+    found = CmTimeStamp(*foundTime);
+    return true;
+}
+
+// --- What belongs to a picture ---
+
+// The parameter sets are searched for in the video before the key frame, and then at the begin of its sequence, where
+// the camera was connected.
+CmVideoReader::CmBytes CmVideoReader::FindParameterSets(std::int64_t keyTime) {
+    const auto isKnown = [&](std::int64_t time) {
+        return mParameterSets && mParameterSets->begin <= time && time <= mParameterSets->end;
+    };
+    if (isKnown(keyTime)) return mParameterSets->content;
+
+    const std::uint64_t passedRecords = CountPassedRecords();
+    SmParameterSetsSpan span{keyTime, keyTime, {}};
+    std::uint64_t bytes = 0;
+    // Returns true if the search is over. Some cameras send the sets in a packet of their own.
+    const auto isFoundIn = [&](const SmEntry& entry) {
+        for (auto picture = entry.pictures.rbegin(); picture != entry.pictures.rend() && span.content.empty();
+             ++picture)
+            if (picture->time < keyTime)
+                if (SmParameterSets sets = ReadSetsOf(*picture->data); sets.areComplete)
+                    span.content = std::move(sets.content);
+        bytes += entry.size;
+        return !span.content.empty() || bytes > MostBytesSearched;
+    };
+    for (CmEntry entry = FindEntry(keyTime); entry && entry->record; entry = FindEntry(entry->begin - 1)) {
+        span.begin = std::min(span.begin, entry->begin);
+        if (isFoundIn(*entry) || keyTime - entry->begin > LongestTimeSearched) break;
+        if (!isKnown(entry->begin)) continue;
+        mParameterSets->end = keyTime;
+        return mParameterSets->content;
+    }
+    if (span.content.empty()) {
+        bytes = 0;
+        mPlayback->MoveTo(keyTime, MoveToMode::TimeOrBefore);
+        const bool hasEarlierSequence = mPlayback->MovePreviousSequence() == StatusSuccess;
+        const auto record =
+            Read(hasEarlierSequence ? mPlayback->MoveNextSequence() : mPlayback->MoveFirst(), SmSearch::Forward);
+        CmEntry entry = record ? Remember(record) : nullptr;
+        while (entry && entry->begin < keyTime && !isFoundIn(*entry)) entry = FindNext(entry);
+    }
+    if (!span.content.empty() || CountPassedRecords() == passedRecords) mParameterSets = span;
+    return span.content;
+}
+
+}  // namespace NmToolkit
