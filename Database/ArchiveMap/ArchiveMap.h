@@ -151,8 +151,7 @@ public:
     // --- Passing a live table's commits and clears on to its buffering archives, in BufferedArchives.cpp. ---
     // An archive that is left without data is deleted. The caller must not hold a table's lock.
 
-    void CommitBufferedArchives(const std::string& liveName, CmTimeStamp time, CmTimeSpan bufferingSpan,
-                                ImArchiveMapDatabase& database);
+    void CommitBufferedArchives(const CmTable& liveTable, CmTimeStamp time, ImArchiveMapDatabase& database);
     void ClearBufferedArchives(const std::string& liveName, SmClearBuffer clear, ImArchiveMapDatabase& database);
     // Drops the buffered records that are too old to be committed. It skips archives that are reserved.
     void CommitAgedBufferedArchives(const CmTable& liveTable, ImArchiveMapDatabase& database);

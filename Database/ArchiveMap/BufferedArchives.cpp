@@ -1,7 +1,10 @@
 // The operations of CmArchiveMap on archives that took buffered records with them when their live table was split.
 #include "Database/ArchiveMap/ArchiveMap.h"
 
+#include <algorithm>
+
 #include "Database/Errors/DatabaseError.h"
+#include "Database/Table/PreBuffer.h"
 #include "Database/Table/Table.h"
 #include "Primitives/Error/CleanUp.h"
 
@@ -45,15 +48,26 @@ private:
     const std::shared_ptr<CmTable> mTable;
 };
 
+// Returns the time before which buffered records are outdated. If the camera's clock is behind this system's, its
+// newest records must not be.
+NmTimeStamp::CmTimeStamp GetOldestKeptTime(const CmTable& liveTable) {
+    using NmTimeStamp::CmTimeStamp;
+    using NmTimeStamp::SmStampKind;
+    const NmTimeStamp::CmTimeSpan keepTime = liveTable.GetBufferKeepTime();
+    if (keepTime == NmTimeStamp::CmTimeSpan()) return CmTimeStamp(SmStampKind::Minimum);
+    return GoBack(std::min(CmTimeStamp(SmStampKind::Now), liveTable.GetLastTimeStamp()), keepTime);
+}
+
 }  // namespace
 
-void CmArchiveMap::CommitBufferedArchives(const std::string& liveName, CmTimeStamp time, CmTimeSpan bufferingSpan,
-                                          ImArchiveMapDatabase& database) {
+void CmArchiveMap::CommitBufferedArchives(const CmTable& liveTable, CmTimeStamp time, ImArchiveMapDatabase& database) {
+    const std::string liveName = liveTable.GetName();
     for (const std::string& name : GetBufferedArchives(liveName)) {
+        const CmTimeStamp oldest = GetOldestKeptTime(liveTable);
         CmArchiveChange change(database, name);
         CmTable& archive = change.Begin();
-        if (archive.GetLastTimeStamp() < GetTimeAgo(bufferingSpan)) {
-            archive.RemoveOutdatedBufferedRecords();
+        if (archive.GetLastTimeStamp() < oldest) {
+            archive.RemoveOutdatedBufferedRecordsTS(oldest);
         } else if (!archive.CommitRecords(time)) {
             change.EndUnchanged();
             continue;
@@ -73,7 +87,8 @@ void CmArchiveMap::ClearBufferedArchives(const std::string& liveName, SmClearBuf
 
 void CmArchiveMap::CommitAgedBufferedArchives(const CmTable& liveTable, ImArchiveMapDatabase& database) {
     const std::list<std::string> names = GetBufferedArchives(liveTable.GetName());
-    if (names.empty() || liveTable.GetFirstTimeStamp() > GetTimeAgo(liveTable.GetBufferKeepTime())) return;
+    const CmTimeStamp oldest = GetOldestKeptTime(liveTable);
+    if (names.empty() || liveTable.GetFirstTimeStamp() > oldest) return;
     for (const std::string& name : names) {
         std::optional<CmArchiveChange> change;
         try {
@@ -82,7 +97,7 @@ void CmArchiveMap::CommitAgedBufferedArchives(const CmTable& liveTable, ImArchiv
             continue;
         }
         if (!change->IsActive()) continue;
-        change->Begin().RemoveOutdatedBufferedRecords();
+        change->Begin().RemoveOutdatedBufferedRecordsTS(oldest);
         change->End(*this, liveTable.GetName());
     }
 }

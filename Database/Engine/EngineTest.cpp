@@ -308,6 +308,30 @@ TEST_P(Engine, AnArchiveOfBufferedRecordsGoesWhenTheyAreTooOldToCommit) {
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 2));
 }
 
+TEST_P(Engine, AnEventReachesBackBeyondASplitAlsoIfTheCameraIsBehind) {
+    CmManualClock clock;
+    clock.SetWallTime(TimeOfRecord(100));
+    db.ConfigureTable(
+        "Gate", "<prebuffer_mode>disk</prebuffer_mode><buffered_millisecs_to_keep>60000</buffered_millisecs_to_keep>");
+    CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+    db->Public_BeginBufferingRecordsOfTable(recorder.GetTable());
+    recorder.Write(0, 4);
+    db.Split("Gate");
+    recorder.Write(4, 6);
+    db->Public_CommitRecordsOfTable(recorder.GetTable(), TimeOfRecord(0));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 6));
+}
+
+TEST_P(Engine, SettingsThatCannotBeStoredNowAreStoredLater) {
+    db.Record("Gate", "a", 0, 2);
+    db.Stop();
+    StartFromDocument({"a"}, /*lastIsReadOnly=*/true);
+    db.ConfigureTable("Gate", "<description>Main gate</description>");
+    db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Keep);
+    db->Public_AddBank(db.Describe("a"));
+    EXPECT_EQ(db->Public_GetConfigurationOfTable("Gate").description, "Main gate");
+}
+
 TEST_P(Engine, SplitsAMonitoredTableThatHasStoppedRecording) {
     CmManualClock clock;
     clock.SetWallTime(TimeOfRecord(3));
@@ -1154,6 +1178,8 @@ TEST_P(Engine, ADamageCostsOnlyTheRecordsThatItHits) {
             if (!entry.is_regular_file()) continue;
             const bool isInColumn = std::distance(file.begin(), file.end()) == 3;
             for (const auto& damage : damages) {
+                // A damaged password cannot be told from another one, and then the bank is not opened.
+                if (file == ConfigFileName && &damage == damages) continue;
                 SCOPED_TRACE(testing::Message()
                              << damage.name << " in " << file << " of a table that is " << protection);
                 fs::remove_all(db.GetPath("a"));

@@ -12,8 +12,7 @@ namespace NmDatabase {
 // --- Buffered records ---
 
 void CmTableArchives::CommitArchives(CmTable& table, CmTimeStamp from) {
-    if (table.GetPrebufferMode() == pre_buffer_mode_t::Disk)
-        mMap.CommitBufferedArchives(table.GetName(), from, table.GetBufferKeepTime(), mDatabase);
+    if (table.GetPrebufferMode() == pre_buffer_mode_t::Disk) mMap.CommitBufferedArchives(table, from, mDatabase);
 }
 
 bool CmTableArchives::Commit(CmTable& table, CmTimeStamp from, SmSequence sequence) {

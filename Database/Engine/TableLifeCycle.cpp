@@ -190,12 +190,14 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
                                            "'! Its settings are kept until it is added, or the server stops.",
                                        update.path});
     }
+    // Settings that cannot be stored now wait until the table can be written.
     const auto findOrPostpone = [&](const SmTableConfigurationUpdate& update) {
         // The lock keeps a table from appearing between the look-up and the storing of its update.
         const CmScopedCriticalSectionLock lock(mContext.mainLock);
         CmTablePtr table = mContext.tables.FindTable(update.name);
         if (!table && missing == SmMissingBank::Refuse)
             NM_THROW(CmError, "Specified table '" + update.name + "' does not exist!");
+        if (table && (table->IsPlayedOnly() || !table->GetTableBank()->IsWritable())) table.reset();
         if (!table) mContext.offlineConfigurations.SetTableConfiguration(update.name, update);
         return table;
     };

@@ -277,10 +277,10 @@ TEST_F(CmSocketTest, OpensABankWhoseConfigurationIsLostOrOld) {
         SCOPED_TRACE(masterPassword);
         fs::remove_all(bank);
         Start();
+        Client(Port()).Ask(Id::SetMasterPasswordOfBank, SmSetMasterPasswordOfBankRequest{bank, masterPassword});
         recordEncrypted("First");
         const std::string old = ReadText(file);
         recordEncrypted("Second");
-        Client(Port()).Ask(Id::SetMasterPasswordOfBank, SmSetMasterPasswordOfBankRequest{bank, masterPassword});
         server.Stop();
         const std::string current = ReadText(file);
 

@@ -1,7 +1,8 @@
 #include "Database/Signing/DsaKeys.h"
 
 #include <cryptopp/filters.h>
-#include <cryptopp/osrng.h>
+
+#include "Database/Signing/SystemRandom.h"
 
 namespace NmDatabase {
 
@@ -114,8 +115,7 @@ std::string CmDsaPrivateKey::GetEncoded() const {
 }
 
 std::string CmDsaPrivateKey::Sign(std::string_view text) const {
-    // A pool that outlived the call would repeat its numbers in a forked process, which gives the private key away.
-    CryptoPP::AutoSeededRandomPool random;
+    CmSystemRandom random;
     const CmScopedCriticalSectionLock lock(mLock);
     if (mUses++ == UsesBeforePrecomputing) mSigner.AccessKey().Precompute(PrecomputedPowers);
     std::string signature(mSigner.MaxSignatureLength(), '\0');
@@ -124,7 +124,7 @@ std::string CmDsaPrivateKey::Sign(std::string_view text) const {
 }
 
 SmDsaKeyPair GenerateDsaKeyPair() {
-    CryptoPP::AutoSeededRandomPool random;
+    CmSystemRandom random;
     CryptoPP::DSA::PrivateKey privateKey;
     privateKey.GenerateRandomWithKeySize(random, GeneratedModulusBits);
     CryptoPP::DSA::PublicKey publicKey;

@@ -1,7 +1,5 @@
 #include "Database/StorageBank/ConfigurationLoader.h"
 
-#include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "Database/Bank/BankFiles.h"
@@ -9,7 +7,6 @@
 #include "Database/Encryption/EncryptionHelper.h"
 #include "Database/Errors/DatabaseError.h"
 #include "Database/Formats/XmlCacheConfigHandler.h"
-#include "Database/Storage/DatabaseStorage.h"
 
 using NmFile::CmFile;
 
@@ -38,20 +35,6 @@ SmLoadedBankConfiguration FromV11(const SmBankConfigurationV11& old, const std::
     static_cast<SmBankSettings&>(loaded.configuration) = old;
     loaded.passwordSelection = old.passwordSelection;
     return loaded;
-}
-
-// Returns true if a file that refuses the password is damaged or older than its copy, which accepts it. Otherwise the
-// password has been changed by an earlier version of this program, which knows no copy.
-bool IsCopyBetter(const CmFile& file, const CmFile& copy) {
-    const std::string text = CmDatabaseStorage::ReadFile(file), copied = CmDatabaseStorage::ReadFile(copy);
-    int changedBits = 0;
-    for (std::size_t i = 0; text.size() == copied.size() && i != text.size(); ++i)
-        changedBits += std::popcount(static_cast<unsigned char>(text[i] ^ copied[i]));
-    if (changedBits == 1) return true;
-    // A bank never forgets a table's password, so the newer file has more of them.
-    const auto kept = CmCacheFileWriter::ReadVersionedStorageBankConfigFile(copy).v12.passwords;
-    const auto found = CmCacheFileWriter::ReadVersionedStorageBankConfigFile(file).v12.passwords;
-    return std::any_of(kept.begin(), kept.end(), [&](const auto& each) { return !found.contains(each.first); });
 }
 
 }  // namespace
@@ -84,9 +67,10 @@ SmBankConfigurationWithCopy LoadBankConfigurationWithCopy(const NmFile::CmDirect
         const CmFile file = FindBankConfigurationFile(bankDirectory);
         result.loaded = LoadBankConfiguration(file, masterPassword);
         result.fileSize = file.GetSize();
+    } catch (const CryptographicError&) {
+        throw;  // The copy may be older, and would then accept a password that has been replaced.
     } catch (const NmError::CmError& error) {
-        const bool refusesPassword = dynamic_cast<const CryptographicError*>(&error) != nullptr;
-        if (!result.copy || (refusesPassword && !IsCopyBetter(FindBankConfigurationFile(bankDirectory), copy))) throw;
+        if (!result.copy) throw;
         result.problem = error.GetDescription();
         result.loaded = *result.copy;
     }

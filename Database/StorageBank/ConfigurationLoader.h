@@ -26,7 +26,7 @@ SmLoadedBankConfiguration LoadBankConfiguration(const NmFile::CmFile& file, cons
 
 // What a bank's "config.xml" holds, and what its copy holds. A bank replaces the copy after each change of the file, so
 // that it can go on if somebody loses the file or puts an old one in its place. An earlier version of this program
-// changes only the file, so a copy that is older never replaces a file that can be read.
+// changes only the file, so the copy never replaces a file that can be read.
 struct SmBankConfigurationWithCopy {
     SmLoadedBankConfiguration loaded;
     std::uint64_t fileSize = 0;

@@ -275,6 +275,19 @@ TEST_F(Loading, LostOrDamagedSettingsOfATableComeFromTheirCopy) {
     }
 }
 
+// An earlier version has changed the master password, and knows no copy.
+TEST_F(Loading, AnOldCopyOfTheBanksSettingsAcceptsNoOldPassword) {
+    mBank.Close();
+    const std::string old = ReadText(mBank / ConfigCopyFileName);
+    mBank.Reopen();
+    mBank->ChangeMasterPassword("new");
+    mBank.Close();
+    const std::string text = ReadText(mBank / ConfigFileName);
+    WriteText(mBank / ConfigCopyFileName, old);
+    EXPECT_THROW(mBank.Reopen(), CmError);
+    EXPECT_EQ(ReadText(mBank / ConfigFileName), text);
+}
+
 TEST_F(Loading, ATableWithoutItsPasswordIsLeftWhereItIs) {
     const std::string text = ReadText(mBank / "secret/config.xml");
     fs::remove(mBank / "secret/config_copy.xml");

@@ -292,28 +292,36 @@ TEST_F(ColumnFaults, CanBePlayedIfItNeedsRepairOnAFullDisk) {
     EXPECT_EQ(column.ReadAll(), Numbered(0, 9));
 }
 
-// Somebody opens the column while the process has no file descriptor left, or while its disk is away for a moment.
+// Somebody opens the column while the process has no file descriptor left, or while its disk answers nothing.
 TEST_F(ColumnFaults, IsNotEmptyIfItCannotBeReadForAMoment) {
     struct CmNoFiles : CmForwardingFiles {
-        int Open(int, const char*, int, mode_t) override {
-            errno = EMFILE;
+        int Open(int, const char*, int, mode_t) override { return Fail(EMFILE); }
+        static int Fail(int reason) {
+            errno = reason;
             return -1;
         }
+    };
+    struct CmNoAnswer : CmForwardingFiles {
+        ssize_t ReadAt(int, void*, std::size_t, std::uint64_t) override { return CmNoFiles::Fail(EIO); }
     };
     CmTestColumn column;
     column.Write(Numbered(0, 8));
     for (const bool isRestarted : {false, true}) {
-        isRestarted ? column.Restart() : column->Close();
-        {
-            const CmNoFiles noFiles;
-            EXPECT_THROW(column->Open(), CmError);
+        for (const bool isAnswered : {false, true}) {
+            isRestarted ? column.Restart() : column->Close();
+            {
+                std::optional<CmNoFiles> noFiles;
+                std::optional<CmNoAnswer> noAnswer;
+                isAnswered ? void(noFiles.emplace()) : void(noAnswer.emplace());
+                EXPECT_THROW(column->Open(), CmError);
+            }
+            EXPECT_FALSE(column.bank->IsEmpty());
+            column->Open();
+            EXPECT_FALSE(column.bank->IsDamaged());
+            EXPECT_EQ(column.bank->GetTimeSlice(), Slice(0, 740));
+            EXPECT_EQ(column.bank->GetSize(), column.bank->GetDirectorySize());
+            EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
         }
-        EXPECT_FALSE(column.bank->IsEmpty());
-        column->Open();
-        EXPECT_FALSE(column.bank->IsDamaged());
-        EXPECT_EQ(column.bank->GetTimeSlice(), Slice(0, 740));
-        EXPECT_EQ(column.bank->GetSize(), column.bank->GetDirectorySize());
-        EXPECT_EQ(column.ReadAll(), Numbered(0, 8));
     }
 }
 
@@ -475,6 +483,45 @@ TEST_F(ColumnFaults, LosesOnlyTheRecordsThatAFlippedBitHits) {
     for (const auto& [name, intact] : closed)
         for (std::size_t bit = 0; name.ends_with(".idx") && bit < 8 * intact.size() && !HasFailure(); bit += 11)
             flip(closed, name, bit);
+}
+
+// Record 7 is the only one that no index describes, and its times lie among those of the others.
+TEST_F(ColumnFaults, ARepairTellsWhatItDropsAndFreesTheRest) {
+    CmTestColumn column;
+    column.Write(Numbered(0, 8));
+    column.SplitSecondaries(7);
+    column.Stop();
+    CmTestColumn::CmFiles files = Kill(column.GetFiles());
+    const SmIndexTimes times = SmIndexTimes::Of(Slice(250, 260));
+    files["block2.blk"].resize(1000);
+    files["block2.blk"].replace(StoredSize, sizeof times, reinterpret_cast<const char*>(&times), sizeof times);
+    column.SetFiles(files);
+    column.Reopen();
+    EXPECT_EQ(column.ReadAll(), Numbered(0, 7));
+    EXPECT_EQ(column.messages[SmEventId::DamagedRecords].size(), 1u);
+    EXPECT_EQ(std::filesystem::file_size(column.PathOf("block2.blk")), 2 * StoredSize);
+    column.RepairInFull();
+    EXPECT_FALSE(std::filesystem::exists(column.PathOf("sindex1.idx")));
+}
+
+TEST_F(ColumnFaults, ADeletionSparesTheRecordsThatTheIndexHasLost) {
+    CmTestColumn column;
+    column.Write(Numbered(0, 3));
+    column.Stop();
+    const CmTestColumn::CmFiles intact = column.GetFiles();
+    CmTestColumn::CmFiles damaged = intact;
+    damaged["block0.blk"].replace(0, HeaderSize, HeaderSize, '\xFF');
+    damaged.erase("pindex.idx");
+    column.SetFiles(damaged);
+    column.Reopen();
+    EXPECT_EQ(column.ReadAll(), Numbered(1, 3));
+    column.Stop();
+    damaged = column.GetFiles();
+    damaged["block0.blk"] = intact.at("block0.blk");
+    column.SetFiles(damaged);
+    column.Reopen();
+    column->RemoveRecordsInTimeSlice(Slice(100, 240), Everything);
+    EXPECT_EQ(column.ReadAll(), Numbered(0, 1));
 }
 
 TEST_F(ColumnFaults, KeepsTheLastRecordOfACameraWhoseClockIsAhead) {
