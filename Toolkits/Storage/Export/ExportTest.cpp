@@ -806,7 +806,8 @@ TEST_F(StorageExport, NamesWhatADamageInsideARecordHasCost) {
         EXPECT_EQ(ValueOf<ImStringProperty>(*outcome.result, RecordsMissing),
                   CmTimeStamp(TimeOf(c.from)).GetAsRFC3339String(true) + "/" +
                       CmTimeStamp(TimeOf(49)).GetAsRFC3339String(true));
-        const SmJob copySignatures{server.DescribeSource("<name>gate</name>"), Generate, "signed"};
+        const SmJob copySignatures{server.DescribeSource("<name>gate</name>"), Generate,
+                                   "signed " + std::to_string(c.picture)};
         EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(copySignatures); }), ImStreamError::Read);
     }
 }
