@@ -255,7 +255,7 @@ std::vector<SmRecordedTable> CmArchiveMap::GetRecordedTables(const std::string& 
     std::vector<SmRecordedTable> tables;
     for (const SmArchiveTable* const archive : FindLiveTable(liveName).timeline.GetRecorded())
         if (const SmArchiveColumnRange* const media = archive->FindColumn(MediaColumnName))
-            tables.push_back({archive->recordingTime, media->GetRange()});
+            tables.push_back({archive->recordingTime, media->GetRange(), media->last.GetBegin()});
     return tables;
 }
 

@@ -30,8 +30,9 @@ struct SmTablePlace {
 
 // A table in the order of recording.
 struct SmRecordedTable {
-    NmTimeStamp::CmTimeStamp recorded;  // Its age; see CmTable::GetRecordingTime.
-    NmTimeStamp::CmTimeSlice slice;     // Of its media.
+    NmTimeStamp::CmTimeStamp recorded;    // Its age; see CmTable::GetRecordingTime.
+    NmTimeStamp::CmTimeSlice slice;       // Of its media.
+    NmTimeStamp::CmTimeStamp lastRecord;  // The begin of the last one.
 };
 
 struct SmArchiveTable {

@@ -15,7 +15,8 @@ using NmInterface::ImTableReadCursor;
 // Opens a table with the first cursor on it, and closes it with the last.
 class CmClientConnectionDrivenTableReadCursorContext final : public ImTableReadCursorContext {
 public:
-    explicit CmClientConnectionDrivenTableReadCursorContext(CmClientConnection& connection) : mConnection(connection) {}
+    CmClientConnectionDrivenTableReadCursorContext(CmClientConnection& connection, const SmRecordedSpan& recorded)
+        : mConnection(connection), mRecorded(recorded) {}
     ~CmClientConnectionDrivenTableReadCursorContext() override {
         for (const auto& each : mTables) mConnection.CloseTable(each.second);
     }
@@ -24,8 +25,8 @@ public:
         auto table = mTables.find(tableName);
         if (table == mTables.end()) table = mTables.emplace(tableName, mConnection.OpenTable(tableName)).first;
         try {
-            ImTableReadCursor* const cursor =
-                table->second->OpenTableReadCursor(includeArchives ? SmArchives::Include : SmArchives::Exclude);
+            ImTableReadCursor* const cursor = table->second->OpenTableReadCursor(
+                includeArchives ? SmArchives::Include : SmArchives::Exclude, mRecorded);
             mCursors.emplace(cursor, table);
             return cursor;
         } catch (...) {
@@ -52,6 +53,7 @@ private:
     }
 
     CmClientConnection& mConnection;
+    const SmRecordedSpan mRecorded;
     CmTables mTables;
     std::map<const ImTableReadCursor*, CmTables::iterator> mCursors;
 };
@@ -107,9 +109,10 @@ std::unique_ptr<NmError::CmError> CmClientConnection::CloseTable(const CmClientT
 }
 
 std::unique_ptr<ImTableReadCursor> CmClientConnection::OpenTableReadCursor(const std::list<std::string>& names,
-                                                                           SmArchives archives) {
+                                                                           SmArchives archives,
+                                                                           const SmRecordedSpan& recorded) {
     return std::make_unique<CmMergeTableReadCursorContext>(
-        std::make_unique<CmClientConnectionDrivenTableReadCursorContext>(*this), names,
+        std::make_unique<CmClientConnectionDrivenTableReadCursorContext>(*this, recorded), names,
         archives == SmArchives::Include);
 }
 

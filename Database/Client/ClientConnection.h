@@ -38,9 +38,10 @@ public:
     // were not stored. The handle is gone either way. A handle that is not this connection's is ignored.
     std::unique_ptr<NmError::CmError> CloseTable(const CmClientTable* table);
     // Reads one table, or two as one time line; see Merge/MergeTableReadCursorContext.h. Destroy the cursor before the
-    // connection ends.
+    // connection ends. CmClientTable::OpenTableReadCursor explains `recorded`.
     std::unique_ptr<NmInterface::ImTableReadCursor> OpenTableReadCursor(const std::list<std::string>& names,
-                                                                        SmArchives archives);
+                                                                        SmArchives archives,
+                                                                        const SmRecordedSpan& recorded = {});
 
     bool TableExists(const std::string& name, SmArchives archives);
     void DeleteTable(const std::string& name, std::uint16_t options);

@@ -22,10 +22,11 @@ void CheckSizesMatch(std::size_t columns, std::size_t records) {
 
 // --- Reading ---
 
-CmClientTableReadCursor::CmClientTableReadCursor(ImDirectRequestHandler& session, CmTableId table, SmArchives archives)
+CmClientTableReadCursor::CmClientTableReadCursor(ImDirectRequestHandler& session, CmTableId table, SmArchives archives,
+                                                 const SmRecordedSpan& recorded)
     : mSession(session), mId(Wrap<CmReadError>(NM_LOCATION, CmReadError::Open, "Error opening table read cursor!", [&] {
           return session.OpenCursor(
-              archives == SmArchives::Include ? SmCursorKind::ArchiveRead : SmCursorKind::TableRead, table);
+              archives == SmArchives::Include ? SmCursorKind::ArchiveRead : SmCursorKind::TableRead, table, recorded);
       })) {}
 
 CmClientTableReadCursor::~CmClientTableReadCursor() {

@@ -14,7 +14,8 @@ namespace NmDatabase {
 
 class CmClientTableReadCursor final : public NmInterface::ImTableReadCursor {
 public:
-    CmClientTableReadCursor(ImDirectRequestHandler& session, CmTableId table, SmArchives archives);
+    CmClientTableReadCursor(ImDirectRequestHandler& session, CmTableId table, SmArchives archives,
+                            const SmRecordedSpan& recorded);
     ~CmClientTableReadCursor() override;
     CmClientTableReadCursor(const CmClientTableReadCursor&) = delete;
     CmClientTableReadCursor& operator=(const CmClientTableReadCursor&) = delete;

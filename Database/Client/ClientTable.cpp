@@ -81,8 +81,13 @@ std::set<SmTimeRangeExt> CmClientTable::GetColumnTimeRangesExt(const std::string
         });
 }
 
-CmClientTableReadCursor* CmClientTable::OpenTableReadCursor(SmArchives archives) {
-    return &mReadCursors.emplace_back(mSession, mId, archives);
+std::optional<std::vector<SmRecordedTable>> CmClientTable::GetRecordedTables() {
+    return Wrap<CmFailure>(NM_LOCATION, CmFailure::GetTimeRanges, "Error getting the recorded tables!",
+                           [&] { return mSession.GetRecordedTables(mId); });
+}
+
+CmClientTableReadCursor* CmClientTable::OpenTableReadCursor(SmArchives archives, const SmRecordedSpan& recorded) {
+    return &mReadCursors.emplace_back(mSession, mId, archives, recorded);
 }
 
 void CmClientTable::CloseTableReadCursor(const NmInterface::ImTableReadCursor* cursor) {

@@ -7,6 +7,7 @@
 
 #include <list>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -45,8 +46,12 @@ public:
     std::list<SmTimeRange> GetTableTimeRangesOfCommittedRecords(const NmTimeStamp::CmTimeSlice& range);
     std::set<SmTimeRangeExt> GetColumnTimeRangesExt(const std::string& column);
 
-    // A cursor is valid until it or the table is closed. Closing ignores a cursor that is not this table's.
-    CmClientTableReadCursor* OpenTableReadCursor(SmArchives archives);
+    // See ImDirectRequestHandler.
+    std::optional<std::vector<SmRecordedTable>> GetRecordedTables();
+
+    // A cursor is valid until it or the table is closed. Closing ignores a cursor that is not this table's. If it
+    // includes the archives, it sees only the tables that were recorded in the given time.
+    CmClientTableReadCursor* OpenTableReadCursor(SmArchives archives, const SmRecordedSpan& recorded = {});
     void CloseTableReadCursor(const NmInterface::ImTableReadCursor* cursor);
     // A handle has at most one write cursor at a time.
     CmClientTableWriteCursor* OpenTableWriteCursor(SmWriteMode mode = SmWriteMode::Direct);

@@ -147,10 +147,11 @@ void CmDatabase::Public_MoveTableToOtherBank(const std::string& name, const CmDi
         });
 }
 
-CmDatabase::CmReadCursorHandle CmDatabase::Public_OpenArchiveTableReadCursor(CmTable& table) {
-    return table.OpenTableReadCursor(std::make_unique<CmArchiveTableReadCursor>(mContext.configuration.certificate,
-                                                                                mContext.archiveMap, mContext.tables,
-                                                                                table, table.CreateTableReadCursor()));
+CmDatabase::CmReadCursorHandle CmDatabase::Public_OpenArchiveTableReadCursor(CmTable& table,
+                                                                             const SmRecordedSpan& recorded) {
+    return table.OpenTableReadCursor(
+        std::make_unique<CmArchiveTableReadCursor>(mContext.configuration.certificate, mContext.archiveMap,
+                                                   mContext.tables, table, table.CreateTableReadCursor(), recorded));
 }
 
 }  // namespace NmDatabase

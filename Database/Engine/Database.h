@@ -221,12 +221,16 @@ public:
                                          CmTimeSlices& innerRanges) {
         return mArchives.GetTimeRangesOfColumnExt(table, column, ranges, innerRanges);
     }
+    std::optional<std::vector<SmRecordedTable>> Public_GetRecordedTables(CmTable& table) {
+        if (mRepair.IsRepairing(table.GetName())) return std::nullopt;
+        return mArchives.GetRecordedTables(table);
+    }
 
     // --- Reading ---
 
     CmReadCursorHandle Public_OpenTableReadCursor(CmTable& table) { return table.OpenTableReadCursor(); }
     // Reads the table and its archives as one time line.
-    CmReadCursorHandle Public_OpenArchiveTableReadCursor(CmTable& table);
+    CmReadCursorHandle Public_OpenArchiveTableReadCursor(CmTable& table, const SmRecordedSpan& recorded = {});
     void Public_CloseTableReadCursor(CmTable& table, CmReadCursorHandle cursor) { table.CloseTableReadCursor(cursor); }
 
     // --- Writing. After a failed write, close the cursor and open it again. ---

@@ -86,8 +86,7 @@ private:
 
 enum class SmUnreadableRecords { Fail, Skip };
 
-// Returns the numbers of the records of a table and its archives, and -1 for a record that has a wrong payload or seems
-// to be in two recordings.
+// Returns the numbers of the records of a table and its archives, and -1 for a record that has a wrong payload.
 inline std::vector<int> ReadNumbers(NmDatabase::CmDatabase& database, const std::string& name,
                                     SmUnreadableRecords unreadable = SmUnreadableRecords::Fail) {
     const NmDatabase::CmTablePtr table = database.Public_OpenTable(name);
@@ -101,8 +100,7 @@ inline std::vector<int> ReadNumbers(NmDatabase::CmDatabase& database, const std:
         cursor = database.Public_OpenArchiveTableReadCursor(*table);
         const NmDatabase::CmColumnId column = cursor->GetColumnId(NmDatabase::MediaColumnName);
         for (bool more = cursor->MoveFirst(column); more; more = cursor->MoveNext(column)) {
-            bool isRecordedTwice = false;
-            NmDatabase::SmRecordRequest request{nullptr, nullptr, nullptr, &isRecordedTwice};
+            NmDatabase::SmRecordRequest request;
             try {
                 cursor->GetRecords({&column, 1}, {&request, 1});
             } catch (const NmDatabase::CmDatabaseError&) {
@@ -114,7 +112,7 @@ inline std::vector<int> ReadNumbers(NmDatabase::CmDatabase& database, const std:
             const int number = static_cast<int>((request.record->GetBeginTime() - TimeOfRecord(0)).GetSeconds());
             const auto payload = request.record->GetPayload();
             const bool isRight = std::string(payload.begin(), payload.end()) == PayloadOfRecord(number);
-            numbers.push_back(isRight && !isRecordedTwice ? number : -1);
+            numbers.push_back(isRight ? number : -1);
         }
     } catch (...) {
         close();
@@ -235,6 +233,7 @@ public:
 private:
     NmDatabase::SmRepairProgress GetRepairProgress() const override { return {}; }
     bool IsRepairing() const override { return false; }
+    std::vector<NmFile::CmDirectory> GetDirectories() const override { return {}; }
     void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override {
         const std::lock_guard lock(mLock);
         mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());

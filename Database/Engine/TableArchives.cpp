@@ -89,4 +89,16 @@ bool CmTableArchives::GetTimeRangesOfColumnExt(CmTable& table, const std::string
     return true;
 }
 
+std::vector<SmRecordedTable> CmTableArchives::GetRecordedTables(CmTable& table) {
+    // A split that comes between the two questions turns what the table has now into an archive.
+    for (;;) {
+        const std::uint64_t splits = table.GetSplitCount();
+        std::vector<SmRecordedTable> tables = mMap.GetRecordedTables(table.GetName());
+        const SmFirstAndLastRecord own = table.FindOuterRecords(MediaColumnName);
+        const CmTimeSlice slice(own.firstRecord.GetBegin(), own.lastRecord.GetEnd());
+        if (slice.IsValid()) tables.push_back({table.GetRecordingTime(), slice, own.lastRecord.GetBegin()});
+        if (table.GetSplitCount() == splits) return tables;
+    }
+}
+
 }  // namespace NmDatabase

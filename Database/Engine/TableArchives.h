@@ -38,6 +38,8 @@ public:
     // An inner range runs from the end of the first record to the begin of the last.
     bool GetTimeRangesOfColumnExt(CmTable& table, const std::string& column, CmTimeSlices& ranges,
                                   CmTimeSlices& innerRanges);
+    // Returns those with media, in the order in which they were recorded.
+    std::vector<SmRecordedTable> GetRecordedTables(CmTable& table);
 
 private:
     bool Commit(CmTable& table, CmTimeStamp from, SmSequence sequence);

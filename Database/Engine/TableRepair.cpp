@@ -1,11 +1,13 @@
 #include "Database/Engine/TableRepair.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <optional>
 
 #include "Database/Recovery/PostponedRepairs.h"
 #include "Database/Recovery/RepairNames.h"
 #include "Database/Workers/RepairThread.h"
+#include "Primitives/Common/Strings.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using NmError::CmError;
@@ -132,6 +134,15 @@ void CmTableRepair::PostponeRepairs(const std::map<CmDirectory, std::set<CmDirec
         if (bank != nullptr && bank->IsInPlace())
             Attempt([&] { bank->AllocateSpace(WritePostponedRepairs(bank->GetDirectory(), each.second)); });
     }
+}
+
+bool CmTableRepair::IsRepairing(const std::string& liveName) const {
+    const std::vector<CmDirectory> directories = mContext.repairThread.GetDirectories();
+    return std::any_of(directories.begin(), directories.end(), [&](const CmDirectory& each) {
+        std::string formerName;
+        Attempt([&] { formerName = CmDatabaseStorage::ReadRepairFile(each); });
+        return formerName.empty() || NmCommon::EqualsNoCase(formerName, liveName);  // It can be almost finished.
+    });
 }
 
 std::string CmTableRepair::GetRepairInfo() const {

@@ -18,6 +18,8 @@ public:
 
     explicit CmTableRepair(CmEngineContext& context) : mContext(context) {}
 
+    // Returns true if records of the live table are missing until a repair has ended.
+    bool IsRepairing(const std::string& liveName) const;
     void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo);
     // Takes the folders that still wait for repair, by the directory of their bank.
     void PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories);

@@ -12,6 +12,7 @@
 #include <functional>
 #include <list>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -148,10 +149,14 @@ public:
                                                   const CmTimeSlice& range, CmTimeSlices& ranges) = 0;
     virtual bool GetTimeRangesOfColumnExt(CmTableId table, const std::string& column, CmTimeSlices& ranges,
                                           CmTimeSlices& innerRanges) = 0;
+    // Returns the table and its archives with media, in the order in which they were recorded. Returns nothing while
+    // one of them waits for its repair after a crash.
+    virtual std::optional<std::vector<SmRecordedTable>> GetRecordedTables(CmTableId table) = 0;
 
     // --- Cursors; see Table/ImTableReadCursor.h ---
 
-    virtual CmCursorId OpenCursor(SmCursorKind kind, CmTableId table) = 0;
+    // A cursor of the kind ArchiveRead sees only the tables that were recorded in the given time.
+    virtual CmCursorId OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded = {}) = 0;
     // The cursor is gone even if this throws. CmClientTableWriteCursorError means that records may have been lost.
     virtual void CloseCursor(CmCursorId cursor) = 0;
     virtual CmTimeStamp GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) = 0;

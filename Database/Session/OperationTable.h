@@ -274,6 +274,10 @@ inline constexpr SmSessionOperation SessionOperations[] = {
      .tableEvent = {SmEventId::GetTimeRangesFailed,
                     "Getting time ranges of table column '{name}' on table '{table}' failed!\n\n"}},
 
+    {.name = "NmDatabase::CmServerClient::GetRecordedTables",
+     .error = {CmClientTableError::GetTimeRanges, "Error getting the recorded tables!"},
+     .event = {SmEventId::GetTimeRangesFailed, "Getting the recorded tables failed!\n\n"}},
+
     // Cursors. The event of OpenCursor depends on the kind of cursor.
     {.name = "NmDatabase::CmServerClient::OpenCursor"},
     {.name = "NmDatabase::CmServerClient::CloseCursor",

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -117,10 +118,11 @@ public:
                                           const CmTimeSlice& range, CmTimeSlices& ranges) override;
     bool GetTimeRangesOfColumnExt(CmTableId table, const std::string& column, CmTimeSlices& ranges,
                                   CmTimeSlices& innerRanges) override;
+    std::optional<std::vector<SmRecordedTable>> GetRecordedTables(CmTableId table) override;
 
     // --- Cursors ---
 
-    CmCursorId OpenCursor(SmCursorKind kind, CmTableId table) override;
+    CmCursorId OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded) override;
     void CloseCursor(CmCursorId cursor) override;
     CmTimeStamp GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) override;
     CmColumnId GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) override;

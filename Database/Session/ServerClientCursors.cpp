@@ -61,7 +61,7 @@ CmDumpReader& FindDumpReader(SmCall& call, const char* refusal) {
 
 // --- Opening and closing cursors ---
 
-CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table) {
+CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded) {
     return Run(THIS_OPERATION, {.tableId = table}, [&](SmCall& call) {
         call.id = call.open->cursors.GetNextIdentifier();
         SmOpenCursor cursor{.tableId = table};
@@ -72,7 +72,7 @@ CmCursorId CmServerClient::OpenCursor(SmCursorKind kind, CmTableId table) {
                 break;
             case SmCursorKind::ArchiveRead:
                 call.event = &OpenArchiveCursorFailure;
-                cursor.reader = mDatabase.Public_OpenArchiveTableReadCursor(FindTable(call));
+                cursor.reader = mDatabase.Public_OpenArchiveTableReadCursor(FindTable(call), recorded);
                 break;
             case SmCursorKind::RecordingWrite:
                 call.event = &OpenWriteCursorFailure;

@@ -238,4 +238,9 @@ bool CmServerClient::GetTimeRangesOfColumnExt(CmTableId table, const std::string
     });
 }
 
+std::optional<std::vector<SmRecordedTable>> CmServerClient::GetRecordedTables(CmTableId table) {
+    return Run(THIS_OPERATION, {.tableId = table},
+               [&](SmCall& call) { return mDatabase.Public_GetRecordedTables(FindTable(call)); });
+}
+
 }  // namespace NmDatabase

@@ -31,9 +31,6 @@ struct SmRecordRequest {
     // Unless they are null, these receive the slices of the record's neighbours, or invalid slices.
     NmTimeStamp::CmTimeSlice* previousSlice = nullptr;
     NmTimeStamp::CmTimeSlice* nextSlice = nullptr;
-    // Unless it is null, this receives whether another recording has media of the same time, because a clock was set
-    // back. Only a cursor over a table and its archives knows that; any other leaves the value alone.
-    bool* isRecordedTwice = nullptr;
 };
 
 namespace NmInterface {

@@ -69,6 +69,16 @@ SmRepairProgress CmRepairThread::GetRepairProgress() const {
     return {true, static_cast<std::int16_t>(mRepairedCount * 100 / mQueuedCount), mBeginTime};
 }
 
+std::vector<CmDirectory> CmRepairThread::GetDirectories() const {
+    const CmLock lock(mLock);
+    std::vector<CmDirectory> directories;
+    for (const auto& [bank, queue] : mQueues) {
+        directories.insert(directories.end(), queue.directories.begin(), queue.directories.end());
+        if (queue.current) directories.push_back(*queue.current);
+    }
+    return directories;
+}
+
 void CmRepairThread::QueueDirectories(const std::list<CmDirectory>& directories) {
     const CmLock lock(mLock);
     for (const CmDirectory& directory : directories) {
@@ -108,10 +118,12 @@ std::optional<CmRepairThread::SmNext> CmRepairThread::TakeDirectory(const CmDire
     const NmTimeStamp::CmTimeStamp now(NmTimeStamp::SmStampKind::Now);
     const CmLock lock(mLock);
     SmBankQueue& queue = mQueues[bank];
+    queue.current.reset();
     queue.hasTask = mRunning && !queue.directories.empty();
     if (!queue.hasTask) return std::nullopt;
     SmNext next{queue.directories.front(), !std::exchange(mInBatch, true)};
     if (next.beginsBatch) mBeginTime = now;
+    queue.current = next.directory;
     queue.directories.pop_front();
     --mWaitingCount;
     mChanged.Broadcast();

@@ -14,6 +14,7 @@
 #include <list>
 #include <map>
 #include <optional>
+#include <vector>
 
 #include "Database/Events/Logger.h"
 #include "Database/Workers/ImDatabase.h"
@@ -34,6 +35,8 @@ public:
     virtual ~ImRepairThread() = default;
     virtual SmRepairProgress GetRepairProgress() const = 0;
     virtual bool IsRepairing() const = 0;
+    // Returns those that are being repaired or wait for it.
+    virtual std::vector<NmFile::CmDirectory> GetDirectories() const = 0;
     // Waits while the queue is full and the threads run. Directories may be queued before Start.
     virtual void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) = 0;
 };
@@ -54,12 +57,14 @@ public:
 
     SmRepairProgress GetRepairProgress() const override;
     bool IsRepairing() const override { return GetRepairProgress().isRepairing; }
+    std::vector<NmFile::CmDirectory> GetDirectories() const override;
     void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override;
 
 private:
     class CmBankRepair;
     struct SmBankQueue {
         std::deque<NmFile::CmDirectory> directories;
+        std::optional<NmFile::CmDirectory> current;
         bool hasTask = false;  // Its task ends when it finds no more directories.
     };
     struct SmNext {

@@ -38,11 +38,11 @@ CmArchiveRuns::CmArchiveRuns(CmEngineContext& context, CmTableSplitter& splitter
       mSplitter(splitter),
       mChanges(changes),
       mBanks(banks),
-      mArchiver(
-          {context.archiveMap, context.repairInfo, context.events, context.taskManager,
-           [&context](const std::string& name) { return context.IsKnownTable(name); },
-           [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
-          {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit, context.configuration.forceArchiveLimit}),
+      mArchiver({context.archiveMap, context.repairInfo, context.events, context.taskManager,
+                 [&context](const std::string& name) { return context.IsKnownTable(name); },
+                 [&context](const CmDirectory& directory) { return context.banks.HasBank(directory); }},
+                {context.configuration.tableSplit.maxTime, context.configuration.forceDeleteLimit,
+                 context.configuration.forceArchiveLimit}),
       mEndOfWaitForStickers(NmThread::CmDeadline::After(LongestWaitForStickers)) {}
 
 // The client that keeps the stickers may have changed them while the server was down, so give it time to say so.

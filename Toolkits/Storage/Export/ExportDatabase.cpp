@@ -12,6 +12,7 @@
 #include "Primitives/Xerces/Xerces.h"
 
 using namespace NmDatabase;
+using NmError::CmError;
 using NmTimeStamp::CmTimeSlice;
 using NmTimeStamp::CmTimeStamp;
 
@@ -59,7 +60,7 @@ CmExportDatabase::CmExportDatabase(const SmStorageExportSettings& settings) : mS
     mConnection->SetStickers({});  // Until this is done, the server deletes nothing.
     AddBank(mConnection, settings);
     if (mConnection->TableExists(settings.tableName, SmArchives::Include))
-        NM_THROW(NmError::CmError, "The bank already has a table named '" + settings.tableName + "'!");
+        NM_THROW(CmError, "The bank already has a table named '" + settings.tableName + "'!");
     CreateTable();
     mCursor = mTable->OpenTableWriteCursor(SmWriteMode::Direct);
 }
@@ -92,15 +93,26 @@ void CmExportDatabase::AddRecord(const std::string& column, const SmRecordToWrit
     mCursor->AddRecords({&id->second, 1}, {&record, 1});
 }
 
+void CmExportDatabase::BeginNextPart() {
+    WriteRecordedSignature();
+    if (const auto failure = mTable->CloseTableWriteCursor(mCursor))
+        NM_THROW(CmError, "Error closing a part of the exported table!", *failure);
+    mConnection->CreateLocalArchive(mSettings.tableName, {});
+    mCursor = mTable->OpenTableWriteCursor(SmWriteMode::Direct);
+    mColumnIds.clear();
+    mColumnsWithCertificate.clear();
+}
+
 void CmExportDatabase::AddMediaRecord(CmRecord& record) { AddRecord(MediaColumnName, {&record}); }
 
-void CmExportDatabase::AddSignature(const std::string& column, const CmSignature& signature) {
+void CmExportDatabase::AddSignature(const std::string& column, const CmSignature& signature, CmTimeStamp time) {
     std::unique_ptr<CmRecord> record = signature.SerializeToRecord();
     if (column == SignatureColumnName) {
-        // If a camera has repeated a group of pictures, two signatures cover it. The later one belongs to the copy that
-        // is in the table.
-        if (mRecordedSignature && mRecordedSignature->GetEndTime() > record->GetBeginTime())
-            mRecordedSignature->SetEndTime(record->GetBeginTime() - NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+        // If an archive was thinned while it was being read, two signatures cover the same time.
+        if (mRecordedSignature && mRecordedSignature->GetEndTime() > record->GetBeginTime()) {
+            mRecordedSignature->SetEndTime(time - NmTimeStamp::CmTimeSpan::FromMilliseconds(1));
+            record->SetBeginTime(time);
+        }
         WriteRecordedSignature();
         mRecordedSignature = std::move(record);
     } else {
@@ -143,7 +155,7 @@ void CmExportDatabase::Close(SmTableFate fate) {
     if (fate == SmTableFate::Delete)
         mConnection->DeleteTable(mSettings.tableName, SmSelectTables::Table | SmSelectTables::ArchivesInSameBank);
     else if (cursorFailure || tableFailure)
-        NM_THROW(NmError::CmError, "Error closing the exported table!", cursorFailure ? *cursorFailure : *tableFailure);
+        NM_THROW(CmError, "Error closing the exported table!", cursorFailure ? *cursorFailure : *tableFailure);
     mConnection.Close();
 }
 

@@ -1,5 +1,7 @@
 // The new table of one export, in a database server of its own. doc/database-export.md describes what it holds.
 //
+// A table holds each time once. If a recording has times that repeat, the first part becomes an archive of the table.
+//
 // The caller holds the bank's lock for the object's lifetime. Without Close, the destructor keeps the table and reports
 // nothing.
 //
@@ -24,9 +26,13 @@ public:
     // If the bank has a table of that name, this throws before it changes anything. The settings are borrowed.
     explicit CmExportDatabase(const SmStorageExportSettings& settings);
 
+    // What follows may be earlier than what has been added. The caller has added the signatures and markers of that.
+    void BeginNextPart();
     void AddMediaRecord(NmDatabase::CmRecord& record);
-    // The first signature of a column also gives that column its certificate file.
-    void AddSignature(const std::string& column, const NmDatabase::CmSignature& signature);
+    // `time` is that of the first record to which the signature belongs. The first signature of a column also gives
+    // that column its certificate file.
+    void AddSignature(const std::string& column, const NmDatabase::CmSignature& signature,
+                      NmTimeStamp::CmTimeStamp time);
     void WriteMotionStart(NmTimeStamp::CmTimeStamp time) override;
     void WriteMotionEnd(NmTimeStamp::CmTimeStamp time) override;
     void WriteRecordingSequence(const NmTimeStamp::CmTimeSlice& sequence) override;

@@ -2,6 +2,7 @@
 
 #include <Ostrakit/PropertyKeys.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -60,10 +61,17 @@ const std::vector<std::uint8_t>* SmExportItem::GetBytes(const std::string& prope
     return bytes != nullptr ? &bytes->GetValue() : nullptr;
 }
 
-CmExportReader::CmExportReader(CmExportSourceFactory& factory, const std::string& description,
+CmExportReader::CmExportReader(CmExportSourceFactory& factory, std::vector<SmRecordingRun> runs,
                                const SmRunControl& control, std::string duplicateMessage)
-    : mSource(factory, description), mControl(control), mDuplicateMessage(std::move(duplicateMessage)) {
-    if (!mSource.IsOpen())
+    : mFactory(factory), mRuns(std::move(runs)), mControl(control), mDuplicateMessage(std::move(duplicateMessage)) {
+    OpenSource();
+}
+
+void CmExportReader::OpenSource() {
+    mSource.reset();
+    mSource.emplace(mFactory, mRuns[mRun].source);
+    mAppliedUpdates = 0;
+    if (!mSource->IsOpen())
         throw CmConfigurationError<ImConfigurationError::Invalid>(
             "Could not create source toolkit from configuration!");
 }
@@ -72,8 +80,9 @@ template <class Call>
 bool CmExportReader::CallSource(const Call& call) {
     try {
         if (mControl.isCancelled()) return false;
-        if (const auto settings = mControl.takePendingSettings())
-            mSource.GetToolkit().UpdateConfigurationList(*settings);
+        if (auto settings = mControl.takePendingSettings()) mUpdates.push_back(std::move(*settings));
+        for (; mAppliedUpdates < mUpdates.size(); ++mAppliedUpdates)
+            mSource->GetToolkit().UpdateConfigurationList(mUpdates[mAppliedUpdates]);
         return call();
     } catch (const ImToolkitError&) {
         if (mControl.isCancelled()) return false;
@@ -82,37 +91,52 @@ bool CmExportReader::CallSource(const Call& call) {
 }
 
 bool CmExportReader::Connect(const std::set<std::string>& properties) {
-    return mSource.Connect(properties, mControl.isCancelled);
+    mProperties = properties;
+    return mSource->Connect(mProperties, mControl.isCancelled);
+}
+
+bool CmExportReader::ConnectToNextRun() {
+    if (mControl.isCancelled() || mRun + 1 == mRuns.size()) return false;
+    ++mRun;
+    OpenSource();
+    return mSource->Connect(mProperties, mControl.isCancelled);
 }
 
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    return CallSource([&] { return mSource.MoveTo(time, end); });
+    return CallSource([&] { return mSource->MoveTo(time, end); });
 }
 
-std::unique_ptr<ImData> CmExportReader::Fetch(std::int64_t lastTime) {
+// If another process records into the bank, it can have renamed the table's folder. A new source then finds the rest.
+bool CmExportReader::ResumeIfEndedEarly(std::int64_t lastTime) {
+    CmTimeStamp end = mPreviousItem.GetEnd();
+    if (!mPassed.GetRecords().empty()) end = std::max(end, mPassed.GetRecords().back().GetEnd());
+    if (!mPreviousItem.IsValid() || end >= std::min(mRuns[mRun].lastRecord, CmTimeStamp(lastTime)) ||
+        std::exchange(mResumedAfter, end) == end || mControl.isCancelled())
+        return false;
+    OpenSource();
+    mHasFetched = false;
+    return mSource->Connect(mProperties, mControl.isCancelled) &&
+           CallSource([&] { return mSource->SkipTo(end.GetAsMilliseconds() + 1); });
+}
+
+std::unique_ptr<ImData> CmExportReader::Fetch() {
+    if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource->MoveNext(); })) return nullptr;
     std::unique_ptr<ImData> data;
-    try {
-        if (std::exchange(mHasFetched, true) && !CallSource([&] { return mSource.MoveNext(); })) return nullptr;
-        CallSource([&] {
-            const std::size_t passed = CountPassed();
-            data = mPassed ? mSource.GetNextData() : mSource.GetData();
-            // The source may end with records that cannot be read.
-            if (!data && CountPassed() == passed)
-                throw CmReadError("From underlying source toolkit could not be retrieved!");
-            return true;
-        });
-    } catch (const CmUnreadableRecordError& error) {
-        if (error.GetRecord().GetBegin().GetAsMilliseconds() <= lastTime) throw;
-    }
+    CallSource([&] {
+        data = mSource->GetNextData();
+        // The source may end with records that cannot be read.
+        if (!data && mPassed.GetRecords().empty())
+            throw CmReadError("From underlying source toolkit could not be retrieved!");
+        return true;
+    });
     return data;
 }
 
 std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) const {
     std::string text;
-    if (!mPassed) return text;
-    for (const CmTimeSlice& record : mPassed->GetRecords())
+    for (const CmTimeSlice& record : mPassed.GetRecords())
         if (record.Overlaps(span))
             text += (text.empty() ? "" : " ") + record.GetBegin().GetAsRFC3339String(true) + "/" +
                     record.GetEnd().GetAsRFC3339String(true);
@@ -120,13 +144,15 @@ std::string CmExportReader::DescribeMissingRecords(const CmTimeSlice& span) cons
 }
 
 std::optional<SmExportItem> CmExportReader::Read(std::int64_t lastTime) {
-    while (std::unique_ptr<ImData> data = Fetch(lastTime)) {
-        if (data->GetBeginTimeStamp() > lastTime) break;
-        SmExportItem item = MakeItem(std::move(data));
-        if (item.parts.empty()) continue;
-        CheckOrder(item);
-        return item;
-    }
+    do {
+        while (std::unique_ptr<ImData> data = Fetch()) {
+            if (data->GetBeginTimeStamp() > lastTime) return std::nullopt;
+            SmExportItem item = MakeItem(std::move(data));
+            if (item.parts.empty()) continue;
+            CheckOrder(item);
+            return item;
+        }
+    } while (ResumeIfEndedEarly(lastTime));
     return std::nullopt;
 }
 

@@ -1,5 +1,6 @@
 // The loop over the inner source that an export and an estimate share: it connects, passes on pending settings, fetches
-// the items of a stretch of time, and checks that a table can store them in that order.
+// the items of a stretch of time, and checks that a table can store them in that order. A recording with times that
+// repeat is read run by run.
 //
 // Use it on one thread. Failures: those of the source, and ImStreamError::Read for a missing item or one out of order.
 // Once the run is cancelled, a failure of the source only ends the reading, because it is the result of the Break.
@@ -17,6 +18,7 @@
 #include "Database/Record/Record.h"
 #include "Toolkits/Export/Source/ExportSource.h"
 #include "Toolkits/Framework/Playback/PassedRecords.h"
+#include "Toolkits/Storage/Source/RecordingRuns.h"
 
 namespace NmToolkit {
 
@@ -44,16 +46,17 @@ class CmExportReader {
 public:
     // Throws ImConfigurationError if the description is not that of a playback source. `duplicateMessage` begins the
     // details of the error for two items with the same time.
-    CmExportReader(CmExportSourceFactory& factory, const std::string& description, const SmRunControl& control,
+    CmExportReader(CmExportSourceFactory& factory, std::vector<SmRecordingRun> runs, const SmRunControl& control,
                    std::string duplicateMessage);
 
-    // From now on, records that cannot be read are left out. They are noted if they overlap the span.
-    void PassUnreadableRecords() { mPassed.emplace(); }
-    // Returns the time of each such record as "begin/end", separated by spaces.
+    // Records that cannot be read are left out. This returns the time of each that overlaps the span as "begin/end",
+    // separated by spaces.
     std::string DescribeMissingRecords(const NmTimeStamp::CmTimeSlice& span) const;
 
     // These return false if the run was cancelled. MoveTo also does if the source has nothing from that time on.
     [[nodiscard]] bool Connect(const std::set<std::string>& properties);
+    // Also returns false if there is no further run.
+    [[nodiscard]] bool ConnectToNextRun();
     [[nodiscard]] bool MoveTo(std::int64_t time, std::int64_t end);
     // Returns the item that MoveTo found, and then those after it. Returns nothing at the end of the source, for an
     // item that begins after `lastTime`, and if the run was cancelled.
@@ -62,16 +65,25 @@ public:
 private:
     template <class Call>
     bool CallSource(const Call& call);
-    std::unique_ptr<ImData> Fetch(std::int64_t lastTime);
-    std::size_t CountPassed() const { return mPassed ? mPassed->GetRecords().size() : 0; }
+    std::unique_ptr<ImData> Fetch();
+    bool ResumeIfEndedEarly(std::int64_t lastTime);
     void CheckOrder(const SmExportItem& item);
 
-    CmExportSource mSource;
+    void OpenSource();
+
+    CmExportSourceFactory& mFactory;
+    const std::vector<SmRecordingRun> mRuns;
+    std::size_t mRun = 0;
+    std::set<std::string> mProperties;
+    std::optional<CmExportSource> mSource;
+    std::vector<ConfigurationList> mUpdates;  // Each new source gets them all.
+    std::size_t mAppliedUpdates = 0;
     const SmRunControl& mControl;
     const std::string mDuplicateMessage;
     bool mHasFetched = false;  // Since the last MoveTo.
     NmTimeStamp::CmTimeSlice mPreviousItem;
-    std::optional<CmPassedRecords> mPassed;
+    NmTimeStamp::CmTimeStamp mResumedAfter;
+    CmPassedRecords mPassed;
 };
 
 }  // namespace NmToolkit

@@ -162,7 +162,7 @@ SmStorageExportSettings ReadStorageExportSettings(const std::string& description
     }
 }
 
-std::string BuildConditionalDecoderConfigXml(const SmStorageExportSettings& settings) {
+std::string BuildConditionalDecoderConfigXml(const std::string& source, const SmStorageExportSettings& settings) {
     try {
         const auto document = CmXmlWrapper::CreateDocument("toolkit");
         const auto encoder = DescribeSource(*document, "zkr")->AddChild("jpeg_encoder");
@@ -171,7 +171,7 @@ std::string BuildConditionalDecoderConfigXml(const SmStorageExportSettings& sett
         const auto decoder = encoder->AddChild("conditional_video_decoder");
         decoder->SetAttributeValue("removable_masks_lifted", settings.removableMasksLifted ? "true" : "false");
         decoder->SetAttributeValue("fail_on_undecodable", "true");
-        decoder->AddChild(CmXmlWrapper::LoadXml(settings.source)->GetDocumentElement());
+        decoder->AddChild(CmXmlWrapper::LoadXml(source)->GetDocumentElement());
         return document->ToString(Utf8);
     } catch (const NmError::CmError&) {
         throw CmConfigurationError<ImConfigurationError::Invalid>(

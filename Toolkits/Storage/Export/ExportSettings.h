@@ -41,9 +41,9 @@ struct SmStorageExportSettings {
 
 SmStorageExportSettings ReadStorageExportSettings(const std::string& description);
 
-// Returns the description of a chain around the inner source that turns masked video into masked JPEG pictures and
+// Returns the description of a chain around a source that turns masked video into masked JPEG pictures and
 // passes everything else. Throws ImConfigurationError.
-std::string BuildConditionalDecoderConfigXml(const SmStorageExportSettings& settings);
+std::string BuildConditionalDecoderConfigXml(const std::string& source, const SmStorageExportSettings& settings);
 // Returns the description of a source that plays the exported table, without an XML declaration, so that a host can
 // nest it in another description. It contains the encryption password.
 std::string BuildStorageSourceConfigXml(const SmStorageExportSettings& settings);

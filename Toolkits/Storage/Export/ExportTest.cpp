@@ -151,33 +151,56 @@ TEST_F(StorageExport, SpansAndCopiesVerify) {
     EXPECT_EQ(Verify(span.text), StatusSuccess);
 }
 
-// The recorder then continues in a new table, whose records lie among those of the archive.
-TEST_F(StorageExport, VerifiesAfterTheClockWasSetBack) {
-    // The clock ran ahead during the archive's last group. The new table's first group overlaps with another one.
-    const CmClip before = Join(MakePictures(0, 15), MakePictures(100, 105)),
-                 after = StampInCodingOrder(MakePictures(20, 40), SmVideoCodec::H264, TimeOf(12) + PictureInterval / 2);
+// A clock was set back, or a camera has sent pictures again. Each recording is a table of its own.
+TEST_F(StorageExport, ARecordingWhoseTimesRepeatIsExportedWhole) {
+    const CmClip later = Join(MakePictures(0, 15), MakePictures(100, 105)),
+                 earlier =
+                     StampInCodingOrder(MakePictures(20, 40), SmVideoCodec::H264, TimeOf(12) + PictureInterval / 2);
+    const struct {
+        const char* name;
+        std::vector<CmClip> recordings;
+    } cases[] = {
+        {"SetBackBySeconds", {MakePictures(0, 30), MakePictures(10, 40, 80)}},
+        {"SetBackWithinAGap", {later, earlier}},
+        {"SetBackAndCorrected", {MakePictures(50, 80), MakePictures(0, 20), MakePictures(80, 95)}},
+        {"SetBackTwice", {MakePictures(40, 80), MakePictures(20, 60, 80), MakePictures(0, 50, 90)}},
+        {"GroupRepeated", {MakePictures(0, 13), MakePictures(10, 20), MakePictures(20, 30)}},
+        {"FirstGroupRepeated", {MakePictures(0, 2), MakePictures(0, 4), MakePictures(0, 3), MakePictures(0, 30)}},
+        {"GapFilledLater", {MakePictures(0, 20), MakePictures(40, 60), MakePictures(20, 40), MakePictures(60, 70)}},
+    };
+    const auto sort = [](CmClip clip) {
+        std::sort(clip.begin(), clip.end(), [](const SmClipPacket& a, const SmClipPacket& b) {
+            return std::tie(a.time, a.bytes) < std::tie(b.time, b.bytes);
+        });
+        return clip;
+    };
     const CmTestServer server;
-    for (const CmClip& pictures : {before, after})
-        CmTestRecording(server, "gate", CmTestRecording::Signed).Add(pictures);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        CmClip recorded;
+        for (const CmClip& clip : c.recordings) {
+            CmTestRecording(server, c.name, CmTestRecording::Signed).Add(clip);
+            recorded = Join(recorded, clip);
+        }
+        const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
+        const SmOutcome outcome = Export({source, Generate, c.name});
+        const CmClip exported = CmTestPlayer(outcome.text).PlayAll();
+        EXPECT_EQ(sort(exported), sort(recorded));
+        EXPECT_EQ(exported, CmTestPlayer(source).PlayAll());
+        EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
 
-    std::vector<CmClip> exported;
-    for (const auto& entry : fs::directory_iterator(server.GetBank())) {
-        const std::string name = entry.path().filename();
-        if (!name.starts_with("gate")) continue;
-        const SmOutcome outcome =
-            Export({server.DescribeSource("<name>" + name + "</name>", "include_archives='no'"), Generate, name});
-        EXPECT_EQ(Verify(outcome.text), StatusSuccess);
-        exported.push_back(CmTestPlayer(outcome.text).PlayAll());
+        const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
+        EXPECT_EQ(CmTestPlayer(copy.text).PlayAll(), exported);
+        EXPECT_EQ(copy.result->GetProperty(SignaturesMissing), nullptr);
+        EXPECT_THAT(CmProgram({"python3", SCRIPT, mFolder / (std::string("copy of ") + c.name) + "/gate"}).ReadAll(),
+                    HasSubstr("records verified"));
+        const SmOutcome span = Export({.source = outcome.text,
+                                       .options = Generate,
+                                       .bank = std::string("span of ") + c.name,
+                                       .begin = TimeOf(12),
+                                       .end = TimeOf(24)});
+        EXPECT_EQ(Verify(span.text), StatusSuccess);
     }
-    EXPECT_THAT(exported, testing::UnorderedElementsAre(before, after));
-
-    // The archive's signature also spans these records of the new table, but does not cover them.
-    const SmOutcome span = Export({.source = server.DescribeSource("<name>gate</name>"),
-                                   .options = Generate,
-                                   .bank = "span",
-                                   .begin = TimeOf(20),
-                                   .end = TimeOf(50)});
-    EXPECT_EQ(CmTestPlayer(span.text).PlayAll(), CmClip(after.begin() + 5, after.end()));
 }
 
 // The records of a table's columns, as a forger sees them.
@@ -267,54 +290,6 @@ TEST_F(StorageExport, VerifiesAcrossTheDeathOfTheServer) {
     EXPECT_EQ(next.GetInitialHash(), last.GetHashOfHashes()) << "The chain goes on.";
 }
 
-// A camera resends its current group after a reconnection, and a host its last one. The second copy is in a new table.
-TEST_F(StorageExport, ARepeatedGroupIsPlayedOnceAndVerifies) {
-    const struct {
-        const char* name;
-        std::vector<std::pair<int, int>> recordings;
-    } cases[] = {{"SecondCopyIsLonger", {{0, 13}, {10, 20}, {20, 30}}},
-                 {"CopiesAreEqual", {{0, 15}, {10, 20}, {20, 30}}},
-                 {"FirstCopyIsLonger", {{0, 15}, {10, 12}, {15, 30}}},
-                 {"ThreeCopies", {{0, 11}, {10, 13}, {10, 30}}},
-                 {"SecondOfThreeIsShortest", {{0, 13}, {10, 11}, {10, 30}}},
-                 {"FourCopiesOfTheFirstGroup", {{0, 2}, {0, 4}, {0, 3}, {0, 30}}}};
-    const CmTestServer server;
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        for (const auto& [begin, end] : c.recordings)
-            CmTestRecording(server, c.name, CmTestRecording::Signed).Add(MakePictures(begin, end));
-        const std::string source = server.DescribeSource(std::string("<name>") + c.name + "</name>");
-        CmTestPlayer player(source);
-        EXPECT_EQ(player.PlayAll(), MakePictures(0, 30));
-        std::vector<std::int64_t> backwards;
-        for (auto status = player->MoveLast(); status == StatusSuccess; status = player->MovePrevious())
-            backwards.push_back(player.At(StatusSuccess));
-        EXPECT_THAT(backwards, ElementsAre(25, 20, 15, 10, 5, 0));
-        const SmOutcome outcome = Export({source, Generate, c.name});
-        EXPECT_EQ(CmTestPlayer(outcome.text).PlayAll(), MakePictures(0, 30));
-        EXPECT_EQ(outcome.result->GetProperty(SignaturesMissing), nullptr);
-        EXPECT_EQ(CmTestPlayer(DescribeBankSource(server.GetBank(), c.name)).PlayAll(), MakePictures(0, 30));
-        const SmOutcome copy = Export({outcome.text, Include, std::string("copy of ") + c.name});
-        EXPECT_EQ(copy.result->GetProperty(SignaturesMissing), nullptr);
-    }
-}
-
-TEST_F(StorageExport, AnHourThatWasRecordedTwiceIsPlayedTwiceButNotExported) {
-    const CmTestServer server;
-    const CmClip first = MakePictures(0, 30), second = MakePictures(10, 40, 80);
-    for (const CmClip& clip : {first, second}) CmTestRecording(server, "gate", CmTestRecording::Signed).Add(clip);
-    const std::string source = server.DescribeSource("<name>gate</name>");
-    EXPECT_EQ(CmTestPlayer(source).PlayAll(), Join(first, second));
-    EXPECT_THAT(
-        [&] {
-            Export({source, "", "twice"});
-        },
-        testing::Throws<ImStreamError>(
-            testing::Property(&ImToolkitError::GetDescription, HasSubstr("two recordings of the same time"))));
-    EXPECT_EQ(Export({.source = source, .options = Generate, .bank = "before", .end = TimeOf(9)}).status,
-              StatusSuccess);
-}
-
 TEST_F(StorageExport, TamperingWithAStoredTableShows) {
     const CmTestServer server;
     CmTestRecording(server, "gate", CmTestRecording::Signed).Add(Join(MakePictures(0, 20), MakePictures(25, 35)));
@@ -353,7 +328,7 @@ TEST_F(StorageExport, TamperingWithAStoredTableShows) {
 
     constexpr char Passes[] = "exported whole", Unverified[] = "Could not verify record",
                    Forged[] = "of signature failed!", Unlinked[] = "link failed!", Missing[] = "were not consumed",
-                   Late[] = "later than their record";
+                   OtherTime[] = "cannot be read";
     const struct {
         const char* name;
         const char *exported, *recorded;  // The outcome under each kind of signatures.
@@ -363,9 +338,15 @@ TEST_F(StorageExport, TamperingWithAStoredTableShows) {
         {"PictureChanged", Unverified, Unverified, [&](auto& media, auto&) { replace(media, changePicture); }},
         {"PictureRemoved", Missing, Missing,
          [&](auto& media, auto&) { replace(media, [](CmClip& group) { group.erase(group.begin() + 2); }); }},
-        {"PacketTimeMovedPastTheSpan", Late, Late,
+        {"PacketTimeMovedPastTheSpan", OtherTime, OtherTime,
          [&](auto& media, auto&) {
              replace(media, [](CmClip& group) { group[0].bytes = MakePictures(200'000, 200'001)[0].bytes; });
+         }},
+        {"RecordMovedByAMinute", OtherTime, OtherTime,
+         [&](auto& media, auto&) {
+             CmClip group = MakePictures(30, 35);
+             for (SmClipPacket& packet : group) packet.time += 60'000;
+             media.back() = MakeGroup(group);
          }},
         {"SignatureBytesChanged", Forged, Passes,
          [&](auto&, auto& signatures) {
@@ -468,6 +449,123 @@ TEST_F(StorageExport, OthersCanCheckTheSignaturesWithOpenSsl) {
                 testing::StartsWith("There is something behind the last record of "));
     EXPECT_THAT(checkWith("/sindex0.idx", [](std::string& bytes) { bytes[4 + 32] ^= 1; }),
                 testing::StartsWith("The index of "));
+}
+
+// Returns a stored record with the times of another one that has the same layout.
+std::string Redate(std::string record, const std::string& other) {
+    constexpr std::size_t times = 2 * sizeof(CmTimeStamp);
+    for (std::size_t at = 0; at < record.size();) {
+        record.replace(at, times, other, at, times);
+        const SmRecordHeader header = SmRecordHeader::Load(reinterpret_cast<const std::uint8_t*>(&record[at]));
+        at += header.subRecordCount != 0 ? SmRecordHeader::Size : header.GetTotalSize();
+    }
+    return record;
+}
+
+// Each of these needs nothing but write access to the folder. The export consists of three tables.
+TEST_F(StorageExport, NobodyCanChangeAnExportWithoutTheKey) {
+    const std::string bank = mFolder / "case";
+    {
+        const CmTestServer server;
+        for (const auto& [begin, end, size] : {std::tuple(20, 50, 64), {10, 40, 65}, {5, 35, 66}})
+            CmTestRecording(server, "gate", CmTestRecording::Signed).Add(MakePictures(begin, end, size));
+        ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate}).status, StatusSuccess);
+        ASSERT_EQ(Export({server.DescribeSource("<name>gate</name>"), Generate, "other"}).status, StatusSuccess);
+    }
+    const auto findArchives = [](const std::string& folder) {
+        std::vector<std::string> archives;
+        for (const auto& entry : fs::directory_iterator(folder))
+            if (entry.path().filename().string().starts_with("gate_")) archives.push_back(entry.path());
+        std::sort(archives.begin(), archives.end());
+        return archives;
+    };
+    ASSERT_EQ(findArchives(bank).size(), 2u);
+    const auto isRefused = [&](const std::string& forged) {
+        const bool passesScript = CmProgram({"python3", SCRIPT, forged + "/gate"}).ReadAll().starts_with("18 records");
+        bool passes = false;
+        try {
+            const SmOutcome outcome =
+                Export({DescribeBankSource(forged, "gate"), "<signing exported_signatures='include'/>",
+                        "scratch" + std::to_string(++mScratchBanks)});
+            passes = outcome.result->GetProperty(SignaturesMissing) == nullptr;
+        } catch (const ImToolkitError&) {
+        }
+        EXPECT_EQ(passes, passesScript);
+        return !passes;
+    };
+
+    using CmStored = std::vector<std::string>;  // Records with their headers.
+    const auto changeColumn = [&](const std::string& column, const std::function<void(CmStored&)>& change) {
+        return [=](const std::string& forged) {
+            const std::string folder = forged + "/gate/" + column;
+            const std::string bytes = ReadText(folder + "/block0.blk");
+            CmStored records;
+            for (std::size_t at = 0, size = 0; at < bytes.size(); at += size) {
+                size = SmRecordHeader::Load(reinterpret_cast<const std::uint8_t*>(&bytes[at])).GetTotalSize();
+                records.push_back(bytes.substr(at, size));
+            }
+            change(records);
+            fs::remove_all(folder);
+            fs::create_directory(folder);
+            std::string changed;
+            for (const std::string& record : records) changed += record;
+            WriteText(folder + "/block0.blk", changed);
+        };
+    };
+    const auto exchange = [](const std::string& a, const std::string& b) {
+        fs::rename(a, a + "~");
+        fs::rename(b, a);
+        fs::rename(a + "~", b);
+    };
+    std::vector<std::pair<std::string, std::function<void(const std::string&)>>> cases{
+        {"Table removed", [&](const auto& forged) { fs::remove_all(findArchives(forged)[1]); }},
+        {"Table repeated",
+         [&](const auto& forged) {
+             const std::string copy = forged + "/gate_copy", recorded = "table:recorded\">";
+             fs::copy(findArchives(forged)[0], copy, fs::copy_options::recursive);
+             for (const std::string& file : {copy + "/config.xml", copy + "/config_copy.xml"})
+                 WriteText(file, ReplaceAll(ReadText(file), recorded + "1", recorded + "2"));
+         }},
+        {"Tables exchanged",
+         [&](const auto& forged) {
+             for (const char* const name : {"/config.xml", "/config_copy.xml"})
+                 exchange(findArchives(forged)[0] + name, findArchives(forged)[1] + name);
+         }},
+        {"Table added",
+         [&](const auto& forged) {
+             fs::copy(findArchives(mFolder / "other")[0], forged + "/gate_added", fs::copy_options::recursive);
+         }},
+    };
+    for (const std::string column : {MediaColumnName, ExportedSignatureColumnName}) {
+        const auto add = [&](const std::string& name, const std::function<void(CmStored&)>& change) {
+            cases.emplace_back(name + " in " + column, changeColumn(column, change));
+        };
+        add("Record removed", [](CmStored& records) { records.erase(records.begin() + 2); });
+        add("Record changed", [](CmStored& records) { records[2][records[2].size() / 2] ^= 1; });
+        add("Record repeated", [](CmStored& records) { records[3] = Redate(records[2], records[3]); });
+        add("Records exchanged", [](CmStored& records) {
+            records = {records[0], records[1], Redate(records[3], records[2]), Redate(records[2], records[3])};
+        });
+        cases.emplace_back("Folder removed: " + column,
+                           [=](const auto& forged) { fs::remove_all(findArchives(forged)[1] + "/" + column); });
+        cases.emplace_back("Folders exchanged: " + column, [=](const auto& forged) {
+            exchange(findArchives(forged)[0] + "/" + column, findArchives(forged)[1] + "/" + column);
+        });
+    }
+    cases.emplace_back("Record added", changeColumn(MediaColumnName, [](CmStored& records) {
+                           const CmRecord added = MakeGroup(MakePictures(100, 105));
+                           records.emplace_back(added.GetSerialized().begin(), added.GetSerialized().end());
+                       }));
+    EXPECT_FALSE(isRefused(bank));
+    for (const auto& [name, forge] : cases) {
+        SCOPED_TRACE(name);
+        const std::string forged = mFolder / "forged";
+        fs::copy(bank, forged, fs::copy_options::recursive);
+        for (const char* const cache : {"/cache.xml", "/synckey"}) fs::remove(forged + cache);
+        forge(forged);
+        EXPECT_TRUE(isRefused(forged));
+        fs::remove_all(forged);
+    }
 }
 
 TEST_F(StorageExport, KeepsSignedBlocksAndBarePicturesAsTheyWereSigned) {
@@ -708,6 +806,9 @@ TEST_F(StorageExport, NamesWhatADamageInsideARecordHasCost) {
         EXPECT_EQ(ValueOf<ImStringProperty>(*outcome.result, RecordsMissing),
                   CmTimeStamp(TimeOf(c.from)).GetAsRFC3339String(true) + "/" +
                       CmTimeStamp(TimeOf(49)).GetAsRFC3339String(true));
+        const SmJob copySignatures{server.DescribeSource("<name>gate</name>"), Generate,
+                                   "signed " + std::to_string(c.picture)};
+        EXPECT_EQ(CodeOf<ImStreamError>([&] { Export(copySignatures); }), ImStreamError::Read);
     }
 }
 
@@ -728,7 +829,7 @@ TEST_F(StorageExport, FailsIfTheSourceGoesBackInTime) {
     const SmRunControl control{[] { return false; }, [] { return std::nullopt; }, {}};
     mCamera.AddRecords(MakePictures(0, 5));
     CmExportSourceFactory factory;
-    CmExportReader reader(factory, Camera(), control, "");
+    CmExportReader reader(factory, {{Camera()}}, control, "");
     ASSERT_TRUE(reader.Connect({}) && reader.MoveTo(TimeOf(0), TimeOf(100)) && reader.Read(TimeOf(100)));
     mCamera.RemoveRecord(TimeOf(0));
     mCamera.AddRecord({MakeMetadataPacket("<early/>", TimeOf(2))});

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Properties/Properties.h"
@@ -14,19 +15,6 @@ using namespace NmDatabase;
 namespace NmToolkit {
 
 using namespace PropertyKeys;
-
-namespace {
-
-// An export goes through time once, so it would leave out the other recording without a word.
-void RequireOneRecording(const ImData& item) {
-    const auto* const twice = dynamic_cast<const ImBooleanProperty*>(item.GetProperty(RecordedTwice));
-    if (twice != nullptr && twice->GetValue())
-        throw CmStreamError<ImStreamError::Read>(
-            "There are two recordings of the same time: " +
-            NmTimeStamp::CmTimeStamp(item.GetBeginTimeStamp()).GetAsRFC3339String(true));
-}
-
-}  // namespace
 
 CmExportWriter::CmExportWriter(const SmStorageExportSettings& settings)
     : mRecordFlags(settings.reexportEnabled ? std::uint64_t{SmMediaRecordFlags::Exported}
@@ -44,11 +32,13 @@ CmExportWriter::CmExportWriter(const SmStorageExportSettings& settings)
 }
 
 CmSignatureWriter CmExportWriter::WriteTo(const char* column) {
-    return [this, column](const CmSignature& signature) { mDatabase.AddSignature(column, signature); };
+    return [this, column](const CmSignature& signature) {
+        mDatabase.AddSignature(column, signature, mRecord.GetBeginTime());
+    };
 }
 
 std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSettings& signing) {
-    std::set<std::string> names{SequenceNumber, HasMotion, PrivacyMask, ExportDisallowed, RecordedTwice, Transcoded};
+    std::set<std::string> names{SequenceNumber, HasMotion, PrivacyMask, ExportDisallowed, Transcoded};
     if (signing.recorded != SmSignatureMode::None) names.insert(RecordedSignatures);
     if (signing.exported != SmSignatureMode::None) names.insert(ExportedSignatures);
     return names;
@@ -56,7 +46,12 @@ std::set<std::string> CmExportWriter::GetRequiredProperties(const SmSigningSetti
 
 void CmExportWriter::Write(const SmExportItem& item) {
     RequireExportAllowed(*item.data);
-    RequireOneRecording(*item.data);
+    if (std::exchange(mBeginsRun, false)) {
+        mSequences.EndSequence();
+        if (mGenerator) mGenerator->WritePending();
+        mDatabase.BeginNextPart();
+    }
+    mHasRecords = true;
     item.CopyTo(mRecord);
     mRecord.SetFlags(mRecordFlags);
     mDatabase.AddMediaRecord(mRecord);
@@ -72,13 +67,20 @@ void CmExportWriter::Verify(CmSignatureChain& chain, const SmExportItem& item, c
                             CmHashedRecord& record) {
     const std::vector<std::uint8_t>* const signature = item.GetBytes(property);
     if (item.isTranscoded) {
-        chain.PassTranscoded();
+        chain.PassGap();
         mSignaturesRemoved = mSignaturesRemoved || signature != nullptr;
     } else if (signature != nullptr) {
         chain.Verify(record, *signature);
     } else {
         chain.PassUnsigned(record.GetBeginTime());
     }
+}
+
+void CmExportWriter::BeginRun() {
+    mBeginsRun = mHasRecords;
+    if (mRecordedChain) mRecordedChain->PassCut();
+    // Nobody could verify a copy of a chain with gaps.
+    if (mExportedChain && mGenerator) mExportedChain->PassCut();
 }
 
 void CmExportWriter::Close(SmTableFate fate) {

@@ -25,6 +25,8 @@ public:
     static std::set<std::string> GetRequiredProperties(const SmSigningSettings& signing);
 
     void Write(const SmExportItem& item);
+    // The times of the next items may repeat earlier ones. The span can leave out what was signed between them.
+    void BeginRun();
     void Close(SmTableFate fate);
     // Returns what the host should know about the signatures, and about records that the reader has left out.
     std::unique_ptr<ImPropertySet> GetResultProperties(const std::string& missingRecords) const;
@@ -35,6 +37,7 @@ private:
 
     const std::uint64_t mRecordFlags;
     NmDatabase::CmRecord mRecord;  // The current item.
+    bool mHasRecords = false, mBeginsRun = false;
     CmExportDatabase mDatabase;
     CmSequenceTracker mSequences{mDatabase};
     std::optional<CmSignatureChain> mRecordedChain, mExportedChain;

@@ -66,13 +66,15 @@ std::uint64_t EstimateExportSize(CmExportReader& reader, const SmStorageExportSe
     const std::int64_t windows = (duration + StepMilliseconds - 1) / StepMilliseconds;
     CmItemMeter meter(settings.signing);
     std::uint64_t total = 0;
-    for (std::int64_t i = 0; i < windows; ++i) {
-        const std::int64_t windowBegin = begin + i * StepMilliseconds, windowEnd = windowBegin + SampleMilliseconds;
-        if (!reader.MoveTo(windowBegin, windowEnd)) break;
-        // The span includes its end, but a window does not.
-        total += meter.MeasureUntil(reader, end <= windowEnd ? end : windowEnd - 1);
-        control.setProgress((i + 1) * 100 / windows);
-    }
+    do {
+        for (std::int64_t i = 0; i < windows; ++i) {
+            const std::int64_t windowBegin = begin + i * StepMilliseconds, windowEnd = windowBegin + SampleMilliseconds;
+            if (!reader.MoveTo(windowBegin, windowEnd)) break;
+            // The span includes its end, but a window does not.
+            total += meter.MeasureUntil(reader, end <= windowEnd ? end : windowEnd - 1);
+            control.setProgress((i + 1) * 100 / windows);
+        }
+    } while (reader.ConnectToNextRun());
 
     const std::int64_t lastWindow = std::min(SampleMilliseconds, duration - (windows - 1) * StepMilliseconds);
     const std::int64_t sampled = (windows - 1) * SampleMilliseconds + lastWindow;

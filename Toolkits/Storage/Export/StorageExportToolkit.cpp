@@ -16,18 +16,30 @@ namespace {
 
 constexpr std::int64_t Complete = 100;
 
+// Nobody who verifies copied signatures could tell an unreadable record from a removed one.
+void RequireWholeRecords(const CmExportReader& reader, const SmStorageExportSettings& settings) {
+    const SmSigningSettings& signing = settings.signing;
+    if (signing.recorded != SmSignatureMode::Include && signing.exported != SmSignatureMode::Include) return;
+    const std::string missing = reader.DescribeMissingRecords(settings.span);
+    if (!missing.empty())
+        throw CmStreamError<ImStreamError::Read>("Signatures are copied, but these records cannot be read: " + missing);
+}
+
 // Returns whether there was anything to copy.
-bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const NmTimeStamp::CmTimeSlice& span,
+bool CopySpan(CmExportReader& reader, CmExportWriter& writer, const SmStorageExportSettings& settings,
               const SmRunControl& control) {
+    const NmTimeStamp::CmTimeSlice& span = settings.span;
     const std::int64_t begin = span.GetBegin().GetAsMilliseconds(), end = span.GetEnd().GetAsMilliseconds();
     if (!reader.MoveTo(begin, end)) return false;
     bool copied = false;
     while (const std::optional<SmExportItem> item = reader.Read(end)) {
+        RequireWholeRecords(reader, settings);
         writer.Write(*item);
         copied = true;
         control.setProgress(end == begin ? Complete
                                          : (item->data->GetBeginTimeStamp() - begin) * Complete / (end - begin));
     }
+    RequireWholeRecords(reader, settings);
     return copied;
 }
 
@@ -65,7 +77,10 @@ std::uint32_t CmQVKStorageExportToolkit::Run(const Work& work) {
 std::uint32_t CmQVKStorageExportToolkit::Export(ImData*& result, std::string* text) {
     result = nullptr;
     const SmRunControl control = MakeControl([this] { return mStop != SmStop::No; });
-    CmExportReader reader(mExportSources, BuildConditionalDecoderConfigXml(GetSettings()), control,
+    const SmStorageExportSettings& settings = GetSettings();
+    std::vector<SmRecordingRun> runs = FindRecordingRuns(settings.source, settings.span, control.isCancelled);
+    for (SmRecordingRun& run : runs) run.source = BuildConditionalDecoderConfigXml(run.source, settings);
+    CmExportReader reader(mExportSources, std::move(runs), control,
                           "Received two consecutive data records with same time stamp: ");
     return Run([&] { return RunExport(reader, control, result, text); });
 }
@@ -78,11 +93,12 @@ std::uint32_t CmQVKStorageExportToolkit::RunExport(CmExportReader& reader, const
         !bankLock.Acquire(control.isCancelled))
         return StatusEnded;
 
-    // Nobody who verifies copied signatures could tell an unreadable record from a removed one.
-    if (settings.signing.recorded != SmSignatureMode::Include && settings.signing.exported != SmSignatureMode::Include)
-        reader.PassUnreadableRecords();
     CmExportWriter writer(settings);
-    const bool copied = CopySpan(reader, writer, settings.span, control);
+    bool copied = CopySpan(reader, writer, settings, control);
+    while (reader.ConnectToNextRun()) {
+        writer.BeginRun();
+        copied = CopySpan(reader, writer, settings, control) || copied;
+    }
     const SmStop stop = mStop;
     writer.Close(stop == SmStop::DeleteTable ? SmTableFate::Delete : SmTableFate::Keep);
     if (stop == SmStop::DeleteTable) bankLock.RemoveCreatedFolders();
@@ -105,9 +121,8 @@ std::uint32_t CmQVKStorageExportToolkit::Estimate(std::uint64_t& size) {
     mAborted = false;
     const SmStorageExportSettings& settings = GetSettings();
     const SmRunControl control = MakeControl([this] { return mAborted.load(); });
-    CmExportReader reader(mEstimateSources, settings.source, control,
-                          "Estimation received two consecutive data records with same time stamp: ");
-    reader.PassUnreadableRecords();
+    CmExportReader reader(mEstimateSources, FindRecordingRuns(settings.source, settings.span, control.isCancelled),
+                          control, "Estimation received two consecutive data records with same time stamp: ");
     return Run([&] {
         size = EstimateExportSize(reader, settings, control);
         return mAborted ? StatusEnded : StatusSuccess;

@@ -25,7 +25,7 @@ from xml.etree import ElementTree
 
 MEDIA = "7ea9b53b-749e-420b-891b-43b238f6144e"
 SIGNATURES = "2df16e48-06be-11e1-a0ff-e1314924019b"
-LARGEST_CORRECTION = 1000  # Milliseconds by which a recorder may have moved a camera's time.
+LARGEST_CORRECTION = 10_000  # Milliseconds by which a recorder may have moved a camera's time.
 
 
 class Archive:
@@ -45,21 +45,22 @@ class Archive:
 
 
 def read_signature(data):
-    """Returns the initial hash, the signature bytes, the mark and the key. The stored digests are not trusted."""
+    """Returns the initial hash, the digests, the signature bytes, the mark and the key."""
     archive = Archive(data)
     archive.numbers(3)  # Tracking, version and object number.
     initial = archive.string()
     _, _, count, _ = archive.numbers(4)
     archive.numbers(6)  # The class information of the first entry.
+    digests = []
     for _ in range(count):
         archive.numbers(2)
-        archive.string()
+        digests.append(archive.string())
     signature = archive.string()
     mark = b"\xff" if archive.numbers(1) == [1] else b"\x00"
     archive.numbers(4)  # The class information of the certificate.
     archive.string()  # Its identity.
     archive.numbers(2)  # The class information of the key.
-    return initial, signature, mark, archive.string()
+    return initial, digests, signature, mark, archive.string()
 
 
 def digest(data):
@@ -216,10 +217,10 @@ def main(certificate, records):
     for number, (archive, packets) in enumerate(records, 1):
         if archive is None:
             sys.exit(f"Record {number} has no signature")
-        initial, signature, mark, key = read_signature(archive)
-        signed = digest((signed or initial) + b"".join(map(digest, packets)) + mark)
+        initial, digests, signature, mark, key = read_signature(archive)
+        signed = digest((signed or initial) + b"".join(digests) + mark)
         signer = signer or key
-        if key != signer or not verifies(key, signature, signed):
+        if digests != list(map(digest, packets)) or key != signer or not verifies(key, signature, signed):
             sys.exit(f"Record {number} does not verify")
     if not number:
         sys.exit("There are no records")

@@ -1,11 +1,10 @@
-// Verifies a run of records, in order of time, against the signatures that came with them (doc/database-export.md).
+// Verifies a run of records, in the order in which they were signed, against the signatures that came with them
+// (doc/database-export.md).
 //
-// Each signature must be genuine and link to the one before it. A new chain may begin only where the old one has ended,
-// or after records without a signature, because a recorder that was killed could not end its chain. From the first
-// verified record to the last, every signed hash must belong to a record of the run.
-//
-// Cameras repeat a group of pictures after a reconnection. The run then holds the longer copy of it, but both copies
-// were signed. So a hash also counts as used if its picture is part of the other copy.
+// The hashes of a signature belong to the records that come with it, one for one and in order. Each signature must be
+// genuine and link to the one before it. A new chain may begin only where the old one has ended, or after records
+// without a signature, because a recorder that was killed could not end its chain. Signed records may be missing only
+// before the first record, after the last one, and where PassGap or PassCut says so.
 //
 // Not thread-safe. A mismatch throws ImSigningError. Bytes that are no signature throw NmError::CmError, or
 // std::exception for an unknown hashing algorithm. Do not use the chain after a failure.
@@ -39,36 +38,38 @@ public:
     CmSignatureChain(const CmSignatureChain&) = delete;
     CmSignatureChain& operator=(const CmSignatureChain&) = delete;
 
-    // Call one of these three for every record.
+    // Call one of these two for every record.
     void Verify(CmHashedRecord& record, std::span<const std::uint8_t> signatureBytes);
     void PassUnsigned(NmTimeStamp::CmTimeStamp time);
-    // A transcoded record stands for an unknown number of signed ones, so a new chain starts after it.
-    void PassTranscoded() { mFollowsVerifiedRecord = false; }
+    // An unknown number of signed records is left out here.
+    void PassGap() { mFollowsVerifiedRecord = false; }
+    // The same may be true here. If records are missing, they count as unverified.
+    void PassCut() { mFollowsCut = true; }
 
     // Returns true once a provisional signature has been met. Nothing is verified from there on.
     bool IsAbandoned() const { return mAbandoned; }
-    // Returns true if a record came without a signature, or after the chain was abandoned.
+    // Returns true if a record came without a signature or after the chain was abandoned, or is missing at a cut.
     bool HasUnverifiedRecords() const { return mHasUnverifiedRecords; }
     // Returns true if two signatures carry different keys.
     bool HasKeyChanged() const { return mHasKeyChanged; }
 
 private:
-    using CmHashMap = NmDatabase::CmSignature::CmHashMap;
+    using CmHashes = NmDatabase::CmSignature::CmHashMap;
 
-    void CheckSignature(const NmDatabase::CmSignature& signature);
-    void AdoptSignature(NmDatabase::CmSignature signature);
+    void Adopt(NmDatabase::CmSignature signature);
+    void CheckContinuation(const NmDatabase::CmSignature& signature);
     void VerifyRecord(CmHashedRecord& record);
-    void SettleOpenHashes(const NmDatabase::CmRecordHashes& hashes);
+    bool MayMissRecords();
 
     const SmKind mKind;
     const CmSignatureWriter mWriter;
     std::vector<std::uint8_t> mSignatureBytes;
-    std::optional<NmDatabase::CmSignature> mSignature, mPrevious;
-    CmHashMap::const_iterator mNextHash;  // The first one that no record has used.
-    CmHashMap mOpenHashes;                // Those of earlier signatures, whose pictures must come in a second copy.
+    std::optional<NmDatabase::CmSignature> mSignature;
+    CmHashes::const_iterator mNextHash;   // The first one that no record has used.
     bool mFollowsVerifiedRecord = false;  // If true, no hash or link may be skipped.
     bool mFollowsUnsignedRecord = false;  // There was one since the last verified record.
-    std::set<std::string> mOpenLinks;     // Links from signatures that were followed by unsigned records.
+    bool mFollowsCut = false;             // The same for a cut.
+    std::set<std::string> mOpenLinks;     // Of chains that killed recorders have left. Each can go on in a later table.
     std::optional<NmTimeStamp::CmTimeStamp> mFirstUnsignedTime;
     bool mAbandoned = false;
     bool mHasUnverifiedRecords = false;

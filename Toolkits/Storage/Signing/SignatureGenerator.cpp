@@ -3,25 +3,24 @@
 namespace NmToolkit {
 
 void CmSignatureGenerator::Add(CmHashedRecord& record) {
+    WritePending();
     constexpr auto algorithm = NmDatabase::signing_algorithm_t::Sha2;
-    NmDatabase::CmSignature signature;
-    signature.SetHashingAlgorithm(algorithm);
-    signature.AddHashes(record.GetHashes(algorithm));
-    if (mPending) signature.SetInitialHash(WritePending());
-    mPending = std::move(signature);
+    mPending.emplace();
+    mPending->SetHashingAlgorithm(algorithm);
+    mPending->AddHashes(record.GetHashes(algorithm));
+    mPending->SetInitialHash(mLink);
 }
 
-void CmSignatureGenerator::Finish() {
+void CmSignatureGenerator::WritePending() {
     if (!mPending) return;
-    mPending->SetUnchained(true);
-    WritePending();
+    mLink = mPending->Sign(mCertificate);
+    mWriter(*mPending);
     mPending.reset();
 }
 
-std::string CmSignatureGenerator::WritePending() {
-    std::string link = mPending->Sign(mCertificate);
-    mWriter(*mPending);
-    return link;
+void CmSignatureGenerator::Finish() {
+    if (mPending) mPending->SetUnchained(true);
+    WritePending();
 }
 
 }  // namespace NmToolkit

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "Toolkits/Storage/Signing/SignatureChain.h"
 
@@ -17,15 +18,15 @@ public:
         : mCertificate(std::move(certificate)), mWriter(std::move(writer)) {}
 
     void Add(CmHashedRecord& record);
+    // Call this between two records if the next signature goes to another place.
+    void WritePending();
     void Finish();
 
 private:
-    // Returns the link to the next signature.
-    std::string WritePending();
-
     const NmDatabase::CmCertificate mCertificate;
     const CmSignatureWriter mWriter;
     std::optional<NmDatabase::CmSignature> mPending;
+    std::string mLink;  // The initial hash of the next signature.
 };
 
 }  // namespace NmToolkit

@@ -67,7 +67,7 @@ std::string Check(CmSignatureChain::SmKind kind, const CmRun& run, CmSignatureWr
         for (const SmItem& item : run) {
             CmHashedRecord record(item.record);
             if (item.transcoded)
-                chain.PassTranscoded();
+                chain.PassGap();
             else if (item.signature)
                 chain.Verify(record, *item.signature);
             else
@@ -189,24 +189,44 @@ TEST(SignatureChain, AcceptsAndRefusesByItsKind) {
     }
 }
 
-// After a reconnection, the first table ends with a copy of the group with which the second begins.
-TEST(SignatureChain, AcceptsTheLongerCopyOfARepeatedGroup) {
-    const auto makeCopy = [](int pictures) {
-        std::vector<SmRecordData> parts;
-        for (int i = 0; i < pictures; ++i) parts.push_back({CmTimeStamp(2000 + i), CmTimeStamp(2000 + i), 0, 3, "key"});
-        return SmItem{CmRecord(parts)};
-    };
-    for (const auto& [first, second] : {std::pair(2, 5), {5, 5}, {5, 2}}) {
-        SCOPED_TRACE(std::to_string(first) + " and " + std::to_string(second));
-        CmRun before{{MakeGroup(0)}, {MakeGroup(1)}, makeCopy(first)}, after{makeCopy(second), {MakeGroup(3)}};
-        Sign(before, 0, 3, "", 0, true);
-        Sign(after, 0, 2, "");
-        (first > second ? after : before).erase(first > second ? after.begin() : before.end() - 1);
-        before.insert(before.end(), after.begin(), after.end());
-        EXPECT_EQ(Check(Recorded, before), "");
-        before.erase(before.begin() + 2);
-        EXPECT_EQ(Check(Recorded, before), "Some hashes were not consumed from signature!") << "Both are gone.";
+// The times of the hashes are not signed.
+TEST(SignatureChain, MissesARecordWhoseHashesWereGivenOtherTimes) {
+    for (const std::int64_t time : {4102444800000L, 3000L, 1041L}) {
+        SCOPED_TRACE(time);
+        CmRun run = MakeRun();
+        for (int i = 0; i < 3; ++i) {
+            std::string text(run[i].signature->begin(), run[i].signature->end());
+            for (const int part : {0, 40}) {
+                const auto write = [&](std::int64_t each) {
+                    return " " + std::to_string(each + part) + " " + std::to_string(each + part) + " ";
+                };
+                text.replace(text.find(write(2000)), write(2000).size(), write(time));
+            }
+            run[i].signature = CmBytes(text.begin(), text.end());
+        }
+        run.erase(run.begin() + 2);
+        EXPECT_NE(Check(Recorded, run), "");
+        EXPECT_NE(Check(Exported, run), "");
     }
+}
+
+TEST(SignatureChain, FollowsATableThatIsThinnedWhileItIsRead) {
+    CmRun run = MakeRun();
+    auto source = std::make_unique<CmSignature>();
+    source->DeserializeFromByteArray(*run[3].signature);
+    CmSignature thinned;
+    thinned.SetHashingAlgorithm(signing_algorithm_t::Sha2);
+    for (const int kept : {3, 5}) thinned.AddHashes(CalculateRecordHashes(run[kept].record, signing_algorithm_t::Sha2));
+    thinned.SetSourceSignature(std::move(source));
+    thinned.Sign(GetCertificate(1));
+    run[5].signature = ToBytes(thinned);
+    run.erase(run.begin() + 4);
+    CmSignatureChain chain(Recorded, {});
+    for (const SmItem& item : run) {
+        CmHashedRecord record(item.record);
+        chain.Verify(record, *item.signature);
+    }
+    EXPECT_TRUE(chain.HasUnverifiedRecords()) << "Nobody can tell what the thinning has removed.";
 }
 
 TEST(SignatureChain, TellsWhatItCouldNotVerify) {

@@ -35,7 +35,6 @@ struct SmFetchedRecords {
     std::array<std::shared_ptr<const CmRecord>, ColumnNames.size()> records;
     CmTimeSlice previous, next;       // The neighbours of the media record.
     std::vector<CmTimeSlice> motion;  // The periods of motion that overlap the media record.
-    bool recordedTwice = false;       // Another recording has media of the same time.
 };
 
 struct SmStorageProperty {
@@ -50,6 +49,9 @@ struct SmStorageProperty {
 };
 
 namespace {
+
+// The milliseconds by which a recorder may have moved a camera's times.
+constexpr std::int64_t LargestCorrection = 10'000;
 
 const char* GetName(SmStorageColumn column) { return ColumnNames[static_cast<std::size_t>(column)]; }
 
@@ -80,10 +82,6 @@ ImProperty* ReadExportDisallowed(const SmFetchedRecords&, const CmRecord& media)
     return new CmBooleanProperty((media.GetFlags() & SmMediaRecordFlags::ExportDisallowed) != 0);
 }
 
-ImProperty* ReadRecordedTwice(const SmFetchedRecords& fetched, const CmRecord&) {
-    return new CmBooleanProperty(fetched.recordedTwice);
-}
-
 using enum SmStorageProperty::SmTraits;
 constexpr auto Begin = &CmTimeSlice::GetBegin, End = &CmTimeSlice::GetEnd;
 
@@ -97,7 +95,6 @@ constexpr SmStorageProperty StorageProperties[] = {
     {PropertyKeys::RecordedSignatures, RecordedSignatures, ForExport, ReadPayload<RecordedSignatures>},
     {PropertyKeys::ExportedSignatures, ExportedSignatures, ForExport, ReadPayload<ExportedSignatures>},
     {PropertyKeys::ExportDisallowed, Media, Mergeable | ForExport, ReadExportDisallowed},
-    {PropertyKeys::RecordedTwice, Media, ForExport, ReadRecordedTwice},
     {PropertyKeys::MotionLevelGrid, MotionLevelGrid, None, ReadPayload<MotionLevelGrid>},
     {"Motion_Sequence", Motion, None, nullptr},
     {"Recording_Sequence", Sequence, Mergeable, nullptr},
@@ -185,7 +182,6 @@ std::unique_ptr<ImData> CmRecordReader::Read() {
     SmFetchedRecords fetched;
     std::vector<SmRecordRequest> requests(mColumns.size());
     if (mNeedsNeighbours) requests.front() = {nullptr, &fetched.previous, &fetched.next};
-    if (mIsExported) requests.front().isRecordedTwice = &fetched.recordedTwice;
     mCursor->GetRecords(mColumnIds, requests);
     for (std::size_t i = 0; i < mColumns.size(); ++i)
         fetched.records[static_cast<std::size_t>(mColumns[i])] = std::move(requests[i].record);
@@ -236,10 +232,12 @@ std::unique_ptr<ImData> CmRecordReader::MakeMedia(SmFetchedRecords& fetched) {
     std::unique_ptr<ImData> data = factory.CreateMediaData(packets, parts.front().GetBeginTime(),
                                                            std::move(partProperties), MakeProperties(fetched, nullptr));
     if (!data) NM_THROW(CmError, "The record does not hold valid media packets!");
-    // An export would take a damaged or forged time for the end of its span, and leave out the rest unverified.
-    if (mIsExported && data->GetBeginTimeStamp() > record.GetEndTime().GetAsMilliseconds())
-        NM_THROW(CmError,
-                 "The packets are later than their record at " + record.GetBeginTime().GetAsRFC3339String(true) + "!");
+    // An export goes by the packets' times, so a damaged or forged one could end it early.
+    const std::int64_t time = data->GetBeginTimeStamp();
+    if (mIsExported && (time > record.GetEndTime().GetAsMilliseconds() ||
+                        time < record.GetBeginTime().GetAsMilliseconds() - LargestCorrection))
+        NM_THROW(CmError, "The packets do not have the time of their record at " +
+                              record.GetBeginTime().GetAsRFC3339String(true) + "!");
     return data;
 }
 

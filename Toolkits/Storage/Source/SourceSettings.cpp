@@ -41,6 +41,12 @@ SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper
         ReportUnknownValue(tablePath + "/@include_archives", archives);
     settings.primaryColumn = ToColumn(GetAttribute(*table, "column"), tablePath + "/@column");
 
+    std::int64_t milliseconds = 0;
+    if (table->GetAttributeValue("recorded_from", milliseconds))
+        settings.recorded.first = NmTimeStamp::CmTimeStamp(milliseconds);
+    if (table->GetAttributeValue("recorded_to", milliseconds))
+        settings.recorded.last = NmTimeStamp::CmTimeStamp(milliseconds);
+
     for (const auto& name : table->SelectNodes("name"))
         if (!name->GetValue(settings.tableNames.emplace_back())) throw CmMissingValue("/toolkit/config/table/name");
     if (settings.tableNames.empty()) throw CmMissingValue("/toolkit/config/table/name");

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "Database/ArchiveMap/ArchiveTable.h"
 #include "Primitives/Xerces/Xerces.h"
 
 namespace NmToolkit {
@@ -22,6 +23,7 @@ struct SmStorageSourceSettings {
     bool includeArchives = true;
     SmStorageColumn primaryColumn = SmStorageColumn::Media;  // The column that the moves follow.
     std::vector<SmStorageBankEntry> banks;
+    NmDatabase::SmRecordedSpan recorded;
 };
 
 SmStorageSourceSettings ReadStorageSourceSettings(NmXerces::CmXmlDocumentWrapper& description,

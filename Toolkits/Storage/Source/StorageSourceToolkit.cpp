@@ -1,5 +1,6 @@
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
+#include <algorithm>
 #include <list>
 #include <optional>
 #include <vector>
@@ -38,6 +39,23 @@ public:
 
     // Returns null while none of the tables exists.
     CmRecordReader* GetReader() const { return mReader.get(); }
+
+    std::optional<std::vector<SmNamedTable>> GetRecordedTables() {
+        std::vector<SmNamedTable> tables;
+        if (!mSettings.includeArchives) return tables;
+        for (const std::string& name : mSettings.tableNames) {
+            if (!Exists(name)) continue;
+            CmClientTable* const table = mConnection->OpenTable(name);
+            const auto recorded = table->GetRecordedTables();
+            mConnection->CloseTable(table);
+            if (!recorded) return std::nullopt;
+            for (const SmRecordedTable& each : *recorded) tables.push_back({name, each});
+        }
+        std::stable_sort(tables.begin(), tables.end(), [](const SmNamedTable& a, const SmNamedTable& b) {
+            return a.table.recorded < b.table.recorded;
+        });
+        return tables;
+    }
 
     std::set<std::string> GetSupportedProperties() const {
         return mReader ? mReader->GetSupportedProperties()
@@ -94,8 +112,9 @@ private:
         if (missing != 0 && !mSettings.includeArchives) NM_THROW(CmError, "Not all of the tables can be opened.");
         const SmArchives archives = mSettings.includeArchives ? SmArchives::Include : SmArchives::Exclude;
         mReader = names.empty() ? nullptr
-                                : std::make_unique<CmRecordReader>(mConnection->OpenTableReadCursor(names, archives),
-                                                                   mSettings, mRequested);
+                                : std::make_unique<CmRecordReader>(
+                                      mConnection->OpenTableReadCursor(names, archives, mSettings.recorded), mSettings,
+                                      mRequested);
         mMissingTables = missing;
     }
 
@@ -174,6 +193,11 @@ void CmQVKStorageSourceToolkit::ConnectSimple(std::uint64_t timeout) {
 void CmQVKStorageSourceToolkit::Disconnect() {
     const CmScopedCriticalSectionLock lock(mLock);
     mPlayback.reset();
+}
+
+std::optional<std::vector<SmNamedTable>> CmQVKStorageSourceToolkit::GetRecordedTables() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return GetPlayback().GetRecordedTables();
 }
 
 // --- Playback ---

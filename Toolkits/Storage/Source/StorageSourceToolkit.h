@@ -9,9 +9,12 @@
 #include <Ostrakit/Toolkit.h>
 
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
+#include "Database/ArchiveMap/ArchiveTable.h"
 #include "Primitives/Lock/CriticalSection.h"
 #include "Toolkits/Framework/Factory/ToolkitFactory.h"
 
@@ -23,6 +26,12 @@ namespace NmToolkit {
 
 class CmQVKStorageServerToolkit;
 struct SmStorageSourceSettings;
+
+// A table, and the name under which the source plays it.
+struct SmNamedTable {
+    std::string name;
+    NmDatabase::SmRecordedTable table;
+};
 
 class CmQVKStorageSourceToolkit final : public ImPlaybackSourceToolkit {
 public:
@@ -36,6 +45,10 @@ public:
     void Disconnect() override;
     void UpdateConfigurationList(const ConfigurationList&) override {}
     void UpdateConfiguration(const std::string&, const std::string&) override {}
+
+    // Returns the tables with media, in the order in which they were recorded, and none if the archives are left out.
+    // Returns nothing while one of them waits for its repair after a crash. The source must be connected.
+    std::optional<std::vector<SmNamedTable>> GetRecordedTables();
 
     std::uint32_t MoveFirst() override;
     std::uint32_t MoveLast() override;
