@@ -30,9 +30,9 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
 constexpr bool DisksAreTakenOut = false;      // A camera that went on in another bank is refused when its disk returns.
 constexpr bool RepairsAreSlow = false;        // Deleting or renaming a camera misses what waits for its repair.
-constexpr bool CamerasWaitForEvents = false;  // A table that waits isn't split, so its archive is thinned too early.
+constexpr bool CamerasWaitForEvents = true;  // A table that waits isn't split, so its archive is thinned too early.
 constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
-constexpr bool PreBuffersSurviveRestarts = false;
+constexpr bool PreBuffersSurviveRestarts = true;
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
