@@ -27,11 +27,11 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 }  // namespace
 
 // Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
-constexpr bool DisksAreTakenOut = false;      // A camera that went on in another bank is refused when its disk returns.
-constexpr bool RepairsAreSlow = false;        // Deleting or renaming a camera misses what waits for its repair.
+constexpr bool ClocksJump = false;           // Some records are played twice, and others not at all.
+constexpr bool DisksAreTakenOut = false;     // A camera that went on in another bank is refused when its disk returns.
+constexpr bool RepairsAreSlow = false;       // Deleting or renaming a camera misses what waits for its repair.
 constexpr bool CamerasWaitForEvents = true;  // A table that waits isn't split, so its archive is thinned too early.
-constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
+constexpr bool PreBuffersAreOnDisk = false;  // Dropped records come back after a kill.
 constexpr bool PreBuffersSurviveRestarts = true;
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
@@ -202,7 +202,7 @@ void CmSite::AddSticker() {
     const std::string id = "case " + std::to_string(mDiary.size());
     const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * Draw(10));
     if (Ask([&] { mDatabase->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); }))
-        camera.expected.stickers[id] = time;
+        camera.expected.AddSticker(id, time, mNow);
     Note(camera.name + " " + id + " " + time.GetAsString());
 }
 
