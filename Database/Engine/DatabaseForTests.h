@@ -64,14 +64,14 @@ public:
         for (int number = begin; number < end; ++number) Write(number, PayloadOfRecord(number));
     }
     void Write(int number, const std::string& payload) {
-        Write({TimeOfRecord(number), TimeOfRecord(number + 1)}, payload);
-    }
-    void Write(const NmTimeStamp::CmTimeSlice& time, const std::string& payload) {
         static const std::string column = NmDatabase::MediaColumnName;
-        NmDatabase::CmRecord record(
-            NmDatabase::SmRecordData{time.GetBegin(), time.GetEnd(), 0, payload.size(), payload.data()});
+        NmDatabase::CmRecord record(NmDatabase::SmRecordData{TimeOfRecord(number), TimeOfRecord(number + 1), 0,
+                                                             payload.size(), payload.data()});
         const NmDatabase::SmRecordToWrite toWrite{&record};
-        mDatabase.Public_AddRecords(mState, *mTable, mCursor, {&column, 1}, {&toWrite, 1});
+        Write({&column, 1}, {&toWrite, 1});
+    }
+    void Write(NmDatabase::CmColumnNames columns, NmDatabase::CmRecordsToWrite records) {
+        mDatabase.Public_AddRecords(mState, *mTable, mCursor, columns, records);
     }
     void Close() {
         if (mCursor != nullptr) mDatabase.Public_CloseTableWriteCursor(*mTable, std::exchange(mCursor, nullptr));

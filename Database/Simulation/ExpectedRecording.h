@@ -31,6 +31,7 @@ struct SmExpectedRecord {
     CmTimeSlice time;     // By the camera's clock.
     CmTimeStamp arrival;  // By the server's clock.
     SmFate fate = SmFate::Unknown;
+    bool hasMotion = false;  // Also false if the server was killed meanwhile.
 };
 
 // While a disk is away or a table waits for its repair, recordings may be missing.
