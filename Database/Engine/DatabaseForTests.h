@@ -21,7 +21,6 @@
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Database/Workers/Monitors.h"
-#include "Database/Workers/RepairThread.h"
 
 namespace NmTesting {
 
@@ -136,8 +135,7 @@ private:
     const std::function<bool()> mStep;
 };
 
-class CmTestDatabase final : private NmDatabase::ImRepairThread,
-                             private NmDatabase::ImArchiveScheduleMonitor,
+class CmTestDatabase final : private NmDatabase::ImArchiveScheduleMonitor,
                              private NmDatabase::ImArchiveTaskManager,
                              private NmDatabase::ImBankAvailabilityMonitor {
 public:
@@ -162,7 +160,8 @@ public:
 
     // Stops the database if it runs, starts a new one with the banks, and does their repairs.
     void Start(std::initializer_list<const char*> banks) {
-        Start(banks, {events, archiveMap, *this, *this, *this, *this, repairInfo});
+        Start(banks, {events, archiveMap, *this, *this, *this, repairInfo});
+        RunRepairs();
     }
     // For a test that brings real workers.
     void Start(std::initializer_list<const char*> banks, const NmDatabase::SmEngineServices& services) {
@@ -170,22 +169,14 @@ public:
         mDatabase.emplace(configuration, services);
         mDatabase->Open();
         for (const char* const bank : banks) mDatabase->Public_AddBank(Describe(bank));
-        RunRepairs();
     }
     void Stop() {
         mDatabase.reset();
-        TakeQueuedRepairs();
         const std::lock_guard lock(mLock);
         mArchivings.clear();
         mDeletions.clear();
     }
-    std::list<NmFile::CmDirectory> TakeQueuedRepairs() {
-        const std::lock_guard lock(mLock);
-        return std::exchange(mRepairs, {});
-    }
-    void RunRepairs() {
-        for (const NmFile::CmDirectory& directory : TakeQueuedRepairs()) mDatabase->RepairTable(directory, repairInfo);
-    }
+    void RunRepairs() { mDatabase->RunRepairs(); }
 
     // Returns the number of tasks.
     std::size_t RunTasks(CmTestProgress progress = CmTestProgress()) {
@@ -233,12 +224,6 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
-    NmDatabase::SmRepairProgress GetRepairProgress() const override { return {}; }
-    bool IsRepairing() const override { return false; }
-    void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override {
-        const std::lock_guard lock(mLock);
-        mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());
-    }
     void TriggerCheck() override {}
     bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override {
         request.dropBuffered = NmDatabase::SmDropBuffered::All;
@@ -261,7 +246,6 @@ private:
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     std::mutex mLock;
-    std::list<NmFile::CmDirectory> mRepairs;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
     std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
     std::optional<NmDatabase::CmDatabase> mDatabase;
