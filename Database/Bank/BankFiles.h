@@ -21,7 +21,6 @@ inline constexpr char CorruptCacheFileName[] = "cache.xml,corrupt";
 inline constexpr char SyncKeyFileName[] = "synckey";
 inline constexpr char DisplayNameFileName[] = "desktop.ini";
 inline constexpr char IdentityCheckFileName[] = "identitycheck.txt";
-inline constexpr char PostponedRepairsFileName[] = "postponed_repairs.txt";
 inline constexpr char OwnerFileName[] = "bank_owner.txt";
 inline constexpr char StickerFileName[] = "stickers.xml";
 inline constexpr char TemporaryStickerFileName[] = "stickers.xml.tmp";
@@ -29,7 +28,7 @@ inline constexpr char CorruptStickerFileName[] = "stickers.xml,corrupt";
 inline constexpr char StickerCopyFileName[] = "stickers_copy.xml";
 inline constexpr char LostAndFoundName[] = "lost+found";
 inline constexpr const char* ObsoleteFileNames[] = {"archives_cache.xml", "archives_cache.xml,corrupt",
-                                                    "config.backup.xml"};
+                                                    "config.backup.xml", "postponed_repairs.txt"};
 
 // Returns false for an empty or blank name, "." and "..", a name with a slash, a backslash, a control character or
 // invalid UTF-8, and for "lost+found" and the names of the bank's own files in any letter case.

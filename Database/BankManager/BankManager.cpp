@@ -19,34 +19,47 @@ auto HasAlternateId(const std::string& alternateId) {
 
 }  // namespace
 
-// --- Lookups ---
+// --- Records ---
 
-std::list<CmBankManager::BankEntry> CmBankManager::CopyBanks() const {
+const CmBankManager::SmRecord* CmBankManager::FindRecord(const CmDirectory& directory) const {
+    const auto record = std::find_if(mRecords.begin(), mRecords.end(),
+                                     [&](const SmRecord& each) { return each.directory == directory; });
+    return record != mRecords.end() ? &*record : nullptr;
+}
+
+CmBankManager::SmRecord* CmBankManager::FindRecord(const CmDirectory& directory) {
+    return const_cast<SmRecord*>(std::as_const(*this).FindRecord(directory));
+}
+
+CmBankManager::SmRecord& CmBankManager::GetRecord(const CmDirectory& directory) {
+    if (SmRecord* const record = FindRecord(directory)) return *record;
+    return mRecords.emplace_back(SmRecord{.directory = directory});
+}
+
+std::list<CmBankManager::SmRecord> CmBankManager::CopyBanks() const {
+    std::list<SmRecord> banks;
     const CmScopedCriticalSectionLock lock(mLock);
-    return mBanks;
+    std::copy_if(mRecords.begin(), mRecords.end(), std::back_inserter(banks),
+                 [](const SmRecord& record) { return record.IsInUse(); });
+    return banks;
 }
 
 template <class Predicate>
 std::shared_ptr<ImStorageBank> CmBankManager::FindBank(const Predicate& matches) const {
     const CmScopedCriticalSectionLock lock(mLock);
-    for (const BankEntry& entry : mBanks)
-        if (matches(*entry.bank)) return entry.bank;
+    for (const SmRecord& record : mRecords)
+        if (record.IsInUse() && matches(*record.bank)) return record.bank;
     return nullptr;
 }
+
+// --- Look-ups ---
 
 CmDirectory CmBankManager::Locate(const CmDirectory& given) const {
     const std::string absolute = MakeAbsolutePath(given.GetPath());
     if (absolute == given.GetPath()) return given;
     const CmScopedCriticalSectionLock lock(mLock);
-    const auto known = mRelativePaths.find(given);
-    return known != mRelativePaths.end() ? known->second : CmDirectory(absolute);
-}
-
-std::string CmBankManager::LocateNewBank(const std::string& given) {
-    const std::string absolute = MakeAbsolutePath(given);
-    if (absolute == given) return given;
-    const CmScopedCriticalSectionLock lock(mLock);
-    mRelativePaths[given] = absolute;
+    for (const SmRecord& record : mRecords)
+        if (!record.givenPath.empty() && CmDirectory(record.givenPath) == given) return record.directory;
     return absolute;
 }
 
@@ -60,19 +73,18 @@ ImStorageBank& CmBankManager::FindExistingBank(const CmDirectory& directory) con
     return *bank;
 }
 
-ImStorageBank* CmBankManager::FindBankByAlternateId(const std::string& alternateId) const {
-    return FindBank(HasAlternateId(alternateId)).get();
-}
-
 std::vector<ImStorageBank*> CmBankManager::FindBanksByArchiveDestination(const CmDirectory& destination) const {
     std::vector<ImStorageBank*> banks;
-    for (const BankEntry& entry : CopyBanks())
-        if (entry.bank->GetArchiveLink().destination == destination) banks.push_back(entry.bank.get());
+    for (const SmRecord& record : CopyBanks())
+        if (record.bank->GetArchiveLink().destination == destination) banks.push_back(record.bank.get());
     return banks;
 }
 
+bool CmBankManager::IsAlternateIdInUse(const std::string& alternateId) const {
+    return FindBank(HasAlternateId(alternateId)) != nullptr;
+}
+
 std::string CmBankManager::GetBankName(const CmDirectory& directory) const {
-    const CmScopedCriticalSectionLock lock(mLock);
     const ImStorageBank* const bank = FindBankByDirectory(directory);
     return bank != nullptr ? bank->GetName() : std::string();
 }
@@ -87,77 +99,39 @@ std::uint64_t CmBankManager::GetAvailableSpaceByAlternateId(const std::string& a
     return bank ? bank->GetAvailableDiskSpace() : 0;
 }
 
-std::optional<SmArchiveLink> CmBankManager::GetBankArchiveLink(const ImStorageBank* bank) const {
-    if (bank == nullptr) return std::nullopt;
-    return bank->GetArchiveLink();
-}
-
-std::string CmBankManager::GetMasterPasswordOfBank(const ImStorageBank* bank) {
-    return bank != nullptr ? bank->GetMasterPassword() : std::string();
-}
-
-bool CmBankManager::IsSameBankDirectory(const ImStorageBank* first, const ImStorageBank* second) {
-    return first != nullptr && second != nullptr && first->IsAtDirectory(second->GetDirectory());
-}
-
 std::vector<std::string> CmBankManager::ListBankPaths() const {
     std::vector<std::string> paths;
-    for (const BankEntry& entry : CopyBanks()) paths.push_back(entry.bank->GetPath());
+    for (const SmRecord& record : CopyBanks()) paths.push_back(record.bank->GetPath());
     return paths;
 }
 
 std::vector<SmArchiveSchedule> CmBankManager::GetArchiveSchedules() const {
     std::vector<SmArchiveSchedule> schedules;
-    for (const BankEntry& entry : CopyBanks())
+    for (const SmRecord& record : CopyBanks())
         schedules.push_back(
-            {entry.bank->GetDirectory(), entry.bank->GetArchiveSchedule(), entry.bank->GetNextArchiveTime()});
+            {record.bank->GetDirectory(), record.bank->GetArchiveSchedule(), record.bank->GetNextArchiveTime()});
     return schedules;
+}
+
+std::vector<SmBankDiskSpace> CmBankManager::GetBanks() const {
+    std::vector<SmBankDiskSpace> banks;
+    for (const SmRecord& record : CopyBanks()) banks.push_back({record.bank.get(), record.volumeName});
+    return banks;
 }
 
 CmBanksByVolume CmBankManager::GetBanksByVolume() const {
     CmBanksByVolume volumes;
-    for (const BankEntry& entry : CopyBanks()) {
-        const auto place = volumes.try_emplace(entry.volumeName, SmVolumeBanks{entry.bank->GetPath(), {}}).first;
-        place->second.banks.push_back(entry.bank.get());
+    for (const SmRecord& record : CopyBanks()) {
+        const auto place = volumes.try_emplace(record.volumeName, SmVolumeBanks{record.bank->GetPath(), {}}).first;
+        place->second.banks.push_back(record.bank.get());
     }
     for (const SmVolume& volume : CmDatabaseStorage::GetFixedVolumes())
         volumes.try_emplace(volume.name, SmVolumeBanks{volume.rootPath, {}});
     return volumes;
 }
 
-// --- Adding ---
-
-std::unique_ptr<ImStorageBank> CmBankManager::CreateStorageBank(std::shared_ptr<ImStorage> storage,
-                                                                const CmDirectory& directory, const std::string& name,
-                                                                SmDisplayNames displayNames, SmBankAccess access,
-                                                                ImEventSink& events) {
-    return std::make_unique<CmStorageBank>(std::move(storage), directory, name, displayNames, access, events);
-}
-
-void CmBankManager::VerifyDirectoryForAddBank(const CmDirectory& directory, const std::string& alternateId) const {
-    const CmDirectoryLocation location(directory);
-    const CmScopedCriticalSectionLock lock(mLock);
-    VerifyLocation(directory, alternateId, location);
-}
-
-void CmBankManager::VerifyLocation(const CmDirectory& directory, const std::string& alternateId,
-                                   const CmDirectoryLocation& location) const {
-    // Stored locations are compared first, so that a dead disk is not accessed for every other bank. A match is then
-    // confirmed on the disk, because inode numbers are reused.
-    for (const BankEntry& entry : mBanks)
-        if (entry.bank->IsAtDirectory(directory) ||
-            (location.IsSameAs(entry.location) && location.IsSameAs(CmDirectoryLocation(entry.bank->GetDirectory()))))
-            NM_THROW(CmError, "Bank '" + directory.GetPath() + "' has already been added!");
-    if (IsAlternateIdInUse(alternateId)) NM_THROW(CmError, "Alternateid '" + alternateId + "' is already in use.");
-    for (const BankEntry& entry : mBanks)
-        if (entry.bank->OverlapsDirectory(directory) ||
-            (location.Overlaps(entry.location) && location.Overlaps(CmDirectoryLocation(entry.bank->GetDirectory()))))
-            NM_THROW(CmError,
-                     "Cannot add a bank '" + directory.GetPath() + "' overlaps bank '" + entry.bank->GetPath() + "'!");
-}
-
 bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImStorage& storage) const {
-    const std::list<BankEntry> banks = CopyBanks();
+    const std::list<SmRecord> banks = CopyBanks();
     const CmScopedCriticalSectionLock lock(mProbeLock);
     try {
         if (!storage.IsAbsolutePath(directory) || storage.IsOccupiedByFile(directory)) return false;
@@ -166,17 +140,17 @@ bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImSto
 
         // This comes first so that no folder is created inside a bank, where it would look like a table.
         const CmDirectoryLocation location(directory);
-        for (const BankEntry& entry : banks) {
-            const CmDirectoryLocation ofBank(entry.bank->GetDirectory());
-            if (entry.bank->RefersToSameLocation(directory, nullptr) || location.IsSameAs(ofBank) ||
+        for (const SmRecord& record : banks) {
+            const CmDirectoryLocation ofBank(record.directory);
+            if (record.bank->RefersToSameLocation(directory, nullptr) || location.IsSameAs(ofBank) ||
                 location.Overlaps(ofBank))
                 return false;
         }
         // If a network share is mounted twice, only a probe file shows that both mounts are the same directory.
         if (!existed) storage.CreateDirectory(directory, SmRecursion::Recursive);
         storage.TouchFile(directory, IdentityCheckFileName);
-        const bool taken = std::any_of(banks.begin(), banks.end(), [&](const BankEntry& entry) {
-            return entry.bank->RefersToSameLocation(directory, IdentityCheckFileName);
+        const bool taken = std::any_of(banks.begin(), banks.end(), [&](const SmRecord& record) {
+            return record.bank->RefersToSameLocation(directory, IdentityCheckFileName);
         });
         storage.DeleteFileIfExists(directory, IdentityCheckFileName);
         if (!existed) storage.RemoveDirectory(directory, SmRecursion::NotRecursive);
@@ -186,102 +160,230 @@ bool CmBankManager::VerifyDirectoryAsNewBank(const CmDirectory& directory, ImSto
     }
 }
 
-CmBankManager::AddReservation CmBankManager::ReserveBankForAdd(const CmDirectory& directory,
-                                                               const std::string& alternateId) {
-    const CmDirectoryLocation location(directory);
-    const CmScopedCriticalSectionLock lock(mLock);
-    VerifyLocation(directory, alternateId, location);
-    for (const SmPendingAddition& other : mPendingAdditions)
-        if (other.directory == directory || other.alternateId == cistring_t(alternateId) ||
-            other.location.IsSameAs(location))
-            return {nullptr, directory};
-    // If both were added, the outer bank would treat the inner one as one of its tables.
-    for (const SmPendingAddition& other : mPendingAdditions)
-        if (other.location.Overlaps(location))
-            NM_THROW(CmError, "Cannot add a bank '" + directory.GetPath() + "' overlaps bank '" +
-                                  other.directory.GetPath() + "'!");
-    mPendingAdditions.push_back({directory, alternateId, location});
-    return {this, directory};
-}
-
-CmBankManager::AddReservation::~AddReservation() {
-    if (mManager == nullptr) return;
-    const CmScopedCriticalSectionLock lock(mManager->mLock);
-    mManager->EndAddition(mDirectory);
-    const auto monitored = mManager->FindMonitored(mDirectory);
-    if (monitored != mManager->mMonitored.end()) monitored->attemptEnded = true;
-}
-
-void CmBankManager::EndAddition(const CmDirectory& directory) {
-    mPendingAdditions.remove_if([&](const SmPendingAddition& each) { return each.directory == directory; });
-}
-
-CmBankManager::BankEntry CmBankManager::MakeEntry(std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
-    const CmDirectory directory = bank->GetDirectory();
-    return {std::move(bank), value, directory.GetVolumeName(), CmDirectoryLocation(directory)};
-}
-
-void CmBankManager::CommitBankAdd(AddReservation& reservation, std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
-    if (!reservation.IsReserved()) return;
-    BankEntry entry = MakeEntry(std::move(bank), value);
-    entry.isComplete = false;
-    const CmScopedCriticalSectionLock lock(mLock);
-    mBanks.push_back(std::move(entry));
-    EndAddition(reservation.mDirectory);
-    RemoveMonitoredBank(reservation.mDirectory, SmUnavailableBank::Remove);
-    reservation.mManager = nullptr;
-}
-
-void CmBankManager::CompleteBankAdd(const ImStorageBank& bank) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    for (BankEntry& entry : mBanks)
-        if (entry.bank.get() == &bank) entry.isComplete = true;
-}
-
-void CmBankManager::AddBank(std::unique_ptr<ImStorageBank> bank, SmBankValue value) {
-    BankEntry entry = MakeEntry(std::move(bank), value);
-    const CmScopedCriticalSectionLock lock(mLock);
-    mBanks.push_back(std::move(entry));
-}
-
 void CmBankManager::MakeDirectory(const CmDirectory& directory) const {
     const CmDirectoryLocation location(directory);
-    for (const BankEntry& entry : CopyBanks())
-        if (entry.bank->ContainsDirectory(directory) ||
-            (location.IsBelow(entry.location) && location.IsBelow(CmDirectoryLocation(entry.bank->GetDirectory()))))
+    for (const SmRecord& record : CopyBanks())
+        if (record.bank->ContainsDirectory(directory) ||
+            (location.IsBelow(*record.location) && location.IsBelow(CmDirectoryLocation(record.directory))))
             NM_THROW(CmError, "Cannot create directory '" + directory.GetPath() + "' within an existing bank '" +
-                                  entry.bank->GetPath() + "'!");
+                                  record.bank->GetPath() + "'!");
     CmDatabaseStorage::CreateDirectory(directory, SmRecursion::Recursive);
 }
 
-// --- Removing ---
+// --- Banks that are wanted but not in use ---
 
-CmBankManager::RemoveReservation CmBankManager::ReserveBankForRemove(const CmDirectory& directory,
-                                                                     SmUnavailableBank unavailable) {
+std::string CmBankManager::LocateNewBank(const std::string& given) {
+    const std::string absolute = MakeAbsolutePath(given);
+    if (absolute == given) return given;
     const CmScopedCriticalSectionLock lock(mLock);
-    if (RemoveMonitoredBank(directory, unavailable)) return {*this, nullptr};
-    const auto entry = std::find_if(mBanks.begin(), mBanks.end(),
-                                    [&](const BankEntry& each) { return each.bank->IsAtDirectory(directory); });
-    if (entry == mBanks.end())
+    GetRecord(absolute).givenPath = given;
+    return absolute;
+}
+
+bool CmBankManager::WantBank(const SmBankInfo& info) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmRecord& record = GetRecord(info.path);
+    if (record.state != SmBankState::Absent) return false;
+    record.state = SmBankState::Unavailable;
+    record.info = info;
+    record.wasTried = false;
+    record.error.clear();
+    return true;
+}
+
+bool CmBankManager::IsWanted(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(directory);
+    return record != nullptr && (record->IsInUse() || record->IsUnavailable());
+}
+
+bool CmBankManager::HasUnavailableBanks() const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    return std::any_of(mRecords.begin(), mRecords.end(), [](const SmRecord& record) { return record.IsUnavailable(); });
+}
+
+std::vector<SmBankInfo> CmBankManager::GetBanksToOpen() const {
+    std::vector<SmBankInfo> banks;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const SmRecord& record : mRecords)
+        if (record.state == SmBankState::Unavailable && (!record.wasTried || record.info.value != SmBankValue::GiveUp))
+            banks.push_back(record.info);
+    return banks;
+}
+
+std::optional<SmBankInfo> CmBankManager::FindBankToOpen(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(directory);
+    if (record == nullptr || record->state != SmBankState::Unavailable) return std::nullopt;
+    return record->info;
+}
+
+void CmBankManager::SetOpeningError(const CmDirectory& directory, const CmError& error) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmRecord& record = GetRecord(directory);
+    record.wasTried = true;
+    record.error = error.GetDescription();
+}
+
+std::vector<SmBankStatus> CmBankManager::GetBankStatusList() const {
+    std::vector<SmBankStatus> list;
+    const CmScopedCriticalSectionLock lock(mLock);
+    for (const SmRecord& record : mRecords) {
+        if (!record.IsInUse()) continue;
+        const bool isComplete = record.state == SmBankState::InUse;
+        list.push_back({.directory = record.directory,
+                        .alternateId = record.bank->GetName(),
+                        .opening = !isComplete,
+                        .available = isComplete,
+                        .attemptEnded = isComplete});
+    }
+    for (const SmRecord& record : mRecords)
+        if (record.IsUnavailable())
+            list.push_back({.directory = record.directory,
+                            .alternateId = record.info.alternateId,
+                            .opening = !record.wasTried,
+                            .hasError = !record.error.empty(),
+                            .attemptEnded = record.wasTried});
+    return list;
+}
+
+// --- Changing the state ---
+
+std::optional<CmBankManager::CmOpening> CmBankManager::BeginOpening(const SmBankInfo& info, const SmRepairInfo& whole) {
+    const CmDirectoryLocation location(info.path);
+    auto repairInfo = std::make_unique<SmRepairInfo>(&whole);
+    const CmScopedCriticalSectionLock lock(mLock);
+    CheckPlace(info, location);
+    for (const SmRecord& other : mRecords)
+        if (other.state == SmBankState::Opening &&
+            (other.directory == CmDirectory(info.path) ||
+             cistring_t(other.info.alternateId) == cistring_t(info.alternateId) || other.location->IsSameAs(location)))
+            return std::nullopt;
+    SmRecord& record = GetRecord(info.path);
+    record.next = std::exchange(record.state, SmBankState::Opening);
+    record.info = info;
+    record.location = location;
+    record.opening = repairInfo.get();
+    return CmOpening(*this, record, std::move(repairInfo));
+}
+
+void CmBankManager::CheckPlace(const SmBankInfo& info, const CmDirectoryLocation& location) const {
+    const CmDirectory directory(info.path);
+    // The stored locations are compared first, so that a dead disk is not accessed for every other bank. A match is
+    // then confirmed on the disk, because inode numbers are reused.
+    const auto isSame = [&](const SmRecord& record) {
+        return record.directory == directory ||
+               (location.IsSameAs(*record.location) && location.IsSameAs(CmDirectoryLocation(record.directory)));
+    };
+    const auto overlaps = [&](const SmRecord& record) {
+        return record.directory.IsSubdirectoryOf(directory) || directory.IsSubdirectoryOf(record.directory) ||
+               (location.Overlaps(*record.location) && location.Overlaps(CmDirectoryLocation(record.directory)));
+    };
+    for (const SmRecord& record : mRecords)
+        if ((record.IsInUse() || record.state == SmBankState::Leaving) && isSame(record))
+            NM_THROW(CmError, "Bank '" + info.path + "' has already been added!");
+    if (IsAlternateIdInUse(info.alternateId))
+        NM_THROW(CmError, "Alternateid '" + info.alternateId + "' is already in use.");
+    for (const SmRecord& record : mRecords) {
+        if (record.state == SmBankState::Absent || record.state == SmBankState::Unavailable) continue;
+        // If both were added, the outer bank would treat the inner one as one of its tables.
+        if (!isSame(record) && overlaps(record))
+            NM_THROW(CmError,
+                     "Cannot add a bank '" + info.path + "' overlaps bank '" + record.directory.GetPath() + "'!");
+    }
+}
+
+CmBankManager::CmOpening::~CmOpening() {
+    if (mRecord == nullptr) return;
+    const CmScopedCriticalSectionLock lock(mManager.mLock);
+    mRecord->opening = nullptr;
+    mRecord->state = mRecord->next;
+    mRecord->wasTried = true;
+}
+
+void CmBankManager::PutIntoUse(CmOpening& opening, std::unique_ptr<ImStorageBank> bank) {
+    const CmDirectoryLocation location(bank->GetDirectory());
+    const std::wstring volumeName = bank->GetDirectory().GetVolumeName();
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmRecord& record = *opening.mRecord;
+    if (record.state != SmBankState::Opening)
+        NM_THROW(CmError, "Bank '" + record.directory.GetPath() + "' has been removed while it was opened.");
+    opening.mRecord = nullptr;
+    record.opening = nullptr;
+    record.state = SmBankState::Arriving;
+    record.bank = std::move(bank);
+    record.location = location;
+    record.volumeName = volumeName;
+    record.error.clear();
+    record.wasInUse = true;
+    record.isInDocument |= record.info.fromDocument;
+}
+
+void CmBankManager::CompleteArrival(const ImStorageBank& bank) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    if (FindBankByDirectory(bank.GetDirectory()) == &bank) GetRecord(bank.GetDirectory()).state = SmBankState::InUse;
+}
+
+ImStorageBank* CmBankManager::BeginRemoval(const CmDirectory& directory, SmBankState next) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmRecord* const record = FindRecord(directory);
+    if (record == nullptr || (!IsWanted(directory) && record->state != SmBankState::Opening))
         NM_THROW(NmError::CmIntegrityError, "Could not remove bank. It has not been added!",
                  NmError::CmIntegrityErrorCode::OutOfRange);
-    mRemovedBanks.splice(mRemovedBanks.end(), mBanks, entry);
-    return {*this, entry->bank.get()};
+    if (next == SmBankState::Absent) record->wasInUse = false;
+    record->next = next;
+    if (record->state == SmBankState::Unavailable) record->state = next;
+    if (record->opening != nullptr) record->opening->RequestStop();
+    if (record->state == SmBankState::Opening) record->state = SmBankState::Leaving;
+    if (!record->IsInUse()) return nullptr;
+    record->state = SmBankState::Leaving;
+    return mRemovedBanks.emplace_back(std::move(record->bank)).get();
 }
 
-CmBankManager::RemoveReservation::~RemoveReservation() {
-    if (mBank == nullptr) return;
-    const CmScopedCriticalSectionLock lock(mManager.mLock);
-    std::list<BankEntry>& removed = mManager.mRemovedBanks;
-    const auto entry = std::find_if(removed.begin(), removed.end(),
-                                    [this](const BankEntry& each) { return each.bank.get() == mBank; });
-    if (entry != removed.end()) mManager.mBanks.splice(mManager.mBanks.end(), removed, entry);
-}
-
-void CmBankManager::DeleteAllBanks() {
+void CmBankManager::EndRemoval(const ImStorageBank& bank) {
+    const std::string password = bank.GetMasterPassword();
     const CmScopedCriticalSectionLock lock(mLock);
-    mBanks.clear();
+    SmRecord& record = GetRecord(bank.GetDirectory());
+    record.state = record.next;
+    record.info.password = password;
+    record.wasTried = true;
+}
+
+void CmBankManager::Clear() {
+    const CmScopedCriticalSectionLock lock(mLock);
+    mRecords.clear();
     mRemovedBanks.clear();
+}
+
+// --- What outlasts a removal ---
+
+bool CmBankManager::WasInUse(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(directory);
+    return record != nullptr && record->wasInUse;
+}
+
+void CmBankManager::NoteSilentOpening(const CmDirectory& directory) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    GetRecord(directory).wasInUse = true;
+}
+
+bool CmBankManager::IsInDocument(const CmDirectory& directory) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(directory);
+    return record != nullptr && record->isInDocument;
+}
+
+bool CmBankManager::IsToBeWritable(const ImStorageBank& bank) const {
+    const CmScopedCriticalSectionLock lock(mLock);
+    const SmRecord* const record = FindRecord(bank.GetDirectory());
+    return record != nullptr && record->bank.get() == &bank && !bank.IsWritable() && !record->info.readOnly;
+}
+
+bool CmBankManager::NoteSilence(const ImStorageBank& bank, bool isSilent) {
+    const CmScopedCriticalSectionLock lock(mLock);
+    SmRecord* const record = FindRecord(bank.GetDirectory());
+    return record != nullptr && record->bank.get() == &bank && std::exchange(record->isSilent, isSilent) != isSilent;
 }
 
 // --- Configuration updates ---
@@ -289,34 +391,30 @@ void CmBankManager::DeleteAllBanks() {
 void CmBankManager::ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing) {
     const CmDirectory directory(update.path);
     ImStorageBank* bank = nullptr;
-    SmBankConfigurationUpdate merged;
     {
         // The lock keeps a bank from being added between the look-up and the storing of its update.
         const CmScopedCriticalSectionLock lock(mLock);
         bank = FindBankByDirectory(directory);
         if (bank == nullptr && missing == SmMissingBank::Refuse)
             NM_THROW(CmError, "Specified bank '" + directory.GetPath() + "' does not exist!");
-        if (bank == nullptr) return StorePendingConfiguration(directory, update);
-        merged = TakePendingConfiguration(directory);
+        SmBankConfigurationUpdate& pending = GetRecord(directory).pendingConfiguration;
+        update.MergeInto(pending);
+        if (bank == nullptr) return;
     }
-    update.MergeInto(merged);
-    bank->ApplyConfiguration(merged);
-}
-
-void CmBankManager::StorePendingConfiguration(const CmDirectory& directory, const SmBankConfigurationUpdate& update) {
-    const CmScopedCriticalSectionLock lock(mLock);
-    update.MergeInto(mPendingConfigurations[directory]);
-}
-
-SmBankConfigurationUpdate CmBankManager::TakePendingConfiguration(const CmDirectory& directory) {
-    auto node = mPendingConfigurations.extract(directory);
-    return node ? std::move(node.mapped()) : SmBankConfigurationUpdate();
+    ApplyPendingConfiguration(*bank);
 }
 
 void CmBankManager::ApplyPendingConfiguration(ImStorageBank& bank) {
-    const CmScopedCriticalSectionLock lock(mLock);
     SmBankConfigurationUpdate update;
-    if (TakePendingConfiguration(bank.GetDirectory()).MergeInto(update)) bank.ApplyConfiguration(update);
+    {
+        const CmScopedCriticalSectionLock lock(mLock);
+        SmBankConfigurationUpdate& pending = GetRecord(bank.GetDirectory()).pendingConfiguration;
+        const bool hasSettings = pending.MergeInto(update);
+        // A bank that cannot store them gets them again when it is opened anew.
+        if (bank.IsWritable()) pending = {};
+        if (!hasSettings) return;
+    }
+    bank.ApplyConfiguration(update);
 }
 
 }  // namespace NmDatabase

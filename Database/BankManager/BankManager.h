@@ -1,19 +1,17 @@
-// The engine's registry of storage banks.
+// The engine's registry of storage banks: one record for each bank's folder, with the bank's state.
 //
-// It owns the added banks, and guards adding and removing one with a reservation. It also keeps the monitored banks,
-// which are configured but not open, and the configuration updates that wait for their bank. Directories and alternate
-// ids are compared ignoring case. A bank pointer stays valid until DeleteAllBanks, even after the bank was removed.
+//     Absent, Unavailable --BeginOpening--> Opening --PutIntoUse--> Arriving --CompleteArrival--> InUse
+//     Arriving, InUse --BeginRemoval--> Leaving --EndRemoval--> Absent or Unavailable
 //
-// Thread-safe. The lists are guarded by the engine's main lock, which is taken before any bank's lock. Queries for free
-// space and availability work on a copy of the list without that lock, so that a dead disk does not stop every lookup.
-// Those for all banks also ask each bank on a thread of its own, so that a disk that does not answer delays no other.
-// Failures throw NmError::CmError and leave the lists unchanged.
+// Directories and alternate ids are compared ignoring case. A pointer to a bank stays valid until Clear, even after the
+// bank was removed.
+//
+// Thread-safe. The records are guarded by the engine's main lock, which is taken before any bank's lock. Nothing waits
+// for a disk with that lock held. Failures throw NmError::CmError and leave the records unchanged.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
-#include <future>
 #include <list>
 #include <map>
 #include <memory>
@@ -33,14 +31,13 @@
 
 namespace NmDatabase {
 
-struct MonitoredBank {
-    SmBankInfo info;
-    bool retry = false;
-    bool opening = false;
-    bool hasError = false;
-    std::string errorText;
-    bool attemptEnded = false;
-    bool openedInBackground = false;
+enum class SmBankState {
+    Absent,       // Nobody wants it. The record keeps what is needed if it comes back.
+    Unavailable,  // It cannot be opened. The availability monitor tries again.
+    Opening,      // A thread opens it.
+    Arriving,     // It is in use, but some of its tables cannot be found yet.
+    InUse,
+    Leaving,  // Nobody finds it any more, but a thread may still work in its folder.
 };
 
 struct SmBankDiskSpace {
@@ -48,11 +45,6 @@ struct SmBankDiskSpace {
     std::wstring volumeName;
     std::uint64_t availableSpace = 0;
     std::uint64_t unusedSpace = 0;  // The part of the bank's used space that is only preallocated, if the caller knows.
-};
-
-struct SmLostBank {
-    SmBankInfo info;
-    std::string reason;
 };
 
 struct SmVolumeBanks {
@@ -70,84 +62,40 @@ struct SmArchiveSchedule {
 
 // What happens to a configuration update whose bank has not been added.
 enum class SmMissingBank { Refuse, KeepUpdate };
-// What happens when a bank that is to be removed is unavailable. Refuse it if its contents are to be deleted.
-enum class SmUnavailableBank { Remove, Refuse };
 
-class ImBankManager {
-public:
-    virtual ~ImBankManager() = default;
-    // Returns the alternate id, or an empty string if there is no bank at the directory.
-    virtual std::string GetBankName(const NmFile::CmDirectory& directory) const = 0;
-    virtual std::optional<SmArchiveLink> GetBankArchiveLink(const ImStorageBank* bank) const = 0;
-    virtual bool HasBank(const NmFile::CmDirectory& directory) const = 0;
-    // Lists every volume that holds a bank, and every fixed volume.
-    virtual CmBanksByVolume GetBanksByVolume() const = 0;
-};
+class CmBankManager {
+    struct SmRecord;
 
-class CmBankManager final : public ImBankManager {
 public:
     using CmDirectory = NmFile::CmDirectory;
 
-    // Keeps others from adding the same directory or alternate id until it is committed or destroyed.
-    class AddReservation {
+    // The right to open a bank. Nobody else opens the same folder or alternate id as long as it exists. Its repair
+    // information asks to stop if the bank is removed meanwhile.
+    class CmOpening {
     public:
-        AddReservation(AddReservation&& other) noexcept
-            : mManager(std::exchange(other.mManager, nullptr)), mDirectory(other.mDirectory) {}
-        ~AddReservation();
-        // Returns false if somebody else is adding the bank already.
-        bool IsReserved() const { return mManager != nullptr; }
+        CmOpening(CmOpening&& other) noexcept
+            : mManager(other.mManager),
+              mRecord(std::exchange(other.mRecord, nullptr)),
+              mRepairInfo(std::move(other.mRepairInfo)) {}
+        ~CmOpening();
+        SmRepairInfo& GetRepairInfo() const { return *mRepairInfo; }
 
     private:
         friend CmBankManager;
-        AddReservation(CmBankManager* manager, const CmDirectory& directory)
-            : mManager(manager), mDirectory(directory) {}
-
-        CmBankManager* mManager;
-        CmDirectory mDirectory;
-    };
-
-    // Hides a bank from all lookups. Unless it is committed, its destructor puts the bank back at the end of the list.
-    class RemoveReservation {
-    public:
-        RemoveReservation(RemoveReservation&& other) noexcept
-            : mManager(other.mManager), mBank(std::exchange(other.mBank, nullptr)) {}
-        ~RemoveReservation();
-        // Returns null if the bank was only monitored, and after Commit.
-        ImStorageBank* GetBank() const { return mBank; }
-        void Commit() { mBank = nullptr; }
-
-    private:
-        friend CmBankManager;
-        RemoveReservation(CmBankManager& manager, ImStorageBank* bank) : mManager(manager), mBank(bank) {}
+        CmOpening(CmBankManager& manager, SmRecord& record, std::unique_ptr<SmRepairInfo> repairInfo)
+            : mManager(manager), mRecord(&record), mRepairInfo(std::move(repairInfo)) {}
 
         CmBankManager& mManager;
-        ImStorageBank* mBank;
+        SmRecord* mRecord;
+        std::unique_ptr<SmRepairInfo> mRepairInfo;
     };
 
-    // Lets one availability check run at a time. A second caller skips its check instead of waiting.
-    class AvailabilityCheckGuard {
-    public:
-        AvailabilityCheckGuard(const AvailabilityCheckGuard&) = delete;
-        ~AvailabilityCheckGuard() {
-            if (!mWasRunning) mRunning = false;
-        }
-        bool IsAnotherCheckRunning() const { return mWasRunning; }
-
-    private:
-        friend CmBankManager;
-        explicit AvailabilityCheckGuard(std::atomic<bool>& running)
-            : mRunning(running), mWasRunning(running.exchange(true)) {}
-
-        std::atomic<bool>& mRunning;
-        const bool mWasRunning;
-    };
-
-    // The lock and the event sink must outlive the manager, and the manager its reservations.
-    CmBankManager(NmThread::CmCriticalSection& engineLock, ImEventSink& events) : mLock(engineLock), mEvents(events) {}
+    // The lock must outlive the manager, and the manager its openings.
+    explicit CmBankManager(NmThread::CmCriticalSection& engineLock) : mLock(engineLock) {}
     CmBankManager(const CmBankManager&) = delete;
     CmBankManager& operator=(const CmBankManager&) = delete;
 
-    // --- Lookups among the added banks. Without a match they return null, an empty string or 0. ---
+    // --- Look-ups among the banks in use. Without a match they return null, an empty string or 0. ---
 
     // Returns the absolute path for a path from a client or a document. A relative path goes on naming the bank that
     // was added by it, whatever the working directory is by now.
@@ -155,131 +103,114 @@ public:
     ImStorageBank* FindBankByDirectory(const CmDirectory& directory) const;
     // Throws if there is none.
     ImStorageBank& FindExistingBank(const CmDirectory& directory) const;
-    ImStorageBank* FindBankByAlternateId(const std::string& alternateId) const;
     std::vector<ImStorageBank*> FindBanksByArchiveDestination(const CmDirectory& destination) const;
-    bool HasBank(const CmDirectory& directory) const override { return FindBankByDirectory(directory) != nullptr; }
-    bool IsAlternateIdInUse(const std::string& alternateId) const {
-        return FindBankByAlternateId(alternateId) != nullptr;
-    }
-    std::string GetBankName(const CmDirectory& directory) const override;
+    bool HasBank(const CmDirectory& directory) const { return FindBankByDirectory(directory) != nullptr; }
+    bool IsAlternateIdInUse(const std::string& alternateId) const;
+    std::string GetBankName(const CmDirectory& directory) const;
     std::string GetLocationByAlternateId(const std::string& alternateId) const;
     std::uint64_t GetAvailableSpaceByAlternateId(const std::string& alternateId) const;
 
-    // These three accept null.
-    std::optional<SmArchiveLink> GetBankArchiveLink(const ImStorageBank* bank) const override;
-    static std::string GetMasterPasswordOfBank(const ImStorageBank* bank);
-    static bool IsSameBankDirectory(const ImStorageBank* first, const ImStorageBank* second);
-
     std::vector<std::string> ListBankPaths() const;
     std::vector<SmArchiveSchedule> GetArchiveSchedules() const;
-    // Leaves out a bank whose free space cannot be read, or whose disk does not answer.
-    std::vector<SmBankDiskSpace> GetBanksWithVolumes() const;
-    CmBanksByVolume GetBanksByVolume() const override;
+    // The caller fills in the space.
+    std::vector<SmBankDiskSpace> GetBanks() const;
+    // Lists every volume that holds a bank, and every fixed volume.
+    CmBanksByVolume GetBanksByVolume() const;
+    // Returns true if the directory could hold a new bank. It creates and removes a probe file.
+    bool VerifyDirectoryAsNewBank(const CmDirectory& directory, ImStorage& storage) const;
+    // Creates a directory with its parents, unless it lies inside a bank.
+    void MakeDirectory(const CmDirectory& directory) const;
 
-    // --- Adding and removing ---
+    // --- Banks that are wanted but not in use ---
 
     // Returns the absolute path for a bank that is being added, and remembers it for Locate.
     std::string LocateNewBank(const std::string& given);
-    // Returns a closed bank that is not added.
-    static std::unique_ptr<ImStorageBank> CreateStorageBank(std::shared_ptr<ImStorage> storage,
-                                                            const CmDirectory& directory, const std::string& name,
-                                                            SmDisplayNames displayNames, SmBankAccess access,
-                                                            ImEventSink& events);
-    // Throws if an added bank has the alternate id, or is at the directory or overlaps it under any path.
-    void VerifyDirectoryForAddBank(const CmDirectory& directory, const std::string& alternateId) const;
-    // Returns true if the directory could hold a new bank. It creates and removes a probe file.
-    bool VerifyDirectoryAsNewBank(const CmDirectory& directory, ImStorage& storage) const;
-    [[nodiscard]] AddReservation ReserveBankForAdd(const CmDirectory& directory, const std::string& alternateId);
-    // Adds the bank and stops monitoring its directory. If the reservation was not granted, it destroys the bank.
-    void CommitBankAdd(AddReservation& reservation, std::unique_ptr<ImStorageBank> bank, SmBankValue value);
-    // Until this is called, clients are told that the bank is being opened. Call it when they find the bank's tables.
-    void CompleteBankAdd(const ImStorageBank& bank);
-    void AddBank(std::unique_ptr<ImStorageBank> bank, SmBankValue value);
-    [[nodiscard]] RemoveReservation ReserveBankForRemove(const CmDirectory& directory, SmUnavailableBank unavailable);
-    // Destroys the added and the removed banks.
-    void DeleteAllBanks();
-    // Creates a directory with its parents, unless it lies inside a bank.
-    void MakeDirectory(const CmDirectory& directory) const;
+    // Leaves the bank to the availability monitor. Returns false if it is wanted already.
+    bool WantBank(const SmBankInfo& info);
+    bool IsWanted(const CmDirectory& directory) const;
+    bool HasUnavailableBanks() const;
+    // Returns those that the availability monitor is to try now.
+    std::vector<SmBankInfo> GetBanksToOpen() const;
+    // Returns nothing if the bank is not unavailable.
+    std::optional<SmBankInfo> FindBankToOpen(const CmDirectory& directory) const;
+    void SetOpeningError(const CmDirectory& directory, const NmError::CmError& error);
+    // The banks in use, followed by the others that are wanted.
+    std::vector<SmBankStatus> GetBankStatusList() const;
+
+    // --- Changing the state ---
+
+    // Returns nothing if another thread is opening the same bank. Throws if the bank is in use or being removed, if its
+    // alternate id is taken, or if its folder overlaps another bank's, whatever links lead there. A stop request to
+    // the repair information of the whole start also stops the opening.
+    [[nodiscard]] std::optional<CmOpening> BeginOpening(const SmBankInfo& info, const SmRepairInfo& whole);
+    // Throws if the bank has been removed since the opening began.
+    void PutIntoUse(CmOpening& opening, std::unique_ptr<ImStorageBank> bank);
+    // Call this when clients find the bank's tables.
+    void CompleteArrival(const ImStorageBank& bank);
+    // Hides the bank from all look-ups. Returns null if it was not in use. Throws if it is not wanted.
+    ImStorageBank* BeginRemoval(const CmDirectory& directory, SmBankState next);
+    void EndRemoval(const ImStorageBank& bank);
+    // Destroys all banks and records.
+    void Clear();
+
+    // --- What outlasts a removal ---
+
+    // Returns true if the bank was in use since the start and no client has removed it. If it has no files, its disk is
+    // missing, so it must not be created again.
+    bool WasInUse(const CmDirectory& directory) const;
+    // The disk is there but does not answer, and can be unmounted next.
+    void NoteSilentOpening(const CmDirectory& directory);
+    // Returns true if the server's document names the bank.
+    bool IsInDocument(const CmDirectory& directory) const;
+    // Returns true if the bank is open for reading only because its disk was read-only.
+    bool IsToBeWritable(const ImStorageBank& bank) const;
+    // Notes whether the bank's disk answers. Returns true if that has changed.
+    bool NoteSilence(const ImStorageBank& bank, bool isSilent);
 
     // --- Configuration updates. Updates that wait for the same bank are merged; later settings win. ---
 
     // Writes to the bank, so the caller keeps it from being removed meanwhile, and does not hold the engine's lock.
     void ApplyConfiguration(const SmBankConfigurationUpdate& update, SmMissingBank missing);
-    void StorePendingConfiguration(const CmDirectory& directory, const SmBankConfigurationUpdate& update);
     void ApplyPendingConfiguration(ImStorageBank& bank);
 
-    // --- Monitored banks and availability, in BankMonitoring.cpp ---
-
-    // Returns false if the directory is monitored already.
-    bool AddBankOpenedInBackground(const SmBankInfo& info);
-    void AddUnavailableBank(const SmBankInfo& info);
-    // Returns false if the directory is not monitored.
-    bool RemoveMonitoredBank(const CmDirectory& directory, SmUnavailableBank unavailable);
-    void SetMonitoredBankError(const CmDirectory& directory, const NmError::CmError& error);
-    bool IsMonitored(const CmDirectory& directory) const;
-    std::uint64_t GetMonitoredBankCount() const;
-    bool HasMonitoredBanks() const { return GetMonitoredBankCount() != 0; }
-    // Returns the monitored banks that are to be tried again.
-    std::vector<MonitoredBank> GetMonitoredBanks() const;
-
-    // A bank whose configuration file is gone, as on an unmounted disk, is not accessible. Only an added bank that is
-    // writable gets a probe file.
-    bool IsBankAccessible(const CmDirectory& directory) const;
-    // Returns the added banks that are not accessible, or whose folder is no longer the one that was opened. They stay
-    // added. A bank whose disk does not answer is not among them.
-    std::vector<SmLostBank> GetUnavailableBanks() const;
-    [[nodiscard]] AvailabilityCheckGuard BeginAvailabilityCheck() { return AvailabilityCheckGuard(mCheckRunning); }
-    // The added banks, followed by the monitored ones.
-    std::vector<SmBankStatus> GetBankStatusList() const;
-
 private:
-    struct BankEntry {
-        // Shared with the copies of the list, so that DeleteAllBanks cannot destroy a bank during a query.
-        std::shared_ptr<ImStorageBank> bank;
-        SmBankValue value;
-        std::wstring volumeName;
-        CmDirectoryLocation location;
-        bool isComplete = true;
-    };
-    struct SmPendingAddition {
+    struct SmRecord {
         CmDirectory directory;
-        NmCommon::cistring_t alternateId;
-        CmDirectoryLocation location;
+        SmBankState state = SmBankState::Absent;
+        SmBankState next = SmBankState::Absent;  // What follows when an opening has failed or a removal has ended.
+        SmBankInfo info{};
+        std::shared_ptr<ImStorageBank> bank{};  // While it is in use.
+        SmRepairInfo* opening = nullptr;        // While it is opened.
+        std::optional<CmDirectoryLocation> location{};
+        std::wstring volumeName{};
+        bool wasTried = false;
+        std::string error{};  // Of the last attempt to open it.
+        bool wasInUse = false;
+        bool isInDocument = false;
+        bool isSilent = false;
+        std::string givenPath{};
+        SmBankConfigurationUpdate pendingConfiguration{};
+
+        bool IsInUse() const { return state == SmBankState::Arriving || state == SmBankState::InUse; }
+        bool IsUnavailable() const {
+            return state == SmBankState::Unavailable || (!IsInUse() && next == SmBankState::Unavailable);
+        }
     };
 
-    // Puts a question to each added bank on a thread of its own. Returns the answers that came in time, in the order of
-    // the banks. A disk that did not answer is not asked again until it has.
-    template <class Answer>
-    std::vector<std::pair<BankEntry, Answer>> AskBanks(
-        const std::function<Answer(const ImStorageBank&)>& question) const;
-    bool IsSilent(const ImStorageBank& bank) const;
-    void NoteSilence(const ImStorageBank& bank, std::future<void> answer) const;
-
-    static BankEntry MakeEntry(std::unique_ptr<ImStorageBank> bank, SmBankValue value);
-    std::list<BankEntry> CopyBanks() const;
+    SmRecord* FindRecord(const CmDirectory& directory) NM_REQUIRES(mLock);
+    const SmRecord* FindRecord(const CmDirectory& directory) const NM_REQUIRES(mLock);
+    SmRecord& GetRecord(const CmDirectory& directory) NM_REQUIRES(mLock);
+    // Copies of the records of the banks in use. They keep their banks alive.
+    std::list<SmRecord> CopyBanks() const;
     template <class Predicate>
     std::shared_ptr<ImStorageBank> FindBank(const Predicate& matches) const;
-    void VerifyLocation(const CmDirectory& directory, const std::string& alternateId,
-                        const CmDirectoryLocation& location) const NM_REQUIRES(mLock);
-    void EndAddition(const CmDirectory& directory) NM_REQUIRES(mLock);
-    SmBankConfigurationUpdate TakePendingConfiguration(const CmDirectory& directory) NM_REQUIRES(mLock);
-    std::list<MonitoredBank>::iterator FindMonitored(const CmDirectory& directory) NM_REQUIRES(mLock);
+    void CheckPlace(const SmBankInfo& info, const CmDirectoryLocation& location) const NM_REQUIRES(mLock);
 
     NmThread::CmCriticalSection& mLock;
-    ImEventSink& mEvents;
-    std::list<BankEntry> mBanks NM_GUARDED_BY(mLock);
-    std::list<BankEntry> mRemovedBanks NM_GUARDED_BY(mLock);
-    std::list<SmPendingAddition> mPendingAdditions NM_GUARDED_BY(mLock);
-    std::list<MonitoredBank> mMonitored NM_GUARDED_BY(mLock);
-    std::map<CmDirectory, SmBankConfigurationUpdate> mPendingConfigurations NM_GUARDED_BY(mLock);
-    std::map<CmDirectory, CmDirectory> mRelativePaths NM_GUARDED_BY(mLock);
-    std::atomic<bool> mCheckRunning{false};
+    std::list<SmRecord> mRecords NM_GUARDED_BY(mLock);  // Records stay where they are until Clear.
+    std::vector<std::shared_ptr<ImStorageBank>> mRemovedBanks NM_GUARDED_BY(mLock);
     // Keeps two callers of VerifyDirectoryAsNewBank from seeing each other's probe. No other lock is taken inside it.
     mutable NmThread::CmCriticalSection mProbeLock;
-    // The banks whose disks have not answered yet, with the threads that wait for them. No other lock is taken inside
-    // it.
-    mutable NmThread::CmCriticalSection mSilentLock;
-    mutable std::map<const ImStorageBank*, std::future<void>> mSilentBanks NM_GUARDED_BY(mSilentLock);
 };
 
 }  // namespace NmDatabase

@@ -20,73 +20,78 @@ namespace {
 
 class BankManager : public testing::Test {
 protected:
-    std::unique_ptr<ImStorageBank> Create(const std::string& name, SmBankAccess access = SmBankAccess::ReadWrite) {
-        auto bank =
-            CmBankManager::CreateStorageBank(mStorage, mFolder / name, name, SmDisplayNames::Off, access, mEvents);
+    SmBankInfo Describe(const std::string& name, SmBankValue value = SmBankValue::KeepTrying) const {
+        return {.path = mFolder / name, .alternateId = name, .password = "pw", .value = value};
+    }
+    std::unique_ptr<ImStorageBank> Create(const std::string& name) {
+        auto bank = std::make_unique<CmStorageBank>(std::make_shared<CmStorage>(), mFolder / name, name,
+                                                    SmDisplayNames::Off, SmBankAccess::ReadWrite, mEvents);
         VoidTableDatabase noCatalogue;
         bank->HasBankContents() ? bank->OpenExisting("pw", noCatalogue, nullptr) : bank->OpenNew("pw");
         return bank;
     }
-    ImStorageBank& Add(const std::string& name, SmBankAccess access = SmBankAccess::ReadWrite) {
-        auto reservation = mManager.ReserveBankForAdd(mFolder / name, name);
-        mManager.CommitBankAdd(reservation, Create(name, access), SmBankValue::KeepTrying);
+    std::optional<CmBankManager::CmOpening> Begin(const std::string& name, const std::string& id = {}) {
+        SmBankInfo info = Describe(name);
+        if (!id.empty()) info.alternateId = id;
+        return mManager.BeginOpening(info, mRepairInfo);
+    }
+    ImStorageBank& Add(const std::string& name) {
+        auto opening = Begin(name);
+        mManager.PutIntoUse(*opening, Create(name));
         return mManager.FindExistingBank(mFolder / name);
     }
+    SmBankStatus GetStatus(std::size_t index) const { return mManager.GetBankStatusList().at(index); }
 
     const NmTesting::CmSkippedSyncs mSkippedSyncs{};
     const NmTesting::CmTemporaryFolder mFolder{};
     NmTesting::CmRecordedEvents mEvents;
-    const std::shared_ptr<ImStorage> mStorage = std::make_shared<CmStorage>();
+    const SmRepairInfo mRepairInfo{};
     NmThread::CmCriticalSection mEngineLock;
-    CmBankManager mManager{mEngineLock, mEvents};
+    CmBankManager mManager{mEngineLock};
 };
 
 TEST_F(BankManager, RecognizesAnAddedBankUnderAnyPath) {
-    const ImStorageBank& bank = Add("bank");
-    EXPECT_EQ(CmBankManager::GetMasterPasswordOfBank(&bank), "pw");
-    EXPECT_TRUE(CmBankManager::IsSameBankDirectory(&bank, mManager.FindBankByDirectory(mFolder / "BANK")));
+    Add("bank");
     fs::create_directory(mFolder / "other");
     fs::create_directory_symlink(mFolder / "bank", mFolder / "link");
     const struct {
         std::string path;
         const char* message;
     } cases[] = {
-        {mFolder / "BANK", "has already been added!"},
-        {mFolder / "link", "has already been added!"},
-        {mFolder / "other/../bank/", "has already been added!"},
-        {mFolder / "bank/sub", "overlaps bank"},
-        {mFolder / "link/sub/sub", "overlaps bank"},
-        {mFolder / "other/..", "overlaps bank"},
+        {"BANK", "has already been added!"},
+        {"link", "has already been added!"},
+        {"other/../bank/", "has already been added!"},
+        {"bank/sub", "overlaps bank"},
+        {"link/sub/sub", "overlaps bank"},
+        {"other/..", "overlaps bank"},
     };
+    CmStorage storage;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.path);
-        EXPECT_THAT([&] { mManager.VerifyDirectoryForAddBank(c.path, "id"); },
-                    ThrowsMessage<CmError>(HasSubstr(c.message)));
-        EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(c.path, *mStorage));
+        EXPECT_THAT([&] { Begin(c.path, "id"); }, ThrowsMessage<CmError>(HasSubstr(c.message)));
+        EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(mFolder / c.path, storage));
     }
-    EXPECT_THAT([&] { mManager.VerifyDirectoryForAddBank(mFolder / "bank2", "BANK"); },
+    EXPECT_THAT([&] { Begin("bank2", "BANK"); },
                 ThrowsMessage<CmError>(HasSubstr("Alternateid 'BANK' is already in use.")));
     EXPECT_THAT([&] { mManager.MakeDirectory(mFolder / "link/x"); },
                 ThrowsMessage<CmError>(HasSubstr("within an existing bank")));
     EXPECT_EQ(std::distance(fs::directory_iterator(mFolder / "bank"), {}), 3)
         << "The configuration, its copy, the owner.";
 
-    mManager.VerifyDirectoryForAddBank(mFolder / "bank2", "id");
-    EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "bank2", *mStorage));
+    EXPECT_TRUE(Begin("bank2"));
+    EXPECT_TRUE(mManager.VerifyDirectoryAsNewBank(mFolder / "bank2", storage));
     EXPECT_FALSE(fs::exists(mFolder / "bank2"));
-    EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(std::string("relative"), *mStorage));
+    EXPECT_FALSE(mManager.VerifyDirectoryAsNewBank(std::string("relative"), storage));
 }
 
-TEST_F(BankManager, GrantsOneReservationForADirectoryOrAnId) {
+TEST_F(BankManager, LetsOneThreadOpenADirectoryOrAnId) {
     {
-        const auto first = mManager.ReserveBankForAdd(mFolder / "a", "a");
-        EXPECT_FALSE(mManager.ReserveBankForAdd(mFolder / "./a", "b").IsReserved());
-        auto sameId = mManager.ReserveBankForAdd(mFolder / "b", "A");
-        mManager.CommitBankAdd(sameId, Create("b"), SmBankValue::GiveUp);
-        EXPECT_FALSE(mManager.HasBank(mFolder / "b"));
-        EXPECT_THROW((void)mManager.ReserveBankForAdd(mFolder / "a/inner", "c"), CmError);
+        const auto first = Begin("a");
+        EXPECT_FALSE(Begin("./a", "b"));
+        EXPECT_FALSE(Begin("b", "A"));
+        EXPECT_THROW(Begin("a/inner"), CmError);
     }
-    EXPECT_TRUE(mManager.ReserveBankForAdd(mFolder / "a", "a").IsReserved());
+    EXPECT_TRUE(Begin("a"));
 }
 
 TEST_F(BankManager, TwoThreadsAddTheSameBankOnce) {
@@ -95,54 +100,59 @@ TEST_F(BankManager, TwoThreadsAddTheSameBankOnce) {
         const auto add = [&] {
             start.arrive_and_wait();
             try {
-                auto reservation = mManager.ReserveBankForAdd(mFolder / "bank", "bank");
-                if (reservation.IsReserved()) mManager.CommitBankAdd(reservation, Create("bank"), SmBankValue::GiveUp);
+                if (auto opening = Begin("bank")) mManager.PutIntoUse(*opening, Create("bank"));
             } catch (const CmError& error) {
                 EXPECT_THAT(error.GetMessage(), HasSubstr("has already been added!"));
             }
-            mManager.GetBanksWithVolumes();
         };
         { const std::jthread first(add), second(add); }
         EXPECT_THAT(mManager.ListBankPaths(), ElementsAre(mFolder / "bank"));
-        mManager.DeleteAllBanks();
+        mManager.Clear();
     }
 }
 
-TEST_F(BankManager, PutsABankBackUnlessItsRemovalIsCommitted) {
-    ImStorageBank& bank = Add("a");
-    Add("b");
-    {
-        const auto reservation = mManager.ReserveBankForRemove(mFolder / "a", SmUnavailableBank::Refuse);
-        EXPECT_EQ(reservation.GetBank(), &bank);
-        EXPECT_FALSE(mManager.IsAlternateIdInUse("a"));
+TEST_F(BankManager, ShowsEachStateOfABank) {
+    const SmBankInfo bank = Describe("bank"), once = Describe("once", SmBankValue::GiveUp);
+    for (const SmBankInfo& each : {bank, once}) {
+        EXPECT_TRUE(mManager.WantBank(each));
+        EXPECT_FALSE(mManager.WantBank(each));
+        EXPECT_FALSE(mManager.HasBank(each.path));
+        mManager.SetOpeningError(each.path, CmError("here", "failed"));
     }
-    EXPECT_THAT(mManager.ListBankPaths(), ElementsAre(mFolder / "b", mFolder / "a"));
-    mManager.ReserveBankForRemove(mFolder / "a", SmUnavailableBank::Refuse).Commit();
-    EXPECT_EQ(bank.GetName(), "a") << "The object lives on.";
-    EXPECT_THROW((void)mManager.ReserveBankForRemove(mFolder / "a", SmUnavailableBank::Remove),
-                 NmError::CmIntegrityError);
+    EXPECT_TRUE(GetStatus(0).hasError && GetStatus(0).attemptEnded && !GetStatus(0).opening);
+    ASSERT_EQ(mManager.GetBanksToOpen().size(), 1u) << "The other is tried once only.";
+    EXPECT_EQ(mManager.GetBanksToOpen()[0].path, bank.path);
+
+    const ImStorageBank& added = Add("bank");
+    EXPECT_TRUE(GetStatus(0).opening && !GetStatus(0).available);
+    mManager.CompleteArrival(added);
+    EXPECT_TRUE(GetStatus(0).available && GetStatus(0).attemptEnded && !GetStatus(0).hasError);
+
+    EXPECT_EQ(mManager.BeginRemoval(bank.path, SmBankState::Unavailable), &added);
+    EXPECT_FALSE(mManager.HasBank(bank.path));
+    EXPECT_THROW(Begin("bank"), CmError) << "Its tables may still write.";
+    mManager.EndRemoval(added);
+    EXPECT_EQ(added.GetName(), "bank") << "The object lives on.";
+    EXPECT_TRUE(mManager.WasInUse(bank.path));
+    EXPECT_EQ(mManager.GetBanksToOpen().size(), 1u);
+    for (const SmBankInfo& each : {bank, once})
+        EXPECT_EQ(mManager.BeginRemoval(each.path, SmBankState::Absent), nullptr);
+    EXPECT_FALSE(mManager.WasInUse(bank.path) || mManager.HasUnavailableBanks());
+    EXPECT_THROW(mManager.BeginRemoval(bank.path, SmBankState::Absent), NmError::CmIntegrityError);
 }
 
-TEST_F(BankManager, MonitorsABankUntilItIsAddedOrRemoved) {
-    const SmBankInfo once{mFolder / "once", "once", "", SmBankValue::GiveUp};
-    EXPECT_TRUE(mManager.AddBankOpenedInBackground(once));
-    EXPECT_FALSE(mManager.AddBankOpenedInBackground(once));
-    mManager.AddUnavailableBank({mFolder / "always", "always", "", SmBankValue::KeepTrying});
-    EXPECT_EQ(mManager.GetMonitoredBanks().size(), 2u);
-    EXPECT_TRUE(mManager.GetBankStatusList().at(0).opening);
-    mManager.SetMonitoredBankError(once.path, CmError("here", "failed"));
-    EXPECT_EQ(mManager.GetMonitoredBanks().size(), 1u);
-
-    const ImStorageBank& added = Add("always");
-    EXPECT_TRUE(mManager.GetBankStatusList().at(0).opening && !mManager.GetBankStatusList().at(0).available);
-    mManager.CompleteBankAdd(added);
-    const std::vector<SmBankStatus> status = mManager.GetBankStatusList();
-    ASSERT_EQ(status.size(), 2u);
-    EXPECT_TRUE(status[0].available && status[0].attemptEnded && !status[0].hasError);
-    EXPECT_TRUE(!status[1].available && !status[1].opening && status[1].hasError && status[1].attemptEnded);
-    EXPECT_THROW((void)mManager.ReserveBankForRemove(once.path, SmUnavailableBank::Refuse), CmDatabaseError);
-    EXPECT_EQ(mManager.ReserveBankForRemove(once.path, SmUnavailableBank::Remove).GetBank(), nullptr);
-    EXPECT_FALSE(mManager.HasMonitoredBanks());
+TEST_F(BankManager, ABankThatIsRemovedWhileItIsOpenedDoesNotAppear) {
+    for (const bool isWanted : {false, true}) {
+        if (isWanted) mManager.WantBank(Describe("bank"));
+        {
+            auto opening = Begin("bank");
+            mManager.BeginRemoval(mFolder / "bank", SmBankState::Absent);
+            EXPECT_TRUE(opening->GetRepairInfo().IsStopRequested());
+            EXPECT_THROW(mManager.PutIntoUse(*opening, Create("bank")), CmError);
+        }
+        EXPECT_TRUE(mManager.GetBankStatusList().empty());
+    }
+    Add("bank");
 }
 
 TEST_F(BankManager, KeepsUpdatesForABankThatComesLater) {
@@ -160,85 +170,6 @@ TEST_F(BankManager, KeepsUpdatesForABankThatComesLater) {
     mManager.ApplyConfiguration(first, SmMissingBank::Refuse);
     mManager.ApplyPendingConfiguration(bank);
     EXPECT_EQ(bank.GetDescription(), "first");
-}
-
-TEST_F(BankManager, ADeadDiskHidesOnlyItsOwnBankAndBlocksNoLookup) {
-    ImStorageBank &dead = Add("dead"), &alive = Add("alive");
-    struct SmDeadDisk : NmTesting::CmForwardingFiles {
-        int GetSpace(const char* path, NmFile::SmSpace& space) override {
-            std::jthread([this] {
-                NmThread::CmCriticalSectionLock lock(*engineLock, /*lockNow=*/false);
-                EXPECT_TRUE(lock.TryLock());
-            }).join();
-            errno = EIO;
-            return std::string_view(path).ends_with("dead") ? -1 : mNext.GetSpace(path, space);
-        }
-        NmThread::CmCriticalSection* engineLock = nullptr;
-    } disk;
-    disk.engineLock = &mEngineLock;
-    const std::vector<SmBankDiskSpace> spaces = mManager.GetBanksWithVolumes();
-    ASSERT_EQ(spaces.size(), 1u);
-    EXPECT_EQ(spaces[0].bank, &alive);
-    const SmVolumeBanks volume = mManager.GetBanksByVolume().at(spaces[0].volumeName);
-    EXPECT_EQ(volume.path, dead.GetPath());
-    EXPECT_THAT(volume.banks, ElementsAre(&dead, &alive));
-}
-
-TEST_F(BankManager, ASilentDiskDelaysNoOtherBank) {
-    ImStorageBank &silent = Add("silent"), &alive = Add("alive");
-    struct SmSilentDisk : NmTesting::CmForwardingFiles {
-        int GetSpace(const char* path, NmFile::SmSpace& space) override {
-            if (std::string_view(path).ends_with("silent")) {
-                ++questions;
-                answers.wait(false);
-            }
-            return mNext.GetSpace(path, space);
-        }
-        std::atomic<bool> answers = false;
-        std::atomic<int> questions = 0;
-    } disk;
-    const auto listBanks = [&] {
-        std::vector<const ImStorageBank*> banks;
-        for (const SmBankDiskSpace& each : mManager.GetBanksWithVolumes()) banks.push_back(each.bank);
-        return banks;
-    };
-    for (int i = 0; i < 2; ++i) EXPECT_THAT(listBanks(), ElementsAre(&alive));
-    EXPECT_EQ(disk.questions, 1);
-    EXPECT_THAT(mEvents.TakeIds(), testing::Contains(SmEventId::DiskNotAnswering).Times(1));
-    EXPECT_TRUE(mManager.GetUnavailableBanks().empty()) << "Its recordings may still be written.";
-
-    disk.answers = true;
-    disk.answers.notify_all();
-    while (listBanks().size() < 2) std::this_thread::yield();
-    EXPECT_THAT(listBanks(), ElementsAre(&silent, &alive));
-    EXPECT_THAT(mEvents.TakeIds(), testing::Contains(SmEventId::DiskNotAnswering).Times(1));
-}
-
-TEST_F(BankManager, ProbesNeitherAnUnmountedBankNorAReadOnlyOne) {
-    Create("evidence");
-    Add("evidence", SmBankAccess::ReadOnly);
-    Add("unmounted");
-    EXPECT_TRUE(mManager.IsBankAccessible(mFolder / "unmounted"));
-    fs::rename(mFolder / "unmounted", mFolder / "disk");
-    fs::create_directory(mFolder / "unmounted");
-
-    const NmTesting::CmFaultyFiles changes;
-    EXPECT_TRUE(mManager.IsBankAccessible(mFolder / "evidence"));
-    const std::vector<SmLostBank> unavailable = mManager.GetUnavailableBanks();
-    ASSERT_EQ(unavailable.size(), 1u);
-    EXPECT_EQ(unavailable[0].info.alternateId, "unmounted");
-    EXPECT_EQ(unavailable[0].info.password, "pw");
-    EXPECT_EQ(changes.GetChangeCount(), 0);
-}
-
-TEST_F(BankManager, RunsOneAvailabilityCheckAtATime) {
-    {
-        const auto first = mManager.BeginAvailabilityCheck();
-        EXPECT_FALSE(first.IsAnotherCheckRunning());
-        EXPECT_TRUE(mManager.BeginAvailabilityCheck().IsAnotherCheckRunning());
-        EXPECT_TRUE(mManager.BeginAvailabilityCheck().IsAnotherCheckRunning());
-    }
-    EXPECT_FALSE(mManager.BeginAvailabilityCheck().IsAnotherCheckRunning());
 }
 
 }  // namespace

@@ -1,12 +1,11 @@
 // The operations of CmBankOperations that decide when a bank is added: at a start, or whenever its disk allows it.
-#include "Database/Engine/BankOperations.h"
-
 #include <algorithm>
 #include <exception>
 #include <future>
 #include <memory>
 #include <utility>
 
+#include "Database/Engine/BankOperations.h"
 #include "Database/Workers/Monitors.h"
 #include "Primitives/Lock/PlainLock.h"
 
@@ -44,17 +43,16 @@ void CmBankOperations::AddConfiguredBanks(const std::vector<std::string>& paths,
 
 CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& info,
                                                              std::chrono::milliseconds patience) {
-    // If the bank is late and then cannot be added, the availability monitor tries again. Adding the bank takes it off
-    // the monitor's list.
-    if (!mContext.banks.AddBankOpenedInBackground(info)) return SmDisk::Silent;
+    // If the bank is late and then cannot be added, the availability monitor tries again.
+    if (!mContext.banks.WantBank(info)) return SmDisk::Silent;
     const auto opening = std::make_shared<SmOpening>(mContext.repairInfo);
-    const bool started = mOpenings.Start(info.path, [this, info, opening] {
+    const SmWorkStart start = mOpenings.Start(info.path, [this, info, opening] {
         std::exception_ptr failure;
         try {
             AddBank(opening->repairInfo, info);
         } catch (const CmError& error) {
             failure = std::current_exception();
-            mContext.banks.SetMonitoredBankError(info.path, error);
+            mContext.banks.SetOpeningError(info.path, error);
         } catch (...) {
             failure = std::current_exception();
         }
@@ -67,18 +65,14 @@ CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& i
         else
             opening->end.set_value();
     });
-    if (!started) NM_THROW(CmError, "There is no thread left to open the bank '" + info.path + "'.");
+    if (start != SmWorkStart::Begun) NM_THROW(CmError, "There is no thread left to open the bank '" + info.path + "'.");
 
     std::future<void> end = opening->end.get_future();
     for (std::uint64_t signsOfLife = 0; end.wait_for(patience) != std::future_status::ready;) {
         // A bank with many damaged tables can take an hour.
         const std::uint64_t before = std::exchange(signsOfLife, opening->repairInfo.GetSignsOfLife());
         if (signsOfLife != before) continue;
-        {
-            // The disk may be unmounted next. Its bank must not be made anew in the mount point.
-            const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
-            mOpenedBanks.insert(info.path);
-        }
+        mContext.banks.NoteSilentOpening(info.path);
         const NmThread::CmScopedPlainLock lock(opening->lock);
         if (opening->hasEnded) break;
         opening->isLate = true;
@@ -95,36 +89,44 @@ CmBankOperations::SmDisk CmBankOperations::AddConfiguredBank(const SmBankInfo& i
 
 void CmBankOperations::AddBankInBackground(SmBankInfo info) {
     info.path = mContext.banks.LocateNewBank(info.path);
-    if (!mContext.banks.AddBankOpenedInBackground(info)) return;
+    if (!mContext.banks.WantBank(info)) return;
     mContext.events.PostEvent({SmEventId::BankOpenedInBackground, SmSeverity::Info,
                                "Bank '" + info.path + "' is opened in the background", info.path, info.alternateId});
     mContext.availabilityMonitor.TriggerCheck();
 }
 
 void CmBankOperations::OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late) {
-    for (const MonitoredBank& bank : mContext.banks.GetMonitoredBanks()) {
+    for (const SmBankInfo& info : mContext.banks.GetBanksToOpen()) {
         if (repairInfo.IsStopRequested()) break;
         // If an earlier attempt is still waiting for the disk, that one will do.
-        (void)mOpenings.Start(bank.info.path,
-                              [this, &repairInfo, info = bank.info] { OpenMonitoredBank(repairInfo, info); });
+        (void)mOpenings.Start(info.path, [this, &repairInfo, info] { OpenMonitoredBank(repairInfo, info); });
     }
     if (late == SmLateBanks::WaitFor) mOpenings.WaitForAll();
 }
 
 void CmBankOperations::OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
     try {
-        const SmAddBankResult result = AddBank(repairInfo, info);
-        if (repairInfo.IsStopRequested()) return;
-        if (result.source == SmLoadSource::Stopped) NM_THROW(CmError, "Bank is unavailable");
-        PostBankAvailableAgain(info);
+        if (AddBank(repairInfo, info)) return PostBankAvailableAgain(info);
+        if (!repairInfo.IsStopRequested()) NM_THROW(CmError, "Bank is unavailable");
     } catch (const CmError& error) {
-        mContext.banks.SetMonitoredBankError(info.path, error);
+        mContext.banks.SetOpeningError(info.path, error);
     }
 }
 
 void CmBankOperations::PostBankAvailableAgain(const SmBankInfo& info) {
     mContext.events.PostEvent({SmEventId::BankAvailableAgain, SmSeverity::Info,
                                "Bank '" + info.path + "' is now available again!", info.path, info.alternateId});
+}
+
+bool CmBankOperations::IsOpeningBanks() {
+    mOpenings.Wait(std::chrono::seconds(1));
+    return mOpenings.IsBusy();
+}
+
+void CmBankOperations::Finish() {
+    mQuestions.WaitForAll();
+    mOpenings.WaitForAll();
+    mRecoveries.WaitForAll();
 }
 
 }  // namespace NmDatabase

@@ -2,54 +2,38 @@
 //
 // A bank is loaded and recovered without the main lock. Then it is registered, followed by its archives in small
 // portions, and in the end by all its live tables. Removal goes the other way: the bank is hidden, its tables are
-// stopped and dropped, and the bank is closed last.
+// stopped and dropped, and the bank is closed last. CmBankManager has the states.
 //
 // Thread-safe. The caller must hold neither a lock nor a reservation. Failures throw NmError::CmError.
 #pragma once
 
 #include <atomic>
 #include <chrono>
-#include <cstdint>
-#include <list>
-#include <map>
 #include <memory>
-#include <set>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "Database/BankLoader/TableDatabaseScope.h"
 #include "Database/Engine/ConfiguredBanks.h"
 #include "Database/Engine/TableLifeCycle.h"
-#include "Database/Engine/TableSplitter.h"
+#include "Database/Engine/TableRepair.h"
+#include "Database/Recovery/BankRecovery.h"
 #include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
-
-struct SmRecoveredBank;
-
-struct SmAddBankResult {
-    SmLoadSource source = SmLoadSource::Stopped;  // Stopped means that this call has not added the bank.
-    bool repairsQueued = false;                   // False if the repair information has asked to stop.
-    std::list<NmFile::CmDirectory> tablesToRepair;
-};
 
 class CmBankOperations {
 public:
     using CmDirectory = NmFile::CmDirectory;
 
-    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableSplitter& splitter)
-        : mContext(context), mLifeCycle(lifeCycle), mSplitter(splitter) {}
+    CmBankOperations(CmEngineContext& context, CmTableLifeCycle& lifeCycle, CmTableRepair& repair)
+        : mContext(context), mLifeCycle(lifeCycle), mRepair(repair) {}
 
     // --- In BankAdding.cpp ---
 
-    // Does nothing if another thread is adding the same bank.
-    SmAddBankResult AddBank(SmRepairInfo& repairInfo, SmBankInfo info);
-    // For each disk check, with a bank whose disk answers. Loads the tables for which there was no room when the bank
-    // was added, takes the bank out of use if another disk has been mounted in its place, and opens it anew if its disk
-    // was read-only and no longer is.
-    void OnDiskCheck(const SmBankDiskSpace& space);
-    // Warns before the process runs out of descriptors.
-    void CheckFileHandles();
-
+    // Returns false if another thread is adding the bank, if it was removed meanwhile, or if the server is stopping.
+    bool AddBank(const SmRepairInfo& whole, SmBankInfo info);
     // If the bank is in the server's document, also keeps the password for the next start.
     void SetMasterPassword(const CmDirectory& directory, const std::string& password);
 
@@ -61,79 +45,93 @@ public:
     void AddConfiguredBanks(const std::vector<std::string>& paths, std::chrono::milliseconds patience);
     // Leaves the bank to the availability monitor.
     void AddBankInBackground(SmBankInfo info);
-    // Tries each monitored bank once, side by side.
+    // Tries each unavailable bank once, side by side.
     void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late);
-    // Waits for the banks that are being opened by the functions above.
-    void Finish() { mOpenings.WaitForAll(); }
+    // Waits for all work on banks.
+    void Finish();
+    // Returns true if the opening of a bank does not end within a second.
+    bool IsOpeningBanks();
 
     // --- In BankRemoval.cpp ---
 
     // Throws, and leaves the bank as it is, if the files are to be deleted while stickers lock any of them or have not
     // been set yet.
     void RemoveBank(const CmDirectory& directory, SmBankFiles files);
-    // Hands the banks that cannot be reached to the availability monitor. Never throws NmError::CmError.
+
+    // Removes all banks that are in use.
+    void ReleaseBanks();
+
+    // --- In BankChecks.cpp ---
+
+    // Asks all disks side by side, and returns the banks whose disks answer. A bank that cannot be used is taken out of
+    // use until its disk is back, one whose disk was read-only is opened anew when it no longer is, and tables that
+    // wait for their disk are tried again.
+    std::vector<SmBankDiskSpace> CheckBanks(SmLateBanks late);
+    // Call it after a failure. Never throws NmError::CmError.
     void CheckBankAvailability();
-    // For closing the database: afterwards every bank may be created again.
-    void ForgetOpenedBanks();
+    // Warns before the process runs out of descriptors.
+    void CheckFileHandles();
 
 private:
     using CmNewTables = CmNameMap<std::unique_ptr<CmTable>>;
-    enum class SmReason { Requested, DeleteFiles, Unavailable };
-    enum class SmDuplicates { Refuse, Archive };
     enum class SmDisk { Answers, Silent };
+    struct SmAnswer;
 
-    bool IsConfiguredBank(const CmDirectory& directory) const;
+    // --- BankAdding.cpp ---
     void CompleteConfiguredBank(SmBankInfo& info);
     void KeepPasswordOfConfiguredBank(const SmBankInfo& info);
     CmMasterPasswordFile GetMasterPasswordFile(const std::string& bankPath, const std::string& bankId) const;
-    SmAddBankResult AddBankInternal(SmRepairInfo& repairInfo, const SmBankInfo& info);
+    bool AddBankInternal(const SmRepairInfo& whole, const SmBankInfo& info);
     std::unique_ptr<ImStorageBank> PrepareBank(const SmBankInfo& info);
-    SmAddBankResult LoadBank(SmRepairInfo& repairInfo, const SmBankInfo& info, std::unique_ptr<ImStorageBank> bank,
-                             CmBankManager::AddReservation& reservation);
+    // Returns nothing if the repair information asks to stop.
+    std::optional<SmRecoveredBank> LoadTables(ImStorageBank& bank, const SmBankInfo& info,
+                                              TableDatabaseScope& catalogue, SmRepairInfo& repairInfo);
     void UpdateCatalogue(ImStorageBank& bank, const SmRecoveredBank& recovered, bool populate);
-    bool IsExpectedBank(const SmBankInfo& info) const;
-    // If a camera was last recorded into the bank that is being added, its live table in another bank gives way to the
-    // one in this bank: its records become an archive there. A table that is being recorded stays, and so does one for
-    // which that fails.
-    void RetireOlderTables(const ImStorageBank& bank, const SmRecoveredBank& recovered)
-        NM_REQUIRES(mContext.newNamesLock);
-    void RetireTable(const std::string& name, const ImStorageBank& successor);
-    // Handles the tables whose names other banks have too. Empty live tables are deleted. For any other table, `Refuse`
-    // throws, and `Archive` gives the table a new name, which stays reserved as long as `archiveNames` exists.
-    void MakeTableNamesUnique(ImStorageBank& bank, SmRecoveredBank& recovered, SmDuplicates duplicates,
-                              TableReservationsScope& archiveNames);
-    std::string RenameDuplicate(ImStorageBank& bank, CmTable& table, const CmTable& other,
-                                TableReservationsScope& archiveNames);
-    void LoadRenamedTables(ImStorageBank& bank, SmRecoveredBank& recovered, const CmNameSet& names);
-    void RegisterTables(const ImStorageBank& bank, SmRecoveredBank& recovered) NM_REQUIRES(mContext.newNamesLock);
-    void AddTables(CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
-    void ReopenIfWritable(const ImStorageBank& bank);
-    void RecoverPostponedTables(ImStorageBank& bank);
-    // Shows what the folders of postponed live tables hold, and writes nothing. The caller holds the bank's write lock.
-    void PlayPostponedTables(ImStorageBank& bank, const CmNameSet& names);
-    void StopPlaying(const CmNewTables& recovered);
-    void PostponeTables(const ImStorageBank& bank, const CmNameSet& names) NM_REQUIRES(mContext.mainLock);
+    void CheckNamesAreFree(const SmRecoveredBank& recovered) const;
+    void AnnounceTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
+    // Adds the tables that wait for their disk or their repair to the list.
+    void QueueTables(const ImStorageBank& bank, const SmRecoveredBank& recovered);
+    void RegisterTables(ImStorageBank& bank, SmRecoveredBank& recovered);
+    // A table whose name is taken is left to RecoverTables.
+    void AddTables(ImStorageBank& bank, CmNewTables&& tables) NM_REQUIRES(mContext.mainLock);
+
+    // --- TableRecovery.cpp ---
+    // Tries the tables that wait for the bank's disk again, and decides between tables of two banks with one name.
+    void RecoverTables(ImStorageBank& bank);
+    bool GivesWay(const CmTablePtr& table, const CmTable& successor, CmNameMap<CmDirectory>& losers);
+    bool GiveUpName(ImStorageBank& bank, CmTable& table, const CmTable& other, unsigned failures,
+                    TableReservationsScope& scope);
+    void DeleteDuplicate(ImStorageBank& bank, const CmTable& table);
+    void PlayWaitingTables(ImStorageBank& bank);
+    void StopPlaying(const ImStorageBank& bank, const std::string& name);
+    bool IsInUse(const ImStorageBank& bank, const std::string& name) const;
+
+    // --- BankOpening.cpp ---
     SmDisk AddConfiguredBank(const SmBankInfo& info, std::chrono::milliseconds patience);
     void OpenMonitoredBank(SmRepairInfo& repairInfo, const SmBankInfo& info);
     void PostBankAvailableAgain(const SmBankInfo& info);
 
-    void RemoveBankInternal(const CmDirectory& directory, SmReason reason);
+    // --- BankRemoval.cpp ---
+    void RemoveBankInternal(const CmDirectory& directory, SmBankState next, SmBankFiles files);
     void CheckNothingIsLocked(const ImStorageBank& bank) const;
-    void RetireBank(ImStorageBank& bank, SmReason reason);
+    void RetireBank(ImStorageBank& bank, SmBankState next, SmBankFiles files);
+
+    // --- BankChecks.cpp ---
+    // Returns the banks that can be used, and opens the others anew, each on a thread of its own.
+    std::vector<SmBankDiskSpace> AskBanks(SmLateBanks late) NM_REQUIRES(mCheckLock);
+    void AskDisk(SmBankDiskSpace space, SmAnswer& answer);
+    std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
+    void ReportSilence(const ImStorageBank& bank, bool isSilent);
+    void Reopen(const ImStorageBank& bank, const std::string& loss);
 
     CmEngineContext& mContext;
     CmTableLifeCycle& mLifeCycle;
-    CmTableSplitter& mSplitter;
-    // Where these banks have no files, their disk is missing, so they must not be created again.
-    std::set<CmDirectory> mOpenedBanks NM_GUARDED_BY(mContext.mainLock);
+    CmTableRepair& mRepair;
     std::atomic<bool> mFileHandlesScarce{false};
-    // The paths of the banks of the server's document.
-    std::set<CmDirectory> mConfiguredBanks NM_GUARDED_BY(mContext.mainLock);
-    // These were to be writable, and are open for reading only until their disks allow more.
-    std::map<CmDirectory, SmBankInfo> mBanksOnReadOnlyDisks NM_GUARDED_BY(mContext.mainLock);
-    // These are hidden from the bank manager, but their tables may still write.
-    std::set<CmDirectory> mRetiringBanks NM_GUARDED_BY(mContext.mainLock);
-    CmBankThreads mOpenings{"Opening banks", mContext.events};
+    NmThread::CmCriticalSection mCheckLock;  // Comes before all other locks.
+    // Questions that a disk answers at once, the opening and removing of banks, and RecoverTables.
+    CmBankThreads mQuestions{"Disk check", mContext.events}, mOpenings{"Opening banks", mContext.events},
+        mRecoveries{"Recovering tables", mContext.events};
 };
 
 }  // namespace NmDatabase

@@ -21,6 +21,8 @@ void CmDatabase::Open() {
 
 void CmDatabase::Close() {
     mRuns.Finish();
+    mStickers.Finish();
+    mRepair.Stop();
     mBanks.Finish();
     mContext.stickerStore.Finish();
     const CmScopedCriticalSectionLock lock(mContext.mainLock);
@@ -42,24 +44,12 @@ void CmDatabase::Close() {
             });
     });
     mContext.tables.Clear();
-    mContext.postponedTables.clear();
-    mContext.banks.DeleteAllBanks();
-    mBanks.ForgetOpenedBanks();
+    mContext.banks.Clear();
     mOpen = false;
     Attempt([&] { mContext.catalogue.UnregisterAllStorages(); });
 }
 
 // --- Notifications from the workers ---
-
-void CmDatabase::OnBackgroundRepairBegun() {
-    mContext.events.PostEvent(
-        {SmEventId::RepairingTablesBegun, SmSeverity::Info, "Repairing tables in background begun!"});
-}
-
-void CmDatabase::OnBackgroundRepairSucceeded() {
-    mContext.events.PostEvent(
-        {SmEventId::RepairingTablesSucceeded, SmSeverity::Info, "Repairing tables in background succeeded!"});
-}
 
 void CmDatabase::OnArchivingBegun(const CmDirectory& source, const CmDirectory& destination) {
     mContext.PostBankEvent(destination, SmEventId::ArchivingBankBegun, SmSeverity::Info,

@@ -53,26 +53,28 @@ public:
     void Close();
     NmThread::CmCriticalSection& GetMainLock() { return mContext.mainLock; }
     // Loads the bank at once. The repair information can stop that.
-    SmAddBankResult AddBank(SmRepairInfo& repairInfo, const SmBankInfo& info) {
-        return mBanks.AddBank(repairInfo, info);
-    }
+    bool AddBank(const SmRepairInfo& repairInfo, const SmBankInfo& info) { return mBanks.AddBank(repairInfo, info); }
     // Adds the banks of the server's document. Those whose disks do not answer in time are added later.
     void AddConfiguredBanks(const std::vector<std::string>& paths,
                             std::chrono::milliseconds patience = std::chrono::minutes(1)) {
         mBanks.AddConfiguredBanks(paths, patience);
     }
 
+    // Returns true while the disk of such a bank does not answer. Close then waits for it.
+    bool IsOpeningBanks() { return mBanks.IsOpeningBanks(); }
+    // Closes the banks in use, so that others can open them.
+    void ReleaseBanks() { mBanks.ReleaseBanks(); }
+    // The repairs run in the background until they are stopped.
+    void StartRepairs() { mRepair.Start(); }
+    void StopRepairs() { mRepair.Stop(); }
+    // For tests: does all repairs at once.
+    void RunRepairs() { mRepair.RepairAll(); }
+
     // --- For the workers ---
 
     void OpenMonitoredBanks(SmRepairInfo& repairInfo, SmLateBanks late = SmLateBanks::WaitFor) override {
         mBanks.OpenMonitoredBanks(repairInfo, late);
     }
-    void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) override {
-        mRepair.RepairTable(directory, repairInfo);
-    }
-    void PostponeRepairs(const CmDirectoriesByParent& directories) override { mRepair.PostponeRepairs(directories); }
-    void OnBackgroundRepairBegun() override;
-    void OnBackgroundRepairSucceeded() override;
     bool CheckDiskUsage(SmLateBanks late = SmLateBanks::WaitFor) override { return mRuns.CheckDiskUsage(late); }
     NmTimeStamp::CmTimeSpan RunScheduledArchiving() override { return mRuns.RunScheduledArchiving(); }
     void ArchiveTable(ImArchiveProgressCallback& progress, const SmArchiveRequest& request) override {
@@ -222,7 +224,7 @@ public:
         return mArchives.GetTimeRangesOfColumnExt(table, column, ranges, innerRanges);
     }
     std::optional<std::vector<SmRecordedTable>> Public_GetRecordedTables(CmTable& table) {
-        if (mRepair.IsRepairing(table.GetName())) return std::nullopt;
+        if (!mContext.waitingTables.FindRepairs(table.GetName()).empty()) return std::nullopt;
         return mArchives.GetRecordedTables(table);
     }
 
@@ -315,8 +317,8 @@ private:
     CmRecordWriter mWriter{mContext, mLifeCycle, mSplitter};
     CmStickerOperations mStickers{mContext, mSplitter};
     CmDumpOperations mDumps{mContext, mLifeCycle};
-    CmBankOperations mBanks{mContext, mLifeCycle, mSplitter};
     CmTableRepair mRepair{mContext};
+    CmBankOperations mBanks{mContext, mLifeCycle, mRepair};
     CmTableArchiver mTableArchiver{mContext, mLifeCycle, mChanges, mBanks};
     CmArchiveRuns mRuns{mContext, mSplitter, mChanges, mBanks};
     CmQueries mQueries{mContext};

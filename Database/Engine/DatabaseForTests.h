@@ -21,7 +21,6 @@
 #include "Database/StorageBank/BankForTests.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Database/Workers/Monitors.h"
-#include "Database/Workers/RepairThread.h"
 
 namespace NmTesting {
 
@@ -64,14 +63,14 @@ public:
         for (int number = begin; number < end; ++number) Write(number, PayloadOfRecord(number));
     }
     void Write(int number, const std::string& payload) {
-        Write({TimeOfRecord(number), TimeOfRecord(number + 1)}, payload);
-    }
-    void Write(const NmTimeStamp::CmTimeSlice& time, const std::string& payload) {
         static const std::string column = NmDatabase::MediaColumnName;
-        NmDatabase::CmRecord record(
-            NmDatabase::SmRecordData{time.GetBegin(), time.GetEnd(), 0, payload.size(), payload.data()});
+        NmDatabase::CmRecord record(NmDatabase::SmRecordData{TimeOfRecord(number), TimeOfRecord(number + 1), 0,
+                                                             payload.size(), payload.data()});
         const NmDatabase::SmRecordToWrite toWrite{&record};
-        mDatabase.Public_AddRecords(mState, *mTable, mCursor, {&column, 1}, {&toWrite, 1});
+        Write({&column, 1}, {&toWrite, 1});
+    }
+    void Write(NmDatabase::CmColumnNames columns, NmDatabase::CmRecordsToWrite records) {
+        mDatabase.Public_AddRecords(mState, *mTable, mCursor, columns, records);
     }
     void Close() {
         if (mCursor != nullptr) mDatabase.Public_CloseTableWriteCursor(*mTable, std::exchange(mCursor, nullptr));
@@ -134,8 +133,7 @@ private:
     const std::function<bool()> mStep;
 };
 
-class CmTestDatabase final : private NmDatabase::ImRepairThread,
-                             private NmDatabase::ImArchiveScheduleMonitor,
+class CmTestDatabase final : private NmDatabase::ImArchiveScheduleMonitor,
                              private NmDatabase::ImArchiveTaskManager,
                              private NmDatabase::ImBankAvailabilityMonitor {
 public:
@@ -160,7 +158,8 @@ public:
 
     // Stops the database if it runs, starts a new one with the banks, and does their repairs.
     void Start(std::initializer_list<const char*> banks) {
-        Start(banks, {events, archiveMap, *this, *this, *this, *this, repairInfo});
+        Start(banks, {events, archiveMap, *this, *this, *this, repairInfo});
+        RunRepairs();
     }
     // For a test that brings real workers.
     void Start(std::initializer_list<const char*> banks, const NmDatabase::SmEngineServices& services) {
@@ -168,22 +167,14 @@ public:
         mDatabase.emplace(configuration, services);
         mDatabase->Open();
         for (const char* const bank : banks) mDatabase->Public_AddBank(Describe(bank));
-        RunRepairs();
     }
     void Stop() {
         mDatabase.reset();
-        TakeQueuedRepairs();
         const std::lock_guard lock(mLock);
         mArchivings.clear();
         mDeletions.clear();
     }
-    std::list<NmFile::CmDirectory> TakeQueuedRepairs() {
-        const std::lock_guard lock(mLock);
-        return std::exchange(mRepairs, {});
-    }
-    void RunRepairs() {
-        for (const NmFile::CmDirectory& directory : TakeQueuedRepairs()) mDatabase->RepairTable(directory, repairInfo);
-    }
+    void RunRepairs() { mDatabase->RunRepairs(); }
 
     // Returns the number of tasks.
     std::size_t RunTasks(CmTestProgress progress = CmTestProgress()) {
@@ -231,13 +222,6 @@ public:
     NmDatabase::SmRepairInfo repairInfo;
 
 private:
-    NmDatabase::SmRepairProgress GetRepairProgress() const override { return {}; }
-    bool IsRepairing() const override { return false; }
-    std::vector<NmFile::CmDirectory> GetDirectories() const override { return {}; }
-    void QueueDirectories(const std::list<NmFile::CmDirectory>& directories) override {
-        const std::lock_guard lock(mLock);
-        mRepairs.insert(mRepairs.end(), directories.begin(), directories.end());
-    }
     void TriggerCheck() override {}
     bool AddTableMoveTask(NmDatabase::SmArchiveRequest request) override {
         request.dropBuffered = NmDatabase::SmDropBuffered::All;
@@ -260,7 +244,6 @@ private:
     std::string GetArchiveInfo(const CmAlternateIdOfBank&) const override { return {}; }
 
     std::mutex mLock;
-    std::list<NmFile::CmDirectory> mRepairs;
     std::vector<NmDatabase::SmArchiveRequest> mArchivings;
     std::deque<NmDatabase::SmArchiveTableDeletion> mDeletions;
     std::optional<NmDatabase::CmDatabase> mDatabase;

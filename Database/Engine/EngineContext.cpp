@@ -1,6 +1,7 @@
 #include "Database/Engine/EngineContext.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "Database/Bank/BankFiles.h"
 #include "Database/Catalogue/TableDatabase.h"
@@ -83,7 +84,14 @@ void CmEngineContext::CheckTableReserved(const std::string& name) const {
 
 bool CmEngineContext::IsKnownTable(const std::string& name) const {
     const NmThread::CmScopedCriticalSectionLock lock(mainLock);
-    return tables.HasTable(name) || postponedTables.contains(name) || arrivingTables.contains(name);
+    return tables.HasTable(name) || waitingTables.HasTable(name);
+}
+
+bool CmEngineContext::MayBeLocked(const std::string& camera) const {
+    using NmTimeStamp::CmTimeStamp;
+    constexpr std::uint64_t end = std::numeric_limits<std::int64_t>::max();
+    if (camera.empty()) return !archiveMap.GetStickerSet().stickers.empty();
+    return archiveMap.HasStickerInTimeSlice(camera, {CmTimeStamp(), CmTimeStamp::FromTicks(end)});
 }
 
 void CmEngineContext::CheckBankIsInUse(const CmTable& table) const {

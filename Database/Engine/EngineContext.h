@@ -1,7 +1,7 @@
 // What the parts of the engine share: the main lock, the configuration, the managers and the server's services.
 //
-// The lock order is: a reservation that is waited for, a bank's write lock, the lock of new names, the main lock, a
-// table, its columns, a bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only
+// The lock order is: a reservation that is waited for, a bank's write lock, the main lock, a table, its columns, a
+// bank, the archive map, a pool, the event queue. Under the main lock, names are reserved only
 // without waiting. Every table look-up takes the main lock, so free space is asked, banks are probed, and tables are
 // created, changed and deleted outside it.
 //
@@ -24,6 +24,7 @@
 #include "Database/Engine/BankWriteLocks.h"
 #include "Database/Engine/EngineConfiguration.h"
 #include "Database/Engine/StickerStore.h"
+#include "Database/Engine/WaitingTables.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Recovery/TableFactory.h"
 #include "Database/Storage/StorageManager.h"
@@ -36,7 +37,6 @@ namespace NmDatabase {
 class ImArchiveScheduleMonitor;
 class ImArchiveTaskManager;
 class ImBankAvailabilityMonitor;
-class ImRepairThread;
 
 using CmTablePtr = std::shared_ptr<CmTable>;
 using RecoveryAction = ITableDatabase::RecoveryAction;
@@ -46,7 +46,6 @@ struct SmEngineServices {
     CmArchiveMap& archiveMap;
     ImArchiveScheduleMonitor& scheduleMonitor;
     ImBankAvailabilityMonitor& availabilityMonitor;
-    ImRepairThread& repairThread;
     ImArchiveTaskManager& taskManager;
     SmRepairInfo& repairInfo;  // Its stop request ends the loading of banks and the waits for a dump writer.
 };
@@ -67,6 +66,9 @@ public:
     // Returns true if there is a table of this name, or if there will be one as soon as its disk allows it or its bank
     // has been added. Retention then goes on with the table's archives.
     bool IsKnownTable(const std::string& name) const;
+    // Returns true if a sticker may lock a folder with records of the camera whose times are not known yet. The name is
+    // empty if the camera is not known either.
+    bool MayBeLocked(const std::string& camera) const;
     // Throws if the table's bank is being removed. Its archives then leave the archive map, where stickers no longer
     // reach them. The answer holds as long as the caller keeps the main lock.
     void CheckBankIsInUse(const CmTable& table) const;
@@ -79,8 +81,6 @@ public:
                        const std::string& message);
 
     CmBankWriteLocks bankWriteLocks;
-    // Held while the tables of a bank that is being added get names that no other bank has.
-    NmThread::CmCriticalSection newNamesLock;
     mutable NmThread::CmCriticalSection mainLock{"ZodidUr::Database::main"};
     SmDatabaseConfiguration configuration;  // Only the certificate changes; read it with GetSnapshot.
     // Null if the server has no catalogue. The wrapper uses it.
@@ -89,17 +89,13 @@ public:
     CmDumpFactory dumps;
     CmStorageManager storages;
     NmInternal::CmSimpleOfflineConfigurationHelper offlineConfigurations;
-    CmBankManager banks{mainLock, events};
+    CmBankManager banks{mainLock};
     CmTableManager tables{mainLock};
     TableReservations reservations;
     CmStickerStore stickerStore{archiveMap, banks, events, bankWriteLocks};
     // The open dump writers by table name. Each holds that name's reservation, even after its table is gone.
     CmNameMap<std::shared_ptr<ImDumpWriter>> imports NM_GUARDED_BY(mainLock);
-    // The tables that could not be loaded with their bank, such as for lack of space, with the bank's directory. They
-    // are tried again at each disk check.
-    CmNameMap<NmFile::CmDirectory> postponedTables NM_GUARDED_BY(mainLock);
-    // The live tables of a bank whose archives are being registered.
-    CmNameSet arrivingTables NM_GUARDED_BY(mainLock);
+    CmWaitingTables waitingTables;
 
 private:
     bool WaitsForItself(const CmNameSet* importer) const;

@@ -71,14 +71,6 @@ protected:
         }
         db.RunRepairs();
         db->Public_SetStickers({});
-        WaitForLaterFileTime();
-    }
-    // What is written next gets a later time than all files so far. The system's clock for files has coarse steps.
-    void WaitForLaterFileTime() const {
-        const auto now = fs::file_time_type::clock::now();
-        const fs::path file = db.folder / "time";
-        do std::ofstream(file) << "now";
-        while (fs::last_write_time(file) < now + std::chrono::milliseconds(1));
     }
     std::list<std::string> Archives(const std::string& name = "Gate") { return db.archiveMap.GetArchivesOfTable(name); }
     bool Exists(const std::string& name) { return db->Public_TableExists(name, SmArchives::Include); }
@@ -969,7 +961,7 @@ TEST_P(Engine, RepeatsARepairForWhichTheDiskHadNoRoom) {
         db->CheckDiskUsage();
         db.RunRepairs();
     }
-    db.Record("Gate", "a", 3, 5);
+    EXPECT_EQ(FailureOf([&] { db.Record("Gate", "a", 3, 5); }), "no error");
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 5));
 }
 
@@ -1046,7 +1038,6 @@ TEST_P(Engine, ABankThatReturnsBringsItsRecordingsBackAsArchives) {
     // Now the disk leaves and returns while the server runs.
     fs::rename(db.GetPath("b"), db.GetPath("unplugged"));
     db->Public_CheckBankAvailability();
-    WaitForLaterFileTime();
     db.Record("Gate", "a", 8, 10);
     fs::rename(db.GetPath("unplugged"), db.GetPath("b"));
     db->OpenMonitoredBanks(db.repairInfo);
@@ -1103,7 +1094,6 @@ TEST_P(Engine, ACopyOfABankTakesOverNoCamera) {
     StartFromDocument({"a"});
     db.Record("Gate", "a", 0, 3);
     db.Stop();
-    WaitForLaterFileTime();
     fs::remove_all(db.GetPath("b"));
     fs::copy(db.GetPath("a"), db.GetPath("b"), fs::copy_options::recursive);
     StartFromDocument({"a", "b"});
@@ -1278,14 +1268,11 @@ TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
     }));
     db.Start({});
     db->Public_AddBank(db.Describe("a"));
-    const std::list<NmFile::CmDirectory> queued = db.TakeQueuedRepairs();
-    ASSERT_THAT(queued, SizeIs(1));
     EXPECT_THAT(db.Read("Gate"), IsEmpty());
-    SmRepairInfo stopped;
-    stopped.RequestStop();
-    db->RepairTable(queued.front(), stopped);
-    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::RepairingTableFailed));
-    db->PostponeRepairs({{db.GetPath("a"), {queued.front()}}});
+    db.repairInfo.RequestStop();
+    db.RunRepairs();
+    db.repairInfo.ClearStopRequest();
+    EXPECT_THAT(db.events.TakeIds(), Not(Contains(SmEventId::RepairingTableFailed)));
 
     Restart();
     EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
@@ -1293,6 +1280,104 @@ TEST_P(Engine, ARepairThatDidNotRunIsFoundAgainAfterAnOrderlyStop) {
     std::string info = db->Public_GetRepairInfo();
     std::erase(info, '\0');
     EXPECT_THAT(info, HasSubstr("<repair_info><is_repairing>0</is_repairing></repair_info>"));
+}
+
+// Its records are in a folder that nobody can play yet.
+TEST_P(Engine, ADeletionDuringARepairIsFinalUnlessStickersMayLockTheRecords) {
+    const auto kill = [&] {
+        db.Stop();
+        ASSERT_TRUE(IsKilledAt(CmFaultyFiles::Never, [&] {
+            db.Start({"a"});
+            CmTestRecorder recorder(*db, "Gate", db.GetPath("a"));
+            recorder.Write(0, 4);
+            ::raise(SIGKILL);
+        }));
+        db.Start({});
+        db->Public_AddBank(db.Describe("a"));
+    };
+    kill();
+    db->Public_SetStickers({{"Gate", {"case", TimeOfRecord(1), TimeOfRecord(2)}}});
+    EXPECT_THAT(FailureOf([&] { db->Public_RemoveBank(db.GetPath("a"), SmBankFiles::Delete); }),
+                HasSubstr("Gate_REPAIR"));
+    EXPECT_THAT(FailureOf([&] { db->Public_DeleteTable("Gate", Everything); }), HasSubstr("A sticker locks records"));
+    db.RunRepairs();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 4));
+
+    db->Public_DeleteSticker("Gate", "case");
+    kill();
+    db->Public_SetStickers({});
+    db->Public_DeleteTable("Gate", Everything);
+    db.RunRepairs();
+    RestartWithoutCache();
+    EXPECT_THAT(db->Public_ListTableNames({}, SmArchives::Include), IsEmpty());
+}
+
+TEST_P(Engine, ASplitThatCannotBeTakenBackLosesNothing) {
+    // The live table's folder moves away. After that, the disk refuses every move.
+    struct SmStubbornDisk : CmForwardingFiles {
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            if (std::exchange(moved, moved || std::string_view(target).ends_with("_TEMP")) &&
+                fs::is_directory(source)) {
+                errno = EIO;
+                return -1;
+            }
+            return mNext.Rename(source, target, flags);
+        }
+        bool moved = false;
+    };
+    const CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.Record("Gate", "a", 0, 3);
+    {
+        const SmStubbornDisk disk;
+        EXPECT_THROW(db.Split("Gate"), CmError);
+    }
+    EXPECT_FALSE(Exists("Gate")) << "Nobody knows what its folder holds.";
+    RestartWithoutCache();
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+TEST_P(Engine, ReportsASplitThatFailsAtADiskCheck) {
+    struct SmUnmovableFolders : CmForwardingFiles {
+        int Rename(const char* source, const char* target, unsigned flags) override {
+            if (!fs::is_directory(source)) return mNext.Rename(source, target, flags);
+            errno = EIO;
+            return -1;
+        }
+    };
+    CmManualClock clock(SmSleeps::AdvanceTheClock);
+    db.configuration.tableSplit.checkInterval = CmTimeSpan::FromTicks(1);
+    db.configuration.tableSplit.maxTime = CmTimeSpan::FromMinutes(1);
+    Restart();
+    db.ConfigureTable("Gate", "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>");
+    db.Record("Gate", "a", 0, 3);
+    clock.Advance(CmTimeSpan::FromMinutes(2));
+    db.events.Take();
+    {
+        const SmUnmovableFolders disk;
+        db->CheckDiskUsage();
+    }
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DiskUsageMonitorFailed));
+    db->CheckDiskUsage();
+    EXPECT_THAT(Archives(), SizeIs(1));
+    EXPECT_EQ(db.Read("Gate"), Numbers(0, 3));
+}
+
+TEST_P(Engine, ADiskThatDoesNotAnswerIsReportedOnceAndHidesOnlyItsBank) {
+    struct SmSilentDisk : CmForwardingFiles {
+        int GetSpace(const char* path, NmFile::SmSpace& space) override {
+            if (std::string_view(path).ends_with("/a")) answers.wait(false);
+            return mNext.GetSpace(path, space);
+        }
+        std::atomic<bool> answers = false;
+    } disk;
+    db.events.Take();
+    for (int i = 0; i < 2; ++i) db->CheckDiskUsage(SmLateBanks::Leave);
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DiskNotAnswering).Times(1));
+    EXPECT_THAT(db->Public_ListBanks(), SizeIs(2)) << "Its recordings may still be written.";
+    disk.answers = true;
+    disk.answers.notify_all();
+    db->CheckDiskUsage();
+    EXPECT_THAT(db.events.TakeIds(), Contains(SmEventId::DiskNotAnswering).Times(1));
 }
 
 // --- Threads ---

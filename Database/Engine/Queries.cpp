@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "Database/Workers/RepairThread.h"
-
 using NmError::CmError;
 using NmFile::CmDirectory;
 using NmTimeStamp::CmTimeStamp;
@@ -17,7 +15,7 @@ bool CmQueries::TableHasData(const std::string& name) {
         const CmTableLease table(mContext.tables, name);
         // Ask the map again, because a split may have moved the table's records into a new archive in between.
         if (table->HasBufferedRecords() || table->HasData() || mContext.archiveMap.TableHasArchives(name)) return true;
-        if (mContext.banks.HasMonitoredBanks())
+        if (mContext.banks.HasUnavailableBanks())
             NM_THROW(CmTableError, "Can't determine if table has data when banks are unavailable!",
                      CmTableError::BanksUnavailable);
         return false;
@@ -26,8 +24,8 @@ bool CmQueries::TableHasData(const std::string& name) {
 
 void CmQueries::CheckTableIsAvailableForReadingRecords(const std::string& name) const {
     if (!mContext.tables.HasTable(name)) NM_THROW(CmError, "Table '" + name + "' doesn't exist");
-    if (mContext.repairThread.IsRepairing()) NM_THROW(CmError, "Some table is currently being repaired.");
-    if (mContext.banks.HasMonitoredBanks())
+    if (mContext.waitingTables.GetProgress().left != 0) NM_THROW(CmError, "Some table is currently being repaired.");
+    if (mContext.banks.HasUnavailableBanks())
         NM_THROW(CmError, "Error getting info of table, because a bank is unavailable!");
 }
 

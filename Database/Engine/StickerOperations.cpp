@@ -1,11 +1,17 @@
 #include "Database/Engine/StickerOperations.h"
 
+#include <chrono>
 #include <map>
 #include <string>
 
 using NmError::CmError;
 
 namespace NmDatabase {
+namespace {
+
+constexpr std::chrono::seconds Patience(5);
+
+}  // namespace
 
 template <class Work>
 auto CmStickerOperations::Report(const std::string& liveName, SmEventId id, const char* eventText, const char* message,
@@ -24,12 +30,27 @@ void CmStickerOperations::SetStickers(const CmStickerList& stickers) {
         mContext.archiveMap.SetStickers(stickers);
         mContext.stickerStore.SaveStickers();
         if (!stickers.empty()) ReportDropped(before.stickers);
-        CmNameSet done;
-        for (const auto& each : stickers)
-            if (done.insert(each.first).second) mSplitter.SplitTableIfStickered(each.first);
+        CmNameSet names;
+        for (const auto& each : stickers) names.insert(each.first);
+        SplitTables(names);
     } catch (const CmError& cause) {
         PostErrorEvent(mContext.events, SmEventId::SetStickersFailed, "Setting stickers failed", cause);
         NM_THROW(CmDatabaseError, "Error setting stickers", cause);
+    }
+}
+
+void CmStickerOperations::SplitTables(const CmNameSet& names) {
+    std::map<NmFile::CmDirectory, CmNameSet> banks;
+    for (const std::string& name : names)
+        if (const CmTablePtr table = mContext.tables.FindTable(name)) banks[table->GetParentPath()].insert(name);
+    // Another client's stickers may keep a bank busy the first time.
+    for (int round = 0; round < 2 && !banks.empty(); ++round) {
+        std::erase_if(banks, [this](const auto& each) {
+            return mSplits.Start(each.first, [this, tables = each.second] {
+                for (const std::string& name : tables) mSplitter.SplitTableIfStickered(name);
+            }) == SmWorkStart::Begun;
+        });
+        mSplits.Wait(Patience);
     }
 }
 
@@ -52,7 +73,7 @@ void CmStickerOperations::CreateSticker(const std::string& liveName, const SmSti
     Report(liveName, SmEventId::CreateStickerFailed, "Create sticker failed", "Error creating sticker", [&] {
         mContext.archiveMap.CreateSticker(liveName, sticker);
         mContext.stickerStore.SaveStickers();
-        mSplitter.SplitTableIfStickered(liveName);
+        SplitTables({liveName});
     });
 }
 
@@ -60,7 +81,7 @@ void CmStickerOperations::UpdateSticker(const std::string& liveName, const SmSti
     Report(liveName, SmEventId::UpdateStickerFailed, "Update sticker failed", "Error updating sticker", [&] {
         mContext.archiveMap.UpdateSticker(liveName, sticker);
         mContext.stickerStore.SaveStickers();
-        mSplitter.SplitTableIfStickered(liveName);
+        SplitTables({liveName});
     });
 }
 

@@ -1,5 +1,6 @@
-// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is split
-// before the call returns, so that the rest of the table can be deleted.
+// Changes the stickers in the archive map, and stores them. A live table whose records a sticker overlaps is then
+// split, so that the rest of the table can be deleted. If that fails, the sticker holds all the same. A disk that does
+// not answer is given some seconds.
 //
 // Thread-safe. A failure is posted as an event and thrown as CmDatabaseError.
 #pragma once
@@ -8,6 +9,7 @@
 #include <string>
 
 #include "Database/Engine/TableSplitter.h"
+#include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
 
@@ -20,8 +22,11 @@ public:
     void UpdateSticker(const std::string& liveName, const SmSticker& sticker);
     void DeleteSticker(const std::string& liveName, const std::string& id);
     std::int64_t GetStickerSize(const std::string& liveName, const std::string& id);
+    // Waits for all disks. Call it before the tables are closed.
+    void Finish() { mSplits.WaitForAll(); }
 
 private:
+    void SplitTables(const CmNameSet& names);
     void ReportDropped(const CmStickerList& previous);
     template <class Work>
     auto Report(const std::string& liveName, SmEventId id, const char* eventText, const char* message,
@@ -29,6 +34,7 @@ private:
 
     CmEngineContext& mContext;
     CmTableSplitter& mSplitter;
+    CmBankThreads mSplits{"Splitting tables with stickers", mContext.events};
 };
 
 }  // namespace NmDatabase

@@ -72,7 +72,7 @@ void CmStickerStore::SaveStickers() {
     // If another thread is writing to a bank, that copy may lack the latest change, so another one follows it.
     for (int round = 0; round < 2 && !banks.empty(); ++round) {
         std::erase_if(banks, [this](const ImStorageBank* bank) {
-            return mSaving.Start(bank->GetDirectory(), [this, bank] { Save(*bank); });
+            return mSaving.Start(bank->GetDirectory(), [this, bank] { Save(*bank); }) == SmWorkStart::Begun;
         });
         mSaving.Wait(Patience);
     }

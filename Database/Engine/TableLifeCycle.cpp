@@ -122,6 +122,16 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
     // Check this before the first archive is deleted. Locked archives of a live table are left out of the plan.
     if ((options & SmSelectTables::Table) != 0 && !ignoreStickers && map.IsLocked(*named)) ThrowLocked(name);
 
+    const std::vector<NmFile::CmDirectory> repairs = mContext.waitingTables.FindRepairs(name);
+    for (const NmFile::CmDirectory& folder : repairs) {
+        const bool isSameBank =
+            NmFile::CmDirectory(folder.GetParentPath()) == NmFile::CmDirectory(named->GetParentPath());
+        if ((options & (isSameBank ? SmSelectTables::ArchivesInSameBank : SmSelectTables::ArchivesInOtherBanks)) == 0)
+            ThrowWouldOrphan(name);
+        if (!ignoreStickers && mContext.MayBeLocked(name)) ThrowLocked(name);
+    }
+    for (const NmFile::CmDirectory& folder : repairs) DeleteTableInRepair(folder, name);
+
     for (const SmArchiveTableEntry& entry : plan.entries) {
         TableReservationsScope scope(mContext.reservations);
         mContext.WaitAndReserve(scope, entry.name);
@@ -136,6 +146,28 @@ void CmTableLifeCycle::DeleteTables(const std::string& name, std::uint16_t optio
         if (table) CheckDeletable(*table);
         if (table) map.ForgetArchiveTable({entry.name, table->GetArchiveSource()});
         DeleteTable(entry.name);
+    }
+}
+
+void CmTableLifeCycle::DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera) {
+    const std::string name = folder.GetName();
+    const NmFile::CmDirectory directory(folder.GetParentPath());
+    mContext.waitingTables.Remove(directory, name);
+    TableReservationsScope scope(mContext.reservations);
+    mContext.WaitAndReserve(scope, name);  // The repair ends now, if it is under way.
+    if (mContext.tables.HasTable(name)) {
+        mContext.archiveMap.ForgetArchiveTable({name, camera});
+        return DeleteTable(name);
+    }
+    try {
+        const CmScopedCriticalSectionLock bankWriteLock(mContext.bankWriteLocks.Get(directory));
+        ImStorageBank& bank = mContext.banks.FindExistingBank(directory);
+        bank.BeginChange();
+        CmTableBank::DeleteTableFolder(folder);
+        Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), name); });
+    } catch (const CmError&) {
+        mContext.waitingTables.Add(directory, name, {.wait = SmTableWait::ForRepair, .camera = camera});
+        throw;
     }
 }
 
@@ -184,7 +216,7 @@ void CmTableLifeCycle::ApplyConfiguration(const std::string& document, SmMissing
     for (const SmBankConfigurationUpdate& update : updates.banks) mContext.ApplyBankConfiguration(update, missing);
     for (const SmBankConfigurationUpdate& update : updates.banks) {
         mContext.CheckLimits(update.path);
-        if (!mContext.banks.HasBank(update.path) && !mContext.banks.IsMonitored(update.path))
+        if (!mContext.banks.IsWanted(update.path))
             mContext.events.PostEvent({SmEventId::SettingsWaitForBank, SmSeverity::Warning,
                                        "There is no bank '" + update.path +
                                            "'! Its settings are kept until it is added, or the server stops.",

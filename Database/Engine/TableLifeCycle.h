@@ -99,6 +99,8 @@ private:
     void CheckNewTable(ImStorageBank& bank, const std::string& name);
     void DiscardNewFolder(ImStorageBank& bank, const std::string& name);
     CmTablePtr CreateAndOpenTable(const SmCreateTable& request, RecoveryAction action);
+    // Deletes a folder with records of the camera that waits for its repair.
+    void DeleteTableInRepair(const NmFile::CmDirectory& folder, const std::string& camera);
     CmTablePtr OpenExistingTable(const CmTablePtr& table, const SmCreateTable& request);
     void PostOfflineConfigurationError(const NmError::CmError& error);
 

@@ -1,71 +1,86 @@
 #include "Database/Engine/TableRepair.h"
 
-#include <algorithm>
-#include <cerrno>
-#include <optional>
-
-#include "Database/Recovery/PostponedRepairs.h"
 #include "Database/Recovery/RepairNames.h"
-#include "Database/Workers/RepairThread.h"
-#include "Primitives/Common/Strings.h"
 #include "Primitives/Xerces/Xerces.h"
 
 using NmError::CmError;
-using NmTimeStamp::CmTimeStamp;
 
 namespace NmDatabase {
-namespace {
 
-// Such a repair is worth another attempt while the server runs.
-bool IsLackOfRoom(const CmError& error) {
-    const auto* const cause = NmError::FindCause<NmError::CmSystemError>(error);
-    if (cause == nullptr) return false;
-    const std::uint32_t code = cause->GetErrorCode();
-    return code == ENOSPC || code == EDQUOT || code == EMFILE || code == ENFILE;
+void CmTableRepair::Start() {
+    mIsRunning = true;
+    for (const CmDirectory& bank : mContext.waitingTables.GetBanks()) RepairBank(bank);
 }
 
-}  // namespace
+void CmTableRepair::Stop() {
+    mIsRunning = false;
+    for (const CmDirectory& bank : mContext.waitingTables.GetBanks()) mContext.waitingTables.RemoveBank(bank);
+    mThreads.WaitForAll();
+}
 
-void CmTableRepair::RepairTable(const CmDirectory& queued, SmRepairInfo& repairInfo) {
-    TableReservationsScope scope(mContext.reservations);
-    CmDirectory directory = queued;
-    std::string formerName;
-    Attempt([&] {
-        // If a camera's tables in two banks were moved aside in the same second, the other may be under repair.
-        scope.ReserveTable(queued.GetName(), SmWait::Yes,
-                           [&] { return repairInfo.IsStopRequested() || mContext.IsBeingImported(queued.GetName()); });
-        formerName = CmDatabaseStorage::ReadRepairFile(queued);
-        const CmTablePtr other = mContext.tables.FindTable(queued.GetName());
-        if (other && CmDirectory(other->GetParentPath()) != CmDirectory(queued.GetParentPath()))
-            directory = GiveFreeName(queued, scope);
-    });
-    repairInfo.ClearProgress();
-    if (formerName.empty()) return;
+void CmTableRepair::RepairBank(const CmDirectory& bank) {
+    // If the thread of an earlier call is about to end, the next disk check begins the repairs.
+    if (mIsRunning) (void)mThreads.Start(bank, [this, bank] { RepairTables(bank); });
+}
 
-    const std::string name = directory.GetName();
-    const CmDirectory parent(directory.GetParentPath());
-    const std::string storageId = mContext.banks.GetBankName(parent);
-    const auto post = [&](SmEventId id, SmSeverity severity, const std::string& ending) {
-        mContext.events.PostEvent({id, severity, "Repairing table '" + name + "' in background" + ending, parent,
-                                   storageId, name, formerName});
-    };
-    post(SmEventId::RepairingTableBegun, SmSeverity::Info,
-         ". The table was originally named '" + formerName + "' and will be made an archive of this!");
-    try {
-        const bool kept = AddTableDirectoryOfBank(directory, formerName, repairInfo);
-        repairInfo.ClearProgress();
-        post(SmEventId::RepairingTableSucceeded, SmSeverity::Info,
-             kept ? " succeeded!" : " succeeded. The repaired table was empty and thus deleted!");
-    } catch (const CmError& error) {
-        repairInfo.ClearProgress();
-        post(SmEventId::RepairingTableFailed, SmSeverity::Error, " failed!\n\n" + error.GetDescription());
-        if (!IsLackOfRoom(error)) return;
-        const NmThread::CmScopedCriticalSectionLock lock(mContext.mainLock);
-        mContext.postponedTables.emplace(name, parent);
+void CmTableRepair::RepairAll() {
+    mContext.waitingTables.EndPauses();
+    for (const CmDirectory& bank : mContext.waitingTables.GetBanks()) RepairTables(bank);
+}
+
+void CmTableRepair::RepairTables(const CmDirectory& bank) {
+    while (const std::optional<SmRepair> repair = mContext.waitingTables.BeginRepair(bank, mContext.repairInfo)) {
+        if (repair->beginsBatch)
+            mContext.events.PostEvent(
+                {SmEventId::RepairingTablesBegun, SmSeverity::Info, "Repairing tables in background begun!"});
+        SmRepairEnd end = SmRepairEnd::Failed;
+        Attempt([&] { end = RepairTable(*repair); });
+        const bool endsBatch = mContext.waitingTables.EndRepair(*repair, end);
+        if (end == SmRepairEnd::Stopped) return;
+        if (endsBatch)
+            mContext.events.PostEvent(
+                {SmEventId::RepairingTablesSucceeded, SmSeverity::Info, "Repairing tables in background succeeded!"});
     }
 }
 
-CmTableRepair::CmDirectory CmTableRepair::GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope) {
+SmRepairEnd CmTableRepair::RepairTable(const SmRepair& repair) {
+    const CmDirectory bank(repair.folder.GetParentPath());
+    const std::string name = repair.folder.GetName();
+    std::string camera = repair.camera;
+    const auto post = [&](SmEventId id, SmSeverity severity, const std::string& ending) {
+        mContext.events.PostEvent({id, severity, "Repairing table '" + name + "' in background" + ending, bank,
+                                   mContext.banks.GetBankName(bank), name, camera});
+    };
+    TableReservationsScope scope(mContext.reservations);
+    try {
+        // If a camera's tables in two banks were moved aside in the same second, the other may be under repair.
+        scope.ReserveTable(name, SmWait::Yes,
+                           [&] { return repair.info->IsStopRequested() || mContext.IsBeingImported(name); });
+        if (camera.empty()) camera = CmDatabaseStorage::ReadRepairFile(repair.folder);
+        const CmTablePtr other = mContext.tables.FindTable(name);
+        if (other && CmDirectory(other->GetParentPath()) != bank) {
+            // The repair follows under the new name.
+            mContext.waitingTables.Add(bank, GiveFreeName(repair.folder, scope),
+                                       {.wait = SmTableWait::ForRepair, .camera = camera});
+            return SmRepairEnd::Done;
+        }
+        if (repair.failures == 0)
+            post(SmEventId::RepairingTableBegun, SmSeverity::Info,
+                 ". The table was originally named '" + camera + "' and will be made an archive of this!");
+        const bool kept = AddTableDirectoryOfBank(repair.folder, camera, *repair.info);
+        post(SmEventId::RepairingTableSucceeded, SmSeverity::Info,
+             kept ? " succeeded!" : " succeeded. The repaired table was empty and thus deleted!");
+        return SmRepairEnd::Done;
+    } catch (const CmError& error) {
+        if (repair.info->IsStopRequested()) return SmRepairEnd::Stopped;
+        if (repair.failures == 0)
+            post(SmEventId::RepairingTableFailed, SmSeverity::Error,
+                 " failed! It is tried again.\n\n" + error.GetDescription());
+        return SmRepairEnd::Failed;
+    }
+}
+
+std::string CmTableRepair::GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope) {
     ImStorageBank& bank = mContext.banks.FindExistingBank(folder.GetParentPath());
     const std::string name = FindFreeName(folder.GetName(), {}, [&](const std::string& candidate) {
         return mContext.tables.HasTable(candidate) ||
@@ -76,16 +91,15 @@ CmTableRepair::CmDirectory CmTableRepair::GiveFreeName(const CmDirectory& folder
     mContext.catalogue.Add(bank.GetName(), name, RecoveryAction::RepairInBackground);
     MoveDirectoryWithRetry(folder, bank.GetDirectory() + name);
     Attempt([&] { mContext.catalogue.RemoveFromTableDatabase(bank.GetName(), folder.GetName()); });
-    return bank.GetDirectory() + name;
+    return name;
 }
 
-bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& formerName,
+bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& camera,
                                             SmRepairInfo& repairInfo) {
     const std::string name = directory.GetName();
     if (mContext.tables.HasTable(name))
         NM_THROW(CmError, "Cannot add table directory of bank since another table with the same name already exists!");
     ImStorageBank& bank = mContext.banks.FindExistingBank(directory.GetParentPath());
-    const std::optional<CmTimeStamp> storeTime = CmTable::FindStoreTime(directory);
     std::unique_ptr<CmTable> table = WrapErrors<CmDatabaseError>(
         NM_LOCATION, "Error adding directory of bank to database!", SmErrorKind::AddTableDirectory, [&] {
             std::unique_ptr<CmTable> repaired = mContext.CreateTable(bank.CreateTableBankFromRepair(name));
@@ -109,9 +123,8 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
     }
 
     const std::shared_ptr<CmTableBank> tableBank = table->GetTableBank();
-    const bool knowsTime = !table->GetMetaDataValue(RecordingTimeKey).empty();
-    table->SetRecordingTime(storeTime && !knowsTime ? *storeTime : table->GetRecordingTime());
-    tableBank->SetArchiveSource(formerName);
+    table->SetRecordingTime(table->GetRecordingTime());
+    tableBank->SetArchiveSource(camera);
     table->SaveStatus();
     table->GetTableBank()->UnmarkRepair();
     mContext.catalogue.UpdateTableDatabase(*table, RecoveryAction::None);
@@ -121,37 +134,19 @@ bool CmTableRepair::AddTableDirectoryOfBank(const CmDirectory& directory, const 
         if (mContext.banks.FindBankByDirectory(bank.GetDirectory()) != &bank)
             NM_THROW(CmError, "Bank '" + bank.GetPath() + "' is unavailable!");
         mContext.archiveMap.AddArchiveTableFromColumnBanks(
-            formerName, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
+            camera, mContext.tables.AddTableOfBank(name, std::move(table), tableBank, bank));
     }
-    if (const CmTablePtr live = mContext.tables.FindTable(formerName)) live->ContinueChain(chainLink);
+    if (const CmTablePtr live = mContext.tables.FindTable(camera)) live->ContinueChain(chainLink);
     return true;
 }
 
-void CmTableRepair::PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories) {
-    for (const auto& each : directories) {
-        // Write nothing for a bank that has been removed. Its directory may be the mount point of a missing disk.
-        ImStorageBank* const bank = mContext.banks.FindBankByDirectory(each.first);
-        if (bank != nullptr && bank->IsInPlace())
-            Attempt([&] { bank->AllocateSpace(WritePostponedRepairs(bank->GetDirectory(), each.second)); });
-    }
-}
-
-bool CmTableRepair::IsRepairing(const std::string& liveName) const {
-    const std::vector<CmDirectory> directories = mContext.repairThread.GetDirectories();
-    return std::any_of(directories.begin(), directories.end(), [&](const CmDirectory& each) {
-        std::string formerName;
-        Attempt([&] { formerName = CmDatabaseStorage::ReadRepairFile(each); });
-        return formerName.empty() || NmCommon::EqualsNoCase(formerName, liveName);  // It can be almost finished.
-    });
-}
-
 std::string CmTableRepair::GetRepairInfo() const {
-    const SmRepairProgress progress = mContext.repairThread.GetRepairProgress();
+    const SmRepairProgress progress = mContext.waitingTables.GetProgress();
     const auto document = NmXerces::CmXmlWrapper::CreateDocument("repair_info");
     const auto root = document->GetDocumentElement();
-    root->AddChild("is_repairing")->SetValue(std::string(progress.isRepairing ? "1" : "0"));
-    if (progress.isRepairing) {
-        root->AddChild("progress")->SetValue(std::to_string(progress.progress));
+    root->AddChild("is_repairing")->SetValue(std::string(progress.left != 0 ? "1" : "0"));
+    if (progress.left != 0) {
+        root->AddChild("progress")->SetValue(std::to_string(progress.done * 100 / (progress.done + progress.left)));
         root->AddChild("begin_time")->SetValue(progress.beginTime.GetAsRFC3339String(/*withFraction=*/false));
     }
     return document->ToString("UTF-16");

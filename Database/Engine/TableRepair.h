@@ -1,14 +1,17 @@
 // Repairs the folders that the opening of a bank has moved aside, and makes them archives of their former tables.
 //
-// The repair threads call this. Until a repair is complete, the folder keeps its marker and its row and is not known
-// to its bank, so the next opening finds it again whatever happens. Thread-safe. Failures become events.
+// CmWaitingTables has the list of these folders. Each bank has a thread of its own, so that a disk that does not answer
+// holds up the repairs of no other bank. Until a repair is complete, the folder keeps its marker and its row and is not
+// known to its bank, so the next opening finds it again whatever happens.
+//
+// Thread-safe. Failures become events, and are tried again while the server runs.
 #pragma once
 
-#include <map>
-#include <set>
+#include <atomic>
 #include <string>
 
 #include "Database/Engine/TableLifeCycle.h"
+#include "Database/Workers/BankThreads.h"
 
 namespace NmDatabase {
 
@@ -18,21 +21,30 @@ public:
 
     explicit CmTableRepair(CmEngineContext& context) : mContext(context) {}
 
-    // Returns true if records of the live table are missing until a repair has ended.
-    bool IsRepairing(const std::string& liveName) const;
-    void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo);
-    // Takes the folders that still wait for repair, by the directory of their bank.
-    void PostponeRepairs(const std::map<CmDirectory, std::set<CmDirectory>>& directories);
+    // Until Start, the tables only wait.
+    void Start();
+    // Cuts the running repairs short. The next start finds them again.
+    void Stop();
+    // Begins the repairs of the bank that are due.
+    void RepairBank(const CmDirectory& bank);
+    // Returns when the repairs of the bank have ended. Take its tables out of the list of those that wait before.
+    void WaitForBank(const CmDirectory& bank) const { mThreads.WaitFor(bank); }
+    // Does all repairs on the caller's thread, also those that have just failed.
+    void RepairAll();
     // Returns a "repair_info" document in UTF-16.
     std::string GetRepairInfo() const;
 
 private:
-    // Renames a folder whose name a table of another bank has. The new name stays reserved as long as the scope exists.
-    CmDirectory GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope);
+    void RepairTables(const CmDirectory& bank);
+    SmRepairEnd RepairTable(const SmRepair& repair);
+    // Renames a folder whose name a table of another bank has, and returns the new name.
+    std::string GiveFreeName(const CmDirectory& folder, TableReservationsScope& scope);
     // Returns false if the table had no records and was deleted.
-    bool AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& formerName, SmRepairInfo& repairInfo);
+    bool AddTableDirectoryOfBank(const CmDirectory& directory, const std::string& camera, SmRepairInfo& repairInfo);
 
     CmEngineContext& mContext;
+    std::atomic<bool> mIsRunning{false};
+    CmBankThreads mThreads{"Repair", mContext.events};
 };
 
 }  // namespace NmDatabase

@@ -15,9 +15,9 @@ public:
     CmTestWorkers(CmTestDatabase& database, std::initializer_list<const char*> banks, NmTimeStamp::CmTimeSpan interval)
         : mDatabase(database), mAvailabilityMonitor(database.repairInfo, interval, database.events) {
         const NmDatabase::SmThreadPoolSettings threads;
-        database.Start(banks, {database.events, database.archiveMap, mScheduleMonitor, mAvailabilityMonitor,
-                               mRepairThread, mTasks, database.repairInfo});
-        mRepairThread.Start(*database);
+        database.Start(banks, {database.events, database.archiveMap, mScheduleMonitor, mAvailabilityMonitor, mTasks,
+                               database.repairInfo});
+        database->StartRepairs();
         mDeletePool.Start(*database, threads.deleteThreads);
         mLowPriorityPool.Start(*database, threads.lowPriorityArchiveThreads);
         mHighPriorityPool.Start(*database, threads.highPriorityArchiveThreads);
@@ -42,7 +42,7 @@ public:
         mHighPriorityPool.Stop();
         mLowPriorityPool.Stop();
         mDeletePool.Stop();
-        mRepairThread.Stop();
+        mDatabase->StopRepairs();
         mDatabase.repairInfo.ClearStopRequest();
         mStopped = true;
     }
@@ -53,7 +53,6 @@ private:
     NmDatabase::CmBankAvailabilityMonitor mAvailabilityMonitor;
     NmDatabase::CmArchiveScheduleMonitor mScheduleMonitor{mDatabase.events};
     NmDatabase::CmDiskSpaceUsageMonitor mDiskMonitor{mDatabase.events};
-    NmDatabase::CmRepairThread mRepairThread{mDatabase.events};
     NmDatabase::CmDeleteThreadPool mDeletePool{mDatabase.events};
     NmDatabase::CmArchiveThreadPool mLowPriorityPool{mDatabase.events}, mHighPriorityPool{mDatabase.events};
     NmDatabase::CmArchiveTaskManager mTasks{mLowPriorityPool, mHighPriorityPool, mDeletePool};

@@ -116,8 +116,7 @@ std::optional<SmRecoveredBank> TableRecoveryActionHandler::HandleTables(LoadResu
             mResult.directoriesToRepair.remove(GetFolder(folder.first));
             if (mBank.IsWritable()) mResult.postponed.insert(folder.second);
         }
-    std::erase_if(mResult.postponed,
-                  [this](const std::string& name) { return mResult.tables.contains(name) || IsInOtherBank(name); });
+    std::erase_if(mResult.postponed, [this](const std::string& name) { return mResult.tables.contains(name); });
 
     if (mRepairInfo.IsStopRequested()) return std::nullopt;
     return std::move(mResult);

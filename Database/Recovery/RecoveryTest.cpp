@@ -1,13 +1,9 @@
-// Names and the postponed repairs. The engine's crash tests cover the recovery of real banks.
+// Names. The engine's crash tests cover the recovery of real banks.
 #include <gtest/gtest.h>
 
-#include "Database/Bank/BankFiles.h"
-#include "Database/Recovery/PostponedRepairs.h"
 #include "Database/Recovery/RepairNames.h"
-#include "Testing/TemporaryFolder.h"
 
 using namespace NmDatabase;
-using NmFile::CmDirectory;
 
 namespace {
 
@@ -35,19 +31,6 @@ TEST(RepairNames, RecognizeOnlyTheFoldersOfASplit) {
     for (const char* name : {"Cam", "_TEMP", "Cam2_TEMP", "Cam_old_TEMP"})
         EXPECT_FALSE(IsSplitName(name, "Cam")) << name;
     EXPECT_FALSE(IsSplitName("_TEMP", ""));
-}
-
-TEST(PostponedRepairs, AreReadOnceAndNeverLeadOutOfTheBank) {
-    const NmTesting::CmTemporaryFolder bank;
-    WritePostponedRepairs(bank.GetPath(), {CmDirectory(bank / "a"), CmDirectory(bank / "b")});
-    const std::string file = bank / PostponedRepairsFileName;
-    EXPECT_EQ(NmTesting::ReadText(file), bank / "a\n" + bank / "b\n");
-    NmTesting::WriteText(file, NmTesting::ReadText(file) + "\n/etc/..\nD:\\old\\c\n/\n");
-
-    std::list<CmDirectory> directories{bank / "b"};
-    ReadPostponedRepairs(bank.GetPath(), directories);
-    EXPECT_EQ(directories, (std::list<CmDirectory>{bank / "b", bank / "a", bank / "c"}));
-    EXPECT_FALSE(std::filesystem::exists(file));
 }
 
 }  // namespace

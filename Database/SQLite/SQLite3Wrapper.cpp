@@ -10,7 +10,9 @@
 namespace NmDatabase::SQLite3 {
 namespace {
 
-constexpr int BusyTimeoutMilliseconds = 600000;
+// Only one server uses a catalogue, so its locks are free after moments. On a network disk without locks, they never
+// are.
+constexpr int BusyTimeoutMilliseconds = 5000;
 
 std::string WithCode(const char* message, int resultCode) {
     return std::string(message) + " with error code: " + std::to_string(resultCode);
@@ -39,6 +41,7 @@ bool Error::IsFileUnusable() const {
         case SQLITE_IOERR:
         case SQLITE_READONLY:
         case SQLITE_CANTOPEN:
+        case SQLITE_BUSY:
             return true;
         default:
             return IsFileDamaged();

@@ -1,25 +1,48 @@
 #include "Database/Server/Server.h"
 
+#include <thread>
+
 #include "Database/Server/ServerImpl.h"
+#include "Primitives/Thread/Signals.h"
 
 namespace NmDatabase {
 
-CmServer::CmServer() : mImpl(std::make_unique<CmServerImpl>()) {}
+CmServer::CmServer() : mImpl(std::make_shared<CmServerImpl>()) {}
 
 CmServer::~CmServer() = default;
 
-void CmServer::Start(const std::string& configuration, SmMaintenance maintenance) {
-    mImpl->Start(CmServerConfiguration::ReadConfiguration(configuration), maintenance);
+std::shared_ptr<CmServerImpl> CmServer::GetImpl() const {
+    const NmThread::CmScopedPlainLock lock(mLock);
+    return mImpl;
 }
 
-void CmServer::StartWithDefaults(SmMaintenance maintenance) { mImpl->Start({}, maintenance); }
+void CmServer::Start(const CmServerConfiguration& configuration, SmMaintenance maintenance) {
+    const std::shared_ptr<CmServerImpl> impl = GetImpl();
+    try {
+        impl->Start(configuration, maintenance);
+    } catch (const CmServerError&) {
+        if (impl->IsWaitingForDisk()) {
+            const NmThread::CmBlockedSignals blocked;
+            std::thread([impl] { impl->FinishFailedStart(); }).detach();
+            const NmThread::CmScopedPlainLock lock(mLock);
+            mImpl = std::make_shared<CmServerImpl>();
+        }
+        throw;
+    }
+}
 
-void CmServer::Stop() { mImpl->Stop(); }
+void CmServer::Start(const std::string& configuration, SmMaintenance maintenance) {
+    Start(CmServerConfiguration::ReadConfiguration(configuration), maintenance);
+}
 
-std::uint16_t CmServer::GetPort() const { return mImpl->GetPort(); }
+void CmServer::StartWithDefaults(SmMaintenance maintenance) { Start(CmServerConfiguration(), maintenance); }
 
-CmDirectConnection CmServer::Connect() { return mImpl->Connect(); }
+void CmServer::Stop() { GetImpl()->Stop(); }
 
-void CmServer::Disconnect(const CmDirectConnection& connection) { mImpl->Disconnect(connection); }
+std::uint16_t CmServer::GetPort() const { return GetImpl()->GetPort(); }
+
+CmDirectConnection CmServer::Connect() { return GetImpl()->Connect(); }
+
+void CmServer::Disconnect(const CmDirectConnection& connection) { GetImpl()->Disconnect(connection); }
 
 }  // namespace NmDatabase

@@ -12,9 +12,11 @@
 
 #include "Database/Operations/ProtocolVersion.h"
 #include "Database/Server/ServerError.h"
+#include "Primitives/Lock/PlainLock.h"
 
 namespace NmDatabase {
 
+class CmServerConfiguration;
 class CmServerImpl;
 class ImDirectRequestHandler;
 
@@ -49,7 +51,12 @@ public:
     static CmProtocolVersion GetVersion() { return ProtocolVersion; }
 
 private:
-    const std::unique_ptr<CmServerImpl> mImpl;
+    void Start(const CmServerConfiguration& configuration, SmMaintenance maintenance);
+    std::shared_ptr<CmServerImpl> GetImpl() const;
+
+    mutable NmThread::CmPlainLock mLock;
+    // If a start fails while a disk does not answer, the next start gets a new one.
+    std::shared_ptr<CmServerImpl> mImpl NM_GUARDED_BY(mLock);
 };
 
 }  // namespace NmDatabase

@@ -12,7 +12,6 @@
 #include "Database/SocketServer/SocketServer.h"
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Database/Workers/Monitors.h"
-#include "Database/Workers/RepairThread.h"
 #include "Primitives/Process/Process.h"
 
 using NmError::CmError;
@@ -66,7 +65,6 @@ struct CmServerImpl::SmRun final : ImSessionFactory {
           archiveMap(events),
           availabilityMonitor(repairInfo, NmTimeStamp::CmTimeSpan::FromSeconds(BankAvailabilityPeriodSeconds), events),
           diskSpaceMonitor(events),
-          repairThread(events),
           scheduleMonitor(events),
           deletePool(events),
           lowPriorityPool(events),
@@ -85,7 +83,6 @@ struct CmServerImpl::SmRun final : ImSessionFactory {
     CmArchiveMap archiveMap;
     CmBankAvailabilityMonitor availabilityMonitor;
     CmDiskSpaceUsageMonitor diskSpaceMonitor;
-    CmRepairThread repairThread;
     CmArchiveScheduleMonitor scheduleMonitor;
     CmDeleteThreadPool deletePool;
     CmArchiveThreadPool lowPriorityPool;
@@ -139,20 +136,30 @@ void CmServerImpl::Start(const CmServerConfiguration& configuration, SmMaintenan
         mState = SmState::Stopping;
         mRepairInfo.RequestStop();
         RemoveEventListeners();
-        for (const SmStopStep& step : GetStopSteps(run)) CatchFailure(step.stop);
         mLogger.LogInfo("Error starting server " + failure->GetDescription());
-        ReturnToCreated();
+        // The banks whose disks answer can be opened by the next start.
+        mIsWaitingForDisk = run.database && run.database->IsOpeningBanks();
+        if (mIsWaitingForDisk)
+            run.database->ReleaseBanks();
+        else
+            FinishFailedStart();
         NM_THROW(CmServerError, "Error starting server", CmServerError::Start, *failure);
     }
     mLogger.LogInfo("Started server " + GetVersionText());
     mState = SmState::Running;
 }
 
+void CmServerImpl::FinishFailedStart() {
+    const CmScopedCriticalSectionLock lock(mSessionLock);
+    for (const SmStopStep& step : GetStopSteps(*mRun)) CatchFailure(step.stop);
+    ReturnToCreated();
+}
+
 void CmServerImpl::OpenDatabase(SmRun& run) {
     CmDatabase& database =
         run.database.emplace(MakeDatabaseConfiguration(run.configuration),
                              SmEngineServices{mEvents, run.archiveMap, run.scheduleMonitor, run.availabilityMonitor,
-                                              run.repairThread, run.taskManager, mRepairInfo});
+                                              run.taskManager, mRepairInfo});
     database.Open();
     for (const std::string& setting : run.configuration.ignoredSettings)
         mEvents.PostEvent({SmEventId::SettingIgnored, SmSeverity::Warning,
@@ -167,7 +174,7 @@ void CmServerImpl::StartWorkers(SmRun& run) {
     CmDatabase& database = *run.database;
     if (run.maintenance == SmMaintenance::With) {
         RaiseFileHandlesLimit(configuration.diskUtilization.reservedFileHandles);
-        run.repairThread.Start(database);
+        database.StartRepairs();
         run.deletePool.Start(database, GetPoolSize(configuration.threadPools.deleteThreads));
         run.lowPriorityPool.Start(database, GetPoolSize(configuration.threadPools.lowPriorityArchiveThreads));
         run.highPriorityPool.Start(database, GetPoolSize(configuration.threadPools.highPriorityArchiveThreads));
@@ -289,7 +296,9 @@ std::vector<CmServerImpl::SmStopStep> CmServerImpl::GetStopSteps(SmRun& run) {
         steps.push_back({"High priority archive thread pool", [&] { run.highPriorityPool.Stop(); }});
         steps.push_back({"Low priority archive thread pool", [&] { run.lowPriorityPool.Stop(); }});
         steps.push_back({"Delete table thread pool", [&] { run.deletePool.Stop(); }});
-        steps.push_back({"Repair thread", [&] { run.repairThread.Stop(); }});
+        steps.push_back({"Repair thread", [&] {
+                             if (run.database) run.database->StopRepairs();
+                         }});
     }
     steps.push_back({"Close database", [&] { run.database.reset(); }});
     return steps;

@@ -35,6 +35,10 @@ public:
     CmServerImpl& operator=(const CmServerImpl&) = delete;
 
     void Start(const CmServerConfiguration& configuration, SmMaintenance maintenance);
+    // Returns true if a start has failed whose end would wait for a disk that does not answer. Then call
+    // FinishFailedStart on a thread that can wait, and start another object.
+    bool IsWaitingForDisk() const { return mIsWaitingForDisk; }
+    void FinishFailedStart();
     void Stop();
     std::uint16_t GetPort() const;
     CmDirectConnection Connect();
@@ -65,6 +69,7 @@ private:
     void PostStopEvent(const std::string& message);
 
     std::atomic<SmState> mState{SmState::Created};
+    std::atomic<bool> mIsWaitingForDisk{false};
     SmRepairInfo mRepairInfo;  // Its stop request cuts long operations of the engine short.
     CmEventLogger mLogger;
     CmEventQueue mEvents{mLogger, /*historyLimit=*/0};

@@ -8,6 +8,8 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
     std::vector<int> counts(records.size());
     for (const int number : played) ++counts[static_cast<std::size_t>(number)];
 
+    std::string broken;
+    int count = 0;
     CmTimeStamp lastPlayed;
     for (std::size_t i = 0; i < records.size(); ++i) {
         SmExpectedRecord& record = records[i];
@@ -29,9 +31,19 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
             if (counts[i] == 0 && record.fate == SmFate::Kept && !mayBeDeleted) fault = " is missing";
             record.fate = counts[i] != 0 ? SmFate::Kept : SmFate::Deleted;
         }
-        if (fault != nullptr) return "Record " + std::to_string(i) + " of " + record.time.GetAsString() + fault;
+        if (fault != nullptr && ++count == 1)
+            broken = "Record " + std::to_string(i) + " of " + record.time.GetAsString() + fault;
     }
-    return {};
+    if (count > 1) broken += ", and there are " + std::to_string(count - 1) + " more like that";
+    return broken;
+}
+
+void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
+    const CmTimeStamp limit = now - (isThinned ? ThinningAge : MaxAge);
+    for (SmExpectedRecord& record : records)
+        if (record.fate == SmFate::Kept && record.arrival <= limit && !IsLocked(record.time))
+            record.fate = SmFate::Unknown;
+    stickers[id] = time;
 }
 
 bool CmExpectedRecording::IsLocked(const CmTimeSlice& time) const {

@@ -31,6 +31,7 @@ struct SmExpectedRecord {
     CmTimeSlice time;     // By the camera's clock.
     CmTimeStamp arrival;  // By the server's clock.
     SmFate fate = SmFate::Unknown;
+    bool hasMotion = false;  // Also false if the server was killed meanwhile.
 };
 
 // While a disk is away or a table waits for its repair, recordings may be missing.
@@ -40,10 +41,12 @@ struct CmExpectedRecording {
     // Takes the numbers of the records in the order in which they were played. Returns the first broken promise, or an
     // empty string.
     std::string Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks);
+    // From now on, nothing that the sticker covers may be deleted, unless that has happened already.
+    void AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now);
     bool IsLocked(const CmTimeSlice& time) const;
 
-    std::vector<SmExpectedRecord> records;        // A record's number is its index.
-    std::map<std::string, CmTimeSlice> stickers;  // Nothing that they cover may be deleted.
+    std::vector<SmExpectedRecord> records;  // A record's number is its index.
+    std::map<std::string, CmTimeSlice> stickers;
     bool isThinned = false;
 };
 

@@ -27,12 +27,12 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 }  // namespace
 
 // Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
-constexpr bool DisksAreTakenOut = false;      // A camera that went on in another bank is refused when its disk returns.
-constexpr bool RepairsAreSlow = false;        // Deleting or renaming a camera misses what waits for its repair.
-constexpr bool CamerasWaitForEvents = false;  // A table that waits isn't split, so its archive is thinned too early.
-constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
-constexpr bool PreBuffersSurviveRestarts = false;
+constexpr bool ClocksJump = false;           // Some records are played twice, and others not at all.
+constexpr bool DisksAreTakenOut = false;     // A camera that went on in another bank is refused when its disk returns.
+constexpr bool RepairsAreSlow = false;       // Deleting or renaming a camera misses what waits for its repair.
+constexpr bool CamerasWaitForEvents = true;  // A table that waits isn't split, so its archive is thinned too early.
+constexpr bool PreBuffersAreOnDisk = false;  // Dropped records come back after a kill.
+constexpr bool PreBuffersSurviveRestarts = true;
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
@@ -79,7 +79,7 @@ std::string CmSite::LiveFor(int days) {
     try {
         for (int hour = 1; hour <= days * 24; ++hour) {
             mClock.Advance(Hour);
-            mNow = mNow + Hour;
+            mClock.SetWallTime(mNow += Hour);
             for (SmCamera& camera : mCameras) RecordHour(camera);
             RunBackgroundTasks();
             if (mFiles.HasStruck()) RestartServer();
@@ -117,11 +117,20 @@ void CmSite::Record(SmCamera& camera, const CmTimeSlice& time) {
         camera.disk = 1 - camera.disk;
     }
     records.push_back({time, mNow});
+    const std::string payload = PayloadOf(camera, records.size() - 1);
+    const CmTimeStamp begin = time.GetBegin();
+    CmRecord picture(SmRecordData{begin, time.GetEnd(), 0, payload.size(), payload.data()});
+    CmRecord motion(SmRecordData{begin, begin, 0, 0, nullptr});
+    const bool hasMotion = Draw(4) == 0;
+    const std::string columns[] = {MediaColumnName, MotionColumnName};
+    const SmRecordToWrite batch[] = {{&picture}, {&motion, hasMotion}};
     const bool isAcknowledged = Ask([&] {
         if (!camera.recorder) OpenRecorder(camera);
-        camera.recorder->Write(time, PayloadOf(camera, records.size() - 1));
+        camera.recorder->Write(columns, batch);
     });
-    if (isAcknowledged) records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
+    if (!isAcknowledged) return;
+    records.back().fate = camera.isWaiting ? SmFate::Waiting : SmFate::Kept;
+    records.back().hasMotion = hasMotion;
 }
 
 void CmSite::HappenAtRandom() {
@@ -147,8 +156,10 @@ void CmSite::FinishBackgroundTasks() {
     AskUntilDone([&] {
         mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
         mDatabase.RunRepairs();
-        do mDatabase->CheckDiskUsage();
-        while (mDatabase.RunTasks() != 0);
+        for (int turn = 0; turn < 3; ++turn) {
+            mDatabase->CheckDiskUsage();
+            mDatabase.RunTasks();
+        }
     });
 }
 
@@ -202,7 +213,7 @@ void CmSite::AddSticker() {
     const std::string id = "case " + std::to_string(mDiary.size());
     const CmTimeSlice time(evidence.time.GetBegin(), evidence.time.GetBegin() + Hour * Draw(10));
     if (Ask([&] { mDatabase->Public_CreateSticker(camera.name, {id, time.GetBegin(), time.GetEnd()}); }))
-        camera.expected.stickers[id] = time;
+        camera.expected.AddSticker(id, time, mNow);
     Note(camera.name + " " + id + " " + time.GetAsString());
 }
 
@@ -297,39 +308,60 @@ void CmSite::EncryptCamera() {
 
 void CmSite::Compare() {
     FinishBackgroundTasks();
-    for (SmCamera& camera : mCameras) {
-        std::vector<int> played = Play(camera, /*forward=*/true), backward = Play(camera, /*forward=*/false);
-        const std::string brokenPromise =
-            camera.expected.Compare(played, mNow, IsAnyDiskAway() ? SmDisks::SomeAway : SmDisks::AllThere);
-        if (!brokenPromise.empty()) throw std::runtime_error(camera.name + ": " + brokenPromise);
-        std::reverse(backward.begin(), backward.end());
-        if (played != backward) throw std::runtime_error(camera.name + " is played differently backward");
-    }
+    for (SmCamera& camera : mCameras) Compare(camera);
 }
 
-std::vector<int> CmSite::Play(const SmCamera& camera, bool forward) {
+void CmSite::Compare(SmCamera& camera) {
+    std::vector<int> played, backward;
+    if (mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) {
+        const CmTablePtr table = mDatabase->Public_OpenTable(camera.name);
+        CmCursor* const cursor = mDatabase->Public_OpenArchiveTableReadCursor(*table);
+        played = Play(camera, *cursor, SmDirection::Forward);
+        backward = Play(camera, *cursor, SmDirection::Backward);
+        Search(camera, *cursor);
+        mDatabase->Public_CloseTableReadCursor(*table, cursor);
+        mDatabase->Public_CloseTable(table);
+    }
+    const std::string brokenPromise =
+        camera.expected.Compare(played, mNow, IsAnyDiskAway() ? SmDisks::SomeAway : SmDisks::AllThere);
+    if (!brokenPromise.empty()) throw std::runtime_error(camera.name + ": " + brokenPromise);
+    std::reverse(backward.begin(), backward.end());
+    if (played != backward) throw std::runtime_error(camera.name + " is played differently backward");
+}
+
+std::vector<int> CmSite::Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction) {
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const CmColumnId columns[] = {cursor.GetColumnId(MediaColumnName), cursor.GetColumnId(MotionColumnName)};
+    const bool forward = direction == SmDirection::Forward;
     std::vector<int> numbers;
-    if (!mDatabase->Public_TableExists(camera.name, SmArchives::Exclude)) return numbers;
-    const CmTablePtr table = mDatabase->Public_OpenTable(camera.name);
-    const auto cursor = mDatabase->Public_OpenArchiveTableReadCursor(*table);
-    const CmColumnId media = cursor->GetColumnId(MediaColumnName);
-    for (bool more = forward ? cursor->MoveFirst(media) : cursor->MoveLast(media); more;
-         more = forward ? cursor->MoveNext(media) : cursor->MovePrevious(media)) {
-        SmRecordRequest request;
-        cursor->GetRecords({&media, 1}, {&request, 1});
-        const auto payload = request.record->GetPayload();
+    for (bool more = forward ? cursor.MoveFirst(columns[0]) : cursor.MoveLast(columns[0]); more;
+         more = forward ? cursor.MoveNext(columns[0]) : cursor.MovePrevious(columns[0])) {
+        SmRecordRequest requests[2];
+        cursor.GetRecords(columns, requests);
+        const auto payload = requests[0].record->GetPayload();
         const std::string text(payload.begin(), payload.end());
         const auto number = std::strtoul(text.c_str() + camera.label.size(), nullptr, 10);
-        const std::vector<SmExpectedRecord>& records = camera.expected.records;
         if (number >= records.size() || text != PayloadOf(camera, number) ||
-            request.record->GetBeginTime() != records[number].time.GetBegin())
+            requests[0].record->GetBeginTime() != records[number].time.GetBegin())
             throw std::runtime_error(camera.name + " has a damaged record " + text);
+        if (records[number].hasMotion && !requests[1].record)
+            throw std::runtime_error(camera.name + " lacks the motion of record " + std::to_string(number));
         numbers.push_back(static_cast<int>(number));
         if (numbers.size() > 2 * records.size()) throw std::runtime_error(camera.name + " is played without end");
     }
-    mDatabase->Public_CloseTableReadCursor(*table, cursor);
-    mDatabase->Public_CloseTable(table);
     return numbers;
+}
+
+// A search for the time of a record finds it, or another one of that time.
+void CmSite::Search(const SmCamera& camera, CmCursor& cursor) {
+    const std::vector<SmExpectedRecord>& records = camera.expected.records;
+    const CmColumnId media = cursor.GetColumnId(MediaColumnName);
+    for (std::size_t i = records.size() - std::min<std::size_t>(records.size(), 100); i < records.size(); i += 10) {
+        const CmTimeStamp time = records[i].time.GetBegin();
+        if (records[i].fate != SmFate::Kept || IsAnyDiskAway() || camera.expected.isThinned) continue;
+        if (!cursor.MoveTo(media, time, SmMoveMode::Nearest) || !cursor.GetTimeSlice(media).Contains(time))
+            throw std::runtime_error(camera.name + ": a search doesn't find the time of record " + std::to_string(i));
+    }
 }
 
 // --- The server ---

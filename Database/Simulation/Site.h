@@ -44,6 +44,8 @@ public:
     std::string LiveFor(int days);
 
 private:
+    using CmCursor = NmDatabase::NmInterface::ImTableReadCursor;
+    enum class SmDirection { Forward, Backward };
     struct SmEvent {
         const char* name;
         int weight;  // How often it happens, compared with the others.
@@ -77,7 +79,10 @@ private:
 
     // --- Each day ---
     void Compare();
-    std::vector<int> Play(const SmCamera& camera, bool forward);
+    void Compare(SmCamera& camera);
+    // Returns the numbers of the records in the order in which they are played.
+    std::vector<int> Play(const SmCamera& camera, CmCursor& cursor, SmDirection direction);
+    void Search(const SmCamera& camera, CmCursor& cursor);
 
     // Sends a request to the server. Returns false if the server was killed before it answered.
     template <class Request>

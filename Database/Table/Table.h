@@ -181,10 +181,8 @@ public:
     // The last close drops buffered records and stores the rest durably. If a column could not be stored, the cursor
     // is closed all the same and the column's fatal error is thrown.
     void CloseWriteCursor(CmTableWriteCursor* handle);
-    bool HasWriteCursor() const {
-        const NmThread::CmScopedCriticalSectionLock lock(mLock);
-        return mWriter.cursor != nullptr;
-    }
+    // Does not wait for the table's lock.
+    bool HasWriteCursor() const { return mWriterCount != 0; }
     std::string GetColumnIdOfWriteCursor(CmTableWriteCursor* handle, const std::string& name) const;
     // Passes the batch through the pre-buffer. A wrong handle throws NmError::CmIntegrityError.
     void AddRecords(CmTableWriteCursor* handle, CmColumnNames names, CmRecordsToWrite records,
@@ -362,9 +360,6 @@ public:
     CmTimeStamp GetRecordingTime() const;
     // This does not save the configuration.
     void SetRecordingTime(CmTimeStamp time);
-    // Returns when the last record was written into a table's folder, as far as the system knows. A repair changes
-    // that.
-    static std::optional<CmTimeStamp> FindStoreTime(const NmFile::CmDirectory& table);
 
     // SaveStatus also stores the columns' sizes and times, so it is for finished archives only.
     void SaveConfiguration() { mBank->SaveConfiguration(); }
@@ -436,7 +431,7 @@ private:
 
     CmReadCursors mReadCursors NM_GUARDED_BY(mLock);
     SmOpenCursor<CmTableWriteCursor> mWriter NM_GUARDED_BY(mLock);
-    std::uint64_t mWriterCount NM_GUARDED_BY(mLock) = 0;
+    std::atomic<std::uint64_t> mWriterCount{0};  // Changes with the lock held.
 
     bool mBuffering NM_GUARDED_BY(mLock) = false;
     pre_buffer_mode_t mPrebufferMode NM_GUARDED_BY(mLock) = pre_buffer_mode_t::Disabled;

@@ -2,15 +2,11 @@
 #include "Database/Table/Table.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
-#include <filesystem>
 
-#include "Database/Blocks/FileNames.h"
 #include "Database/Errors/CodedErrors.h"
 #include "Database/Table/PreBuffer.h"
 #include "Primitives/Clock/Clock.h"
-#include "Primitives/File/FileHelpersOS.h"
 
 using NmError::CmError;
 using NmThread::CmScopedCriticalSectionLock;
@@ -134,22 +130,6 @@ bool CmTable::HasOldData(CmTimeSpan age) const {
 std::uint64_t CmTable::GetSize() const {
     const CmScopedCriticalSectionLock lock(mLock);
     return GetSizeUnlocked();
-}
-
-std::optional<CmTimeStamp> CmTable::FindStoreTime(const NmFile::CmDirectory& table) {
-    namespace fs = std::filesystem;
-    std::optional<CmTimeStamp> latest;
-    std::error_code error;
-    for (fs::recursive_directory_iterator entry(NmFile::SystemPath(table.GetPath()), error), end;
-         !error && entry != end; entry.increment(error)) {
-        std::error_code unknown;
-        const fs::file_time_type time = entry->last_write_time(unknown);
-        if (unknown || !ParseBlockFileName(entry->path().filename().string())) continue;
-        const auto sinceEpoch = std::chrono::file_clock::to_sys(time).time_since_epoch();
-        const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(sinceEpoch).count();
-        latest = std::max(latest, std::optional(CmTimeStamp(std::int64_t{milliseconds})));
-    }
-    return latest;
 }
 
 std::uint64_t CmTable::GetUnusedSize() const {

@@ -17,18 +17,18 @@ bool HasEnded(const std::shared_future<void>& work) {
 
 }  // namespace
 
-bool CmBankThreads::Start(const NmFile::CmDirectory& bank, std::function<void()> work) {
+SmWorkStart CmBankThreads::Start(const NmFile::CmDirectory& bank, std::function<void()> work) {
     const CmLock lock(mLock);
     SmWork& entry = mWork[bank];
-    if (!HasEnded(entry.end)) return false;
+    if (!HasEnded(entry.end)) return SmWorkStart::StillBusy;
     try {
         const NmThread::CmBlockedSignals blocked;
         auto end =
             std::async(std::launch::async, [this, work = std::move(work)] { RunAndLogFailure(mLogger, mName, work); });
         entry = {std::move(end), std::chrono::steady_clock::now()};
-        return true;
+        return SmWorkStart::Begun;
     } catch (const std::system_error&) {
-        return false;
+        return SmWorkStart::NoThread;
     }
 }
 
@@ -52,6 +52,15 @@ void CmBankThreads::Wait(std::chrono::milliseconds patience) {
 
 void CmBankThreads::WaitForAll() const {
     for (const std::shared_future<void>& end : GetUnfinished(SmLateWork::Include)) end.wait();
+}
+
+void CmBankThreads::WaitFor(const NmFile::CmDirectory& bank) const {
+    std::shared_future<void> end;
+    {
+        const CmLock lock(mLock);
+        if (const auto work = mWork.find(bank); work != mWork.end()) end = work->second.end;
+    }
+    if (end.valid()) end.wait();
 }
 
 }  // namespace NmDatabase

@@ -1,7 +1,7 @@
 // Runs work on several banks side by side, each on a thread of its own, so that a disk that does not answer holds up no
 // other bank.
 //
-//     for (ImStorageBank* const bank : banks) threads.Start(bank->GetDirectory(), [=] { Check(*bank); });
+//     for (ImStorageBank* const bank : banks) (void)threads.Start(bank->GetDirectory(), [=] { Check(*bank); });
 //     threads.Wait(std::chrono::seconds(2));
 //
 // Thread-safe, except that work must not wait for its own object. The destructor waits for all work. If work throws,
@@ -23,6 +23,8 @@ namespace NmDatabase {
 // Whether a check of all banks returns while the work on some of them is still going on.
 enum class SmLateBanks { Leave, WaitFor };
 
+enum class SmWorkStart { Begun, StillBusy, NoThread };
+
 class CmBankThreads {
 public:
     CmBankThreads(const char* name, ILogger& logger) : mName(name), mLogger(logger) {}
@@ -30,12 +32,14 @@ public:
     CmBankThreads(const CmBankThreads&) = delete;
     CmBankThreads& operator=(const CmBankThreads&) = delete;
 
-    // Returns false, and does nothing, if earlier work on the bank is still going on or the system has no thread left.
-    [[nodiscard]] bool Start(const NmFile::CmDirectory& bank, std::function<void()> work);
+    // Does nothing if earlier work on the bank is still going on, or if the system has no thread left.
+    [[nodiscard]] SmWorkStart Start(const NmFile::CmDirectory& bank, std::function<void()> work);
     // Returns when the work that has been started has ended, or after the given time. Work that is not done by then is
     // late, and no further call waits for it.
     void Wait(std::chrono::milliseconds patience);
     void WaitForAll() const;
+    void WaitFor(const NmFile::CmDirectory& bank) const;
+    bool IsBusy() const { return !GetUnfinished(SmLateWork::Include).empty(); }
 
 private:
     struct SmWork {

@@ -1,11 +1,8 @@
 // The database as its background workers see it: the work that they start at the right time.
 //
-// Several workers call at once, and the repair threads and the pools also do so for several banks. If a function
+// Several workers call at once, and the pools also do so for several banks. If a function
 // throws, the worker logs the exception and goes on.
 #pragma once
-
-#include <map>
-#include <set>
 
 #include "Database/Bank/RepairInfo.h"
 #include "Database/Workers/BankThreads.h"
@@ -14,9 +11,6 @@
 #include "Primitives/TimeStamp/TimeSpan.h"
 
 namespace NmDatabase {
-
-// Table directories by their parent directory.
-using CmDirectoriesByParent = std::map<NmFile::CmDirectory, std::set<NmFile::CmDirectory>>;
 
 class ImArchiveProgressCallback {
 public:
@@ -30,16 +24,6 @@ public:
 class ImDatabase {
 public:
     virtual ~ImDatabase() = default;
-
-    // --- For the repair threads ---
-
-    // Ends early when the repair information asks to stop.
-    virtual void RepairTable(const NmFile::CmDirectory& directory, SmRepairInfo& repairInfo) = 0;
-    // Takes back what has not been repaired when the threads stop. CmRepairThread::Stop passes its exceptions on.
-    virtual void PostponeRepairs(const CmDirectoriesByParent& directories) = 0;
-    virtual void OnBackgroundRepairBegun() = 0;
-    // Also called if some repairs of the batch failed.
-    virtual void OnBackgroundRepairSucceeded() = 0;
 
     // --- For the archive pools and the delete pool. The request's events report the outcome. ---
 

@@ -2,12 +2,10 @@
 
 #include <condition_variable>
 #include <cstring>
-#include <future>
 #include <mutex>
 
 #include "Database/Workers/ArchiveTaskManager.h"
 #include "Database/Workers/Monitors.h"
-#include "Database/Workers/RepairThread.h"
 #include "Primitives/Common/TextEncoding.h"
 #include "Testing/ManualClock.h"
 
@@ -46,18 +44,6 @@ public:
     }
     void OnArchivingBegun(const CmDirectory&, const CmDirectory&) override { Note("begun"); }
     void OnArchivingCompleted(const CmDirectory&, const CmDirectory&) override { Note("completed"); }
-    void RepairTable(const CmDirectory& directory, SmRepairInfo& repairInfo) override {
-        Work(directory.GetName());
-        if (directory.GetName() != "endless") return;
-        while (!repairInfo.IsStopRequested()) std::this_thread::yield();
-        throw std::runtime_error("cancelled");
-    }
-    void OnBackgroundRepairBegun() override { Note("begun"); }
-    void OnBackgroundRepairSucceeded() override { Note("completed"); }
-    void PostponeRepairs(const CmDirectoriesByParent& directories) override {
-        for (const auto& [parent, tables] : directories)
-            Note("postponed " + std::to_string(tables.size()) + " in " + parent.GetName());
-    }
     bool CheckDiskUsage(SmLateBanks) override {
         Note("check");
         if (++mChecks == 1) throw std::runtime_error("broken");
@@ -175,46 +161,6 @@ TEST(ArchiveTaskManager, ReportsEachPairOfBanksOncePerPoolWithItsProgress) {
     database.Permit();
     EXPECT_TRUE(manager.AddTableMoveTask(Request("d")));
     EXPECT_THAT(database.Take(3), ElementsAre("begun", "d forced", "completed"));
-}
-
-TEST(RepairThread, WorksInBatchesAndPostponesWhatWaitsAtTheStop) {
-    CmFakeDatabase database;
-    CmRepairThread thread(database, 2);
-    thread.QueueDirectories({CmDirectory("/a/bad")});
-    EXPECT_TRUE(thread.IsRepairing());
-    thread.Start(database);
-    EXPECT_THAT(database.Take(2), ElementsAre("begun", "bad"));
-    thread.QueueDirectories({CmDirectory("/a/2"), CmDirectory("/a/3")});
-    auto waitsForRoom = std::async(std::launch::async, [&] { thread.QueueDirectories({CmDirectory("/a/4")}); });
-    database.Permit();
-    waitsForRoom.get();
-    database.Permit(3);
-    EXPECT_THAT(database.Take(5), ElementsAre("RepairThread failed: broken", "2", "3", "4", "completed"));
-    EXPECT_FALSE(thread.IsRepairing());
-    thread.Stop();
-
-    thread.QueueDirectories({CmDirectory("/a/1"), CmDirectory("/a/endless"), CmDirectory("/a/3")});
-    thread.Start(database);
-    database.Permit(2);
-    EXPECT_THAT(database.Take(3), ElementsAre("begun", "1", "endless"));
-    EXPECT_EQ(thread.GetRepairProgress().progress, 33);
-    thread.Stop();
-    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a"));
-    EXPECT_FALSE(thread.IsRepairing());
-}
-
-TEST(RepairThread, ADiskThatDoesNotAnswerHoldsUpNoOther) {
-    CmFakeDatabase database;
-    CmRepairThread thread(database);
-    thread.QueueDirectories({CmDirectory("/a/endless"), CmDirectory("/a/next")});
-    thread.Start(database);
-    database.Permit();
-    EXPECT_THAT(database.Take(2), ElementsAre("begun", "endless"));
-    thread.QueueDirectories({CmDirectory("/b/other")});
-    database.Permit();
-    EXPECT_THAT(database.Take(1), ElementsAre("other"));
-    thread.Stop();
-    EXPECT_THAT(database.Take(), ElementsAre("RepairThread failed: cancelled", "postponed 2 in a"));
 }
 
 TEST(Monitors, TheDiskMonitorSurvivesAFailureAndEndsWhenTheCheckSaysSo) {

@@ -17,7 +17,7 @@ CmSharedMaskGrid MakeMask(const std::string& columns) {
     for (std::size_t i = 0; i < columns.size(); ++i) grid->SetCell(0, i, columns[i] == '#');
     return grid;
 }
-const std::string Left = "#.", Right = ".#", Both = "##", Whole = "#", None = "..";
+const std::string Left = "#.", Right = ".#", Whole = "#";
 
 std::string ToText(const CmSharedMaskGrid& mask) {
     std::string columns;
@@ -70,7 +70,7 @@ struct SmDamageCase {
 void PrintTo(const SmDamageCase& c, std::ostream* out) { *out << c.name; }
 class CmMasksAfterDamage : public testing::TestWithParam<SmDamageCase> {};
 
-TEST_P(CmMasksAfterDamage, CoverWhatAPictureMayHaveBeenFilledFrom) {
+TEST_P(CmMasksAfterDamage, CoverWhatThePictureMayHaveBeenFilledFrom) {
     for (const std::uint32_t codec : {SmVideoCodec::H264, SmVideoCodec::H265, SmVideoCodec::MPEG4}) {
         CmMaskedClip clip = MakeMaskedClip(codec);
         GetParam().damage(clip);
@@ -84,7 +84,7 @@ INSTANTIATE_TEST_SUITE_P(
                                  {Left, Left, Left, Left, Right, Right, Right, Right, Right, Right, Right, Right}},
                     SmDamageCase{"DamagedKeyFrame",
                                  [](CmMaskedClip& clip) { CutShort(clip[4].packet); },
-                                 {Left, Left, Left, Left, Both, Both, Both, Both, Right, Right, Right, Right}},
+                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Right, Right, Right, Right}},
                     SmDamageCase{"LostKeyFrame",
                                  [](CmMaskedClip& clip) { clip.erase(clip.begin() + 4); },
                                  {Left, Left, Left, Left, Right, Right, Right, Right}},
@@ -93,7 +93,19 @@ INSTANTIATE_TEST_SUITE_P(
                                      clip[4].mask = Left;
                                      clip.erase(clip.begin() + 5);
                                  },
-                                 {Left, Left, Left, Left, Left, Both, Both, Right, Right, Right, Right}},
+                                 {Left, Left, Left, Left, Left, Whole, Whole, Right, Right, Right, Right}},
+                    SmDamageCase{"LostPacketUnderTheSameMask",
+                                 [](CmMaskedClip& clip) {
+                                     clip.erase(clip.begin() + 6);
+                                     for (SmMaskedPacket& each : clip) each.mask = Left;
+                                 },
+                                 std::vector<std::string>(11, Left)},
+                    SmDamageCase{"DamagedKeyFrameWithoutMasks",
+                                 [](CmMaskedClip& clip) {
+                                     CutShort(clip[4].packet);
+                                     for (SmMaskedPacket& each : clip) each.mask = "..";
+                                 },
+                                 std::vector<std::string>(12, "..")},
                     SmDamageCase{"DamagedKeyFrameOfATurnedCamera",
                                  [](CmMaskedClip& clip) {
                                      CutShort(clip[4].packet);
@@ -105,7 +117,7 @@ INSTANTIATE_TEST_SUITE_P(
                                                  .SetOrientationFlags(false, true, false);
                                      }
                                  },
-                                 {Left, Left, Left, Left, Both, Both, Both, Both, Left, Left, Left, Left}}),
+                                 {Left, Left, Left, Left, Whole, Whole, Whole, Whole, Left, Left, Left, Left}}),
     NameOfCase);
 
 TEST(Masks, StayWithTheirPacketsIfTimesAreEqual) {
@@ -123,13 +135,7 @@ TEST(Masks, CoverADamagedGroupUpToItsEnd) {
     CutShort(clip[300].packet);
     const std::vector<std::string> masks = FindMasks(clip);
     ASSERT_EQ(masks.size(), 603u);
-    EXPECT_EQ(std::count(masks.begin(), masks.end(), Both), 300);
-}
-
-TEST(Masks, AreCombinedCellByCell) {
-    EXPECT_EQ(ToText(CombinePrivacyMasks(MakeMask("#..."), MakeMask("..#"))), "#.##");
-    EXPECT_EQ(ToText(CombinePrivacyMasks(nullptr, MakeMask(Left))), Left);
-    EXPECT_EQ(ToText(CombinePrivacyMasks(MakeMask(Left), MakeMask(None))), Left);
+    EXPECT_EQ(std::count(masks.begin(), masks.end(), Whole), 300);
 }
 
 }  // namespace

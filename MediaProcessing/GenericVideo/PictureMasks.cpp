@@ -19,24 +19,30 @@ constexpr std::uint32_t OtherOrientation = ~std::uint32_t{0};
 
 bool HidesNothing(const CmSharedMaskGrid& mask) { return !mask || mask->IsEmpty(/*excludeRemovable=*/false); }
 
+// Returns a mask that hides what both of them hide.
+CmSharedMaskGrid Join(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
+    if (HidesNothing(a)) return b;
+    return HidesNothing(b) || IsSamePrivacyMaskGrid(a, b) ? a : GetMaskOfWholePicture();
+}
+
 // Streams without sequence numbers have 0 in every packet.
 bool HasGap(std::int32_t last, std::int32_t next) { return last > 0 && next > 0 && next != last && next != last + 1; }
 
 }  // namespace
 
 std::uint64_t CmPictureMasks::Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes) {
-    // A picture also lacks what the packets would have given it that were lost on the way.
+    SmDamage damage = SmDamage::None;
     const bool isIncomplete = HasGap(std::exchange(mLastSequenceNumber, packet.sequenceNumber), packet.sequenceNumber);
-    const bool isDamaged = !packet.IsKeyFrame() && (isIncomplete || (!mPackets.empty() && mPackets.back().isDamaged));
+    if (!packet.IsKeyFrame() && !mPackets.empty())
+        damage = std::max(mPackets.back().damage, isIncomplete ? SmDamage::Lost : SmDamage::None);
     CmSharedMaskGrid mask = notes ? notes->mask : nullptr;
     // Some sources make a new grid for each packet.
     if (!mPackets.empty() && IsSamePrivacyMaskGrid(mask, mPackets.back().mask)) mask = mPackets.back().mask;
-    mPackets.push_back({packet.firstTimeStamp, packet.IsKeyFrame(), isDamaged, packet.orientationCode, std::move(mask),
+    mPackets.push_back({packet.firstTimeStamp, packet.IsKeyFrame(), damage, packet.orientationCode, std::move(mask),
                         std::move(notes)});
     if (mPackets.size() > RememberedPackets) {
         const SmPacket& oldest = mPackets.front();
-        const bool isSoundKeyFrame = oldest.isKeyFrame && !oldest.isDamaged;
-        mOlder = isSoundKeyFrame ? oldest.mask : CombinePrivacyMasks(mOlder, oldest.mask);
+        mOlder = oldest.IsSoundKeyFrame() ? oldest.mask : Join(mOlder, oldest.mask);
         mPackets.pop_front();
     }
     return ++mLastNumber;
@@ -54,12 +60,15 @@ void CmPictureMasks::Describe(std::uint64_t number, CmDxSurface& picture) {
     // Over a picture of another size, the mask of an earlier one would lie elsewhere.
     if (std::exchange(mSize, picture.GetImageSize()) != picture.GetImageSize())
         for (auto packet = mPackets.begin(); packet != own; ++packet) packet->orientation = OtherOrientation;
-    if (picture.GetMarkerFlag()) {
-        own->isDamaged = true;
-        for (auto next = own + 1; next != mPackets.end() && !next->isKeyFrame; ++next) next->isDamaged = true;
+    // Decoders also mark pictures that lack a lost one, although their own data is sound.
+    if (picture.GetMarkerFlag() && own->damage == SmDamage::None) {
+        own->damage = SmDamage::Corrupt;
+        for (auto next = own + 1; next != mPackets.end() && !next->isKeyFrame; ++next) next->damage = SmDamage::Corrupt;
     }
-    const CmSharedMaskGrid mask = FindOwnMask(*own, picture.GetTimeStamp());
-    picture.SetMask(own->isDamaged ? CombinePrivacyMasks(mask, FindEarlierMasks(own)) : mask);
+    CmSharedMaskGrid mask = FindOwnMask(*own, picture.GetTimeStamp());
+    if (own->damage != SmDamage::None) mask = Join(mask, FindEarlierMasks(own));
+    if (own->damage == SmDamage::Corrupt && !HidesNothing(mask)) mask = GetMaskOfWholePicture();
+    picture.SetMask(std::move(mask));
     picture.SetNotes(own->notes);
     if (const std::uint64_t last = std::exchange(mDescribed, number);
         last != number && mLastNumber - last < mPackets.size())
@@ -79,11 +88,11 @@ CmSharedMaskGrid CmPictureMasks::FindEarlierMasks(CmPackets::const_iterator own)
     do {
         if (first == mPackets.begin()) break;
         --first;
-    } while (!first->isKeyFrame || first->isDamaged);
+    } while (!first->IsSoundKeyFrame());
     CmSharedMaskGrid masks = first == mPackets.begin() ? mOlder : nullptr;
     for (first -= std::min(first - mPackets.begin(), MostHeldPictures); first != own; ++first) {
         const bool isTurned = first->orientation != own->orientation && !HidesNothing(first->mask);
-        masks = CombinePrivacyMasks(masks, isTurned ? GetMaskOfWholePicture() : first->mask);
+        masks = Join(masks, isTurned ? GetMaskOfWholePicture() : first->mask);
     }
     return masks;
 }

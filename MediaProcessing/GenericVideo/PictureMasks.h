@@ -4,9 +4,10 @@
 // A picture has the mask of the packet in which it was coded. If that hides nothing, it has the mask of the packet
 // whose time it bears, which is another one in streams with B pictures.
 //
-// A damaged picture may show parts of earlier ones, because codecs fill in what is missing. So it also has the masks of
-// all packets from which it may have been filled, and so have the pictures after it, up to the next sound key frame. If
-// the camera has been turned in between, the whole picture is hidden.
+// What is missing in a picture is filled from earlier ones, up to the next sound key frame. Where packets were lost,
+// such a picture is hidden as a whole if its mask differs from those of the pictures from which it may have been
+// filled, or lies over them in another way. Where data is corrupt, a codec may also put the hidden parts somewhere
+// else, so the picture is hidden as a whole if there is any mask.
 //
 // Not thread-safe.
 #pragma once
@@ -24,17 +25,20 @@ public:
     // Call this once for each packet, before it is decoded. Returns a number for Describe.
     std::uint64_t Add(const CmRawVideoByteDataAccess& packet, CmSharedNotes notes);
     // The latest packet could not be decoded.
-    void NoteDamage() { mPackets.back().isDamaged = true; }
+    void NoteDamage() { mPackets.back().damage = SmDamage::Corrupt; }
     // Gives a picture that was coded in the packet with that number its mask and the packet's notes.
     void Describe(std::uint64_t number, CmDxSurface& picture);
     // Gives all packets up to now this mask.
     void Replace(const CmSharedMaskGrid& mask);
 
 private:
+    enum class SmDamage { None, Lost, Corrupt };
     struct SmPacket {
+        bool IsSoundKeyFrame() const { return isKeyFrame && damage == SmDamage::None; }
+
         NmTimeStamp::CmTimeStamp time;
         bool isKeyFrame;
-        bool isDamaged;  // Or it depends on a packet that is.
+        SmDamage damage;  // Of this packet, or of one on which it depends.
         std::uint32_t orientation;
         CmSharedMaskGrid mask;
         CmSharedNotes notes;  // They may hold the whole packet, so they are kept no longer than necessary.
@@ -42,7 +46,7 @@ private:
     using CmPackets = std::deque<SmPacket>;
 
     CmSharedMaskGrid FindOwnMask(const SmPacket& own, NmTimeStamp::CmTimeStamp pictureTime) const;
-    // Returns everything that was hidden in the pictures from which that of a damaged packet may have been filled.
+    // Returns what hides everything that was hidden in the pictures from which that of a damaged packet may be filled.
     CmSharedMaskGrid FindEarlierMasks(CmPackets::const_iterator own) const;
 
     CmPackets mPackets;  // The latest ones. The last of them has mLastNumber.

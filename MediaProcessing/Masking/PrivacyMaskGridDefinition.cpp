@@ -1,17 +1,11 @@
 #include "MediaProcessing/Masking/PrivacyMaskGridDefinition.h"
 
-#include <algorithm>
 #include <bitset>
 #include <stdexcept>
 #include <tuple>
 
 namespace NmMediaProcessing {
 namespace {
-
-// Two grids divide the same length into m and n cells. These are the cells of the second that have a part of cell i of
-// the first: from GetBegin up to, but not including, GetEnd.
-std::uint64_t GetBegin(std::uint64_t i, std::uint64_t m, std::uint64_t n) { return i * n / m; }
-std::uint64_t GetEnd(std::uint64_t i, std::uint64_t m, std::uint64_t n) { return ((i + 1) * n + m - 1) / m; }
 
 bool IsSameMethod(const CmPrivacyMaskGridDefinition::Method& a, const CmPrivacyMaskGridDefinition::Method& b) {
     using CmSolid = CmPrivacyMaskGridDefinition::Solid;
@@ -23,20 +17,6 @@ bool IsSameMethod(const CmPrivacyMaskGridDefinition::Method& a, const CmPrivacyM
         return std::tuple(solid.GetRed(), solid.GetGreen(), solid.GetBlue());
     };
     return color(static_cast<const CmSolid&>(a)) == color(static_cast<const CmSolid&>(b));
-}
-
-enum SmHidden : std::uint8_t { Nothing, Removable, Fixed };
-
-// Returns what the mask hides in one cell of a grid of another size.
-SmHidden GetHidden(const CmPrivacyMaskGridDefinition& mask, std::uint64_t row, std::uint64_t column, std::uint64_t rows,
-                   std::uint64_t columns) {
-    const auto [ownColumns, ownRows] = mask.GetSize();
-    SmHidden hidden = Nothing;
-    for (std::uint64_t y = GetBegin(row, rows, ownRows); y < GetEnd(row, rows, ownRows); ++y)
-        for (std::uint64_t x = GetBegin(column, columns, ownColumns); x < GetEnd(column, columns, ownColumns); ++x)
-            if (mask.IsCellMasked(y, x))
-                hidden = std::max(hidden, mask.GetMethod(mask.GetCell(y, x))->IsRemovable() ? Removable : Fixed);
-    return hidden;
 }
 
 }  // namespace
@@ -97,13 +77,16 @@ void CmPrivacyMaskGridDefinition::SetCell(std::uint64_t row, std::uint64_t colum
 bool CmPrivacyMaskGridDefinition::Covers(const CmPrivacyMaskGridDefinition& other) const {
     const auto [columns, rows] = GetSize();
     const auto [otherColumns, otherRows] = other.GetSize();
+    // The cells that have a part of cell i of the other grid are those from i * n / m up to, but not including, the
+    // rounded-up (i + 1) * n / m.
+    const auto getEnd = [](std::uint64_t i, std::uint64_t n, std::uint64_t m) { return ((i + 1) * n + m - 1) / m; };
     for (std::uint64_t i = 0; i < otherRows; ++i) {
         for (std::uint64_t j = 0; j < otherColumns; ++j) {
             if (!other.IsCellMasked(i, j)) continue;
             if (rows == 0) return false;
-            for (std::uint64_t row = GetBegin(i, otherRows, rows); row < GetEnd(i, otherRows, rows); ++row)
-                for (std::uint64_t column = GetBegin(j, otherColumns, columns);
-                     column < GetEnd(j, otherColumns, columns); ++column)
+            for (std::uint64_t row = i * rows / otherRows; row < getEnd(i, rows, otherRows); ++row)
+                for (std::uint64_t column = j * columns / otherColumns; column < getEnd(j, columns, otherColumns);
+                     ++column)
                     if (!IsCellMasked(row, column)) return false;
         }
     }
@@ -132,28 +115,12 @@ bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b)
     return true;
 }
 
-CmSharedMaskGrid CombinePrivacyMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b) {
-    if (!b || b->IsEmpty(/*excludeRemovable=*/false) || IsSamePrivacyMaskGrid(a, b)) return a;
-    if (!a || a->IsEmpty(/*excludeRemovable=*/false)) return b;
-    const std::uint64_t columns = std::max(a->GetSize().first, b->GetSize().first);
-    const std::uint64_t rows = std::max(a->GetSize().second, b->GetSize().second);
-    const auto both = std::make_shared<CmPrivacyMaskGridDefinition>(rows, columns);
-    both->AddSolidMethod(Removable, /*removable=*/true, 0, 0, 0);
-    both->AddSolidMethod(Fixed, /*removable=*/false, 0, 0, 0);
-    for (std::uint64_t row = 0; row < rows; ++row)
-        for (std::uint64_t column = 0; column < columns; ++column)
-            both->SetCell(
-                row, column,
-                std::max(GetHidden(*a, row, column, rows, columns), GetHidden(*b, row, column, rows, columns)));
-    return both;
-}
-
 const CmSharedMaskGrid& GetMaskOfWholePicture() {
     // Never destroyed, because hosts may delete toolkits while the process exits.
     static const auto& mask = *new const CmSharedMaskGrid([] {
         auto grid = std::make_shared<CmPrivacyMaskGridDefinition>(1, 1);
-        grid->AddSolidMethod(Fixed, /*removable=*/false, 0, 0, 0);
-        grid->SetCell(0, 0, Fixed);
+        grid->AddSolidMethod(1, /*removable=*/false, 0, 0, 0);
+        grid->SetCell(0, 0, 1);
         return grid;
     }());
     return mask;

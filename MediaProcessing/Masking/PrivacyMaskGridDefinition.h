@@ -99,12 +99,8 @@ private:
     std::vector<std::vector<std::uint8_t>> mCells;
 };
 
-// A null mask hides nothing. These compare and combine finished grids, which any number of threads may share.
-
 // Returns whether two masks have the same cells and methods. Null equals only null.
 bool IsSamePrivacyMaskGrid(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
-// Returns a mask that hides everything that one of the two hides. If they differ, its cells are black.
-CmSharedMaskGrid CombinePrivacyMasks(const CmSharedMaskGrid& a, const CmSharedMaskGrid& b);
 // Returns a mask that hides the whole picture.
 const CmSharedMaskGrid& GetMaskOfWholePicture();
 

@@ -1,10 +1,7 @@
 #include "Database/Engine/Archiving/ArchiveRuns.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
-#include <limits>
-#include <memory>
 
 namespace NmDatabase {
 namespace {
@@ -60,8 +57,7 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
     mContext.stickerStore.SaveStickers();
     mBanks.CheckFileHandles();
     try {
-        std::vector<SmBankDiskSpace> banks = mContext.banks.GetBanksWithVolumes();
-        CheckBanks(banks, late);
+        const std::vector<SmBankDiskSpace> banks = mBanks.CheckBanks(late);
         if (!AreStickersKnown()) return true;
         if (mArchiver.EnforceLimits(banks)) return false;
         SplitLiveTables(banks, late);
@@ -69,25 +65,6 @@ bool CmArchiveRuns::CheckDiskUsage(SmLateBanks late) {
         ReportFailure(error);
     }
     return true;
-}
-
-void CmArchiveRuns::CheckBanks(std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
-    // Until a bank has answered, all of its space counts as unused, so that its size limit deletes nothing.
-    constexpr std::uint64_t unknown = std::numeric_limits<std::uint64_t>::max();
-    std::vector<std::shared_ptr<std::atomic<std::uint64_t>>> unusedSpaces;
-    for (const SmBankDiskSpace& each : banks) {
-        const auto& unused = unusedSpaces.emplace_back(std::make_shared<std::atomic<std::uint64_t>>(unknown));
-        const bool started = mChecks.Start(each.bank->GetDirectory(), [this, each, unused] {
-            *unused = GetUnusedSpace(*each.bank);
-            mBanks.OnDiskCheck(each);
-        });
-        ReportSilence(*each.bank, !started);
-    }
-    if (late == SmLateBanks::WaitFor)
-        mChecks.WaitForAll();
-    else
-        mChecks.Wait(Patience);
-    for (std::size_t i = 0; i < banks.size(); ++i) banks[i].unusedSpace = *unusedSpaces[i];
 }
 
 void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late) {
@@ -103,34 +80,14 @@ void CmArchiveRuns::SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, S
     if (late == SmLateBanks::WaitFor) mSplits.WaitForAll();
 }
 
-void CmArchiveRuns::ReportSilence(const ImStorageBank& bank, bool silent) {
-    const bool changed = silent ? mSilentBanks.insert(&bank).second : mSilentBanks.erase(&bank) != 0;
-    if (!changed) return;
-    const std::string disk = "The disk of bank '" + bank.GetPath() + "' ";
-    mContext.events.PostEvent(bank.CreateEvent(
-        SmEventId::DiskNotAnswering, silent ? SmSeverity::Error : SmSeverity::Info,
-        disk + (silent ? "does not answer. The bank's size limit is not enforced until it does." : "answers again.")));
-}
-
 void CmArchiveRuns::ReportFailure(const CmError& error) {
     mContext.events.PostEvent({SmEventId::DiskUsageMonitorFailed, SmSeverity::FatalError,
                                "Error occurred in disk usage monitor!\n\n" + error.GetDescription()});
 }
 
 void CmArchiveRuns::Finish() {
-    mChecks.WaitForAll();
     mSplits.WaitForAll();
     mRunTimes.WaitForAll();
-}
-
-// Each camera that is being recorded has preallocated some megabytes, which must not push recordings out of a small
-// bank. This waits for the tables' writers, so it is only asked if the answer matters.
-std::uint64_t CmArchiveRuns::GetUnusedSpace(const ImStorageBank& bank) const {
-    std::uint64_t unused = 0;
-    if (const std::uint64_t limit = bank.GetMaximumSize(); limit == 0 || bank.GetUsedSpace() <= limit) return unused;
-    for (const CmTablePtr& table : mContext.tables.GetTablesInDirectory(bank.GetDirectory(), SmArchives::Exclude))
-        unused += table->GetUnusedSize();
-    return unused;
 }
 
 CmTimeSpan CmArchiveRuns::RunScheduledArchiving() {

@@ -6,7 +6,6 @@
 // Thread-safe. The caller holds no lock. The two client operations throw CmDatabaseError.
 #pragma once
 
-#include <set>
 #include <vector>
 
 #include "Database/Engine/BankOperations.h"
@@ -36,11 +35,7 @@ public:
 
 private:
     bool AreStickersKnown();
-    std::uint64_t GetUnusedSpace(const ImStorageBank& bank) const;
-    // Looks after each bank before its limits are enforced, and fills in its unused space.
-    void CheckBanks(std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
     void SplitLiveTables(const std::vector<SmBankDiskSpace>& banks, SmLateBanks late);
-    void ReportSilence(const ImStorageBank& bank, bool silent);
     void ReportFailure(const NmError::CmError& error);
     // Returns false if an earlier run is still busy.
     bool RunArchiveOfBank(const NmFile::CmDirectory& directory);
@@ -53,8 +48,7 @@ private:
     CmDatabaseArchiver mArchiver;
     const NmThread::CmDeadline mEndOfWaitForStickers;
     std::atomic<bool> mWaitReported{false};
-    std::set<const ImStorageBank*> mSilentBanks;
-    CmBankThreads mChecks{"Disk check", mContext.events}, mSplits{"Splitting old tables", mContext.events},
+    CmBankThreads mSplits{"Splitting old tables", mContext.events},
         mRunTimes{"Storing the time of an archive run", mContext.events};
 };
 

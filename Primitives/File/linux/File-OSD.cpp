@@ -125,7 +125,7 @@ bool SyncFileAt(int folder, const char* name) {
 
 bool SyncFolder(const char* path) {
     const CmFileHandle folder(CmFileCalls::Get().Open(AT_FDCWD, path, O_RDONLY | O_DIRECTORY, 0));
-    return folder ? CmFileCalls::Get().Sync(folder.Get()) == 0 : errno == EACCES;
+    return folder ? CmFileCalls::Get().Sync(folder.Get()) == 0 || errno == EINVAL : errno == EACCES;
 }
 
 bool MoveWithoutReplacing(const char* source, const char* target) {

@@ -20,7 +20,7 @@ void DeleteFileAt(int folder, const char* name, const std::string& path, std::ui
 [[nodiscard]] bool SyncFileAt(int folder, const char* name);
 
 // Writes the directory's entries to the disk. Returns false and sets errno on failure. A directory that is writable but
-// not readable cannot be synced, which counts as success.
+// not readable cannot be synced, and neither can any on some shared folders of virtual machines. Both count as success.
 [[nodiscard]] bool SyncFolder(const char* path);
 
 // Writes all of the data, continuing after short writes. Returns false and sets errno on failure.

@@ -53,7 +53,7 @@ std::shared_ptr<const ImProperty> CmSetProperty::MakeMask(const std::string& tex
 std::optional<std::string> CmSetProperty::FindMaskingValue(const std::string& setting, const std::string& value) {
     const auto* const mask = dynamic_cast<const CmPrivacyMaskProperty*>(mProperty.get());
     if (mask == nullptr) return std::nullopt;
-    if (setting == "enable" && !NmCommon::EqualsNoCase(value, "false")) return "true";
+    if (setting == "enable" && value != "false") return "true";
     if (setting == "value" && HidesAtLeast(value, mask->GetGridDefinition())) return value;
     return std::nullopt;
 }

@@ -11,7 +11,6 @@
 #include "MediaProcessing/Image/Operations/ImageColorFormatConvert.h"
 #include "MediaProcessing/Image/Overlays/AlphaBlendOverlay.h"
 #include "MediaProcessing/Image/Overlays/SemitransparentMaskOverlay.h"
-#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 #include "Toolkits/Framework/Data/ImageData.h"
 #include "Toolkits/Framework/Errors/ToolkitErrors.h"
@@ -145,7 +144,7 @@ CmCommit CmStreamMotionDetectionTransform::ReadSettings() {
 std::optional<std::string> CmStreamMotionDetectionTransform::FindMaskingValue(const std::string& setting,
                                                                               const std::string& value) {
     const bool isSwitch = setting == "enable" || setting == "apply_privacy_mask";
-    if (mMode == SmMode::Overlay && isSwitch && !NmCommon::EqualsNoCase(value, "false")) return "true";
+    if (mMode == SmMode::Overlay && isSwitch && value != "false") return "true";
     return std::nullopt;
 }
 

@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "Primitives/Common/Strings.h"
 #include "Toolkits/Framework/Configuration/ConfigurationHelpers.h"
 
 namespace NmToolkit {
@@ -29,7 +28,7 @@ CmCommit CmApplyPrivacyMask::ReadSettings() {
 }
 
 std::optional<std::string> CmApplyPrivacyMask::FindMaskingValue(const std::string& setting, const std::string& value) {
-    if (setting == "enable" && !NmCommon::EqualsNoCase(value, "false")) return "true";
+    if (setting == "enable" && value != "false") return "true";
     if (setting == "mask" && mHasOwnMask && HidesAtLeast(value, *mApplier.GetMask())) return value;
     return std::nullopt;
 }

@@ -95,11 +95,13 @@ bool CmStageSettings::IsExactlyTrue(const std::string& name, bool defaultValue) 
 
 bool CmStageSettings::IsOn(const std::string& name, bool defaultValue) {
     const auto text = GetConfigurationValue(name);
-    const bool isTrue = text && NmCommon::EqualsNoCase(*text, "true");
-    if (text && !isTrue && !NmCommon::EqualsNoCase(*text, "false"))
-        throw std::invalid_argument("The setting '" + name + "' must be \"true\" or \"false\", but not \"" + *text +
-                                    "\"");
-    return text ? isTrue : defaultValue;
+    if (!text) return defaultValue;
+    if (NmCommon::EqualsNoCase(*text, "true")) return true;
+    // An update needs the exact word to uncover something.
+    std::string written;
+    const bool isWritten = mElement->GetAttributeValue(name, written) && written == *text;
+    if (*text == "false" || (isWritten && NmCommon::EqualsNoCase(*text, "false"))) return false;
+    throw std::invalid_argument("The setting '" + name + "' must be \"true\" or \"false\", but not \"" + *text + "\"");
 }
 
 bool CmStageSettings::LiftsMasks(const std::string& name, const std::string& liftingValue) {

@@ -53,7 +53,8 @@ public:
     // gives the default. For IsExactlyTrue, every value except "true" is false.
     bool GetBoolValue(const std::string& name, bool defaultValue);
     bool IsExactlyTrue(const std::string& name, bool defaultValue);
-    // Like GetBoolValue, for a switch on which masks depend. It throws for a value that is neither "true" nor "false".
+    // Like GetBoolValue, for a switch that masks something while it is on. It throws for a value that is neither "true"
+    // nor "false", and for an update that does not switch it off with exactly "false".
     bool IsOn(const std::string& name, bool defaultValue);
     // Returns whether the setting has the value with which it lifts masks, in any case. Any other text leaves them.
     bool LiftsMasks(const std::string& name, const std::string& liftingValue);

@@ -98,27 +98,31 @@ bool CmExportReader::Connect(const std::set<std::string>& properties) {
 bool CmExportReader::ConnectToNextRun() {
     if (mControl.isCancelled() || mRun + 1 == mRuns.size()) return false;
     ++mRun;
-    OpenSource();
-    return mSource->Connect(mProperties, mControl.isCancelled);
+    return Reconnect();
 }
 
 bool CmExportReader::MoveTo(std::int64_t time, std::int64_t end) {
     mHasFetched = false;
     mPreviousItem = {};
-    return CallSource([&] { return mSource->MoveTo(time, end); });
+    const auto move = [&] { return CallSource([&] { return mSource->MoveTo(time, end); }); };
+    return move() || (mRuns[mRun].lastRecord >= CmTimeStamp(time) && Reconnect() && move());
 }
 
-// If another process records into the bank, it can have renamed the table's folder. A new source then finds the rest.
+// If another process records into the bank, it can rename the table's folder at any time. A new source then finds what
+// the old one has lost.
+bool CmExportReader::Reconnect() {
+    OpenSource();
+    return mSource->Connect(mProperties, mControl.isCancelled);
+}
+
 bool CmExportReader::ResumeIfEndedEarly(std::int64_t lastTime) {
     CmTimeStamp end = mPreviousItem.GetEnd();
     if (!mPassed.GetRecords().empty()) end = std::max(end, mPassed.GetRecords().back().GetEnd());
     if (!mPreviousItem.IsValid() || end >= std::min(mRuns[mRun].lastRecord, CmTimeStamp(lastTime)) ||
         std::exchange(mResumedAfter, end) == end || mControl.isCancelled())
         return false;
-    OpenSource();
     mHasFetched = false;
-    return mSource->Connect(mProperties, mControl.isCancelled) &&
-           CallSource([&] { return mSource->SkipTo(end.GetAsMilliseconds() + 1); });
+    return Reconnect() && CallSource([&] { return mSource->SkipTo(end.GetAsMilliseconds() + 1); });
 }
 
 std::unique_ptr<ImData> CmExportReader::Fetch() {

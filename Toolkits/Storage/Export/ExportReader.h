@@ -66,6 +66,7 @@ private:
     template <class Call>
     bool CallSource(const Call& call);
     std::unique_ptr<ImData> Fetch();
+    bool Reconnect();
     bool ResumeIfEndedEarly(std::int64_t lastTime);
     void CheckOrder(const SmExportItem& item);
 

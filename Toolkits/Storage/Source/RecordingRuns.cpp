@@ -6,7 +6,9 @@
 #include <set>
 #include <thread>
 
+#include "Primitives/Thread/Deadline.h"
 #include "Primitives/Xerces/Xerces.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Storage/Source/StorageSourceToolkit.h"
 
 using NmTimeStamp::CmTimeSlice;
@@ -18,6 +20,7 @@ namespace {
 constexpr char StorageSource[] = "//toolkit[provider='qvks']/config[table or get_source/table]";
 
 constexpr std::chrono::milliseconds PollInterval{20};
+constexpr auto LongestWait = NmTimeStamp::CmTimeSpan::FromMinutes(1);
 
 struct SmRun {
     NmDatabase::SmRecordedSpan recorded;
@@ -60,8 +63,14 @@ std::vector<SmRecordingRun> FindRecordingRuns(const std::string& description, co
     if (!settings) return {{description}};
     CmQVKStorageSourceToolkit source(settings->SelectSingleNode("..")->ToString("UTF-8"));
     source.ConnectSimple(0);
+    const auto end = NmThread::CmDeadline::After(LongestWait);
     auto tables = source.GetRecordedTables();
-    for (; !tables && !isCancelled(); tables = source.GetRecordedTables()) std::this_thread::sleep_for(PollInterval);
+    for (; !tables && !isCancelled(); tables = source.GetRecordedTables()) {
+        if (end.IsOver())
+            throw CmStreamError<ImStreamError::Read>(
+                "The database is still repairing a part of this recording after a crash.");
+        std::this_thread::sleep_for(PollInterval);
+    }
     source.Disconnect();
 
     std::vector<SmRecordingRun> runs;

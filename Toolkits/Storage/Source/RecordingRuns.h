@@ -22,7 +22,8 @@ struct SmRecordingRun {
 // Returns the runs with records in the span. The description may have processing chains around the storage source. If
 // it has no storage source, it is returned unchanged as the only run.
 //
-// After a crash, this waits until the database has repaired what it needs, unless isCancelled returns true.
+// After a crash, this waits up to a minute until the database has repaired what it needs, unless isCancelled returns
+// true. It then throws ImStreamError::Read.
 std::vector<SmRecordingRun> FindRecordingRuns(const std::string& description, const NmTimeStamp::CmTimeSlice& span,
                                               const std::function<bool()>& isCancelled);
 
