@@ -519,7 +519,7 @@ private:
 TEST_P(RealWorkers, AndADiskThatDoesNotAnswerHoldsUpNoOther) {
     const std::string monitored = "<monitor_live_table_for_old_data>true</monitor_live_table_for_old_data>";
     CmSilentDisk disk(db.GetPath("silent"));
-    db.configuration.tableSplit.checkInterval = db.configuration.tableSplit.maxTime = CmTimeSpan::FromTicks(1);
+    db.configuration.tableSplit.checkInterval = CmTimeSpan::FromTicks(1);
     CmTestWorkers workers(db, {"silent", "alive"}, Interval);
     db->Public_SetStickers({});
     for (const char* const name : {"Gate", "Door"}) db.ConfigureTable(name, monitored);

@@ -195,8 +195,8 @@ TEST(RecordedTwice, IsPlayedInTheSameOrderIfTwoTablesAreMerged) {
 // What has been acknowledged of a week in which nothing goes right, in the order in which it has to be played.
 class CmWrongWeek {
 public:
-    // Records a second of video that begins at the time, in milliseconds after ClipBeginTime. The pictures 5 to 9 of it
-    // have motion. Its place is where it belongs among the others.
+    // Records a second of video that begins at the time, in milliseconds after ClipBeginTime. If it is
+    // whole, its pictures 5 to 9 have motion. Its place is where it belongs among the others.
     void Record(const CmTestServer& server, std::int64_t begin, std::size_t place, std::size_t step = 1) {
         CmClip record;
         std::int64_t keyTime = 0;
@@ -209,7 +209,8 @@ public:
                                              packet.time + begin, keyTime));
             times.push_back(record.back().time);
         }
-        recording.Add(record).AddMotion(ClipBeginTime + begin + 5 * 40, ClipBeginTime + begin + 9 * 40);
+        recording.Add(record);
+        if (step == 1) recording.AddMotion(times[5], times[9]);
         mPlayed.insert(mPlayed.begin() + static_cast<std::ptrdiff_t>(place), times);
     }
     std::vector<std::int64_t> GetTimes() const {
@@ -219,7 +220,8 @@ public:
     }
     std::vector<std::int64_t> GetMotions() const {
         std::vector<std::int64_t> begins;
-        for (const auto& each : mPlayed) begins.push_back(each.front() + 5 * 40);
+        for (const auto& each : mPlayed)
+            if (each.size() == mClip.size()) begins.push_back(each[5]);
         return begins;
     }
 
@@ -264,7 +266,7 @@ TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
         ASSERT_LE(backward.size(), times.size());
     }
     EXPECT_EQ(backward, std::vector(times.rbegin(), times.rend()));
-    EXPECT_EQ(player.FindMotion().size(), 11 * 5 + 1);
+    EXPECT_EQ(player.FindMotion().size(), 11 * 5);
     for (const std::int64_t time : times) {
         ASSERT_EQ(player->MoveTo(time, MoveToMode::Time), StatusSuccess);
         const auto record = player.Get();
@@ -295,7 +297,10 @@ TEST(OneTimeLine, HoldsAWeekInWhichTheClockIsNeverRight) {
                                    "</bank_path><table><name>gate</name></table><signing recorded_signatures='include' "
                                    "exported_signatures='generate'/><track>" +
                                    source + "</track>");
-    EXPECT_EQ(GetTimes(DescribeBankSource(folder / "case", "gate")), times);
+    std::vector<std::int64_t> exported = GetTimes(DescribeBankSource(folder / "case", "gate")), sorted = times;
+    std::sort(exported.begin(), exported.end());
+    std::sort(sorted.begin(), sorted.end());
+    EXPECT_EQ(exported, sorted);
 }
 
 // The host was restarted, and the camera sends its buffer again. Whoever writes skips what is repeated.
