@@ -122,7 +122,7 @@ public:
 
     // --- Cursors ---
 
-    CmCursorId OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded) override;
+    CmCursorId OpenCursor(SmCursorKind kind, CmTableId table, const SmRecordedSpan& recorded = {}) override;
     void CloseCursor(CmCursorId cursor) override;
     CmTimeStamp GetCurrentTimeStampOfTableReadCursor(CmCursorId cursor) override;
     CmColumnId GetColumnIdOfTableReadCursor(CmCursorId cursor, const std::string& column) override;

@@ -163,6 +163,23 @@ TEST(RecordingBuffer, SkipsMinutesThatACameraSendsAgain) {
     }
 }
 
+// The group never ends, and nothing moves. It is dropped once its pictures take 256 MB.
+TEST(RecordingBuffer, AnEndlessGroupDoesNotFillTheMemory) {
+    constexpr std::size_t size = 2'400'000;
+    CmRecordingBuffer buffer({OnMotion, 1000, 1000});
+    std::vector<std::int64_t> written;
+    const auto send = [&](std::int64_t time, std::int64_t keyFrameTime, SmMotion motion = SmMotion::No) {
+        buffer.HandleData(MakePicture(time, keyFrameTime, motion, 0, size));
+        buffer.FlushGroup();
+        buffer.WriteBufferedData([&](const ImData& vector) { written.push_back(vector.GetBeginTimeStamp()); });
+    };
+    for (std::int64_t time = 0; time < 110'000; time += 1000) send(time, 0);
+    send(110'000, 0, SmMotion::Yes);
+    EXPECT_EQ(written, std::vector<std::int64_t>()) << "It has no key frame any more.";
+    send(111'000, 111'000, SmMotion::Yes);
+    EXPECT_EQ(written, std::vector<std::int64_t>{111'000});
+}
+
 TEST(RecordingBuffer, StampsThePacketsWithTheirNewTimes) {
     CmRecordingBuffer buffer({});
     std::vector<std::string> written;

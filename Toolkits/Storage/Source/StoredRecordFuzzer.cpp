@@ -71,7 +71,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         rest = rest.subspan(3 + bytes.size());
         if (kind == Signature) cursor.signature = MakePlainRecord(bytes);
         for (auto& chain : chains)
-            if (chain && kind == Transcoded) chain->PassTranscoded();
+            if (chain && kind == Transcoded) chain->PassGap();
         if (kind != StoredRecord && kind != PlainPayload) continue;
         try {
             if (kind == PlainPayload)
