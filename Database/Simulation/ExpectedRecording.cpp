@@ -3,6 +3,14 @@
 #include <algorithm>
 
 namespace NmSimulation {
+namespace {
+
+// The earlier of both times counts, so a camera whose clock is ahead can't keep its recordings for longer.
+bool IsOlderThan(CmTimeSpan age, const SmExpectedRecord& record, CmTimeStamp now) {
+    return std::min(record.arrival, record.time.GetEnd()) <= now - age;
+}
+
+}  // namespace
 
 std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeStamp now, SmDisks disks) {
     std::vector<int> counts(records.size());
@@ -39,9 +47,9 @@ std::string CmExpectedRecording::Compare(const std::vector<int>& played, CmTimeS
 }
 
 void CmExpectedRecording::AddSticker(const std::string& id, const CmTimeSlice& time, CmTimeStamp now) {
-    const CmTimeStamp limit = now - (isThinned ? ThinningAge : MaxAge);
+    const CmTimeSpan limit = isThinned ? ThinningAge : MaxAge;
     for (SmExpectedRecord& record : records)
-        if (record.fate == SmFate::Kept && record.arrival <= limit && !IsLocked(record.time))
+        if (record.fate == SmFate::Kept && IsOlderThan(limit, record, now) && !IsLocked(record.time))
             record.fate = SmFate::Unknown;
     stickers[id] = time;
 }

@@ -27,12 +27,9 @@ std::string PayloadOf(const SmCamera& camera, std::size_t number) {
 }  // namespace
 
 // Some kinds of events are switched off, because the database doesn't keep its promises there yet.
-constexpr bool ClocksJump = false;           // Some records are played twice, and others not at all.
-constexpr bool DisksAreTakenOut = false;     // A camera that went on in another bank is refused when its disk returns.
-constexpr bool RepairsAreSlow = false;       // Deleting or renaming a camera misses what waits for its repair.
-constexpr bool CamerasWaitForEvents = true;  // A table that waits isn't split, so its archive is thinned too early.
-constexpr bool PreBuffersAreOnDisk = false;  // Dropped records come back after a kill.
-constexpr bool PreBuffersSurviveRestarts = true;
+constexpr bool ClocksJump = false;            // Some records are played twice, and others not at all.
+constexpr bool RenamesDuringRepairs = false;  // What is repaired later stays with the old name.
+constexpr bool PreBuffersAreOnDisk = false;   // Dropped records come back after a kill.
 
 const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A table is split", 10, &CmSite::SplitTable},
@@ -43,10 +40,10 @@ const std::vector<CmSite::SmEvent> CmSite::Events = {
     {"A camera is deleted with its recordings", 1, &CmSite::DeleteCamera},
     {"A sticker is added", 3, &CmSite::AddSticker},
     {"A sticker is removed", 2, &CmSite::RemoveSticker},
-    {"A disk is taken out", DisksAreTakenOut ? 1 : 0, &CmSite::TakeOutDisk},
+    {"A disk is taken out", 1, &CmSite::TakeOutDisk},
     {"The missing disk returns", 2, &CmSite::ReturnDisk},
-    {"A camera waits for an event", CamerasWaitForEvents ? 5 : 0, &CmSite::WaitForEvent},
-    {"An event is recorded", CamerasWaitForEvents ? 5 : 0, &CmSite::CommitEvent},
+    {"A camera waits for an event", 5, &CmSite::WaitForEvent},
+    {"An event is recorded", 5, &CmSite::CommitEvent},
     {"A camera moves to another disk", 1, &CmSite::MoveCamera},
     {"A camera is renamed", 1, &CmSite::RenameCamera},
     {"A camera's recordings are encrypted", 1, &CmSite::EncryptCamera},
@@ -146,7 +143,7 @@ void CmSite::HappenAtRandom() {
 void CmSite::RunBackgroundTasks() {
     Ask([&] {
         mDatabase->OpenMonitoredBanks(mDatabase.repairInfo);
-        if (!RepairsAreSlow || Draw(3) == 0) mDatabase.RunRepairs();
+        if (Draw(3) == 0) mDatabase.RunRepairs();
         mDatabase->CheckDiskUsage();
         mDatabase.RunTasks();
     });
@@ -284,6 +281,7 @@ void CmSite::RenameCamera() {
     SmCamera& camera = DrawCamera();
     if (IsAnyDiskAway() || !camera.expected.stickers.empty()) return;
     CloseRecorder(camera);
+    if (!RenamesDuringRepairs) AskUntilDone([&] { mDatabase.RunRepairs(); });
     const std::string before = std::exchange(camera.name, camera.label + " " + std::to_string(mDiary.size()));
     AskUntilDone([&] {
         if (mDatabase->Public_TableExists(before, SmArchives::Exclude))
@@ -385,7 +383,7 @@ void CmSite::AskUntilDone(const Request& request) {
 void CmSite::OpenRecorder(SmCamera& camera) {
     const bool isNew = !mDatabase->Public_TableExists(camera.name, SmArchives::Exclude);
     camera.recorder = std::make_unique<CmTestRecorder>(*mDatabase, camera.name, GetPath(mDisks[camera.disk]));
-    if ((isNew || !PreBuffersSurviveRestarts) && !camera.preBuffer.empty())
+    if (isNew && !camera.preBuffer.empty())
         mDatabase.ConfigureTable(
             camera.name, "<prebuffer_mode>" + camera.preBuffer + "</prebuffer_mode><buffered_millisecs_to_keep>" +
                              std::to_string((Hour * 4).GetMilliseconds()) + "</buffered_millisecs_to_keep>");
@@ -413,7 +411,6 @@ void CmSite::StartServer() {
     while (!Ask([&] {
         mDatabase.Start({});
         mDatabase->AddConfiguredBanks(banks);
-        if (!RepairsAreSlow) mDatabase.RunRepairs();
         mDatabase->Public_SetStickers(stickers);
     }))
         StopServer();

@@ -16,6 +16,8 @@ public:
                      DX11DeviceInfoPtr device, SmTextureKind kind);
 
     void SetImage(const CmImage& image) override;
+    // Replaces the held image by another form of the same picture, whose attributes stay as they are.
+    void ReplaceImage(const CmImage& image) { mImage = image; }
     // Before the upload, this returns the held image in its own size and format, whatever `toPlanar420` is.
     void GetImage(CmImage& image, bool toPlanar420) override;
     NmPlatform::TexturePtr GetTexture() override;

@@ -1,32 +1,121 @@
 #include "MediaProcessing/GenericVideo/RandomAccessVideoDecoder.h"
 
+#include <algorithm>
+#include <atomic>
+#include <iterator>
 #include <utility>
 
-#include "MediaProcessing/DxSurface/DxSurface.h"
+#include "MediaProcessing/DxSurface/ImageDxSurface.h"
 #include "MediaProcessing/Error/MediaProcessingError.h"
+#include "MediaProcessing/Image/PlaneRows.h"
 
 namespace NmMediaProcessing {
 
 using NmTimeStamp::CmTimeStamp;
 
-DxSurfacePtr CmRandomAccessVideoDecoder::CmSurfaceCache::Request(const CmTimeStamp& time) {
-    mPreviousRequest = std::exchange(mLastRequest, time);
-    const auto found = mSurfaces.find(time);
-    return found != mSurfaces.end() ? found->second : nullptr;
+namespace {
+
+// A playback is up to three pictures ahead of the one on the screen, where a pause will continue.
+constexpr std::size_t LeastPicturesKept = 4;
+// Of all decoders together.
+constexpr std::uint64_t MostBytesKept = 300 << 20;
+// Cameras with fewer pictures lose nothing if each group of pictures is decoded by itself.
+constexpr auto LongestInterval = NmTimeStamp::CmTimeSpan::FromMilliseconds(2000);
+
+std::atomic<std::uint64_t> shares{0};
+
+}  // namespace
+
+CmRandomAccessVideoDecoder::CmShare::CmShare() { ++shares; }
+CmRandomAccessVideoDecoder::CmShare::~CmShare() { --shares; }
+std::uint64_t CmRandomAccessVideoDecoder::CmShare::GetBytes() const { return MostBytesKept / shares; }
+
+// --- Pictures that are kept ---
+
+DxSurfacePtr CmRandomAccessVideoDecoder::FindKept(const CmTimeStamp& time) {
+    const CmTimeStamp last = std::exchange(mLastRequest, time);
+    if (time > last) mShare.reset();
+    if (time < last && !mShare) mShare.emplace();
+    // Those that were shown are not needed any more, or all if the requests have turned.
+    while (mKept.size() > LeastPicturesKept && (!mShare || std::prev(mKept.end(), LeastPicturesKept)->first > time))
+        mKept.erase(!mShare && mKept.begin()->first < time ? mKept.begin() : std::prev(mKept.end()));
+    const auto found = mKept.find(time);
+    return found != mKept.end() ? found->second : nullptr;
 }
 
-void CmRandomAccessVideoDecoder::CmSurfaceCache::Insert(DxSurfacePtr surface) {
-    // A playback is up to three pictures ahead of the one on the screen, where a pause will continue.
-    constexpr std::size_t keptBesideTheNewOne = 3;
-    while (mSurfaces.size() > keptBesideTheNewOne) {
-        const auto earliest = mSurfaces.begin(), latest = std::prev(mSurfaces.end());
-        const bool backward =
-            mLastRequest <= earliest->first || (mLastRequest < latest->first && mLastRequest < mPreviousRequest);
-        mSurfaces.erase(backward ? latest : earliest);
-    }
-    const CmTimeStamp time = surface->GetTimeStamp();
-    mSurfaces[time] = std::move(surface);
+// A picture of a software decoder has its full size until somebody needs the texture, which is often much smaller. If
+// many are kept, it is reduced to the smallest size that is not below the texture's.
+std::uint32_t CmRandomAccessVideoDecoder::GetDivisor(const CmDxSurface& surface) {
+    if (surface.GetInterlacingFormat() != SmInterlacing::Progressive) return 1;
+    const SmSurfaceSize size = surface.GetImageSize(), texture = surface.GetTextureSize();
+    return std::max(1u, std::min(size.width / texture.width, size.height / texture.height));
 }
+
+void CmRandomAccessVideoDecoder::Reduce(CmImageDxSurface& surface) {
+    const std::uint32_t divisor = GetDivisor(surface);
+    CmImage image, reduced;
+    surface.GetImage(image, /*toPlanar420=*/false);
+    if (image.GetWidth() != surface.GetImageSize().width || image.GetHeight() != surface.GetImageSize().height) return;
+    const auto plane = [&](std::uint64_t index) { return ToByteRows(image.Allocator().GetPlane(index)); };
+    NmPixels::SmSourcePlanes planes;
+    if (image.Allocator().GetPlaneCount() == 3)
+        planes = {plane(0), plane(1), plane(2)};
+    else if (image.GetColorFormat() == SmColorFormat::Gray)
+        planes.y = plane(0);
+    else
+        return;
+    mScaler.ToImage(planes, image.GetColorFormat(), divisor, SmMatrixChange::None, reduced);
+    reduced.SetAttributes(image.GetAttributes());
+    surface.ReplaceImage(reduced);
+}
+
+void CmRandomAccessVideoDecoder::Keep(DxSurfacePtr surface) {
+    const SmSurfaceSize size = surface->GetImageSize();
+    const std::uint32_t divisor =
+        GetConfiguration().surfaceOutput ? GetDivisor(*surface) : 1;  // Images keep their size.
+    mPictureSize = std::max<std::uint64_t>(std::uint64_t{size.width / divisor} * (size.height / divisor) * 3 / 2, 1);
+    if (auto* const held = dynamic_cast<CmImageDxSurface*>(surface.get()); held != nullptr && mShare && divisor > 1)
+        Reduce(*held);
+    const CmTimeStamp time = surface->GetTimeStamp();
+    mKept[time] = std::move(surface);
+    const std::size_t capacity = GetRunCapacity();
+    while (mKept.size() > (capacity > LeastPicturesKept ? 2 * capacity : capacity)) mKept.erase(mKept.begin());
+}
+
+void CmRandomAccessVideoDecoder::ExpectToGoBack() {
+    mLastRequest = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);
+    if (!mShare) mShare.emplace();
+}
+
+// Hardware decoders have few surfaces. Half of the share is for the pictures that DecodeAhead adds.
+std::size_t CmRandomAccessVideoDecoder::GetRunCapacity() const {
+    const SmDecoderImplementation used = GetUsedImplementation();  // None before the first picture.
+    if (!mShare || (used != SmDecoderImplementation::None && !IsSoftwareImplementation(used))) return LeastPicturesKept;
+    return std::max<std::size_t>(LeastPicturesKept, mShare->GetBytes() / mPictureSize / 2);
+}
+
+bool CmRandomAccessVideoDecoder::DecodeAhead(const std::function<bool()>& isInterrupted) {
+    if (!mAheadTarget) {
+        const std::size_t capacity = GetRunCapacity();
+        if (capacity == LeastPicturesKept || mKept.empty() || mKept.size() > capacity ||
+            mKept.begin()->first == mAheadOf)
+            return false;
+        mAheadOf = mKept.begin()->first;
+        const auto target = FindTime(mAheadOf, TimeMatch::Before, SmPictures::All);
+        const auto keyTime = target ? FindTime(*target, TimeMatch::AtOrBefore, SmPictures::Keys) : std::nullopt;
+        if (!keyTime || (mUndecodable && mUndecodable->Contains(*target, *keyTime))) return false;
+        BeginRun(*target, *keyTime, *keyTime);
+        mAheadTarget = target;
+    }
+    DxSurfacePtr surface;
+    CmTimeStamp end;
+    const CmTimeStamp target = *std::exchange(mAheadTarget, std::nullopt);
+    const SmRunResult result = RunTo(target, isInterrupted, surface, end);
+    if (result == SmRunResult::Interrupted) mAheadTarget = target;
+    return true;
+}
+
+// --- Requests ---
 
 SmPictureSearch CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, TimeMatch match, DxSurfacePtr& output) {
     if (mDataAccess == nullptr)
@@ -38,7 +127,7 @@ SmPictureSearch CmRandomAccessVideoDecoder::GetSurface(const CmTimeStamp& time, 
         mRunActive = false;
         return SmPictureSearch::NoMatch;
     }
-    DxSurfacePtr surface = mCache.Request(*pictureTime);
+    DxSurfacePtr surface = FindKept(*pictureTime);
     if (!surface) {
         const SmPictureSearch result = DecodePicture(*pictureTime, surface);
         if (result != SmPictureSearch::Found) return result;
@@ -79,15 +168,19 @@ void CmRandomAccessVideoDecoder::SetConfiguration(const SmVideoDecoderConfigurat
 
 void CmRandomAccessVideoDecoder::Reset() {
     mUndecodable.reset();
-    Restart();
+    mShare.reset();
+    mLastRequest = CmTimeStamp();
+    RestartRun();
 }
 
-void CmRandomAccessVideoDecoder::Restart() {
+void CmRandomAccessVideoDecoder::RestartRun() {
+    if (!mShare) mKept.clear();
+    mAheadTarget.reset();
     mPacket.Clear();
     mRunActive = mPacketPending = mEndOfData = false;
-    mGopStartTime = mTargetTime = mReadTime = CmTimeStamp();
-    mCache.Clear();
+    mReadTime = mFedTime = mOutputTime = mSeekTarget = CmTimeStamp();
     CmGenericVideoDecoder::Reset();
+    SetSeekTarget(CmTimeStamp());
 }
 
 std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindTime(const CmTimeStamp& time, TimeMatch match,
@@ -100,36 +193,24 @@ std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindTime(const CmTimeStam
 SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& time, DxSurfacePtr& output) {
     const std::optional<CmTimeStamp> keyTime = FindTime(time, TimeMatch::AtOrBefore, SmPictures::Keys);
     if (!keyTime || (mUndecodable && mUndecodable->Contains(time, *keyTime))) return SmPictureSearch::DecodingFailed;
-    const bool forward = time > mTargetTime;
-    CmTimeStamp start = *keyTime;
-    for (;;) {
-        const bool continued = CanContinueTo(time, *keyTime);
-        if (!continued) {
-            Restart();
-            mReadTime = start;
-        }
-        mGopStartTime = *keyTime;
-        mTargetTime = time;
-        SetSeekTarget(forward ? time : CmTimeStamp());
-        // Cleared while RunTo works, so that the next call starts from scratch if it throws.
-        mRunActive = false;
+    for (CmTimeStamp start = *keyTime;;) {
+        const bool continued = BeginRun(time, *keyTime, start);
         CmTimeStamp end;
-        const SmRunResult result = RunTo(time, output, end);
-        if (result == SmRunResult::Found) {
-            mRunActive = true;
-            return SmPictureSearch::Found;
-        }
+        const SmRunResult result = RunTo(time, mIsInterrupted, output, end);
+        if (result == SmRunResult::Found) return SmPictureSearch::Found;
+        if (result == SmRunResult::Interrupted)
+            NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
+                     NmError::CmIntegrityErrorCode::InvalidState);
         // Continuing from the last request can fail because the previous group is damaged, or because the data ended
         // there and has grown since. The next attempt begins at the key picture.
         if (continued) continue;
         if (result == SmRunResult::Overshot && start == *keyTime) {
             // The first pictures of an open group refer to the previous group, so the next attempt begins there.
-            start = FindTime(*keyTime, TimeMatch::Before, SmPictures::Keys).value_or(start);
+            start = FindPreviousGroup(*keyTime).value_or(start);
             if (start != *keyTime) continue;
-            // If the recording begins here, those pictures never exist, and the key picture is the first one.
+            // If a recording begins here, those pictures never exist, and the key picture is the first one.
             if (output->IsKeyFrame()) {
                 mRunActive = true;
-                mTargetTime = output->GetTimeStamp();
                 return SmPictureSearch::Found;
             }
         }
@@ -138,21 +219,49 @@ SmPictureSearch CmRandomAccessVideoDecoder::DecodePicture(const CmTimeStamp& tim
     }
 }
 
-bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
-    if (!mRunActive || time <= mTargetTime) return false;
-    return keyTime == mGopStartTime ||
-           (keyTime > mGopStartTime && FindTime(keyTime, TimeMatch::Before, SmPictures::Keys) == mGopStartTime);
+bool CmRandomAccessVideoDecoder::BeginRun(const CmTimeStamp& time, const CmTimeStamp& keyTime,
+                                          const CmTimeStamp& start) {
+    const bool continued = CanContinueTo(time, keyTime);
+    if (!continued) {
+        RestartRun();
+        mReadTime = start;
+    }
+    mAheadTarget.reset();
+    mReadAhead = 0;
+    mSeekTarget = time;
+    for (std::size_t kept = GetRunCapacity(); kept > 1; --kept) {
+        const auto earlier = FindTime(mSeekTarget, TimeMatch::Before, SmPictures::All);
+        if (!earlier || *earlier < keyTime) break;
+        mSeekTarget = *earlier;
+    }
+    return continued;
 }
 
-CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time, DxSurfacePtr& output,
-                                                                          CmTimeStamp& end) {
+bool CmRandomAccessVideoDecoder::CanContinueTo(const CmTimeStamp& time, const CmTimeStamp& keyTime) {
+    // Pictures that have come out, or were fed and are not wanted, do not come again.
+    if (!mRunActive || time <= mOutputTime || (time <= mFedTime && time < mSeekTarget)) return false;
+    const auto group = FindTime(mFedTime, TimeMatch::AtOrBefore, SmPictures::Keys);
+    return group && (keyTime <= *group || FindPreviousGroup(keyTime) == group);
+}
+
+std::optional<CmTimeStamp> CmRandomAccessVideoDecoder::FindPreviousGroup(const CmTimeStamp& keyTime) {
+    const std::optional<CmTimeStamp> last = FindTime(keyTime, TimeMatch::Before, SmPictures::All);
+    if (!last || keyTime - *last > LongestInterval) return std::nullopt;
+    return FindTime(keyTime, TimeMatch::Before, SmPictures::Keys);
+}
+
+CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const CmTimeStamp& time,
+                                                                          const std::function<bool()>& isInterrupted,
+                                                                          DxSurfacePtr& output, CmTimeStamp& end) {
     // More than any decoder holds back. Without a limit, a damaged picture would cost a pass through all later data.
     constexpr int mostReadAhead = 64;
-    bool isFirst = true;
-    for (int readAhead = 0;;) {
-        if (!std::exchange(isFirst, false) && mIsInterrupted && mIsInterrupted())
-            NM_THROW(NmError::CmIntegrityError, "Decoding was interrupted",
-                     NmError::CmIntegrityErrorCode::InvalidState);
+    // Cleared until the run has succeeded, so that the next call starts from scratch if this one throws.
+    mRunActive = false;
+    for (bool isFirst = true;; isFirst = false) {
+        if (!isFirst && isInterrupted && isInterrupted()) {
+            mRunActive = true;
+            return SmRunResult::Interrupted;
+        }
         if (!mPacketPending) ReadPacket();
         DxSurfacePtr surface;
         bool taken;
@@ -166,21 +275,27 @@ CmRandomAccessVideoDecoder::SmRunResult CmRandomAccessVideoDecoder::RunTo(const 
             end = CmTimeStamp(NmTimeStamp::SmStampKind::Maximum);  // Every run through this group ends here.
             return SmRunResult::Failed;
         }
-        if (!taken && mEndOfData) {
+        // The first picture always comes out, which shows that the decoder can cope with the stream.
+        if (isFirst) SetSeekTarget(mSeekTarget);
+        if (!taken && mEndOfData && !mPacketPending) {
             end = mReadTime + NmTimeStamp::CmTimeSpan::FromMilliseconds(1);
             return SmRunResult::EndOfData;
         }
+        if (!mEndOfData) mFedTime = mReadTime;
         if (!mPacketPending) Advance();
-        if (!mPacketPending && mReadTime > time && ++readAhead > mostReadAhead) EndData();
+        const bool hasPassedEnd = time <= mEnd && mReadTime > mEnd;
+        if (!mPacketPending && mReadTime > time && (hasPassedEnd || ++mReadAhead > mostReadAhead)) EndData();
         if (!taken) continue;
-        mCache.Insert(surface);
-        if (surface->GetTimeStamp() > time) {
-            end = surface->GetTimeStamp();
+        mOutputTime = surface->GetTimeStamp();
+        Keep(surface);
+        if (mOutputTime > time) {
+            end = mOutputTime;
             output = std::move(surface);
             return SmRunResult::Overshot;
         }
-        if (surface->GetTimeStamp() < time) continue;
+        if (mOutputTime < time) continue;
         output = std::move(surface);
+        mRunActive = true;
         return SmRunResult::Found;
     }
 }
@@ -192,11 +307,12 @@ void CmRandomAccessVideoDecoder::ReadPacket() {
 void CmRandomAccessVideoDecoder::Advance() {
     if (mEndOfData) return;
     std::optional<CmTimeStamp> next = FindTime(mReadTime, TimeMatch::After, SmPictures::All);
+    std::optional<CmTimeStamp> key = next ? FindTime(*next, TimeMatch::AtOrBefore, SmPictures::Keys) : std::nullopt;
     // Pictures whose key picture is lost would disturb those of the group before, which the decoder may still hold.
-    if (next && !FindTime(*next, TimeMatch::AtOrBefore, SmPictures::Keys))
-        next = FindTime(*next, TimeMatch::After, SmPictures::Keys);
+    if (next && !key) next = key = FindTime(*next, TimeMatch::After, SmPictures::Keys);
+    const bool isAfterGap = next && next == key && *next - mReadTime > LongestInterval;
     // If the data access returned the same time again, RunTo would never end.
-    if (next && *next > mReadTime)
+    if (next && *next > mReadTime && !isAfterGap)
         mReadTime = *next;
     else
         EndData();

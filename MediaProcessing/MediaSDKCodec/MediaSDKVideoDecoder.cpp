@@ -278,8 +278,10 @@ bool CmMediaSDKVideoDecoder::Complete(const SmOutput& decoded, std::shared_ptr<C
     if (!label) return true;
 
     status.frameTag = static_cast<std::int32_t>(label->tag);
-    const bool beforeTarget = mSeekTarget != CmTimeStamp() && CmTimeStamp::FromTicks(label->time) < mSeekTarget;
-    status.pictureReady = mConfiguration.postProcessingFlag && !beforeTarget;
+    // Damage may show in later pictures, so somebody has to hear of it.
+    const bool isUnwanted = mSeekTarget != CmTimeStamp() && CmTimeStamp::FromTicks(label->time) < mSeekTarget &&
+                            decoded.frame->Data.Corrupted == 0;
+    status.pictureReady = mConfiguration.postProcessingFlag && !isUnwanted;
     if (status.pictureReady) output = DeliverFrame(*decoded.frame, *label);
     return true;
 }

@@ -62,7 +62,9 @@ bool CmVideoDecoderBaseUMC::DecodeImage(const std::uint8_t* data, std::uint64_t 
 
     if (result == SmDecoded::Picture) {
         status.frameTag = static_cast<std::int32_t>(picture.label.tag);
-        status.pictureReady = GetConfiguration().postProcessingFlag;
+        // Damage may show in later pictures, so somebody has to hear of it.
+        const bool isWanted = picture.damaged || NmTimeStamp::CmTimeStamp::FromTicks(picture.label.time) >= mSeekTarget;
+        status.pictureReady = GetConfiguration().postProcessingFlag && isWanted;
         if (status.pictureReady) WriteImage(picture, image);
     }
     if (draining)

@@ -30,6 +30,7 @@ class CmVideoDecoderBaseUMC : public CmSoftwareVideoDecoder {
 public:
     void Reset() override;
     void SetConfiguration(const SmVideoDecoderConfiguration& configuration) override;
+    void SetSeekTarget(const NmTimeStamp::CmTimeStamp& time) override { mSeekTarget = time; }
 
 protected:
     explicit CmVideoDecoderBaseUMC(NmPlatform::SmCodec codec) : mCodec(codec) {}
@@ -45,6 +46,7 @@ private:
     bool mReinitialise = false;
     CmChunkProgress mProgress;
     CmPlaneScaler mScaler;
+    NmTimeStamp::CmTimeStamp mSeekTarget;
 };
 
 class CmVideoDecoderH263 final : public CmVideoDecoderBaseUMC {

@@ -18,8 +18,8 @@ void CmAudioPrebuffer::Add(std::shared_ptr<ImData> package) {
     const SmHeld& held = mPackages.emplace_back(
         SmHeld{std::move(package), times.begin.GetAsMilliseconds(), times.end.GetAsMilliseconds()});
     if (IsGap(mLastEnd, held.begin)) mReleased = false;
-    if (held.begin < mLastEnd)
-        NmThread::WriteDebugLine("Data inconsistency: Audio package starts before last package end time!\n");
+    if (held.begin < mLastEnd && !std::exchange(mIsOverlapReported, true))
+        NmThread::WriteDebugLine("Data inconsistency: Audio packages start before the last one ends.");
     mLastEnd = held.end;
     mBufferedTime += held.GetDuration();
     if (mPackages.size() > 1 && mBufferedTime >= mPrebufferTime) mReleased = true;

@@ -39,6 +39,7 @@ private:
     std::int64_t mBufferedTime = 0;
     std::int64_t mLastEnd = 0;
     bool mReleased = false;
+    bool mIsOverlapReported = false;  // Some cameras stamp every package a little too early.
 };
 
 }  // namespace NmToolkit

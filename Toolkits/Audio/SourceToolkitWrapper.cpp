@@ -153,6 +153,8 @@ std::uint32_t CmSourceToolkitWrapper::MoveTo(std::int64_t time, MoveToMode mode)
 std::unique_ptr<ImData> CmSourceToolkitWrapper::FetchData() {
     std::unique_ptr<ImData> data;
     CallSynchronized([&] {
+        // A source may have nothing at many positions, such as an audio decoder among pictures.
+        while (mPrefetched.empty() && mStreamState == SmStreamState::Prefetching) TryPrefetch();
         if (!mPrefetched.empty()) {
             data = std::move(mPrefetched.front());
             mPrefetched.pop_front();
@@ -166,24 +168,25 @@ void CmSourceToolkitWrapper::SchedulePrefetch(CmTimeSpan delay) {
     mPump.RemoveCalls(PrefetchTag);
     if (mStreamState != SmStreamState::Prefetching || mPrefetched.size() >= PrefetchedRecords) return;
     const auto step = [this] {
-        try {
-            CallUnlessBroken([this] { PrefetchStep(); });
-        } catch (...) {
-            // The consumer drains the queue and moves the source again, which reports a lasting failure.
-            mStreamState = SmStreamState::Idle;
-        }
+        TryPrefetch();
+        SchedulePrefetch(PrefetchInterval);
     };
     mPump.CallThreadIn(step, delay, PrefetchTag);
 }
 
-void CmSourceToolkitWrapper::PrefetchStep() {
-    ImData* received = nullptr;
-    const std::uint32_t status = mPlayback->GetData(received);
-    std::unique_ptr<ImData> data(received);
-    const bool hasRecord = status == StatusSuccess && data;
-    if (hasRecord) mPrefetched.push_back(std::move(data));
-    if (!hasRecord || mPlayback->MoveNext() != StatusSuccess) mStreamState = SmStreamState::Idle;
-    SchedulePrefetch(PrefetchInterval);
+void CmSourceToolkitWrapper::TryPrefetch() {
+    try {
+        CallUnlessBroken([this] {
+            ImData* received = nullptr;
+            const std::uint32_t status = mPlayback->GetData(received);
+            std::unique_ptr<ImData> data(received);
+            if (status == StatusSuccess && data) mPrefetched.push_back(std::move(data));
+            if (mPlayback->MoveNext() != StatusSuccess) mStreamState = SmStreamState::Idle;
+        });
+    } catch (...) {
+        // The consumer drains the queue and moves the source again, which reports a lasting failure.
+        mStreamState = SmStreamState::Idle;
+    }
 }
 
 }  // namespace NmToolkit

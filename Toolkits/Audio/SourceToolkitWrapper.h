@@ -68,7 +68,7 @@ private:
     void SetStreamState(SmStreamState state);
     void StopLiveStream();
     void SchedulePrefetch(NmTimeStamp::CmTimeSpan delay);
-    void PrefetchStep();
+    void TryPrefetch();
 
     CmToolkitFactory mFactory;
     // These are set by the constructor. The factory owns the source.

@@ -191,9 +191,18 @@ void ExportMatroska(const std::string& settings) {
     Require(RunExport(toolkit) == StatusSuccess);
 }
 
-void MeasureCopying(const char* name, const CmClip& video, AVCodecID codec, const CmClip& audio) {
+enum class SmTables { One, Two };
+
+// In one table, sound ends each record of video, so every packet has its own.
+void MeasureCopying(const char* name, const CmClip& video, AVCodecID codec, const CmClip& audio,
+                    SmTables tables = SmTables::Two) {
     constexpr std::size_t adtsHeaderSize = 7;
-    audioRecords = MakeRecords(audio, 47);
+    audioRecords = MakeRecords(audio, tables == SmTables::Two ? 47 : 1);
+    if (tables == SmTables::One) {
+        videoRecords = MakeRecords(video, 1);
+        videoRecords.merge(audioRecords);
+    }
+    const std::string track = DescribeTrack(tables == SmTables::Two ? AudioSource : VideoSource, "audio");
     const auto peer = [&] {
         std::filesystem::remove(file);
         CmLibavMuxer muxer(file, codec, codec == AV_CODEC_ID_H264 ? video[0].GetPayload() : CmByteSpan(),
@@ -206,8 +215,7 @@ void MeasureCopying(const char* name, const CmClip& video, AVCodecID codec, cons
         }
     };
     NmMeasure::Compare(
-        name, static_cast<double>(video.size()), [&] { ExportMatroska(DescribeTrack(AudioSource, "audio")); },
-        "libavformat", peer, Rounds);
+        name, static_cast<double>(video.size()), [&] { ExportMatroska(track); }, "libavformat", peer, Rounds);
 }
 
 // Covers the top left quarter of the recording with a solid mask.
@@ -260,8 +268,13 @@ void DeleteInstance(ImToolkit* toolkit) { delete toolkit; }
 int main() {
     av_log_set_level(AV_LOG_ERROR);
     const std::vector<std::string> rate = {"-b:v", "8M", "-maxrate", "8M", "-bufsize", "4M"};
-    MeasureCopying("H.264 and AAC to Matroska", RecordVideo(SmVideoCodec::H264, 25, 7500, rate), AV_CODEC_ID_H264,
-                   MakeAudioClip({.codec = SmAudioCodec::MPEG4AAC, .sampleRate = 48000, .milliseconds = 300'000}));
+    const CmClip sound = MakeAudioClip({.codec = SmAudioCodec::MPEG4AAC,
+                                        .sampleRate = 48000,
+                                        .milliseconds = 300'000,
+                                        .beginTime = ClipBeginTime + 5});
+    const CmClip video = RecordVideo(SmVideoCodec::H264, 25, 7500, rate);
+    MeasureCopying("H.264 and AAC to Matroska", video, AV_CODEC_ID_H264, sound);
+    MeasureCopying("the same from one table", video, AV_CODEC_ID_H264, sound, SmTables::One);
     MeasureCopying("motion JPEG to Matroska", RecordVideo(SmVideoCodec::JPEG, 1, 1500, {"-q:v", "2"}),
                    AV_CODEC_ID_MJPEG, {});
     const std::string forced = "<force_transcoding/>";

@@ -16,6 +16,7 @@ extern "C" {
 
 #include "Testing/RecordedSource.h"
 #include "Testing/Require.h"
+#include "Toolkits/Framework/Errors/ToolkitErrors.h"
 #include "Toolkits/Framework/Playback/PlaybackCache.h"
 #include "Toolkits/Renderer/Queues/ImageQueuePause.h"
 #include "Toolkits/Renderer/Queues/ImageQueuePlayback.h"
@@ -191,6 +192,82 @@ void MeasureSteps(const char* name, int groupLength) {
     Print(name, static_cast<double>(own) * scale, "libavcodec", static_cast<double>(other) * scale);
 }
 
+// The peer keeps the last pictures of a pass through the group in as much memory, and decodes it again for those
+// before.
+void MeasureStepsBack(const char* name, int groupLength) {
+    constexpr int steps = 250;
+    constexpr std::uint64_t memory = 150 << 20;
+    const SmImageRenderingParameters window = MakeWindow(960, 540);
+    const int kept = static_cast<int>(memory / (std::uint64_t{960} * 540 * 4));
+    const CmClip clip = MakeClip(1920, 1080, std::max(groupLength, steps), groupLength);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    SmTestQueueObserver observer;
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(cache), {window}, observer, 0,
+                            CmImageQueuePause::SmFollows::Other);
+    const int last = static_cast<int>(clip.size()) - 1;
+    const std::clock_t start = std::clock();
+    queue.MoveLast();
+    for (int i = last; i > last - steps; --i) {
+        Require(TakeImage(queue).value().time == clip[i].time);
+        if (i > last - steps + 1) queue.MovePrevious();
+    }
+    const std::clock_t middle = std::clock();
+    CmLibavcodec decoder;
+    for (int i = last; i > last - steps;) {
+        const int key = i - i % groupLength;
+        for (int j = key; j <= i; ++j) decoder.Decode(clip[j]);
+        i = std::max(key - 1, i - kept);
+    }
+    const double scale = 1e9 / CLOCKS_PER_SEC / steps;
+    Print(name, static_cast<double>(middle - start) * scale, "libavcodec, the same memory",
+          static_cast<double>(std::clock() - middle) * scale);
+}
+
+// The user drags the time line to the end of a group of a minute, and then back to its begin.
+void MeasureDragging() {
+    constexpr int groupLength = 1500, wanted = 10;
+    struct SmDraggingObserver : SmTestQueueObserver {
+        bool HasNewerRequest() const override { return isDragging; }
+        bool isDragging = false;
+    };
+    const CmClip clip = MakeClip(1920, 1080, groupLength, groupLength);
+    CmSourceScript camera;
+    camera.AddRecords(clip);
+    const auto source = camera.CreateSource();
+    CmPlaybackCache cache(source.get());
+    cache.ConnectSimple(0);
+    SmDraggingObserver observer;
+    CmImageQueuePause queue(std::make_shared<CmVideoDataProvider>(cache), {MakeWindow(960, 540)}, observer, 0,
+                            CmImageQueuePause::SmFollows::Other);
+    std::clock_t own = 0, other = 0;
+    constexpr int rounds = 10;
+    for (int round = 0; round < rounds; ++round) {
+        const std::clock_t start = std::clock();
+        observer.isDragging = true;
+        for (int i = 1; i <= 5; ++i) {
+            try {
+                queue.MoveTo(clip[groupLength - 10 * i].time);
+            } catch (const ImBreakError&) {
+            }
+        }
+        observer.isDragging = false;
+        queue.MoveTo(clip[wanted + round].time);
+        Require(TakeImage(queue).value().time == clip[wanted + round].time);
+        const std::clock_t middle = std::clock();
+        CmLibavcodec decoder;
+        for (int i = 0; i <= wanted + round; ++i) decoder.Decode(clip[i]);
+        own += middle - start;
+        other += std::clock() - middle;
+    }
+    const double scale = 1e9 / CLOCKS_PER_SEC / rounds;
+    Print("dragging through a group of 1500", static_cast<double>(own) * scale, "libavcodec, the last request",
+          static_cast<double>(other) * scale);
+}
+
 // From a picture far from its key frame.
 void MeasurePlayAfterPause() {
     const CmClip clip = MakeClip(1920, 1080, 250, 250);
@@ -255,6 +332,10 @@ int main(int argc, char** argv) {
     MeasureWall("64 streams of 640x360, windows 240x136", {MakeClip(640, 360, 51, 25), 640, 360, 8, {240, 136}});
     MeasureSteps("a step forward in pause, groups of 25", 25);
     MeasureSteps("a step forward in pause, groups of 250", 250);
+    MeasureStepsBack("a step back in pause, groups of 25", 25);
+    MeasureStepsBack("a step back in pause, groups of 250", 250);
+    MeasureStepsBack("a step back in pause, groups of 1500", 1500);
+    MeasureDragging();
     MeasurePlayAfterPause();
     MeasureFastPlayback();
 }

@@ -344,7 +344,7 @@ TEST_F(StillImages, PrefetchStaysWithinItsQueue) {
     CmExportSource source(sources, camera.GetDescription());
     const auto never = [] { return false; };
     ASSERT_TRUE(source.Connect({}, never));
-    CmToolkitPrefetchThread reader(source, 0, 0);
+    CmToolkitPrefetchThread reader(source, 0, TimeOf(100));
     camera.AwaitCalls(SmCall::GetData, 11);
     for (int taken = 0; taken < 40; ++taken) {
         EXPECT_LE(camera.CountCalls(SmCall::GetData), taken + 11);

@@ -73,7 +73,7 @@ void CmToolkitPrefetchThread::ReadAll() {
             throw CmStreamError<ImStreamError::Read>("Unable to get data from underlying source toolkit!");
         if (!item) continue;
         skipped = 0;
-        if (!mQueue.EnqueueBlocking(item)) return;
+        if (!mQueue.EnqueueBlocking(item) || item->GetEndTimeStamp() >= mEndTime) return;
     }
 }
 

@@ -203,6 +203,39 @@ TEST(RandomAccess, ALostKeyFrameCostsItsGroupOnce) {
     }
 }
 
+TEST(RandomAccess, StepsBackThroughALongGroupDecodeItTwiceAtMost) {
+    constexpr std::int64_t length = 100;
+    NmTesting::CmSourceScript script;
+    const CmClip clip = MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length});
+    script.AddRecords(clip);
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    for (std::int64_t i = length; i-- > 0;)
+        EXPECT_EQ(decoder.GetImage(CmTimeStamp(TimeOfPicture(i)), TimeMatch::Exact).GetAttributes().timeStamp,
+                  CmTimeStamp(TimeOfPicture(i)));
+    EXPECT_LE(access.packetsRead, 2 * length);
+}
+
+// A user drags the time line: the next request goes on from where the last one was given up.
+TEST(RandomAccess, AnInterruptedRunIsContinued) {
+    constexpr std::int64_t length = 50;
+    NmTesting::CmSourceScript script;
+    script.AddRecords(MakeVideoClip({.width = 64, .height = 64, .pictures = length, .groupLength = length}));
+    const auto source = script.CreateSource();
+    source->ConnectSimple(60'000);
+    CmCountingAccess access(*source);
+    CmRandomAccessVideoDecoder decoder;
+    decoder.SetDataAccess(&access);
+    int left = 20;
+    decoder.SetInterruption([&] { return --left == 0; });
+    EXPECT_THROW(decoder.GetImage(CmTimeStamp(TimeOfPicture(45)), TimeMatch::Exact), NmError::CmIntegrityError);
+    EXPECT_TRUE(decoder.GetImage(CmTimeStamp(TimeOfPicture(40)), TimeMatch::Exact).IsValid());
+    EXPECT_LE(access.packetsRead, 42);
+}
+
 TEST(RandomAccess, FindsParameterSetsThatWereSentOnce) {
     constexpr std::int64_t length = 300;
     for (const std::uint32_t codec : {Codec::H264, Codec::H265, Codec::MPEG4}) {

@@ -50,6 +50,7 @@ CmCommit CmVideoDecoder::ReadSettings() {
             base();
             mSearchEnd = searchEnd;
             if (mReader) mReader->SetEnd(searchEnd);
+            mPlaybackDecoder.SetEnd(CmTimeStamp(LimitTime(searchEnd)));
         };
 }
 

@@ -39,6 +39,8 @@ public:
     virtual void OnDigitalZoomApplied(bool isApplied) = 0;
     // Rises when the source is stopped or gets another task. A queue then gives up the packet that it is decoding.
     virtual std::uint64_t GetBreakCount() const = 0;
+    // Returns whether a request waits that makes the current one pointless.
+    virtual bool HasNewerRequest() const { return false; }
 };
 
 // What a new queue inherits from its source renderer.

@@ -65,6 +65,7 @@ void CmImageQueuePlayback::SetSpeed(double speed) {
         if (mSpeed != 0) mDirection = mSpeed > 0 ? SmDirection::Forward : SmDirection::Backward;
         if (IsBeyond(0, GetSpan())) mImages.clear();  // They are ordered for the other direction.
     }
+    if (mSpeed < 0) mProvider.ExpectToGoBack();
     if (!mIsPrefetching) return;
     if (mProvider.GetCache().GetPlaybackRate() == 0) mPrefetchStart = GetSteadyTime();
     mProvider.GetCache().SetPlaybackRate(mSpeed);
@@ -87,7 +88,7 @@ std::int64_t CmImageQueuePlayback::DecodeStep() {
     const std::int64_t now = GetClockTime();
     const SmFetch fetch = PlanFetch(now);
     ControlPrefetching(fetch);
-    std::int64_t wait = IsFull() ? ShortWait : Fetch(fetch);
+    std::int64_t wait = IsFull() ? DecodeAhead() : Fetch(fetch);
 
     std::uint32_t tag, shownStatus;
     {
@@ -134,7 +135,7 @@ CmImageQueuePlayback::SmFetch CmImageQueuePlayback::PlanFetch(std::int64_t now) 
     if (next && IsBeyond(isForward ? *next : mProvider.FindDueTime(*next), now)) return {*next, behind};
     if (const auto key = FindSoonerKeyFrame(now, *newest))
         return {.position = *key, .match = behind, .isKeyFrame = true};
-    return {now, behind};
+    return {PredictClock(now), behind};
 }
 
 std::optional<std::int64_t> CmImageQueuePlayback::FindSoonerKeyFrame(std::int64_t now, std::int64_t newest) {
@@ -149,7 +150,15 @@ std::optional<std::int64_t> CmImageQueuePlayback::FindSoonerKeyFrame(std::int64_
     return timeToDecode > static_cast<double>(*next - now) / mSpeed ? next : std::nullopt;
 }
 
+std::int64_t CmImageQueuePlayback::PredictClock(std::int64_t now) {
+    if (mSpeed >= 0) return now;
+    const std::optional<std::int64_t> picture = mProvider.FindFrameTime(now, TimeMatch::AtOrAfter);
+    return picture && mProvider.IsDecoded(*picture) ? now : AdvanceMediaTime(now, mLastPass, mSpeed);
+}
+
 void CmImageQueuePlayback::MeasureDecoding(const SmFetch& fetch, std::int64_t pictureTime, std::int64_t duration) {
+    if (mSpeed < 0 && duration > ShortWait) mLastPass = duration;
+    if (mSpeed < 0 && !fetch.isRestart) return;  // Some of these pictures are decoded together with many others.
     std::int64_t begin = std::exchange(mDecodedUpTo, pictureTime);
     if (fetch.isRestart) {
         const std::int64_t key = mProvider.FindKeyFrameTime(pictureTime, TimeMatch::AtOrBefore).value_or(pictureTime);
@@ -201,6 +210,11 @@ std::int64_t CmImageQueuePlayback::Fetch(const SmFetch& fetch) {
     // The picture of the previous mode must not stay on the screen.
     mImages = {{MakeBlank(ImageStatus::LiveOrBlank, mClock.GetTime())}};
     return WaitAtEnd;
+}
+
+std::int64_t CmImageQueuePlayback::DecodeAhead() {
+    const std::int64_t end = GetSteadyTime() + ShortWait;
+    return mProvider.DecodeAhead([end] { return GetSteadyTime() >= end; }) ? 0 : ShortWait;
 }
 
 std::uint32_t CmImageQueuePlayback::Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show) {

@@ -46,9 +46,12 @@ private:
     SmFetch PlanFetch(std::int64_t now);
     // Returns the next key frame if it is due before the picture at `now` could be decoded.
     std::optional<std::int64_t> FindSoonerKeyFrame(std::int64_t now, std::int64_t newest);
+    // Returns where the clock will be when a picture that is not at hand has been decoded.
+    std::int64_t PredictClock(std::int64_t now);
     void MeasureDecoding(const SmFetch& fetch, std::int64_t pictureTime, std::int64_t duration);
     void ControlPrefetching(const SmFetch& fetch);
     std::int64_t Fetch(const SmFetch& fetch);
+    std::int64_t DecodeAhead();
     // Returns the status of the new image.
     std::uint32_t Put(const SmRecordedFrame& frame, std::int64_t position, SmShow show);
     std::uint32_t Classify(const CmImageDetails& image, std::int64_t position);
@@ -68,6 +71,7 @@ private:
     // How much video was decoded lately, and how long that took, in milliseconds.
     std::int64_t mDecodedVideo = 0, mDecodingTime = 0;
     std::int64_t mDecodedUpTo = 0;
+    std::int64_t mLastPass = 0;  // How long the last backward pass through a group took, in milliseconds.
 
     CmTimer mClock NM_GUARDED_BY(mLock);
     std::optional<SmDirection> mDirection NM_GUARDED_BY(mLock);  // The sign of mSpeed, for the render thread.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "Toolkits/Renderer/Common/Timer.h"
+
 namespace NmToolkit {
 
 using NmMediaProcessing::SmPictureSearch;
@@ -33,9 +35,18 @@ void CmImageQueueRandomAccess::Invalidate(std::int64_t time1, std::int64_t time2
 
 SmRecordedFrame CmImageQueueRandomAccess::FetchFrame(std::int64_t time, TimeMatch match,
                                                      std::optional<TimeMatch> otherwise) {
-    const auto isBroken = [this, before = mObserver.GetBreakCount()] { return mObserver.GetBreakCount() != before; };
-    SmRecordedFrame frame = mProvider.GetFrame(time, match, isBroken);
-    if (frame.result == SmPictureSearch::NoMatch && otherwise) frame = mProvider.GetFrame(time, *otherwise, isBroken);
+    // While a user drags the time line, each request is soon outdated, but some must be answered.
+    constexpr std::int64_t longestWithoutAnswer = 1000;
+    const auto isInterrupted = [this, before = mObserver.GetBreakCount()] {
+        if (mObserver.GetBreakCount() != before) return true;
+        if (!mObserver.HasNewerRequest()) return false;
+        if (!mGivenUpSince) mGivenUpSince = GetSteadyTime();
+        return GetSteadyTime() - *mGivenUpSince < longestWithoutAnswer;
+    };
+    SmRecordedFrame frame = mProvider.GetFrame(time, match, isInterrupted);
+    if (frame.result == SmPictureSearch::NoMatch && otherwise)
+        frame = mProvider.GetFrame(time, *otherwise, isInterrupted);
+    mGivenUpSince.reset();
 
     const std::uint32_t codec = mProvider.GetDecoder().GetCodec();
     const CmScopedCriticalSectionLock lock(mLock);

@@ -34,6 +34,7 @@ protected:
 
 private:
     const std::shared_ptr<CmVideoDataProvider> mSharedProvider;
+    std::optional<std::int64_t> mGivenUpSince;  // A steady time, unless the last request was answered.
 
 protected:
     CmVideoDataProvider& mProvider;

@@ -146,7 +146,7 @@ TEST_F(CmRecorded, ABreakEndsDecodingOnTheWayToAPicture) {
     CmImageQueuePause queue = OpenPause();
     mObserver.breakAfter = 3;
     EXPECT_THROW(queue.MoveTo(TimeOfPicture(9)), ImBreakError);
-    EXPECT_EQ(mObserver.askedForBreaks, 5u);
+    EXPECT_EQ(mObserver.askedForBreaks, 4u);
     EXPECT_EQ(Describe(queue), "nothing");
     queue.MoveTo(TimeOfPicture(9));
     EXPECT_EQ(Describe(queue), "8<9<10");

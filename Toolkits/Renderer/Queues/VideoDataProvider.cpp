@@ -56,11 +56,12 @@ void CmVideoDataProvider::Reset() {
 SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match,
                                               const std::function<bool()>& isInterrupted) {
     SmRecordedFrame frame;
-    mDecoder->SetInterruption(isInterrupted);
+    bool wasInterrupted = false;
+    mDecoder->SetInterruption([&] { return wasInterrupted = isInterrupted(); });
     try {
         frame.result = mDecoder->GetSurface(ToTimeStamp(time), match, frame.surface);
     } catch (const NmError::CmIntegrityError&) {
-        if (isInterrupted()) throw CmBreakError<ImBreakError::Requested>();
+        if (wasInterrupted) throw CmBreakError<ImBreakError::Requested>();
         // The codec is not supported.
         frame.result = SmPictureSearch::DecodingFailed;
     }
@@ -69,6 +70,14 @@ SmRecordedFrame CmVideoDataProvider::GetFrame(std::int64_t time, TimeMatch match
     frame.coded.time = frame.surface->GetTimeStamp().GetAsMilliseconds();
     frame.coded.mask = frame.surface->GetMask();
     return frame;
+}
+
+bool CmVideoDataProvider::DecodeAhead(const std::function<bool()>& isInterrupted) {
+    try {
+        return mDecoder->DecodeAhead(isInterrupted);
+    } catch (const NmError::CmIntegrityError&) {  // The codec is not supported.
+        return false;
+    }
 }
 
 SmCodedPicture CmVideoDataProvider::Locate(std::int64_t packetTime) {

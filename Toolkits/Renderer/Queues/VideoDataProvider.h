@@ -50,6 +50,11 @@ public:
 
     // Decoding may take seconds if the picture is far from its key frame. It ends when the function returns true.
     SmRecordedFrame GetFrame(std::int64_t time, TimeMatch match, const std::function<bool()>& isInterrupted);
+    // Returns whether GetFrame has the picture at hand.
+    bool IsDecoded(std::int64_t time) const { return mDecoder->IsKept(NmTimeStamp::CmTimeStamp(time)); }
+    void ExpectToGoBack() { mDecoder->ExpectToGoBack(); }
+    // Uses the time until the next picture of a backward playback is due. Returns false if there is nothing to do.
+    bool DecodeAhead(const std::function<bool()>& isInterrupted);
     std::optional<std::int64_t> FindFrameTime(std::int64_t time, TimeMatch match);
     std::optional<std::int64_t> FindKeyFrameTime(std::int64_t time, TimeMatch match);
     // Returns when the picture with that time is due in a playback. This is its own time, except for the B pictures of

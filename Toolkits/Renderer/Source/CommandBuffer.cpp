@@ -72,6 +72,12 @@ bool CmCommandBuffer::IsStopped() const {
     return mIsStopped;
 }
 
+bool CmCommandBuffer::HasNewPosition() const {
+    const CmScopedMutexLock lock(mMutex);
+    return std::any_of(mQueue.begin(), mQueue.end(),
+                       [](const CommandPtr& command) { return IsOneOf(command->type, ModeCommands & ~RelativeMoves); });
+}
+
 bool CmCommandBuffer::ShouldWake(SmWakeOn wakeOn) const {
     if (mIsStopped) return true;
     if (wakeOn == SmWakeOn::AnyCommand) return mIsInterrupted || !mQueue.empty();

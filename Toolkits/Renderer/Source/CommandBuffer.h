@@ -52,6 +52,8 @@ public:
     // Ends all waits, now and later.
     void Stop();
     bool IsStopped() const;
+    // Returns whether a command waits whose picture does not depend on the current position.
+    bool HasNewPosition() const;
 
     // A negative time means no limit. Returns false if the time has passed.
     bool Wait(std::int64_t milliseconds, SmWakeOn wakeOn);

@@ -139,7 +139,7 @@ void CmSourceRenderer::PostModeCommand(SmCommandType type, SmSourceActivity acti
             action();
         } catch (const ImBreakError&) {
             // A break from before this command was meant for an earlier one, and must not cancel it.
-            if (mBreakCount == breaksBefore) action();
+            if (mBreakCount == breaksBefore && !HasNewerRequest()) action();
         }
     });
 }

@@ -79,6 +79,7 @@ public:
     bool IsLive() const override { return mActivity == SmSourceActivity::Live; }
     CmDiagnosticsLogger& GetDiagnostics() override { return mDiagnostics; }
     std::uint64_t GetBreakCount() const override { return mBreakCount; }
+    bool HasNewerRequest() const override { return mCommands->HasNewPosition(); }
     void OnDeviceReset() override;
 
 private:

@@ -153,7 +153,8 @@ SmStorageSourceSettings CmQVKStorageSourceToolkit::ReadConfiguration() {
     try {
         const auto document = LoadDescription(mDescription);
         const auto server = document->SelectSingleNode("/toolkit/config/get_source/toolkit");
-        if (server && mSharedServer == nullptr) CreateSharedServer(server->ToString("UTF-8"));
+        const std::string serverDescription = server ? server->ToString("UTF-8") : "";  // This counts as reading it.
+        if (server && mSharedServer == nullptr) CreateSharedServer(serverDescription);
         SmStorageSourceSettings settings =
             ReadStorageSourceSettings(*document, server ? "/toolkit/config/get_source/table" : "/toolkit/config/table");
         ReportUnreadSettings(*document);
