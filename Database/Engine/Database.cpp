@@ -138,9 +138,8 @@ void CmDatabase::Public_MoveTableToOtherBank(const std::string& name, const CmDi
 }
 
 CmDatabase::CmReadCursorHandle CmDatabase::Public_OpenArchiveTableReadCursor(CmTable& table) {
-    return table.OpenTableReadCursor(std::make_unique<CmArchiveTableReadCursor>(mContext.configuration.certificate,
-                                                                                mContext.archiveMap, mContext.tables,
-                                                                                table, table.CreateTableReadCursor()));
+    return table.OpenTableReadCursor(std::make_unique<CmArchiveTableReadCursor>(
+        mContext.configuration.certificate, mContext.archiveMap, mMissingTables, table, table.CreateTableReadCursor()));
 }
 
 }  // namespace NmDatabase
